@@ -1,0 +1,21 @@
+# The engines that third_party/fetch brought, as imported targets. Each is there or not; blake3 always is.
+execute_process(COMMAND ${CMAKE_SOURCE_DIR}/third_party/fetch
+  OUTPUT_VARIABLE ENGINES OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+
+set(blake3 ${ENGINES}/blake3/c)
+add_library(blake3 STATIC ${blake3}/blake3.c ${blake3}/blake3_dispatch.c ${blake3}/blake3_portable.c
+  ${blake3}/blake3_sse2_x86-64_unix.S ${blake3}/blake3_sse41_x86-64_unix.S
+  ${blake3}/blake3_avx2_x86-64_unix.S ${blake3}/blake3_avx512_x86-64_unix.S)
+target_include_directories(blake3 SYSTEM PUBLIC ${blake3})
+target_compile_options(blake3 PRIVATE -w)
+
+# Opened with dlopen after the processor check, so only their headers are compiled against.
+foreach(engine onnxruntime llama)
+  if(EXISTS ${ENGINES}/${engine})
+    add_library(${engine} INTERFACE)
+    target_include_directories(${engine} SYSTEM INTERFACE ${ENGINES}/include)
+    target_compile_definitions(${engine} INTERFACE ENGINE_LIBRARIES="${ENGINES}/lib")
+  else()
+    message(STATUS "Built without ${engine}: third_party/fetch could not bring it")
+  endif()
+endforeach()

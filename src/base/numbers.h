@@ -1,0 +1,20 @@
+#pragma once
+#include <charconv>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Numbers to text and back, always with a point, whatever the user's locale says.
+
+// The shortest text that reads back to the same number of the same width: "0.8", "3.0".
+[[nodiscard]] std::string number_text(double value);
+[[nodiscard]] std::string number_text(float value);
+
+// The whole text must be the number; no blanks, no plus sign.
+template <class T>
+[[nodiscard]] std::optional<T> number_from(std::string_view text) {
+    T value{};
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return value;
+}

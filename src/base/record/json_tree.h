@@ -1,0 +1,35 @@
+#pragma once
+#include "base/record/json.h"
+
+#include <nlohmann/json.hpp>
+
+#include <string>
+#include <vector>
+
+// JSON values in memory. Costs two seconds a file to include: only where a tree is really walked or merged.
+using Json = nlohmann::json;  // its members stand in sorted order
+
+// Refuses what is nested deeper than any message of ours, before anything recurses into it.
+[[nodiscard]] Result<Json> parse_json(std::string_view text);
+
+namespace records {
+
+[[nodiscard]] Result<> read_json(const Type& type, void* value, const Json& json);
+[[nodiscard]] Json to_tree(const Type& type, const void* value);
+// As read_json, with the two things that only TOML has: inf and nan leave the member's default, and their
+// keys are noted; a choice without data may be an empty table, since there is no null.
+[[nodiscard]] Result<> read_toml_tree(const Type& type, void* value, const Json& json,
+                                      std::vector<std::string>& not_finite);
+
+}
+
+template <class T>
+[[nodiscard]] Json to_json_tree(const T& value) {
+    return records::to_tree(records::type_of<T>, &value);
+}
+template <class T>
+[[nodiscard]] Result<T> from_json_tree(const Json& json) {
+    T value{};
+    TRY(records::read_json(records::type_of<T>, &value, json));
+    return value;
+}

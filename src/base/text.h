@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+[[nodiscard]] std::string_view trim(std::string_view text);  // ASCII white space
+[[nodiscard]] std::vector<std::string_view> split(std::string_view text, char at);
+[[nodiscard]] std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
+
+[[nodiscard]] std::string lower_ascii(std::string_view text);
+[[nodiscard]] bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
+[[nodiscard]] std::string lower(std::string_view text);  // every letter of Unicode
+
+[[nodiscard]] bool is_utf8(std::string_view text);
+// Every byte that is no UTF-8 becomes U+FFFD, so that JSON and TOML can carry the text.
+[[nodiscard]] std::string repair_utf8(std::string_view text);
+// Line breaks and their like become spaces: one message stays one line.
+[[nodiscard]] std::string without_control_characters(std::string_view text);

@@ -1,0 +1,101 @@
+#include "base/threads.h"
+
+#include "base/log.h"
+#include "base/reports.h"
+
+#include <algorithm>
+#include <exception>
+
+namespace {
+
+thread_local std::string thread_name = "main";
+
+void name_this_thread(std::string name) {
+    thread_name = std::move(name);
+    // The system shows at most 15 characters.
+    pthread_setname_np(pthread_self(), thread_name.substr(0, 15).c_str());
+}
+
+}
+
+const std::string& this_thread_name() { return thread_name; }
+
+std::optional<std::string> contain_failure(std::string_view name, const std::function<void()>& work) {
+    std::string thrown;
+    try {
+        work();
+        return std::nullopt;
+    } catch (const std::exception& error) {
+        thrown = error.what();
+    } catch (...) {
+        thrown = "an unknown exception";
+    }
+    log_error("[FAILURE] {} ended by: {}", name, thrown);
+    Report report{.message = fmt::format("{} ended by: {}", name, thrown)};
+    file_report(report.tag("panic.thread", std::string(name)));
+    return thrown;
+}
+
+std::jthread start_thread(std::string name, std::function<void(std::stop_token)> work) {
+    return std::jthread([name = std::move(name), work = std::move(work)](const std::stop_token& stop) {
+        name_this_thread(name);
+        contain_failure(name, [&] { work(stop); });
+    });
+}
+
+bool sleep_unless_stopped(const std::stop_token& stop, std::chrono::milliseconds time) {
+    std::mutex mutex;
+    std::condition_variable_any woken;
+    std::unique_lock lock(mutex);
+    woken.wait_until(lock, stop, std::chrono::system_clock::now() + time, [] { return false; });
+    return !stop.stop_requested();
+}
+
+BlockingPool::BlockingPool(std::size_t most_threads) : most_threads_(most_threads) {}
+
+BlockingPool::~BlockingPool() {
+    {
+        const std::lock_guard guard(mutex_);
+        closing_ = true;
+        queued_.clear();
+    }
+    changed_.notify_all();
+}
+
+void BlockingPool::enqueue(std::string name, Job job) {
+    const std::lock_guard guard(mutex_);
+    queued_.emplace_back(std::move(name), std::move(job));
+    if (queued_.size() > idle_ && threads_.size() < most_threads_)
+        threads_.push_back(start_thread("blocking-pool", [this](const std::stop_token&) { work(); }));
+    else
+        changed_.notify_one();
+}
+
+void BlockingPool::work() {
+    std::unique_lock lock(mutex_);
+    while (true) {
+        ++idle_;
+        changed_.wait(lock, [this] { return closing_ || !queued_.empty(); });
+        --idle_;
+        if (closing_) return;
+        auto [name, job] = std::move(queued_.front());
+        queued_.pop_front();
+        const auto started = started_.insert(started_.end(), std::chrono::steady_clock::now());
+        lock.unlock();
+        job(name);
+        job = nullptr;  // what it holds ends outside the lock
+        lock.lock();
+        started_.erase(started);
+    }
+}
+
+std::size_t BlockingPool::running() const {
+    const std::lock_guard guard(mutex_);
+    return started_.size();
+}
+
+std::size_t BlockingPool::running_longer_than(std::chrono::milliseconds limit) const {
+    const Instant latest = std::chrono::steady_clock::now() - limit;
+    const std::lock_guard guard(mutex_);
+    return static_cast<std::size_t>(std::ranges::count_if(started_, [&](Instant at) { return at < latest; }));
+}

@@ -1,0 +1,92 @@
+#pragma once
+#include "base/clock.h"
+#include "base/result.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <future>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+// Every thread and every blocking job of the program starts here: what it throws is reported once, with its
+// name, and ends only that work.
+
+[[nodiscard]] const std::string& this_thread_name();
+
+// Runs `work`. When it throws: logs and reports that, and answers what was thrown.
+std::optional<std::string> contain_failure(std::string_view name, const std::function<void()>& work);
+
+// The thread ends when `work` returns. Destroying the handle asks it to stop and waits for it.
+[[nodiscard]] std::jthread start_thread(std::string name, std::function<void(std::stop_token)> work);
+
+// Sleeps that end early when the thread is asked to stop. False: it was.
+bool sleep_unless_stopped(const std::stop_token& stop, std::chrono::milliseconds time);
+
+// What a job answers: its own Result, or its value as one.
+template <class T>
+struct JobAnswer {
+    using type = Result<T>;
+};
+template <class T>
+struct JobAnswer<Result<T>> {
+    using type = Result<T>;
+};
+
+// Threads for work that waits: disk, network, a simulator that is slow to answer. It grows up to its limit,
+// and knows which jobs have been running for suspiciously long.
+class BlockingPool {
+public:
+    explicit BlockingPool(std::size_t most_threads = 64);
+    ~BlockingPool();  // waits for the jobs that run; those still queued are dropped
+    BlockingPool(const BlockingPool&) = delete;
+    BlockingPool& operator=(const BlockingPool&) = delete;
+
+    // The answer, or the text of what the job threw.
+    template <class F>
+    auto run(std::string name, F job) {
+        using Value = std::invoke_result_t<F&>;
+        using Answer = typename JobAnswer<Value>::type;
+        auto promise = std::make_shared<std::promise<Answer>>();
+        auto future = promise->get_future();
+        enqueue(std::move(name), [promise, job = std::move(job)](std::string_view job_name) mutable {
+            Answer answer = fail("not run");
+            const auto thrown = contain_failure(job_name, [&] {
+                if constexpr (std::is_void_v<Value>) {
+                    job();
+                    answer = {};
+                } else {
+                    answer = job();
+                }
+            });
+            if (thrown) answer = fail("{}", *thrown);
+            promise->set_value(std::move(answer));
+        });
+        return future;
+    }
+
+    [[nodiscard]] std::size_t running() const;
+    [[nodiscard]] std::size_t running_longer_than(std::chrono::milliseconds limit) const;
+
+private:
+    using Job = std::function<void(std::string_view name)>;
+    void enqueue(std::string name, Job job);
+    void work();
+
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<std::pair<std::string, Job>> queued_;
+    std::list<Instant> started_;  // of the jobs that run now
+    std::size_t most_threads_, idle_ = 0;
+    bool closing_ = false;
+    std::vector<std::jthread> threads_;
+};
