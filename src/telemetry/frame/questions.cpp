@@ -1,0 +1,159 @@
+#include "base/text.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+namespace telemetry {
+namespace {
+
+bool any_word(std::string_view name, const std::function<bool(std::string_view)>& fits) {
+    const std::string text = lower(name);
+    const auto in_word = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); };
+    for (auto at = text.begin(); at != text.end();) {
+        const auto end = std::find_if_not(at, text.end(), in_word);
+        if (at != end && fits(std::string_view(at, end))) return true;
+        at = std::find_if(end, text.end(), in_word);
+    }
+    return false;
+}
+
+bool is_dry_word(std::string_view word) {
+    constexpr std::array<std::string_view, 6> words{"dry", "slick", "slicks", "soft", "medium", "hard"};
+    return std::ranges::find(words, word) != words.end();
+}
+
+// Which kind of session decides how close is close.
+template <class T>
+T by_session(const SessionContext& session, T qualifying, T race, T otherwise) {
+    if (session.counts_laps()) return race;
+    const bool timed =
+        session.session_type >= session_type::qualifying && session.session_type <= session_type::superpole;
+    return timed ? qualifying : otherwise;
+}
+
+}
+
+bool SessionContext::counts_laps() const {
+    if (session_type) return *session_type > session_type::superpole;
+    return session_phase == session_phase::pre_formation || session_phase == session_phase::formation_lap;
+}
+
+bool SessionContext::early_session_check() const {
+    return session_type && *session_type < session_type::qualifying;
+}
+
+bool SessionContext::is_wet() const {
+    const bool wet_surface = track_grip && *track_grip >= wet_track_grip;
+    if (track_grip && track_grip_is_surface) return wet_surface;
+    return rain_level > 0.2F || wetness > 0.3F || rain_intensity > 0 || wet_surface;
+}
+
+bool SessionContext::is_raining() const { return rain_level > 0.1F || rain_intensity > 0; }
+
+float SessionContext::wetness_level() const {
+    if (track_grip_is_surface && track_grip && *track_grip < wet_track_grip) return 0;
+    const float intensity = static_cast<float>(std::max(rain_intensity.value_or(0), 0)) / heaviest_rain;
+    // fmax, since it prefers the other operand to a NaN
+    return std::fmin(std::fmax(std::fmax(rain_level.value_or(0), wetness.value_or(0)), intensity), 1.0F);
+}
+
+std::pair<float, float> SessionContext::track_grip_scales() const {
+    switch (track_grip.value_or(-1)) {
+        case 0: return {1.15F, 0.85F};
+        case 1: return {1.05F, 0.95F};
+        case 3: return {1.1F, 0.85F};
+        case 4: return {1.25F, 0.75F};
+        default: return {1.0F, 1.0F};
+    }
+}
+
+bool SessionContext::stint_time_ok(std::optional<float> elapsed_base_ms) const {
+    constexpr float longest_s = 86'460;  // a day and a minute
+    if (!(time_remaining_ms > 0.0F)) return false;
+    float seconds = *time_remaining_ms / 1000;
+    if (session_phase == session_phase::running && session_elapsed_ms > 0.0F
+        && std::isfinite(*session_elapsed_ms)) {
+        const float base = std::isfinite(elapsed_base_ms.value_or(0)) ? elapsed_base_ms.value_or(0) : 0;
+        seconds += std::max(*session_elapsed_ms - base, 0.0F) / 1000;
+    }
+    return seconds <= longest_s;
+}
+
+std::optional<std::int32_t> SessionContext::missing_mandatory_pits_count() const {
+    constexpr std::uint32_t no_count = 250;
+    if (!counts_laps() || !missing_mandatory_pits) return std::nullopt;
+    return static_cast<std::uint32_t>(*missing_mandatory_pits) < no_count ? missing_mandatory_pits
+                                                                          : std::nullopt;
+}
+
+std::optional<std::int32_t> SessionContext::laps_remaining(std::int32_t completed_laps) const {
+    if (!counts_laps() || !total_race_laps) return std::nullopt;
+    const std::int64_t left = std::int64_t{*total_race_laps} - completed_laps;
+    return left >= 1 && left <= 1000 ? std::optional(static_cast<std::int32_t>(left)) : std::nullopt;
+}
+
+bool SessionContext::session_finished(std::int32_t current_lap_time_ms) const {
+    if (!counts_laps()) return false;
+    if (flag_status == flag_status::chequered || session_phase == session_phase::over) return true;
+    if (!time_remaining_ms) return false;
+    return *time_remaining_ms <= 0
+           || (current_lap_time_ms > 0 && *time_remaining_ms <= static_cast<float>(current_lap_time_ms));
+}
+
+bool TelemetryData::on_wet_compound() const {
+    return any_word(tyre_compound_name, [](std::string_view word) {
+        return word.starts_with("wet") || word.starts_with("rain") || word.starts_with("inter");
+    });
+}
+
+bool TelemetryData::has_wet_compound_word() const {
+    return any_word(tyre_compound_name, [](std::string_view word) { return word.starts_with("inter"); });
+}
+
+bool TelemetryData::runs_wet() const {
+    return on_wet_compound() || (!any_word(tyre_compound_name, is_dry_word) && session.is_wet());
+}
+
+bool TelemetryData::is_wet() const { return session.is_wet() || on_wet_compound(); }
+
+float TelemetryData::wetness() const { return on_wet_compound() ? 1.0F : session.wetness_level(); }
+
+std::optional<Wheels> TelemetryData::tyre_wear_opt() const {
+    const bool given = std::ranges::any_of(tyre_wear, [](float wear) { return wear > 0; });
+    return given ? std::optional(tyre_wear) : std::nullopt;
+}
+
+std::optional<float> TelemetryData::kerb_vibration_opt() const {
+    return kerb_vibration_published && std::isfinite(kerb_vibration) ? std::optional(kerb_vibration)
+                                                                     : std::nullopt;
+}
+
+bool TelemetryData::is_finished() const {
+    return finish_status != 0 || session.session_finished(current_lap_time_ms);
+}
+
+bool TelemetryData::before_race_start() const {
+    return session.counts_laps() && session.session_phase >= session_phase::starting
+           && session.session_phase <= session_phase::formation_lap;
+}
+
+bool TelemetryData::in_start_procedure() const {
+    return session.safety_car_status == safety_car::formation_or_start || (before_race_start() && speed > 20);
+}
+
+bool TelemetryData::driver_busy() const {
+    return brake > 0.5F || (std::fabs(g_lat) > 1 && (throttle < 0.5F || speed > 180));
+}
+
+bool TelemetryData::is_empty() const {
+    return gear == -1 && speed == 0 && rpms == 0 && fuel == 0 && g_lat == 0 && g_lon == 0;
+}
+
+float TelemetryData::brake_point_tolerance() const { return by_session(session, 3.0F, 10.0F, 5.0F); }
+
+double TelemetryData::lap_time_tolerance() const { return by_session(session, 0.2, 0.5, 0.3); }
+
+}

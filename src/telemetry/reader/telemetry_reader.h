@@ -1,0 +1,35 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+#include "telemetry/reader/spectator.h"
+#include "telemetry/reader/telemetry_error.h"
+
+#include <tl/expected.hpp>
+
+#include <string_view>
+
+namespace telemetry {
+
+// Which coaching a game's cars call for.
+struct FeatureFlags {
+    bool boost_systems = false;  // DRS, push-to-pass or hybrid deployment
+    bool grip_feedback = false;
+};
+
+// A simulator, seen from the program. One implementation a game; used by one thread at a time.
+class TelemetryReader {
+public:
+    virtual ~TelemetryReader() = default;
+
+    virtual tl::expected<void, TelemetryError> connect() = 0;  // may take seconds
+    virtual tl::expected<TelemetryData, TelemetryError> read_frame() = 0;
+    virtual void disconnect() = 0;
+    [[nodiscard]] virtual std::string_view game_name() const = 0;
+    [[nodiscard]] virtual FeatureFlags feature_flags() const = 0;
+
+    [[nodiscard]] virtual bool is_in_menus() const { return false; }
+    [[nodiscard]] virtual bool is_paused() const { return false; }
+    // Null: this game cannot be steered.
+    [[nodiscard]] virtual SpectatorControls* spectator() { return nullptr; }
+};
+
+}
