@@ -8,6 +8,8 @@ namespace {
 
 char lower_letter(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
 
+bool begins_character(char c) { return (static_cast<unsigned char>(c) & 0xC0) != 0x80; }
+
 // The length of the character that `text` begins with; 0 when it begins with no valid one.
 std::size_t character_length(std::string_view text, utf8proc_int32_t* character) {
     const utf8proc_ssize_t length = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
@@ -70,6 +72,16 @@ std::string lower(std::string_view text) {
         text.remove_prefix(length);
     }
     return result;
+}
+
+std::size_t character_count(std::string_view text) {
+    return static_cast<std::size_t>(std::ranges::count_if(text, begins_character));
+}
+
+std::string_view first_characters(std::string_view text, std::size_t most) {
+    for (std::size_t i = 0; i < text.size(); ++i)
+        if (begins_character(text[i]) && most-- == 0) return text.substr(0, i);
+    return text;
 }
 
 bool is_utf8(std::string_view text) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,6 +11,10 @@
 [[nodiscard]] std::string lower_ascii(std::string_view text);
 [[nodiscard]] bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 [[nodiscard]] std::string lower(std::string_view text);  // every letter of Unicode
+
+// Characters, not bytes: none is ever cut in two.
+[[nodiscard]] std::size_t character_count(std::string_view text);
+[[nodiscard]] std::string_view first_characters(std::string_view text, std::size_t most);
 
 [[nodiscard]] bool is_utf8(std::string_view text);
 // Every byte that is no UTF-8 becomes U+FFFD, so that JSON and TOML can carry the text.

@@ -1,0 +1,130 @@
+#include "base/texts.h"
+
+#include "base/assets.h"
+#include "base/log.h"
+#include "base/sentences.h"
+#include "base/text.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <set>
+
+namespace {
+
+Texts small_catalog(std::uint64_t seed = 1) {
+    return Texts(seed, {{"en-us",
+                         {{"fuel.left", {"{n} laps of fuel."}},
+                          {"fuel.left_one", {"One lap of fuel."}},
+                          {"gap", {"P{n}, {gap} behind."}},
+                          {"gap_one", {"P{n}, one second behind."}},
+                          {"greeting", {"Hello.", "Hi.", "Good day."}},
+                          {"loop.exit", {"Run {side}, {gear} gear."}},
+                          {"loop.call.apex_gear", {"{gear} gear"}},
+                          {"loop.frag.gear_3", {"third gear"}},
+                          {"loop.side.left", {"left"}}}},
+                        {"de",
+                         {{"gap", {}},
+                          {"fuel.left", {"Sprit für {n} Runden."}},
+                          {"loop.exit", {"Nach {side}, {gear}."}},
+                          {"loop.call.apex_gear", {"im {gear}"}},
+                          {"loop.frag.gear_3", {"dritten Gang"}},
+                          {"loop.side.left", {"links"}}}}});
+}
+
+TEST(Texts, fills_in_values_and_falls_back_to_english) {
+    const LogCapture log;
+    const Texts texts = small_catalog();
+    const struct {
+        std::string_view language, key;
+        NamedValues values;
+        std::string_view said;
+    } cases[] = {
+        {"en-us", "fuel.left", {{"n", "3"}}, "3 laps of fuel."},
+        {"en-us", "fuel.left", {{"n", "1"}}, "One lap of fuel."},
+        {"de", "fuel.left", {{"n", "3"}}, "Sprit für 3 Runden."},
+        {"de", "fuel.left", {{"n", "1"}}, "One lap of fuel."},
+        {"en-us",
+         "gap",
+         {{"n", "1"}, {"gap", "2 s"}},
+         "P1, 2 s behind."},  // the position is not what is counted
+        {"en-us", "gap", {{"n", "4"}, {"gap", "1"}}, "P4, one second behind."},
+        {"de", "gap", {{"n", "{gap}"}}, "P{gap}, {gap} behind."},
+        {"en-us", "loop.exit", {{"side", "left"}, {"gear", "3"}}, "Run left, third gear."},
+        {"de", "loop.exit", {{"side", "left"}, {"gear", "3"}}, "Nach links, 3."},
+        {"de", "loop.call.apex_gear", {{"gear", "3"}}, "im dritten Gang"},
+        {"de", "loop.call.apex_gear", {{"gear", "9"}}, "im 9"},
+        {"xx", "no.such.key", {}, "no.such.key"},
+    };
+    for (const auto& [language, key, values, said] : cases)
+        EXPECT_EQ(texts.translate_in(language, key, values), said) << language << ' ' << key;
+    EXPECT_EQ(log.text(), "INFO [i18n] missing key 'no.such.key' for lang 'xx'\n");
+    EXPECT_EQ(Texts(1, {{"en-us", {{"a", {"{x} {open"}}}}}).translate("a", {{"open", "y"}}), "{x} {open");
+}
+
+TEST(Texts, speaks_the_language_that_is_set) {
+    Texts texts = small_catalog();
+    EXPECT_EQ(texts.translate("fuel.left", {{"n", "2"}}), "2 laps of fuel.");
+    texts.set_language("de");
+    EXPECT_EQ(texts.translate("fuel.left", {{"n", "2"}}), "Sprit für 2 Runden.");
+}
+
+TEST(Texts, never_says_the_same_wording_twice_running_and_repeats_itself_with_the_same_seed) {
+    const Texts texts = small_catalog(7), again = small_catalog(7);
+    std::set<std::string> heard;
+    std::string last;
+    for (int i = 0; i < 100; ++i) {
+        const std::string said = texts.translate("greeting");
+        EXPECT_NE(said, last);
+        EXPECT_EQ(said, again.translate("greeting"));
+        heard.insert(last = said);
+    }
+    EXPECT_EQ(heard.size(), 3U);
+    EXPECT_EQ(texts.variant_count("de", "greeting"), 3U);
+    EXPECT_EQ(texts.pick_variant("de", "greeting", 4), "Hi.");
+}
+
+std::set<std::string> placeholders(const std::vector<std::string>& wordings) {
+    std::set<std::string> names;
+    for (const std::string& text : wordings)
+        for (std::size_t open = text.find('{'); open != std::string::npos; open = text.find('{', open + 1))
+            names.insert(text.substr(open, text.find('}', open) - open + 1));
+    return names;
+}
+
+TEST(BuiltInTexts, are_whole_in_english_and_name_the_same_values_in_every_language) {
+    const LogCapture log;
+    const TextCatalogs catalogs = built_in_texts();
+    EXPECT_EQ(log.text(), "");
+    ASSERT_TRUE(catalogs.contains("en-us"));
+    EXPECT_FALSE(asset("texts/en-us"));
+    const auto& english = catalogs.at("en-us");
+    for (const auto& [language, texts] : catalogs)
+        for (const auto& [key, wordings] : texts) {
+            SCOPED_TRACE(language + " " + key);
+            ASSERT_FALSE(wordings.empty());
+            ASSERT_TRUE(english.contains(key));
+            const auto known = placeholders(english.at(key));
+            for (const std::string& text : wordings) {
+                EXPECT_FALSE(trim(text).empty());
+                EXPECT_EQ(std::ranges::count(text, '{'), std::ranges::count(text, '}'));
+            }
+            EXPECT_THAT(placeholders(wordings), testing::IsSubsetOf(known));
+        }
+}
+
+TEST(Sentences, are_joined_and_capitalized) {
+    const std::tuple<std::string, std::string, std::string> joined[] = {
+        {"Box now", " fuel is low. ", "Box now. fuel is low."},
+        {"Box now!  ", "Go", "Box now! Go"},
+        {"", " Go ", "Go"},
+    };
+    for (auto [text, sentence, whole] : joined) {
+        append_sentence(text, sentence);
+        EXPECT_EQ(text, whole);
+    }
+    EXPECT_EQ(capitalize_sentences("...über 0.4 s. go! 3 laps? yes,e.g. now"),
+              "...Über 0.4 s. Go! 3 laps? Yes,e.g. Now");
+}
+
+}
