@@ -169,15 +169,25 @@ TEST(Records, toml_numbers_that_are_not_finite_leave_the_default) {
     EXPECT_NE(broken.error().text.find("line 2"), std::string::npos);
 }
 
+struct Named {
+    int other = 0;
+};
+constexpr auto description(Of<Named>) { return record("Keyboard", field<&Named::other>()); }
+
 TEST(Records, typescript_follows_the_description) {
     TypeScript types;
     EXPECT_EQ(types.type(records::type_of<std::vector<std::optional<Mood>>>), "(Mood | null)[]");
-    EXPECT_EQ(types.members(records::type_of<Key>, false), "{ key_code: number; key_name: string }");
+    EXPECT_EQ(types.type(records::type_of<std::vector<std::array<std::string, 2>>>), "[string, string][]");
+    EXPECT_EQ(types.arguments(records::type_of<Key>), "{ key_code: number; key_name: string }");
     EXPECT_EQ(types.type(records::type_of<Button>), "Button");
+    EXPECT_EQ(types.type(records::type_of<Key>), "Keyboard");
     EXPECT_EQ(
-        types.declarations(),
+        types.declarations().value(),
         "export type Button = { \"Keyboard\": { key_code: number; key_name: string } } | \"Disabled\";\n"
+        "export interface Keyboard {\n  key_code: number;\n  key_name: string;\n}\n"
         "export type Mood = \"Calm\" | \"Tense\" | \"Tilt\";\n");
+    EXPECT_EQ(types.type(records::type_of<Named>), "Keyboard");
+    EXPECT_FALSE(types.declarations()) << "two records of one name";
 }
 
 }

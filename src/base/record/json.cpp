@@ -150,6 +150,19 @@ public:
         return {};
     }
 
+    Result<> read_field(const Field& field, void* record, const Json& json) {
+        void* member = field.member(record);
+        const bool is_number = field.type->kind == Kind::real;  // one that is skipped keeps its initialiser
+        // The record around a member may have begun with other values than the member's own type does.
+        if (!is_number) field.type->reset(member);
+        TRY(read(*field.type, member, json, field.secret));
+        if (take_skipped()) {
+            if (!is_number) field.type->reset(member);
+            not_finite_->emplace_back(field.key);
+        }
+        return {};
+    }
+
     // Whether the last number read was inf or nan, and so was left at its default.
     bool take_skipped() { return std::exchange(skipped_, false); }
 
@@ -230,19 +243,6 @@ private:
                 type.remove(value, key);
                 not_finite_->push_back(key);
             }
-        }
-        return {};
-    }
-
-    Result<> read_field(const Field& field, void* record, const Json& json) {
-        void* member = field.member(record);
-        const bool is_number = field.type->kind == Kind::real;  // one that is skipped keeps its initialiser
-        // The record around a member may have begun with other values than the member's own type does.
-        if (!is_number) field.type->reset(member);
-        TRY(read(*field.type, member, json, field.secret));
-        if (take_skipped()) {
-            if (!is_number) field.type->reset(member);
-            not_finite_->emplace_back(field.key);
         }
         return {};
     }
@@ -371,6 +371,10 @@ void write_json(const Type& type, const void* value, std::string& out) {
 
 Result<> read_json(const Type& type, void* value, const Json& json) {
     return Reader(nullptr).read(type, value, json);
+}
+
+Result<> read_json_member(const Field& field, void* record, const Json& json) {
+    return Reader(nullptr).read_field(field, record, json);
 }
 
 Result<> read_toml_tree(const Type& type, void* value, const Json& json,

@@ -15,6 +15,8 @@ using Json = nlohmann::json;  // its members stand in sorted order
 namespace records {
 
 [[nodiscard]] Result<> read_json(const Type& type, void* value, const Json& json);
+// One member alone, with the rules that it has in its record.
+[[nodiscard]] Result<> read_json_member(const Field& field, void* record, const Json& json);
 [[nodiscard]] Json to_tree(const Type& type, const void* value);
 // As read_json, with the two things that only TOML has: inf and nan leave the member's default, and their
 // keys are noted; a choice without data may be an empty table, since there is no null.

@@ -1,0 +1,11 @@
+#include "commands/all.h"
+
+namespace commands {
+
+Commands all_commands(const Modules& modules) {
+    Commands commands;
+    add_program(commands, modules.mode);
+    return commands;
+}
+
+}

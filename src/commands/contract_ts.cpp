@@ -1,0 +1,54 @@
+#include "commands/contract_ts.h"
+
+#include "base/record/typescript.h"
+
+#include <algorithm>
+
+namespace commands {
+namespace {
+
+constexpr std::string_view head =
+    "// Printed from the program's own tables: ./test commands writes it anew. Do not edit.\n\n";
+
+template <class Row>
+Result<std::vector<Row>> sorted_by_name(std::vector<Row> rows) {
+    std::ranges::sort(rows, {}, &Row::name);
+    const auto twice = std::ranges::adjacent_find(rows, {}, &Row::name);
+    if (twice != rows.end()) return fail("{} is there twice", twice->name);
+    return rows;
+}
+
+std::string arguments(TypeScript& types, const records::Type& record) {
+    const auto fields = record.fields;
+    if (fields.empty()) return "";
+    const bool may_miss = std::ranges::all_of(
+        fields, [](const records::Field& field) { return field.type->kind == records::Kind::optional; });
+    return (may_miss ? "given?: " : "given: ") + types.arguments(record);
+}
+
+std::string line(TypeScript& types, const Command& command) {
+    std::string text = fmt::format("  {}({}): {};", command.name, arguments(types, *command.arguments),
+                                   command.answer ? types.type(*command.answer) : "null");
+    if (command.failure) text += "  // throws " + types.type(*command.failure);
+    return text + "\n";
+}
+
+std::string line(TypeScript& types, const EventType& event) {
+    return fmt::format("  \"{}\": {};\n", event.name, event.payload ? types.type(*event.payload) : "null");
+}
+
+}
+
+Result<std::string> contract_ts(const Commands& commands, std::span<const EventType> events) {
+    const std::vector<Command> calls = TRY(sorted_by_name(commands.all()));
+    const std::vector<EventType> told = TRY(sorted_by_name(std::vector(events.begin(), events.end())));
+    TypeScript types;
+    std::string text(head);
+    text += "export interface Commands {\n";
+    for (const Command& command : calls) text += line(types, command);
+    text += "}\n\nexport interface Events {\n";
+    for (const EventType& event : told) text += line(types, event);
+    return text + "}\n\n" + TRY(types.declarations());
+}
+
+}

@@ -1,0 +1,12 @@
+#pragma once
+#include "commands/events.h"
+#include "commands/registry.h"
+
+#include <span>
+
+namespace commands {
+
+// What the pages may call and hear, as the types of ui/src/bridge/contract.ts. Refuses a name that two have.
+[[nodiscard]] Result<std::string> contract_ts(const Commands& commands, std::span<const EventType> events);
+
+}

@@ -1,0 +1,7 @@
+#include "commands/events.h"
+
+namespace commands {
+
+std::vector<EventType> all_events() { return {}; }
+
+}

@@ -1,0 +1,38 @@
+#include "base/log.h"
+#include "base/text.h"
+#include "commands/all.h"
+
+#include <array>
+
+namespace commands {
+namespace {
+
+using Language = std::array<std::string, 2>;  // code, its English name
+
+const std::vector<Language>& coaching_languages() {
+    static const std::vector<Language> languages{{"en-us", "English"}, {"es", "Spanish"}, {"it", "Italian"},
+                                                 {"pt", "Portuguese"}, {"de", "German"},  {"fr", "French"},
+                                                 {"hi", "Hindi"}};
+    return languages;
+}
+
+struct FrontendLog {
+    std::string message;
+};
+constexpr auto description(Of<FrontendLog>) { return record("FrontendLog", field<&FrontendLog::message>()); }
+
+// A page's error may quote whatever other drivers call themselves, at any length.
+void log_for_page(const FrontendLog& line) {
+    constexpr std::size_t longest = 8192;
+    log_info("[FRONTEND] {}", repair_utf8(std::string_view(line.message).substr(0, longest)));
+}
+
+}
+
+void add_program(Commands& commands, AppMode mode) {
+    commands.add(In::order, "get_app_mode", [mode] { return mode; });
+    commands.add(In::order, "get_coaching_languages", coaching_languages);
+    commands.add<FrontendLog>(In::order, "frontend_log", log_for_page);
+}
+
+}
