@@ -35,6 +35,10 @@ constexpr auto description(Of<Corner>) {
 struct Corners {
     std::array<Corner, 2> all;
 };
+struct KeyRow {
+    std::string_view key, also_read_as = {};
+    bool required = false;
+};
 constexpr std::array<KeyRow, 2> corner_rows{{{"entry", "in", true}, {"exit", {}, false}}};
 constexpr auto description(Of<Corners>) { return record_of_rows<&Corners::all>("Corners", corner_rows); }
 

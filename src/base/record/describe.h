@@ -163,13 +163,10 @@ constexpr auto record(std::string_view name, Fields... fields) {
     return records::Record<sizeof...(Fields)>{name, {fields...}};
 }
 
-// A record whose members are the elements of one array, a row of a table for each.
-struct KeyRow {
-    std::string_view key, also_read_as = {};
-    bool required = false;
-};
-template <auto members, std::size_t n>
-constexpr auto record_of_rows(std::string_view name, const std::array<KeyRow, n>& rows) {
+// A record whose members are the elements of one array. A table has a row for each, which says at least its
+// `key`, `also_read_as` and `required`.
+template <auto members, class Row, std::size_t n>
+constexpr auto record_of_rows(std::string_view name, const std::array<Row, n>& rows) {
     using Record = decltype(records::class_of(members));
     using Element = typename decltype(records::member_of(members))::value_type;
     return [&]<std::size_t... i>(std::index_sequence<i...>) {

@@ -39,6 +39,7 @@ void write_whole(const Type& type, const void* value, std::string& out) {
 
 void write_quoted(std::string_view text, std::string& out) {
     constexpr std::string_view hex = "0123456789abcdef";
+    constexpr unsigned char delete_character = 0x7F;  // JSON would take it as it is, TOML does not
     std::string repaired;
     if (!is_utf8(text)) text = repaired = repair_utf8(text);
     out += '"';
@@ -47,7 +48,7 @@ void write_quoted(std::string_view text, std::string& out) {
             (out += '\\') += c;
         else if (c == '\n')
             out += "\\n";
-        else if (const auto code = static_cast<unsigned char>(c); code < 0x20)
+        else if (const auto code = static_cast<unsigned char>(c); code < 0x20 || code == delete_character)
             ((out += "\\u00") += hex[code >> 4U]) += hex[code & 15U];
         else
             out += c;
