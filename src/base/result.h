@@ -27,9 +27,9 @@ template <class... Args>
 }
 
 // const Config config = TRY(load(path));   hands an error on to the caller
-#define TRY(expression)                                                                              \
+#define TRY(...)                                                                                     \
     ({                                                                                               \
-        auto&& tried = (expression);                                                                 \
+        auto&& tried = (__VA_ARGS__);                                                                \
         if (!tried.has_value()) return tl::unexpected(std::forward<decltype(tried)>(tried).error()); \
         result_detail::value_of(std::forward<decltype(tried)>(tried));                               \
     })

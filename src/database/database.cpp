@@ -1,0 +1,89 @@
+#include "database/database.h"
+
+#include "database/schema.h"
+#include "names/games.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace database {
+namespace {
+
+constexpr std::chrono::seconds busy_timeout{5};
+
+}
+
+Result<Database> Database::open(const Files& files, const Program& program) {
+    Database db(TRY(Connection::open(files.main, busy_timeout)), files, program);
+    TRY(db.run_script(R"sql(
+        PRAGMA journal_mode=WAL;
+        PRAGMA synchronous=NORMAL;
+        PRAGMA cache_size=-64000;
+        PRAGMA temp_store=MEMORY;)sql"));
+    TRY(create_tables(db));
+    // From here on the file is sound. Its log is folded in by a thread that may wait (upkeep/), since the
+    // loop that writes would stand still for it.
+    TRY(db.run_script("PRAGMA wal_autocheckpoint=0;"));
+    db.fold_log_on_close(true);
+    return db;
+}
+
+Result<Database> Database::open_read_only(const Files& files, const Program& program) {
+    Database db(TRY(Connection::open(files.main, busy_timeout)), files, program);
+    TRY(db.run_script(R"sql(
+        PRAGMA synchronous=NORMAL;
+        PRAGMA cache_size=-64000;
+        PRAGMA temp_store=MEMORY;
+        PRAGMA query_only=ON;)sql"));
+    db.fold_log_on_close(true);
+    return db;
+}
+
+Result<Database> Database::open_for_maintenance(const Files& files, const Program& program) {
+    Database db(TRY(Connection::open(files.main, busy_timeout)), files, program);
+    TRY(db.attach_samples());
+    db.fold_log_on_close(true);
+    return db;
+}
+
+Result<> Database::attach_samples() { return run("ATTACH DATABASE ?1 AS samples", files_.samples); }
+
+void Database::checkpoint(Checkpoint kind) {
+    static_cast<void>(run_script(kind == Checkpoint::passive ? Sql("PRAGMA main.wal_checkpoint(PASSIVE);")
+                                                             : Sql("PRAGMA main.wal_checkpoint(TRUNCATE);")));
+}
+
+void Database::set_active_game(std::optional<std::string_view> game) {
+    active_game_ = game && names::game_id_from_str(*game) ? std::optional<std::string>(*game) : std::nullopt;
+}
+
+std::optional<std::string> Database::last_game() {
+    if (session_game) return session_game;
+    if (active_game_) return active_game_;
+    const auto newest = first_row<std::string>(
+        "SELECT game FROM sessions WHERE game IS NOT NULL ORDER BY session_id DESC LIMIT 1");
+    return newest ? *newest : std::nullopt;
+}
+
+std::int64_t Database::now() const {
+    return std::chrono::duration_cast<std::chrono::seconds>(program_.clock->wall_now().time_since_epoch())
+        .count();
+}
+
+Result<std::int64_t> delete_by_lap_ids(Connection& connection, std::string_view table,
+                                       std::span<const std::int64_t> lap_ids) {
+    constexpr std::size_t most_marks = 500;
+    std::int64_t deleted = 0;
+    while (!lap_ids.empty()) {
+        const std::size_t count = std::min(most_marks, lap_ids.size());
+        const std::vector<std::int64_t> chunk(lap_ids.begin(),
+                                              lap_ids.begin() + static_cast<std::ptrdiff_t>(count));
+        lap_ids = lap_ids.subspan(count);
+        deleted += TRY(connection.change(
+            Sql::assembled(fmt::format("DELETE FROM {} WHERE lap_id IN ({})", table, marks(count))), chunk));
+    }
+    return deleted;
+}
+
+}
