@@ -18,6 +18,7 @@ ROOT = pathlib.Path(__file__).resolve().parent.parent
 THREADED = ("base", "settings", "telemetry", "coaching", "loop", "commands")
 WORKERS = os.cpu_count() or 4
 SHARDS = 4  # of one room's tests: a long room must not run alone at the end
+ON_A_SCREEN = ("shell", "app")  # their tests open windows
 
 ENVIRONMENT = os.environ | {
     "LOCPATH": str(ROOT / "build/locale"),
@@ -47,11 +48,12 @@ def check_format():
 
 
 def run_google_test(binary, shard, shards):
+    screen = [ROOT / "tools/with_display"] if binary.name.removeprefix("test_") in ON_A_SCREEN else []
     with tempfile.TemporaryDirectory() as folder:
         report = pathlib.Path(folder) / "report.json"
         environment = ENVIRONMENT | {"GTEST_TOTAL_SHARDS": str(shards), "GTEST_SHARD_INDEX": str(shard),
                                      "GTEST_OUTPUT": f"json:{report}", "GTEST_BRIEF": "1"}
-        done = subprocess.run([ROOT / "tools/isolated", binary], cwd=ROOT, env=environment, text=True, errors="replace",
+        done = subprocess.run([ROOT / "tools/isolated", *screen, binary], cwd=ROOT, env=environment, text=True, errors="replace",
                               stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         if not report.exists():  # it died half-way, so nobody knows how many would have passed
             return 0, 1, f"{binary.name} ended with {done.returncode}\n{done.stdout}"
@@ -72,8 +74,8 @@ def run_pages():
 
 
 def run_program_tests(file):
-    done = shell("tools/isolated", "xvfb-run", "--auto-servernum", "--server-args=-screen 0 1920x1080x24",
-                 "python3", "-m", "unittest", "-v", file, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+    done = shell("tools/isolated", "tools/with_display", "env", "PYTHONPATH=tests/program", "python3", "-m", "unittest",
+                 "-v", file.stem, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     count = re.search(r"^Ran (\d+) test", done.stdout, re.MULTILINE)
     failed = sum(int(n) for n in re.findall(r"(?:failures|errors)=(\d+)", done.stdout)) or int(done.returncode != 0)
     return max(int(count[1]) - failed, 0) if count else 0, failed, done.stdout if failed else ""
@@ -107,7 +109,7 @@ def main(rooms):
     with concurrent.futures.ThreadPoolExecutor(WORKERS) as pool:
         jobs = {pool.submit(check_format): "format", pool.submit(quietly, "tools/check_rooms.py"): "rooms"}
         for file in program_tests:
-            jobs[pool.submit(run_program_tests, file.relative_to(ROOT))] = f"program: {file.stem}"
+            jobs[pool.submit(run_program_tests, file)] = f"program: {file.stem}"
         for preset, names in (("thread", threaded), ("address", chosen)):
             for room in names:
                 for shard in range(SHARDS):

@@ -1,0 +1,16 @@
+#pragma once
+#include <string_view>
+
+// What a maker fills in for a build of its own. An empty address or key turns that service off.
+namespace app::build_settings {
+
+inline constexpr std::string_view tagline = "Your race engineer";
+inline constexpr std::string_view support_address = "support@corvex-durevarudu.example";
+inline constexpr std::string_view web_site = "https://corvex-durevarudu.example";
+
+// Where pages may connect to, besides this machine and the maker's web site: blank-separated https sources.
+inline constexpr std::string_view services_of_pages = "";
+// https://KEY@HOST/PROJECT; the environment's SENTRY_DSN goes before it.
+inline constexpr std::string_view crash_reports = "";
+
+}

@@ -1,0 +1,3 @@
+#include "app/startup.h"
+
+int main() { return app::run(); }

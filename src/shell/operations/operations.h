@@ -1,0 +1,35 @@
+#pragma once
+#include "base/record/json.h"
+#include "base/result.h"
+#include "shell/shell.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace shell {
+
+// What pages may ask of the shell itself, by area. Arguments come as a JSON list, answers go as JSON.
+struct OperationCall {
+    Shell& shell;
+    Window& window;  // whose page asks
+    std::string_view arguments;
+};
+struct Operation {
+    std::string_view name;
+    Result<std::string> (*run)(const OperationCall&);
+};
+
+std::span<const Operation> app_operations();
+std::span<const Operation> event_operations();
+std::span<const Operation> opener_operations();
+std::span<const Operation> path_operations();
+std::span<const Operation> webview_operations();
+std::span<const Operation> window_operations();
+
+Result<std::string> window_labels(const OperationCall& call);  // of all windows, each with its one page
+
+// Null when there is none of that name.
+[[nodiscard]] const Operation* find_operation(std::string_view name);
+
+}

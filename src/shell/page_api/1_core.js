@@ -1,0 +1,73 @@
+// What a page finds as `shell`. The program calls this function before any script of the page, with a token that
+// only our own pages get to see: every message must bring it.
+(token, label) => {
+  const post = async (kind, name, values) => {
+    const message = [token, kind, name, JSON.stringify(values ?? {})];
+    const answer = JSON.parse(await window.webkit.messageHandlers.shell.postMessage(message));
+    if ("error" in answer) throw answer.error;
+    return answer.ok;
+  };
+  let transport = post;
+  // An operation of the shell itself: call("windows.set_position", 1870, 0)
+  const call = (operation, ...values) => transport("operation", operation, values);
+
+  // area("windows", "scale_factor title") = { scaleFactor: () => …, title: () => … }
+  const area = (name, operations) =>
+    Object.fromEntries(
+      operations.split(/\s+/).map((operation) => [
+        operation.replace(/_(.)/g, (_, letter) => letter.toUpperCase()),
+        (...values) => call(`${name}.${operation}`, ...values),
+      ]),
+    );
+
+  const heard = new Map(); // event: { listeners, ready }
+  let receiving = false;
+  const receive = async () => {
+    receiving = true;
+    while (heard.size)
+      for (const [event, payload] of await call("events.next"))
+        for (const listener of [...(heard.get(event)?.listeners ?? [])]) {
+          try {
+            listener(payload);
+          } catch (error) {
+            reportError(error); // one listener's fault is not the others'
+          }
+        }
+    receiving = false;
+  };
+  // Whatever is sent after this promise is kept will arrive. It answers the function that stops listening.
+  const listen = (name) => async (event, listener) => {
+    if (!heard.has(event)) heard.set(event, { listeners: new Set(), ready: call(`${name}.listen`, event) });
+    const { listeners, ready } = heard.get(event);
+    listeners.add(listener);
+    await ready;
+    if (!receiving) receive();
+    return () => {
+      if (!listeners.delete(listener) || listeners.size) return;
+      heard.delete(event);
+      call(`${name}.unlisten`, event);
+    };
+  };
+
+  window.shell = {
+    label,
+    call,
+    invoke: (command, values) => transport("command", command, values),
+    events: { listen: listen("events"), ...area("events", "emit emit_to") },
+    app: { listen: listen("app"), ...area("app", "name version identifier shell_version package_kind") },
+    window: area(
+      "windows",
+      `scale_factor inner_position outer_position inner_size outer_size title theme toggle_maximise is_fullscreen
+      is_minimised is_maximised is_focused is_decorated is_resizable is_maximisable is_minimisable is_closable
+      is_visible is_enabled is_always_on_top set_position set_size set_click_through start_drag`,
+    ),
+    windows: area("windows", "list cursor_position current_monitor primary_monitor monitor_at_point all_monitors"),
+    webview: area("webviews", "list position size toggle_developer_tools set_zoom"),
+    paths: area("paths", "directory resolve normalise join dirname extname basename is_absolute"),
+    resources: area("resources", "close"),
+    // Positions and sizes are counted in points; the screen shows `scale` pixels for each.
+    units: { toPixels: (points, scale) => points * scale, toPoints: (pixels, scale) => pixels / scale },
+    // For tests of pages: answer(kind, name, values) stands in for the program until it is called without one.
+    mock: (answer) => void (transport = answer ?? post),
+  };
+}

@@ -1,0 +1,70 @@
+#pragma once
+#include "shell/event_box.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+typedef struct _JSCValue JSCValue;
+typedef struct _WebKitScriptMessageReply WebKitScriptMessageReply;
+typedef struct _WebKitUserContentManager WebKitUserContentManager;
+
+namespace shell {
+
+// What our pages send as their Origin; the servers that only they may use compare with it.
+inline constexpr std::string_view page_origin = "app://localhost";
+
+// The answer to one message of a page. Whichever copy answers first counts, from any thread; when the last
+// copy goes without a word, the page is told so.
+class PageReply {
+public:
+    PageReply(JSCValue* message, WebKitScriptMessageReply* reply);
+    void succeed(std::string_view json) const { answer("ok", json); }
+    void refuse(std::string_view json) const { answer("error", json); }
+
+private:
+    struct Pending;
+    void answer(std::string_view kind, std::string_view json) const;
+    std::shared_ptr<Pending> pending_;
+};
+
+struct PageMessage {
+    enum class Kind { command, operation };
+    Kind kind;
+    std::string name;
+    std::string arguments;  // JSON: the object of a command, the list of an operation
+    PageReply reply;
+};
+
+// The road between the page of one window and the program. Any page that the window comes to show can post
+// messages; only ours are given the token that makes them heard.
+class PageBridge {
+public:
+    PageBridge(std::string_view window, std::function<void(PageMessage)> hear);
+    ~PageBridge();
+    PageBridge(const PageBridge&) = delete;
+    PageBridge& operator=(const PageBridge&) = delete;
+
+    [[nodiscard]] WebKitUserContentManager* manager() const { return manager_; }
+
+    void listen(std::string_view event) { events_.listen(event); }
+    void unlisten(std::string_view event) { events_.unlisten(event); }
+    void send(std::shared_ptr<const Event> event);
+    // The page waits with this reply for what it listens to.
+    void answer_with_events(PageReply reply);
+    void page_left();
+
+private:
+    void receive(JSCValue* message, WebKitScriptMessageReply* reply);
+    void deliver();
+
+    std::string token_;
+    std::function<void(PageMessage)> hear_;
+    WebKitUserContentManager* manager_;
+    EventBox events_;
+    std::optional<PageReply> waiting_;
+};
+
+}

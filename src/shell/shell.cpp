@@ -1,0 +1,163 @@
+#include "shell/shell.h"
+
+#include "base/log.h"
+#include "base/record/json.h"
+#include "shell/gobject.h"
+#include "shell/operations/operations.h"
+#include "shell/ui_scheme.h"
+#include "shell/window_thread.h"
+
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace shell {
+namespace {
+
+Owned<WebKitSettings> page_settings(WebKitHardwareAccelerationPolicy acceleration) {
+    return Owned<WebKitSettings>(webkit_settings_new_with_settings(
+        "enable-developer-extras", FALSE, "hardware-acceleration-policy", acceleration, nullptr));
+}
+
+// What GTK has to say about itself interests nobody until something breaks.
+GLogWriterOutput log_only_errors(GLogLevelFlags level, const GLogField* fields, gsize count, gpointer) {
+    if (level & (G_LOG_LEVEL_ERROR | G_LOG_LEVEL_CRITICAL)) {
+        std::string_view target = "gtk", message;
+        for (const GLogField& field : std::span(fields, count)) {
+            const auto* text = static_cast<const char*>(field.value);
+            if (std::string_view(field.key) == "MESSAGE") message = text;
+            if (std::string_view(field.key) == "GLIB_DOMAIN") target = text;
+        }
+        write_log(LogLevel::error, target, message);
+    }
+    return G_LOG_WRITER_HANDLED;
+}
+
+void start_gtk(const ShellSettings& settings) {
+    gdk_set_allowed_backends("x11,*");  // only there can a program place its windows, overlays above all
+    g_set_prgname(settings.identifier.c_str());
+    g_set_application_name(settings.name.c_str());
+    g_log_set_writer_func(log_only_errors, nullptr, nullptr);
+    if (!gtk_init_check(nullptr, nullptr)) throw std::runtime_error("There is no display to show windows on");
+    gdk_set_program_class(settings.identifier.c_str());
+}
+
+void use_icon(const std::string& png) {
+    const Owned<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
+    GError* error = nullptr;
+    if (gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(png.data()), png.size(), &error)
+        && gdk_pixbuf_loader_close(loader.get(), &error))
+        return gtk_window_set_default_icon(gdk_pixbuf_loader_get_pixbuf(loader.get()));
+    log_info("[STARTUP] Failed to load window icon: {}", error->message);
+    g_error_free(error);
+}
+
+}
+
+struct Shell::Engine {
+    Owned<WebKitWebContext> context{webkit_web_context_new()};
+    // The main window draws with the graphics card. Sixteen small overlays are cheaper without it.
+    Owned<WebKitSettings> framed = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
+    Owned<WebKitSettings> overlay = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    // Whoever starts the program with an inspector's address wants to drive its pages.
+    bool driven_by_test = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
+};
+
+Shell::Shell(ShellSettings settings) : settings_(std::move(settings)) {
+    start_gtk(settings_);
+    use_icon(settings_.icon_png);
+    engine_ = std::make_unique<Engine>();
+    serve_pages(engine_->context.get(), *settings_.pages, settings_.page_policy);
+    if (engine_->driven_by_test) let_tests_drive();
+}
+
+Shell::~Shell() = default;
+
+void Shell::let_tests_drive() {
+    webkit_web_context_set_automation_allowed(engine_->context.get(), TRUE);
+    on_signal(
+        engine_->context.get(), "automation-started",
+        +[](WebKitWebContext*, WebKitAutomationSession* session, gpointer self) {
+            WebKitApplicationInfo* info = webkit_application_info_new();
+            webkit_application_info_set_name(info, static_cast<Shell*>(self)->settings_.name.c_str());
+            webkit_automation_session_set_application_info(session, info);
+            webkit_application_info_unref(info);
+            on_signal(
+                session, "create-web-view",
+                +[](WebKitAutomationSession*, gpointer shell) {
+                    return static_cast<Shell*>(shell)->windows_.begin()->second->view();
+                },
+                self);
+        },
+        this);
+}
+
+void Shell::post(std::function<void()> work) { on_window_thread(std::move(work)); }
+
+void Shell::emit(std::string_view event, std::string json, std::string_view only_to) {
+    const bool newest_only = std::ranges::count(settings_.newest_only_events, event) > 0;
+    auto sent = std::make_shared<const Event>(
+        Event{std::string(event), fmt::format("[{},{}]", json_quoted(event), json), newest_only});
+    post([this, sent = std::move(sent), only_to = std::string(only_to)] {
+        for (const auto& [label, window] : windows_)
+            if (only_to.empty() || only_to == label) window->page().send(sent);
+    });
+}
+
+void Shell::run() { gtk_main(); }
+void Shell::stop() { gtk_main_quit(); }
+
+Window& Shell::open(WindowSettings settings) {
+    if (!settings.closing) settings.closing = [this, label = settings.label] { close(label); };
+    const bool overlay = settings.kind == WindowSettings::Kind::overlay;
+    PageHost host{.context = engine_->context.get(),
+                  .settings = overlay ? engine_->overlay.get() : engine_->framed.get(),
+                  .driven_by_test = engine_->driven_by_test};
+    if (overlay)  // all overlays share one process: a third of the memory, and events arrive in time
+        for (const auto& [label, window] : windows_)
+            if (webkit_web_view_get_settings(window->view()) == host.settings)
+                host.neighbour = window->view();
+    auto window = std::make_unique<Window>(
+        settings, host, [this](Window& from, PageMessage message) { hear(from, std::move(message)); });
+    return *(windows_[settings.label] = std::move(window));
+}
+
+void Shell::close(std::string_view label) {
+    post([this, label = std::string(label)] { windows_.erase(label); });
+}
+
+Window* Shell::find(std::string_view label) {
+    const auto found = windows_.find(label);
+    return found == windows_.end() ? nullptr : found->second.get();
+}
+
+std::vector<Window*> Shell::windows() {
+    std::vector<Window*> all;
+    for (const auto& [label, window] : windows_) all.push_back(window.get());
+    return all;
+}
+
+void Shell::hear(Window& window, PageMessage message) {
+    const PageReply reply = std::move(message.reply);
+    if (message.kind == PageMessage::Kind::command)
+        return settings_.call({.window = window.label(),
+                               .command = std::move(message.name),
+                               .arguments = std::move(message.arguments),
+                               .succeed = [reply](const std::string& json) { reply.succeed(json); },
+                               .refuse = [reply](const std::string& json) { reply.refuse(json); }});
+
+    const bool waits_for_events = message.name == "events.next";
+    const std::string_view granted = waits_for_events ? "events.listen" : std::string_view(message.name);
+    if (!settings_.may_call(granted, window.label()))
+        return reply.refuse(json_quoted(fmt::format("{} is not allowed in this window", message.name)));
+    if (waits_for_events) return window.page().answer_with_events(reply);
+    const Operation* operation = find_operation(message.name);
+    if (!operation) return reply.refuse(json_quoted(fmt::format("{} is not available yet", message.name)));
+    const Result<std::string> answer =
+        operation->run({.shell = *this, .window = window, .arguments = message.arguments});
+    answer ? reply.succeed(*answer) : reply.refuse(json_quoted(answer.error().text));
+}
+
+}

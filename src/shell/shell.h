@@ -1,0 +1,60 @@
+#pragma once
+#include "shell/assets.h"
+#include "shell/page_call.h"
+#include "shell/window.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace shell {
+
+// What the shell is told about the program that it shows.
+struct ShellSettings {
+    std::string name, version, identifier;
+    const AssetSet* pages = nullptr;
+    std::string page_policy;
+    std::string icon_png;
+    std::vector<std::string_view> newest_only_events;  // pictures of now: a slow page gets only the last one
+    std::vector<std::string> opened_links;             // with which the program was started
+
+    CallHandler call;  // on the window thread: it may only queue
+    std::function<bool(std::string_view operation, std::string_view window)> may_call;
+    std::function<void()> exit, restart;
+};
+
+// The windows, their pages, and the loop that drives them. Lives until the process ends.
+class Shell {
+public:
+    explicit Shell(ShellSettings settings);
+    ~Shell();
+    Shell(const Shell&) = delete;
+    Shell& operator=(const Shell&) = delete;
+
+    // From any thread; both only queue.
+    void post(std::function<void()> work);
+    void emit(std::string_view event, std::string json, std::string_view only_to = {});
+
+    // The rest belongs to the thread that made the shell.
+    void run();
+    void stop();
+    Window& open(WindowSettings settings);
+    void close(std::string_view label);
+    [[nodiscard]] Window* find(std::string_view label);
+    [[nodiscard]] std::vector<Window*> windows();
+    [[nodiscard]] const ShellSettings& settings() const { return settings_; }
+
+private:
+    struct Engine;
+    void let_tests_drive();
+    void hear(Window& window, PageMessage message);
+
+    ShellSettings settings_;
+    std::unique_ptr<Engine> engine_;
+    std::map<std::string, std::unique_ptr<Window>, std::less<>> windows_;
+};
+
+}

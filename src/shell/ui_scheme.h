@@ -1,0 +1,14 @@
+#pragma once
+#include "shell/assets.h"
+
+#include <string>
+
+typedef struct _WebKitWebContext WebKitWebContext;
+
+namespace shell {
+
+// Answers every request for app://localhost/... from the set, never from the disk. Both must outlive the
+// pages.
+void serve_pages(WebKitWebContext* context, const AssetSet& pages, const std::string& policy);
+
+}

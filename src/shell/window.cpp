@@ -1,0 +1,144 @@
+#include "shell/window.h"
+
+#include "shell/gobject.h"
+
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+#include <cmath>
+
+namespace shell {
+namespace {
+
+constexpr GdkRGBA clear{0, 0, 0, 0};
+constexpr GdkRGBA near_black{5 / 255.0, 5 / 255.0, 5 / 255.0, 1};
+
+gint whole(double points) { return static_cast<gint>(std::lround(points)); }
+
+WebKitWebView* create_view(const PageHost& host, WebKitUserContentManager* manager) {
+    if (host.neighbour)  // it also takes over whether a test drives the pages
+        return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "related-view", host.neighbour,
+                                            "user-content-manager", manager, "settings", host.settings,
+                                            nullptr));
+    return WEBKIT_WEB_VIEW(g_object_new(
+        WEBKIT_TYPE_WEB_VIEW, "web-context", host.context, "user-content-manager", manager, "settings",
+        host.settings, "is-controlled-by-automation", gboolean{host.driven_by_test}, nullptr));
+}
+
+void lay_over_everything(GtkWindow* frame) {
+    GtkWidget* widget = GTK_WIDGET(frame);
+    if (GdkVisual* see_through = gdk_screen_get_rgba_visual(gtk_widget_get_screen(widget)))
+        gtk_widget_set_visual(widget, see_through);
+    gtk_widget_set_app_paintable(widget, TRUE);
+    gtk_window_set_type_hint(frame, GDK_WINDOW_TYPE_HINT_UTILITY);
+    gtk_window_set_decorated(frame, FALSE);
+    gtk_window_set_keep_above(frame, TRUE);
+    gtk_window_set_skip_taskbar_hint(frame, TRUE);
+    gtk_window_set_skip_pager_hint(frame, TRUE);
+    gtk_window_set_accept_focus(frame, FALSE);
+    gtk_window_set_focus_on_map(frame, FALSE);
+}
+
+}
+
+std::vector<Monitor> monitors() {
+    std::vector<Monitor> found;
+    GdkDisplay* display = gdk_display_get_default();
+    for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
+        GdkMonitor* monitor = gdk_display_get_monitor(display, i);
+        GdkRectangle area;
+        gdk_monitor_get_geometry(monitor, &area);
+        const char* model = gdk_monitor_get_model(monitor);
+        found.push_back({.name = model ? model : "",
+                         .position = {double(area.x), double(area.y)},
+                         .size = {double(area.width), double(area.height)},
+                         .scale_factor = double(gdk_monitor_get_scale_factor(monitor))});
+    }
+    return found;
+}
+
+Window::Window(const WindowSettings& settings, const PageHost& host,
+               std::function<void(Window&, PageMessage)> hear)
+    : label_(settings.label),
+      closing_(settings.closing),
+      page_(settings.label,
+            [this, hear = std::move(hear)](PageMessage message) { hear(*this, std::move(message)); }),
+      frame_(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))),
+      view_(create_view(host, page_.manager())),
+      wanted_position_(settings.position) {
+    const bool overlay = settings.kind == WindowSettings::Kind::overlay;
+    gtk_window_set_title(frame_, settings.title.c_str());
+    gtk_window_set_default_size(frame_, whole(settings.size.width), whole(settings.size.height));
+    gtk_widget_set_size_request(GTK_WIDGET(view_), whole(settings.least_size.width),
+                                whole(settings.least_size.height));
+    if (overlay) lay_over_everything(frame_);
+    webkit_web_view_set_background_color(view_, overlay ? &clear : &near_black);
+    gtk_container_add(GTK_CONTAINER(frame_), GTK_WIDGET(view_));
+    gtk_widget_show(GTK_WIDGET(view_));
+
+    on_signal(
+        frame_, "delete-event",
+        +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
+            static_cast<Window*>(self)->closing_();
+            return TRUE;  // whoever was told decides
+        },
+        this);
+    on_signal(
+        view_, "load-changed",
+        +[](WebKitWebView*, WebKitLoadEvent event, gpointer self) {
+            if (event == WEBKIT_LOAD_COMMITTED) static_cast<Window*>(self)->page_.page_left();
+        },
+        this);
+    webkit_web_view_load_uri(view_, (std::string(page_origin) + settings.page).c_str());
+}
+
+Window::~Window() {
+    g_signal_handlers_disconnect_by_data(frame_, this);
+    g_signal_handlers_disconnect_by_data(view_, this);
+    gtk_widget_destroy(GTK_WIDGET(frame_));
+}
+
+void Window::show() {
+    if (wanted_position_) gtk_window_move(frame_, whole(wanted_position_->x), whole(wanted_position_->y));
+    gtk_widget_show(GTK_WIDGET(frame_));
+}
+
+void Window::hide() {
+    if (visible()) wanted_position_ = position();  // the desktop forgets it
+    gtk_widget_hide(GTK_WIDGET(frame_));
+}
+
+void Window::bring_to_front() {
+    show();
+    gtk_window_present(frame_);
+    gtk_window_deiconify(frame_);
+}
+
+bool Window::visible() const { return gtk_widget_get_visible(GTK_WIDGET(frame_)) != FALSE; }
+
+void Window::move_to(Point position) {
+    wanted_position_ = position;
+    gtk_window_move(frame_, whole(position.x), whole(position.y));
+}
+
+void Window::resize(Size size) { gtk_window_resize(frame_, whole(size.width), whole(size.height)); }
+
+Point Window::position() const {
+    gint x = 0, y = 0;
+    gtk_window_get_position(frame_, &x, &y);
+    return {double(x), double(y)};
+}
+
+Size Window::size() const {
+    gint width = 0, height = 0;
+    gtk_window_get_size(frame_, &width, &height);
+    return {double(width), double(height)};
+}
+
+void Window::let_clicks_through(bool through) {
+    cairo_region_t* nowhere = through ? cairo_region_create() : nullptr;
+    gtk_widget_input_shape_combine_region(GTK_WIDGET(frame_), nowhere);
+    if (nowhere) cairo_region_destroy(nowhere);
+}
+
+}

@@ -1,0 +1,162 @@
+"""Starts the real program, looks at it and talks to its pages.
+
+    with Program() as program:
+        program.command("get_config")                    # as a page of the main window would; an error raises Refused
+        program.script("return document.title")          # in the page of the current window
+        program.window("overlay-fuel")                   # from now on, scripts run in this window
+        program.screenshot("main.png")
+        program.wait_for_log("Config loaded at")
+"""
+import base64
+import contextlib
+import json
+import os
+import pathlib
+import signal
+import socket
+import subprocess
+import time
+import urllib.error
+import urllib.request
+
+ROOT = pathlib.Path(__file__).resolve().parent.parent.parent
+DATA = pathlib.Path("Corvex Durevarudu")
+
+
+class Refused(Exception):
+    """A command's own error; `error` is its value."""
+
+    def __init__(self, error):
+        super().__init__(json.dumps(error))
+        self.error = error
+
+
+def free_port():
+    with socket.socket() as probe:
+        probe.bind(("127.0.0.1", 0))
+        return probe.getsockname()[1]
+
+
+def wait_until(condition, seconds=20, what="the condition"):
+    """What `condition` answers as soon as it is true of something."""
+    end = time.monotonic() + seconds
+    while time.monotonic() < end:
+        answer = condition()
+        if answer:
+            return answer
+        time.sleep(0.05)
+    raise TimeoutError(f"{what} did not come within {seconds} s")
+
+
+class Program:
+    """The program with a data folder of its own (that of tools/isolated, unless another is given)."""
+
+    def __init__(self, *arguments, binary="corvex_lumora", data=None, **environment):
+        self.data = pathlib.Path(data or os.environ["XDG_DATA_HOME"])
+        self.binary = ROOT / "build" / os.environ.get("PRESET", "address") / binary
+        self.arguments = arguments
+        self.environment = os.environ | {"XDG_DATA_HOME": str(self.data),
+                                         "ASAN_OPTIONS": "detect_leaks=0:detect_stack_use_after_return=0"} | environment
+        self.process = self.driver = self.session = None
+
+    # Life
+
+    def start(self, drive=True):
+        """`drive`: pages can be looked into. Otherwise the program runs exactly as it does for a user."""
+        inspector = f"127.0.0.1:{free_port()}"
+        self.output = open(pathlib.Path(os.environ["TMPDIR"]) / f"output-{time.monotonic_ns()}", "w+b")
+        self.process = subprocess.Popen(
+            [self.binary, *self.arguments], stdout=self.output, stderr=subprocess.STDOUT,
+            env=self.environment | ({"WEBKIT_INSPECTOR_SERVER": inspector} if drive else {}))
+        if drive:
+            port = free_port()
+            self.address = f"http://127.0.0.1:{port}"
+            self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={port}", f"--target={inspector}"],
+                                           stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+            self.session = wait_until(self._attach, what="a page to drive")
+        return self
+
+    def _attach(self):
+        if self.process.poll() is not None:
+            raise RuntimeError(f"the program ended with {self.process.returncode}:\n{self.printed()}")
+        with contextlib.suppress(urllib.error.URLError, ConnectionError):
+            return self._ask("POST", "/session", {"capabilities": {"alwaysMatch": {}}})["sessionId"]
+
+    def stop(self, how=signal.SIGTERM):
+        """Its exit code."""
+        if self.process.poll() is None:
+            self.process.send_signal(how)
+        code = self.process.wait(20)
+        if self.driver:
+            self.driver.kill()
+            self.driver.wait()
+            self.driver = None
+        return code
+
+    def __enter__(self):
+        return self.start()
+
+    def __exit__(self, *_):
+        self.stop(signal.SIGKILL)
+
+    def printed(self):
+        self.output.flush()
+        return pathlib.Path(self.output.name).read_text(errors="replace")
+
+    def log(self):
+        """The newest log file's text."""
+        files = sorted(self.data.glob(f"{DATA}/*/data/logs/corvex_*.log"))
+        return files[-1].read_text() if files else ""
+
+    def wait_for_log(self, text, seconds=20):
+        return wait_until(lambda: text in self.log(), seconds, f"the log line {text!r}")
+
+    # Pages
+
+    def _ask(self, method, path, body=None):
+        request = urllib.request.Request(self.address + path, method=method,
+                                         data=None if body is None else json.dumps(body).encode(),
+                                         headers={"Content-Type": "application/json"})
+        try:
+            with urllib.request.urlopen(request, timeout=60) as answer:
+                return json.load(answer)["value"]
+        except urllib.error.HTTPError as error:
+            raise RuntimeError(json.load(error)["value"]["message"]) from None
+
+    def ask(self, method, path, body=None):
+        """Any other request of the WebDriver protocol."""
+        return self._ask(method, f"/session/{self.session}{path}", body)
+
+    def script(self, text, *arguments):
+        """The body of an async function; its arguments are `arguments[0]` and so on."""
+        wrapped = ("const done = arguments[arguments.length - 1];"
+                   f"(async function () {{ {text} }}).apply(null, arguments)"
+                   ".then(ok => done({ok: ok ?? null}), error => done({error: error?.message ?? error}));")
+        answer = self.ask("POST", "/execute/async", {"script": wrapped, "args": list(arguments)})
+        if "error" in answer:
+            raise Refused(answer["error"])
+        return answer["ok"]
+
+    def command(self, name, **arguments):
+        return self.script("return await shell.invoke(arguments[0], arguments[1])", name, arguments)
+
+    def windows(self):
+        """The label of every window that can be driven, with its handle."""
+        handles = {}
+        for handle in self.ask("GET", "/window/handles"):
+            self.ask("POST", "/window", {"handle": handle})
+            handles[self.script("return window.shell?.label")] = handle
+        return handles
+
+    def window(self, label):
+        wait_until(lambda: label in self.windows(), what=f"the window {label}")
+        self.ask("POST", "/window", {"handle": self.windows()[label]})
+
+    def screenshot(self, file):
+        """The page of the current window, as a picture."""
+        pathlib.Path(file).write_bytes(base64.b64decode(self.ask("GET", "/screenshot")))
+
+
+def screen_picture(file):
+    """The whole screen, window frames and overlays included."""
+    subprocess.run(["import", "-window", "root", str(file)], check=True)
