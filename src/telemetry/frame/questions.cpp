@@ -103,6 +103,13 @@ bool SessionContext::session_finished(std::int32_t current_lap_time_ms) const {
            || (current_lap_time_ms > 0 && *time_remaining_ms <= static_cast<float>(current_lap_time_ms));
 }
 
+SpokenPosition SessionOpponents::spoken_position_and_field() const {
+    const std::int32_t position = spoken_position.value_or(player_position);
+    if (!player_car_class) return {position, total_cars};
+    const auto classmates = std::ranges::count(opponents, player_car_class, &OpponentData::car_class);
+    return {position, static_cast<std::int32_t>(classmates) + 1};
+}
+
 bool TelemetryData::on_wet_compound() const {
     return any_word(tyre_compound_name, [](std::string_view word) {
         return word.starts_with("wet") || word.starts_with("rain") || word.starts_with("inter");

@@ -170,6 +170,10 @@ constexpr auto description(Of<OpponentData>) {
                   field<&T::gap_to_player_seconds>(), field<&T::live_delta_ms>());
 }
 
+struct SpokenPosition {
+    std::int32_t position, field;
+};
+
 struct SessionOpponents {
     // the other cars of the session, in the order the reader lists them
     std::vector<OpponentData> opponents;
@@ -190,6 +194,9 @@ struct SessionOpponents {
     std::optional<std::string> player_car_number;  // the player's race number
     std::optional<std::int32_t> car_ahead_id;
     std::optional<std::int32_t> car_behind_id;
+
+    // The position to tell the driver, and among how many: of the class where there is one.
+    [[nodiscard]] SpokenPosition spoken_position_and_field() const;
 };
 constexpr auto description(Of<SessionOpponents>) {
     using T = SessionOpponents;

@@ -1,0 +1,23 @@
+#include "loop/frozen_data.h"
+
+#include "base/log.h"
+
+#include <cmath>
+
+namespace loop {
+
+bool FrozenData::step(const telemetry::TelemetryData& frame) {
+    constexpr std::uint32_t frozen_from = 121;
+    const bool still = frame.speed > 5 && std::fabs(frame.distance - last_distance_) < 0.0001F;
+    const bool was_frozen = still_ticks_ >= frozen_from;
+    still_ticks_ = still ? still_ticks_ + 1 : 0;
+    last_distance_ = frame.distance;
+    if (was_frozen && !still) log_info("[TELEMETRY] Data resumed after frozen period");
+    if (still_ticks_ == frozen_from)
+        log_info(
+            "[TELEMETRY] Data appears frozen (position unchanged for 120 ticks at speed > 5 km/h), "
+            "suppressing coaching");
+    return still_ticks_ >= frozen_from;
+}
+
+}

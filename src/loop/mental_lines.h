@@ -1,0 +1,31 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace loop {
+
+enum class MentalState : std::uint8_t { Calm, Flow, Pressing, Hesitant, Tilt };
+// From the focus engine's cell; what it does not know is calm.
+[[nodiscard]] MentalState mental_state_from(std::uint8_t cell);
+
+// What to say when the driver's state of mind changes, and not to say it, or its opposite, again within 90 s.
+class MentalLines {
+public:
+    // The key to say, or an empty one. `now` in seconds of the queue's clock.
+    std::string step(MentalState state, double now);
+    void accepted(const std::string& key);                 // the queue took it
+    void handed_over(const std::string& key, double now);  // the voice got it
+    void reset();
+
+private:
+    struct Spoken {
+        std::string key;
+        double at;
+    };
+    MentalState last_ = MentalState::Calm;
+    std::vector<std::string> pending_;
+    std::vector<Spoken> spoken_;
+};
+
+}

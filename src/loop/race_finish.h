@@ -1,0 +1,48 @@
+#pragma once
+#include "base/clock.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+
+namespace loop {
+
+// Sees the player finish a race, and says the result two seconds later, when the standings have settled.
+class RaceFinish {
+public:
+    struct Result {
+        std::int32_t position, field;
+        std::optional<std::int32_t> best_lap_ms;
+    };
+    enum class Coaching : std::uint8_t { open, closed };
+    struct Decision {
+        Coaching coaching = Coaching::open;   // closed: nothing else may be said from the line on
+        std::optional<Result> announce = {};  // repeated until `announced` is called
+    };
+
+    Decision step(const telemetry::TelemetryData& frame, bool spectator, Instant now);
+    void announced();
+
+    [[nodiscard]] bool was_in_race() const { return race_started_at_.has_value(); }
+    [[nodiscard]] bool is_announced() const { return announced_; }
+
+    // A new session. A finish that was still waiting is dropped with a line in the log.
+    void reset();
+
+private:
+    struct Sample {
+        Instant at;
+        std::int32_t position;
+    };
+    void follow_position(const telemetry::TelemetryData& frame, Instant now);
+    [[nodiscard]] std::int32_t most_frequent_position() const;
+    bool crossed_finish_line(const telemetry::TelemetryData& frame, Instant now);
+
+    std::deque<Sample> samples_;  // of the last five seconds
+    std::int32_t stable_position_ = 0, field_size_ = 0, previous_lap_ = 0;
+    std::optional<Instant> race_started_at_, pending_since_;
+    bool announced_ = false;
+};
+
+}

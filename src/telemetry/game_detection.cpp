@@ -1,0 +1,97 @@
+#include "telemetry/game_detection.h"
+
+#include "base/text.h"
+#include "platform/processes.h"
+#include "platform/shared_memory.h"
+#include "platform/udp_ports.h"
+
+#include <algorithm>
+#include <array>
+
+namespace telemetry {
+
+using names::GameKind;
+
+namespace {
+
+using Programs = std::vector<std::string>;
+
+template <std::size_t n>
+bool runs_any(const Programs& programs, const std::array<std::string_view, n>& wanted) {
+    return std::ranges::any_of(programs, [&](const std::string& program) {
+        return std::ranges::find(wanted, lower_ascii(program)) != wanted.end();
+    });
+}
+
+bool runs_ams2(const Programs& programs) {
+    return std::ranges::any_of(programs, [](const std::string& program) {
+        const std::string name = lower_ascii(program);
+        return name.starts_with("ams2") && name.ends_with(".exe");
+    });
+}
+
+// F1_24.exe, but not F1.exe or f1_beta.exe
+bool runs_f1(const Programs& programs) {
+    return std::ranges::any_of(programs, [](const std::string& program) {
+        std::string_view year = program;
+        if (!lower_ascii(year).starts_with("f1_") || !lower_ascii(year).ends_with(".exe")) return false;
+        year = year.substr(3, year.size() - 7);
+        return !year.empty() && year.find_first_not_of("0123456789") == std::string_view::npos;
+    });
+}
+
+std::optional<GameKind> acc_or_ac(const GameEvidence& evidence) {
+    if (const auto by_process = acc_or_ac_by_process(evidence.programs)) return by_process;
+    const std::string version = evidence.kunos_version();
+    if (version.empty()) return std::nullopt;
+    return is_ac_version(version) ? GameKind::AC : GameKind::ACC;
+}
+
+}
+
+std::optional<GameKind> acc_or_ac_by_process(const Programs& programs) {
+    const bool ac = runs_any(programs, std::array<std::string_view, 3>{"acs.exe", "acs_x86.exe", "ac.exe"});
+    const bool acc = runs_any(programs, std::array<std::string_view, 2>{"ac2-win64-shipping.exe", "acc.exe"});
+    if (ac == acc) return std::nullopt;
+    return ac ? GameKind::AC : GameKind::ACC;
+}
+
+std::string kunos_game_version(const std::string& shared_memory_folder) {
+    constexpr std::size_t begin = 30, end = 60;  // 15 UTF-16 units
+    std::array<std::byte, end> page{};
+    if (!platform::SharedBlock("acpmf_static", shared_memory_folder).copy(page)) return {};
+    std::string version;
+    for (std::size_t i = begin; i < end && page[i] != std::byte{0}; i += 2) {
+        const bool ascii = page[i + 1] == std::byte{0} && page[i] < std::byte{0x80};
+        version += ascii ? static_cast<char>(page[i]) : '?';
+    }
+    return version;
+}
+
+std::optional<GameKind> detect_game(const GameEvidence& evidence) {
+    const bool kunos = evidence.block_in_use("acpmf_graphics");
+    const auto kunos_game = kunos ? acc_or_ac(evidence) : std::nullopt;
+    if (kunos && kunos_game != GameKind::AC) return GameKind::ACC;
+    if (evidence.block_in_use("acevo_pmf_graphics")) return GameKind::ACEvo;
+    if (kunos || acc_or_ac_by_process(evidence.programs) == GameKind::AC) return GameKind::AC;
+    if (runs_ams2(evidence.programs)) return GameKind::AMS2;
+    if (std::ranges::find(evidence.programs, "ForzaMotorsport.exe") != evidence.programs.end())
+        return GameKind::Forza;
+    if (runs_f1(evidence.programs) && evidence.f1_port_in_use()) return GameKind::F1;
+    if (evidence.block_in_use("IRSDKMemMapFileName")) return GameKind::IRacing;
+    if (evidence.block_in_use("$rFactor2SMMP_Telemetry$")) return GameKind::LMU;
+    if (evidence.block_in_use("$R3E")) return GameKind::RaceRoom;
+    return std::nullopt;
+}
+
+std::optional<GameKind> detect_game(const std::string& shared_memory_folder) {
+    return detect_game(GameEvidence{
+        .programs = platform::running_programs(),
+        .block_in_use =
+            [&](std::string_view name) { return platform::shared_block_in_use(name, shared_memory_folder); },
+        .kunos_version = [&] { return kunos_game_version(shared_memory_folder); },
+        .f1_port_in_use = [] { return platform::udp_port_in_use(20777); },
+    });
+}
+
+}

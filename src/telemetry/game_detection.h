@@ -1,0 +1,31 @@
+#pragma once
+#include "names/games.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace telemetry {
+
+// What a look at the machine shows of its simulators.
+struct GameEvidence {
+    std::vector<std::string> programs;                        // file names of what runs
+    std::function<bool(std::string_view name)> block_in_use;  // shared memory, held by a running program
+    std::function<std::string()> kunos_version;               // from the static page that ACC and AC share
+    std::function<bool()> f1_port_in_use;
+};
+
+// The simulator that runs now, without connecting to it.
+[[nodiscard]] std::optional<names::GameKind> detect_game(const GameEvidence& evidence);
+[[nodiscard]] std::optional<names::GameKind> detect_game(
+    const std::string& shared_memory_folder = "/dev/shm");
+
+// ACC and AC publish the same blocks: their process tells them apart. None: both run, or neither.
+[[nodiscard]] std::optional<names::GameKind> acc_or_ac_by_process(const std::vector<std::string>& programs);
+// The game version that the static page holds; AC's begins with "1.16".
+[[nodiscard]] std::string kunos_game_version(const std::string& shared_memory_folder = "/dev/shm");
+[[nodiscard]] constexpr bool is_ac_version(std::string_view version) { return version.starts_with("1.16"); }
+
+}

@@ -1,0 +1,42 @@
+#include "base/log.h"
+#include "driving/laps/completed_lap.h"
+#include "driving/laps/stint_tracker.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+using namespace driving;
+
+namespace {
+
+TEST(CompletedLap, has_a_time_that_a_lap_can_have) {
+    const LogCapture log;
+    for (const double time : {30.0, 1800.0}) EXPECT_TRUE(completed_lap_checked({.lap_time = time}));
+    for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
+        EXPECT_FALSE(completed_lap_checked({.lap_time = time}));
+    EXPECT_TRUE(log.has("Rejecting lap 0 with out-of-bounds time 29.999s (valid range: 30.0s - 1800.0s)"));
+}
+
+TEST(StintTracker, compares_the_wear_of_a_pair_over_a_stint) {
+    StintTracker stint;
+    telemetry::TelemetryData frame;
+    for (std::uint32_t lap = 1; lap <= 5; ++lap) {
+        frame.tyre_wear = {0.05F * static_cast<float>(lap), 0.02F * static_cast<float>(lap),
+                           1 - 0.1F * static_cast<float>(lap), 0};
+        stint.update(7, lap, frame, lap * 90.0);
+        stint.update(7, lap, frame, lap * 90.0 + 1);
+        EXPECT_EQ(stint.samples().size(), lap - 1);
+        EXPECT_EQ(stint.pair_asymmetry(0, 1) > 0, lap == 5);
+    }
+    EXPECT_NEAR(stint.pair_asymmetry(0, 1), 0.09F, 1e-6);
+    EXPECT_EQ(stint.pair_asymmetry(2, 3), 0) << "wear does not fall within a stint";
+    stint.skip_next_lap();
+    stint.update(7, 6, frame, 0);
+    EXPECT_EQ(stint.samples().size(), 4U);
+    stint.update(8, 7, frame, 0);
+    EXPECT_TRUE(stint.samples().empty()) << "another stint";
+}
+
+}

@@ -1,0 +1,210 @@
+#include "base/log.h"
+#include "loop/frozen_data.h"
+#include "loop/liveness.h"
+#include "loop/mental_lines.h"
+#include "loop/new_session.h"
+#include "loop/overlay_layout.h"
+#include "loop/race_finish.h"
+#include "loop/reconnection.h"
+#include "loop/voice_watchdog.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gtest/gtest.h>
+
+using namespace loop;
+using namespace std::chrono_literals;
+using telemetry::GameSessionStatus;
+using telemetry::LapPhase;
+using telemetry::PhaseChange;
+using telemetry::TelemetryData;
+
+namespace {
+
+constexpr auto tick = 33ms;
+
+struct Stages : testing::Test {
+    LogCapture log;
+    ManualClock clock;
+    Instant at(std::chrono::milliseconds time) const { return start + time; }
+    Instant start = clock.now();
+};
+
+TelemetryData race_frame(std::int32_t lap, std::int32_t position,
+                         std::uint8_t phase = telemetry::session_phase::running) {
+    TelemetryData frame;
+    frame.lap_number = lap;
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = phase;
+    frame.opponents.player_position = position;
+    frame.opponents.total_cars = 20;
+    return frame;
+}
+
+TEST_F(Stages, data_is_frozen_from_the_121st_still_frame_until_the_car_moves) {
+    FrozenData frozen;
+    TelemetryData frame;
+    frame.speed = 120;
+    frame.distance = 500;
+    EXPECT_FALSE(frozen.step(frame));  // it has just arrived there
+    for (int i = 1; i <= 120; ++i) ASSERT_FALSE(frozen.step(frame)) << i;
+    for (int i = 0; i < 50; ++i) ASSERT_TRUE(frozen.step(frame));
+    EXPECT_EQ(log.count("appears frozen"), 1U);
+    frame.distance = 501;
+    EXPECT_FALSE(frozen.step(frame));
+    EXPECT_EQ(log.count("Data resumed"), 1U);
+    frame.speed = 5;  // who stands may stand
+    for (int i = 0; i < 200; ++i) ASSERT_FALSE(frozen.step(frame));
+}
+
+TEST_F(Stages, only_the_edge_out_of_a_live_session_counts) {
+    Liveness liveness;
+    TelemetryData frame;
+    const auto step = [&](GameSessionStatus status, std::optional<std::uint8_t> phase = {}) {
+        frame.game_session_status = status;
+        frame.session.session_phase = phase;
+        return liveness.step(frame);
+    };
+    EXPECT_EQ(step(GameSessionStatus::Unknown, 5), Liveness::Change::none);
+    EXPECT_EQ(step(GameSessionStatus::Paused), Liveness::Change::paused);
+    EXPECT_EQ(step(GameSessionStatus::MenuOrInactive), Liveness::Change::none);
+    EXPECT_EQ(step(GameSessionStatus::Active), Liveness::Change::none);
+    EXPECT_EQ(step(GameSessionStatus::Unknown), Liveness::Change::left_session);
+}
+
+TEST_F(Stages, a_new_session_is_another_identity_or_an_early_out_lap) {
+    NewSession sessions;
+    const PhaseChange same{LapPhase::HotLap, LapPhase::HotLap}, out{LapPhase::InPitBox, LapPhase::OutLap};
+    TelemetryData frame = race_frame(3, 1);
+    frame.session.session_index = 0;
+    sessions.reader_installed(start);
+    EXPECT_FALSE(sessions.step(frame, same, at(1s)));
+    frame.session.session_index = 1;
+    EXPECT_FALSE(sessions.step(frame, same, at(10s))) << "a game that has just connected still settles";
+    frame.lap_number = 0;
+    EXPECT_TRUE(sessions.step(frame, out, at(20s))) << "the lap counter fell";
+    frame.lap_number = 2;
+    EXPECT_FALSE(sessions.step(frame, same, at(61s)));
+    EXPECT_FALSE(sessions.step(frame, out, at(62s))) << "a pit stop";
+    frame.session.session_index = 2;
+    EXPECT_TRUE(sessions.step(frame, same, at(63s)));
+    frame.session.session_type.reset();
+    EXPECT_FALSE(sessions.step(frame, same, at(64s)));
+}
+
+TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {
+    RaceFinish finish;
+    auto now = start;
+    const auto drive = [&](std::int32_t lap, std::int32_t position, std::uint8_t phase, int ticks) {
+        RaceFinish::Decision decision;
+        for (int i = 0; i < ticks; ++i)
+            decision = finish.step(race_frame(lap, position, phase), false, now += tick);
+        return decision;
+    };
+    drive(9, 13, telemetry::session_phase::running, 1900);
+    EXPECT_EQ(drive(9, 12, telemetry::session_phase::over, 60).coaching, RaceFinish::Coaching::open);
+    EXPECT_EQ(drive(10, 12, telemetry::session_phase::over, 1).coaching, RaceFinish::Coaching::closed);
+    EXPECT_FALSE(drive(10, 12, telemetry::session_phase::over, 60).announce);
+    const auto due = drive(10, 12, telemetry::session_phase::over, 1);
+    ASSERT_TRUE(due.announce);
+    EXPECT_EQ(due.announce->position, 13) << "the one seen most in the last five seconds";
+    EXPECT_EQ(due.announce->field, 20);
+    finish.announced();
+    const auto after = drive(10, 12, telemetry::session_phase::over, 100);
+    EXPECT_TRUE(!after.announce && after.coaching == RaceFinish::Coaching::closed);
+    finish.reset();
+    EXPECT_EQ(drive(1, 12, telemetry::session_phase::running, 1).coaching, RaceFinish::Coaching::open);
+}
+
+TEST_F(Stages, no_result_is_carried_into_the_next_session) {
+    RaceFinish finish;
+    auto now = start;
+    for (int i = 0; i < 1900; ++i) finish.step(race_frame(9, 3), false, now += tick);
+    finish.step(race_frame(10, 3, telemetry::session_phase::over), false, now += tick);
+    TelemetryData practice = race_frame(1, 3);
+    practice.session.session_type = telemetry::session_type::practice;
+    const auto decision = finish.step(practice, false, now += 3s);
+    EXPECT_TRUE(!decision.announce && decision.coaching == RaceFinish::Coaching::closed);
+    EXPECT_EQ(log.count("CVX-3770"), 1U);
+}
+
+TEST_F(Stages, attempts_get_rarer_and_quieter) {
+    struct Case {
+        bool spectator;
+        std::chrono::seconds away;
+        int ticks;
+    };
+    for (const Case& c : {Case{false, 0s, 61},
+                          {false, 301s, 152},
+                          {true, 0s, 152},
+                          {true, 61s, 303},
+                          {true, 301s, 606},
+                          {true, 601s, 909}}) {
+        Reconnection reconnection;
+        reconnection.disconnected(start);
+        int ticks = 1;
+        while (!reconnection.step(names::GameKind::ACC, c.spectator, at(c.away))) ++ticks;
+        EXPECT_EQ(ticks, c.ticks) << c.away.count();
+    }
+    Reconnection reconnection;
+    reconnection.disconnected(start);
+    for (int number = 1; number <= 21; ++number) {
+        std::optional<Reconnection::Attempt> attempt;
+        while (!attempt) attempt = reconnection.step(names::GameKind::LMU, false, start);
+        reconnection.failed(*attempt, "Game not running");
+    }
+    EXPECT_EQ(log.count("Attempting Le Mans Ultimate connection"), 5U);
+    EXPECT_EQ(log.count("Waiting for Le Mans Ultimate (attempt #"), 2U);
+    EXPECT_TRUE(log.has("Waiting for Le Mans Ultimate (attempt #11") && log.has("(attempt #21"));
+    EXPECT_EQ(log.count("failed: Game not running"), 7U);
+}
+
+TEST_F(Stages, a_layout_is_asked_for_when_the_session_has_been_the_same_for_three_seconds) {
+    OverlayLayout layout;
+    TelemetryData qualifying = race_frame(1, 1);
+    qualifying.session.session_type = telemetry::session_type::qualifying;
+    EXPECT_FALSE(layout.step(qualifying, start));
+    EXPECT_FALSE(layout.step(race_frame(1, 1), at(2s)));
+    EXPECT_FALSE(layout.step(race_frame(1, 1), at(4900ms)));
+    EXPECT_EQ(layout.step(race_frame(1, 1), at(5s))->kind, SessionKind::race);
+    EXPECT_FALSE(layout.step(race_frame(1, 1), at(5900ms)));
+    EXPECT_TRUE(layout.step(race_frame(1, 1), at(6s)));
+    EXPECT_FALSE(layout.step(TelemetryData{}, at(60s))) << "the fallback has had its time";
+
+    OverlayLayout nameless;
+    EXPECT_FALSE(nameless.step(TelemetryData{}, start));
+    EXPECT_FALSE(nameless.step(TelemetryData{}, at(9900ms)));
+    EXPECT_EQ(nameless.step(TelemetryData{}, at(10s))->kind, std::nullopt);
+}
+
+TEST_F(Stages, a_state_of_mind_is_said_once_in_ninety_seconds) {
+    MentalLines lines;
+    const auto say = [&](MentalState state, double now) {
+        const std::string key = lines.step(state, now);
+        if (!key.empty()) {
+            lines.accepted(key);
+            lines.handed_over(key, now);
+        }
+        return key;
+    };
+    EXPECT_EQ(say(MentalState::Tilt, 10), "mental.tilt");
+    EXPECT_EQ(say(MentalState::Calm, 50), "") << "its opposite was just said";
+    EXPECT_TRUE(log.has("CVX-5274 muted mental.tilt_recovery: reverses mental.tilt spoken 40s ago"));
+    EXPECT_EQ(say(MentalState::Flow, 60), "mental.flow");
+    EXPECT_EQ(say(MentalState::Pressing, 70), "") << "nobody is told that the flow is over";
+    EXPECT_EQ(say(MentalState::Calm, 80), "mental.pressing_recovery");
+    EXPECT_EQ(say(MentalState::Tilt, 100), "mental.tilt");
+    EXPECT_EQ(mental_state_from(7), MentalState::Calm);
+}
+
+TEST_F(Stages, a_silent_voice_is_noticed_only_on_the_track) {
+    VoiceWatchdog watchdog;
+    EXPECT_FALSE(watchdog.step(true, LapPhase::InPitBox, {}, start));
+    EXPECT_FALSE(watchdog.step(true, LapPhase::HotLap, {}, at(60s)));
+    EXPECT_FALSE(watchdog.step(true, LapPhase::HotLap, at(80s), at(90s))) << "it spoke ten seconds ago";
+    const auto stuck = watchdog.step(true, LapPhase::HotLap, at(80s), at(96s));
+    ASSERT_TRUE(stuck);
+    EXPECT_EQ(stuck->waited_s, 36);
+    EXPECT_EQ(stuck->silent_s, 16);
+}
+
+}
