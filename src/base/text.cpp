@@ -17,13 +17,58 @@ std::size_t character_length(std::string_view text, utf8proc_int32_t* character)
     return length > 0 ? static_cast<std::size_t>(length) : 0;
 }
 
+std::string character_text(utf8proc_int32_t character) {
+    utf8proc_uint8_t bytes[4];
+    const auto length = utf8proc_encode_char(character, bytes);
+    return {reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)};
+}
+
+bool is_white_space(utf8proc_int32_t character) {
+    if (character < 0x80) return character == ' ' || (character >= '\t' && character <= '\r');
+    const auto category = utf8proc_category(character);
+    return character == 0x85 || category == UTF8PROC_CATEGORY_ZS || category == UTF8PROC_CATEGORY_ZL
+           || category == UTF8PROC_CATEGORY_ZP;
+}
+
+std::size_t white_space_at_start(std::string_view text) {
+    std::size_t end = 0;
+    utf8proc_int32_t character = 0;
+    while (const std::size_t length = character_length(text.substr(end), &character)) {
+        if (!is_white_space(character)) break;
+        end += length;
+    }
+    return end;
+}
+
+// The length of the last character, if it is white space.
+std::size_t white_space_at_end(std::string_view text) {
+    for (std::size_t length = 1; length <= std::min<std::size_t>(text.size(), 3); ++length) {
+        utf8proc_int32_t character = 0;
+        if (character_length(text.substr(text.size() - length), &character) == length)
+            return is_white_space(character) ? length : 0;
+    }
+    return 0;
+}
+
 }
 
 std::string_view trim(std::string_view text) {
-    constexpr std::string_view blanks = " \t\r\n\v\f";
-    const std::size_t first = text.find_first_not_of(blanks);
-    if (first == std::string_view::npos) return {};
-    return text.substr(first, text.find_last_not_of(blanks) - first + 1);
+    text.remove_prefix(white_space_at_start(text));
+    while (const std::size_t blank = white_space_at_end(text)) text.remove_suffix(blank);
+    return text;
+}
+
+std::vector<std::string_view> words(std::string_view text) {
+    std::vector<std::string_view> found;
+    text.remove_prefix(white_space_at_start(text));
+    while (!text.empty()) {
+        std::size_t end = 0;
+        while (end < text.size() && white_space_at_start(text.substr(end)) == 0) ++end;
+        found.push_back(text.substr(0, end));
+        text.remove_prefix(end);
+        text.remove_prefix(white_space_at_start(text));
+    }
+    return found;
 }
 
 std::vector<std::string_view> split(std::string_view text, char at) {
@@ -66,9 +111,7 @@ std::string lower(std::string_view text) {
             text.remove_prefix(1);
             continue;
         }
-        utf8proc_uint8_t bytes[4];
-        const auto written = utf8proc_encode_char(utf8proc_tolower(character), bytes);
-        result.append(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(written));
+        result.append(character_text(utf8proc_tolower(character)));
         text.remove_prefix(length);
     }
     return result;
@@ -82,6 +125,18 @@ std::string_view first_characters(std::string_view text, std::size_t most) {
     for (std::size_t i = 0; i < text.size(); ++i)
         if (begins_character(text[i]) && most-- == 0) return text.substr(0, i);
     return text;
+}
+
+bool starts_with_capital(std::string_view text) {
+    utf8proc_int32_t first = 0;
+    return character_length(text, &first) > 0 && utf8proc_tolower(first) != first;
+}
+
+std::string capitalised(std::string_view text) {
+    utf8proc_int32_t first = 0;
+    const std::size_t length = character_length(text, &first);
+    if (length == 0) return std::string(text);
+    return character_text(utf8proc_toupper(first)).append(text.substr(length));
 }
 
 bool is_utf8(std::string_view text) {

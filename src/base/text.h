@@ -4,13 +4,18 @@
 #include <string_view>
 #include <vector>
 
-[[nodiscard]] std::string_view trim(std::string_view text);  // ASCII white space
+// White space of every kind that Unicode knows
+[[nodiscard]] std::string_view trim(std::string_view text);
+[[nodiscard]] std::vector<std::string_view> words(std::string_view text);
+
 [[nodiscard]] std::vector<std::string_view> split(std::string_view text, char at);
 [[nodiscard]] std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
 
 [[nodiscard]] std::string lower_ascii(std::string_view text);
 [[nodiscard]] bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 [[nodiscard]] std::string lower(std::string_view text);  // every letter of Unicode
+[[nodiscard]] bool starts_with_capital(std::string_view text);
+[[nodiscard]] std::string capitalised(std::string_view text);  // its first letter; the rest stays
 
 // Characters, not bytes: none is ever cut in two.
 [[nodiscard]] std::size_t character_count(std::string_view text);

@@ -17,6 +17,11 @@ TEST(Text, folds_letters) {
     EXPECT_EQ(lower("ÄÖ Interlagos"), "äö interlagos");
     EXPECT_TRUE(equal_ignoring_ascii_case("AC2-Win64.EXE", "ac2-win64.exe"));
     EXPECT_EQ(trim(" \t a b\n"), "a b");
+    EXPECT_EQ(trim("\u00A0 Spa\u2003"), "Spa");
+    EXPECT_EQ(trim("\u3000"), "");
+    EXPECT_EQ(words(" Le\u00A0Mans \t24h"), (std::vector<std::string_view>{"Le", "Mans", "24h"}));
+    EXPECT_EQ(capitalised("österreich Ring"), "Österreich Ring");
+    EXPECT_TRUE(starts_with_capital("Österreich") && !starts_with_capital("24h") && !starts_with_capital(""));
     EXPECT_EQ(split("a,,b", ','), (std::vector<std::string_view>{"a", "", "b"}));
     EXPECT_EQ(replace_all("a--b-", "-", "+-"), "a+-+-b+-");
 }
