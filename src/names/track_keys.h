@@ -13,7 +13,7 @@
 //
 // resolve_track_alias (track_identity.h) is the identity of the track being driven.
 
-// The key of most database tables: see stored_names.h.
+// The key of most database tables: TrackName::folded in stored_names.h.
 [[nodiscard]] std::string fold_name_accents(std::string_view name);
 // The key of briefings and baseline setups.
 [[nodiscard]] std::string canonical_track_key(std::string_view name);
