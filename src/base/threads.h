@@ -53,12 +53,12 @@ public:
 
     // The answer, or the text of what the job threw.
     template <class F>
-    auto run(std::string name, F job) {
+    auto run(std::string_view name, F job) {
         using Value = std::invoke_result_t<F&>;
         using Answer = typename JobAnswer<Value>::type;
         auto promise = std::make_shared<std::promise<Answer>>();
         auto future = promise->get_future();
-        enqueue(std::move(name), [promise, job = std::move(job)](std::string_view job_name) mutable {
+        enqueue(std::string(name), [promise, job = std::move(job)](std::string_view job_name) mutable {
             Answer answer = fail("not run");
             const auto thrown = contain_failure(job_name, [&] {
                 if constexpr (std::is_void_v<Value>) {

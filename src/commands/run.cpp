@@ -9,11 +9,10 @@ void Runner::run(shell::PageCall call) {
     const Command* command = commands_.find(call.command);
     if (!command) return call.refuse(json_quoted(fmt::format("unknown command `{}`", call.command)));
     auto work = [this, command, call = std::move(call)] { answer(*command, call); };
-    const std::string name(command->name);
     switch (command->in) {
-        case In::order: order_.run(name, std::move(work)); break;
-        case In::pool: pool_.run(name, std::move(work)); break;
-        case In::settings: settings_.run(name, std::move(work)); break;
+        case In::order: order_.run(command->name, std::move(work)); break;
+        case In::pool: pool_.run(command->name, std::move(work)); break;
+        case In::settings: settings_.run(command->name, std::move(work)); break;
         case In::window: post_(std::move(work)); break;
     }
 }

@@ -125,12 +125,13 @@ TEST_F(Run, slow_commands_hold_up_nobody) {
     const std::shared_future<void> released = release.get_future().share();
     commands.add(In::pool, "slow", [released] { released.wait(); });
     commands.add(In::settings, "slow_save", [released] { released.wait(); });
-    std::vector<std::future<std::string>> slow;
-    for (int i = 0; i < 10; ++i) slow.push_back(ask("slow"));
-    slow.push_back(ask("slow_save"));
+    std::array<std::future<std::string>, 10> slow;
+    for (auto& answer : slow) answer = ask("slow");
+    const auto saved = ask("slow_save");
     EXPECT_EQ(ask("get_app_mode").get(), R"("broadcast")");
     release.set_value();
     for (auto& answer : slow) EXPECT_EQ(answer.get(), "null");
+    saved.wait();
 }
 
 TEST_F(Run, of_two_changes_the_later_one_holds) {
