@@ -42,6 +42,7 @@ TextCatalogs built_in_texts() {
     constexpr std::string_view folder = "texts/", ending = ".json";
     TextCatalogs catalogs;
     for (std::string_view name : asset_names(folder)) {
+        if (name.find('/', folder.size()) != std::string_view::npos) continue;  // what pages show is not said
         auto texts = asset(name).and_then(from_json<TextCatalogs::mapped_type>);
         name.remove_prefix(folder.size());
         name.remove_suffix(ending.size());

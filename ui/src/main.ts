@@ -1,5 +1,23 @@
+import "./look/fonts.css";
+import "./look/tokens.css";
+import "./look/base.css";
+import "./look/controls.css";
+
 import { mount } from "svelte";
 
 import App from "./App.svelte";
+import { program } from "./bridge/program";
+import { coaching } from "./state/coaching.svelte";
+import { connection } from "./state/connection.svelte";
+import { settings } from "./state/settings.svelte";
+import { texts } from "./state/texts.svelte";
 
-mount(App, { target: document.getElementById("page")! });
+async function start() {
+  await settings.start();
+  await Promise.all([texts.speak(settings.config.audio.voice_language), connection.start(), coaching.start()]);
+}
+const started = start();
+mount(App, { target: document.getElementById("page")!, props: { started } });
+await started.catch(() => {});
+// Not when it is painted: a hidden window never paints.
+await program.show_main_window();

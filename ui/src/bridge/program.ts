@@ -1,0 +1,29 @@
+import type { Commands as Offered, Events as Told } from "./contract";
+import type { Commands as Expected, Events as ExpectedEvents } from "./expected";
+
+// What the web view gives to every page of ours.
+export interface Shell {
+  invoke(command: string, given?: object): Promise<unknown>;
+  events: { listen(event: string, hear: (payload: unknown) => void): Promise<() => void> };
+}
+declare global {
+  interface Window {
+    shell: Shell;
+  }
+}
+
+export type Commands = Offered & Omit<Expected, keyof Offered>;
+export type Events = Told & Omit<ExpectedEvents, keyof Told>;
+export type Answer<Name extends keyof Commands> = ReturnType<Commands[Name]>;
+
+// The program behind the pages. Every command is a function of it, and throws what the command refuses with:
+//
+//     const sessions = await program.get_sessions_with_tips({ games: ["acc"] });
+export const program = new Proxy({}, {
+  get: (_, command: string) => (given: object = {}) => window.shell.invoke(command, given),
+}) as { [Name in keyof Commands]: (...given: Parameters<Commands[Name]>) => Promise<Answer<Name>> };
+
+// An event that comes before anyone listens is lost. So: listen first, then ask.
+export function listen<Name extends keyof Events>(event: Name, hear: (payload: Events[Name]) => void) {
+  return window.shell.events.listen(event, hear as (payload: unknown) => void);
+}

@@ -1,0 +1,47 @@
+import { render, screen } from "@testing-library/svelte";
+import { expect, test } from "vitest";
+
+import { config, frame } from "../../../pictures/recordings";
+import { play, type Recording, refused } from "../../bridge/recorded";
+import { connection } from "../../state/connection.svelte";
+import { settings } from "../../state/settings.svelte";
+import Now from "./Now.svelte";
+
+async function open(recording: Recording) {
+  const program = play({ get_config: config, get_telemetry: null, detect_running_game: null, ...recording });
+  await settings.start();
+  await connection.start();
+  const { container } = render(Now);
+  return { ...program, page: () => container.textContent.replace(/\s+/g, " ") };
+}
+
+test("without a game the page names the chosen one, and offers the one that runs", async () => {
+  const { asked, page } = await open({ detect_running_game: "lmu", connect_to_game: refused("not running") });
+  expect(screen.getByRole("heading").textContent).toBe("Assetto Corsa Competizione");
+
+  (await screen.findByRole("button", { name: "Use Le Mans Ultimate" })).click();
+  expect(asked("connect_to_game")).toEqual([{ gameId: "lmu" }]);
+  // It runs, so this is no longer just waiting.
+  await expect.poll(page).toContain("not running");
+});
+
+test("a game that is not there yet is waited for, without an error", async () => {
+  const { asked, page } = await open({ connect_to_game: refused("Failed to connect to f1: Game not running") });
+  screen.getByRole("radio", { name: "F1" }).click();
+  await expect.poll(() => asked("detect_running_game").length).toBe(2);
+  expect(page()).toContain("Waiting for F1 Start the game");
+});
+
+const unknown = { current_lap_time_ms: null, last_lap_time_ms: 0, fuel: null, normalized_position: null } as never;
+test.each([
+  ["driving", {}, ["Spa-Francorchamps", "1:23.2", "+0.541", "2:18.443", "2:17.902", "3/ 22", "31.2L"], ["Paused"]],
+  ["paused", { game_session_status: "Paused" as const }, ["Paused", "1:23.2"], ["+0.541"]],
+  ["in the menus", { game_session_status: "MenuOrInactive" as const }, ["In the menus"], []],
+  ["what the game does not know", unknown, ["Last lap –", "Fuel –"], ["NaN", "null", "0:00"]],
+  ["a name from outside", { track: "<img src=x onerror=alert(1)>" }, ["<img src=x onerror=alert(1)>"], []],
+])("%s", async (_, differs, shown, missing) => {
+  const { page } = await open({ get_telemetry: { ...frame, ...differs } });
+  await expect.poll(page).toContain("Best lap");
+  for (const text of shown) expect(page()).toContain(text);
+  for (const text of missing) expect(page()).not.toContain(text);
+});

@@ -1,0 +1,34 @@
+import { settings } from "../state/settings.svelte";
+import { texts } from "../state/texts.svelte";
+
+// Values come in metric units and milliseconds. One that the game does not know comes as null or 0.
+export const none = "–";
+
+// 83205 -> "1:23.205"
+export function lapTime(ms: number | null, decimals = 3): string {
+  if (ms === null || !(ms > 0)) return none;
+  const unit = 10 ** (3 - decimals);
+  const cut = Math.floor(ms / unit) * unit;
+  const seconds = ((cut % 60000) / 1000).toFixed(decimals).padStart(decimals + 3, "0");
+  return `${Math.floor(cut / 60000)}:${seconds}`;
+}
+
+// 541 -> "+0.541"
+export function gap(ms: number | null): string {
+  if (ms === null) return none;
+  return `${ms < 0 ? "−" : "+"}${(Math.abs(ms) / 1000).toFixed(3)}`;
+}
+
+export function number(value: number, decimals = 0): string {
+  const digits = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
+  return new Intl.NumberFormat(texts.language, digits).format(value);
+}
+
+// The figure and its unit
+export function fuel(litres: number): [string, string] {
+  return settings.config.ui.units === "imperial" ? [number(litres / 3.785, 1), "gal"] : [number(litres, 1), "L"];
+}
+
+export function date(seconds: number, style: Intl.DateTimeFormatOptions): string {
+  return new Intl.DateTimeFormat(texts.language, style).format(seconds * 1000);
+}

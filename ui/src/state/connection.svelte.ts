@@ -1,0 +1,33 @@
+import { listen, program } from "../bridge/program";
+import { settings } from "./settings.svelte";
+import { reason } from "./texts.svelte";
+
+// The chosen game, and whether the program hears it.
+class Connection {
+  game = $state("acc");
+  connected = $state(false);
+  trouble = $state("");
+
+  async start() {
+    await listen("connection-status-changed", (status) => {
+      this.connected = status.connected;
+      this.game = status.game_id;
+      if (status.connected) this.trouble = "";
+    });
+    this.game = settings.config.telemetry.selected_game;
+    this.connected = (await program.get_telemetry().catch(() => null)) !== null;
+  }
+
+  // The program keeps the choice and goes on trying, so a game that is not there yet is no trouble.
+  async choose(game: string) {
+    this.game = game;
+    this.connected = false;
+    this.trouble = "";
+    try {
+      await program.connect_to_game({ gameId: game });
+    } catch (refusal) {
+      if ((await program.detect_running_game()) === game) this.trouble = reason(refusal);
+    }
+  }
+}
+export const connection = new Connection();

@@ -1,0 +1,35 @@
+import english from "../../../assets/texts/pages/en-us.json";
+import { program } from "../bridge/program";
+
+export type TextKey = keyof typeof english;
+type Values = Record<string, string | number>;
+
+// What the pages say, in the language that the driver chose. A text that a language lacks stays English.
+class Texts {
+  language = $state("en-us");
+  #texts = $state.raw<Record<string, string>>(english);
+
+  async speak(language: string) {
+    if (language === this.language) return;
+    const translated = await program.get_ui_texts({ locale: language }).catch(() => ({}));
+    this.#texts = { ...english, ...translated };
+    this.language = language;
+    document.documentElement.lang = language;
+  }
+
+  // A value of 1 takes the text under the key's name with "_one" behind it, where there is one.
+  say(key: string, values: Values = {}): string {
+    const single = Object.values(values).includes(1) ? this.#texts[key + "_one"] : undefined;
+    return (single ?? this.#texts[key] ?? key).replace(/\{(\w+)\}/g, (gap, name) => String(values[name] ?? gap));
+  }
+}
+export const texts = new Texts();
+
+export const text = (key: TextKey, values?: Values) => texts.say(key, values);
+
+// Why something did not work: commands refuse with a key of ours, with words, or with a record that holds either.
+export function reason(refusal: unknown): string {
+  if (typeof refusal === "string") return texts.say(refusal);
+  const { message, code } = (refusal ?? {}) as { message?: unknown; code?: unknown };
+  return texts.say(String(message ?? code ?? refusal));
+}
