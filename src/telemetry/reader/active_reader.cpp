@@ -1,6 +1,7 @@
 #include "telemetry/reader/active_reader.h"
 
 #include "base/log.h"
+#include "telemetry/acc/reader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -14,9 +15,11 @@ constexpr LogTarget target{"corvex_lumora_lib::telemetry"};
 // One row a game that has a reader.
 struct ReaderOfGame {
     names::GameKind game;
-    std::unique_ptr<TelemetryReader> (*make)(const ReaderOptions& options);
+    std::unique_ptr<TelemetryReader> (*make)(const ReaderOptions& options, const Clock& clock);
 };
-constexpr std::array<ReaderOfGame, 0> readers{};
+constexpr std::array<ReaderOfGame, 1> readers{{
+    {names::GameKind::ACC, acc::make_reader},
+}};
 
 void drop_impossible(std::optional<Vec3>& position) {
     constexpr float farthest = 100'000;
@@ -54,15 +57,15 @@ void note_failure(ActiveReader& active, const TelemetryError& error, Instant now
 
 tl::expected<ActiveReader, TelemetryError> create_telemetry_reader(names::GameKind game,
                                                                    const ReaderOptions& options,
-                                                                   Instant now) {
+                                                                   const Clock& clock) {
     const auto row = std::ranges::find(readers, game, &ReaderOfGame::game);
     if (row == readers.end())
         return tl::unexpected(TelemetryError{Kind::FeatureNotSupported,
                                              fmt::format("reading {}", names::game(game).display_name)});
-    std::unique_ptr<TelemetryReader> reader = row->make(options);
+    std::unique_ptr<TelemetryReader> reader = row->make(options, clock);
     if (auto connected = reader->connect(); !connected) return tl::unexpected(std::move(connected).error());
     target.info("Connected to {}", reader->game_name());
-    return ActiveReader{.reader = std::move(reader), .game = game, .last_error_log_at = now};
+    return ActiveReader{.reader = std::move(reader), .game = game, .last_error_log_at = clock.now()};
 }
 
 std::optional<TelemetryData> telemetry_read_frame(ActiveReader& active, Instant now) {

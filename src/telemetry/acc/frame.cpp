@@ -1,0 +1,171 @@
+#include "telemetry/acc/frame.h"
+
+#include "base/text.h"
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+namespace telemetry::acc {
+namespace {
+
+template <std::size_t n>
+std::array<float, n> times(std::array<float, n> values, float factor) {
+    for (float& value : values) value *= factor;
+    return values;
+}
+template <std::size_t n>
+std::array<float, n> millimetres(const std::array<float, n>& metres) {
+    return times(metres, 1000);
+}
+
+std::string known(std::string text) { return text.empty() ? "Unknown" : text; }
+
+float heading_of(const Vec3& velocity, float last_heading) {
+    const auto [x, up, z] = velocity;
+    return x * x + z * z > 2 ? std::atan2(-x, z) : last_heading;
+}
+
+void fill_controls(TelemetryData& frame, const Pages& pages) {
+    namespace p = physics_page;
+    const Page& physics = pages.physics;
+    constexpr float steering_lock = 240;  // degrees to either side
+    constexpr float g = 9.81F;
+    frame.speed = physics[p::speed];
+    frame.gear = within_32_bits(std::int64_t{physics[p::gear]} - 1);
+    frame.throttle = physics[p::throttle];
+    frame.brake = physics[p::brake];
+    frame.clutch = physics[p::clutch];
+    frame.rpms = static_cast<float>(physics[p::rpm]);
+    frame.max_rpms = static_cast<float>(pages.statics[statics::max_rpm]);
+    frame.steer_angle = physics[p::steering] * steering_lock;
+    frame.speed_limiter = physics[p::pit_limiter];
+    frame.is_engine_running = physics[p::engine_runs];
+    const Vec3 acceleration = physics[p::acceleration];
+    frame.g_lat = acceleration[0];
+    frame.g_lon = acceleration[2];
+    frame.local_acceleration = times(acceleration, g);
+    frame.local_velocity = physics[p::local_velocity];
+    frame.water_temp = physics[p::water_temp];
+    frame.turbo_pressure = physics[p::turbo_boost];
+    frame.exhaust_temperature = pages.graphics[graphics::exhaust_temp];
+    frame.performance_meter = physics[p::performance_meter];
+    frame.kers_current_kj = physics[p::kinetic_energy];
+    frame.kerb_vibration = physics[p::kerb_vibration];
+    frame.kerb_vibration_published = true;
+}
+
+void fill_electronics(TelemetryData& frame, const Pages& pages) {
+    frame.tc = pages.physics[physics_page::traction_control];
+    frame.abs = pages.physics[physics_page::abs];
+    frame.tc_in_action = pages.physics[physics_page::traction_control_acts];
+    frame.abs_in_action = pages.physics[physics_page::abs_acts];
+    frame.tc_level = pages.graphics[graphics::tc_level];
+    frame.tc2_level = pages.graphics[graphics::tc_cut_level];
+    frame.engine_map = pages.graphics[graphics::engine_map];
+    frame.abs_level = pages.graphics[graphics::abs_level];
+}
+
+void fill_wheels(TelemetryData& frame, const Pages& pages) {
+    namespace p = physics_page;
+    const Page& physics = pages.physics;
+    frame.tyre_core_temp = physics[p::tyre_core_temp];
+    frame.tyre_surface_temp = physics[p::tyre_surface_temp];
+    frame.tyre_pressure = physics[p::tyre_pressure];
+    for (float& psi : frame.tyre_pressure) psi = std::clamp(psi, 0.0F, 50.0F);
+    frame.tyre_wear = physics[p::tyre_wear];
+    frame.tyre_dirty_level = physics[p::tyre_dirt];
+    frame.wheel_slip = physics[p::wheel_slip];
+    frame.slip_angle = physics[p::slip_angle];
+    frame.slip_ratio = physics[p::slip_ratio];
+    const bool wet = lower(pages.graphics[graphics::tyre_compound]).find("wet") != std::string::npos;
+    frame.tyre_compound = wet ? 1 : 0;
+    frame.tyre_compound_name = wet ? "WET" : "DRY";
+    frame.tyre_set = pages.graphics[graphics::tyre_set];
+
+    frame.suspension_travel = millimetres(physics[p::suspension_travel]);
+    frame.max_suspension_travel = millimetres(pages.statics[statics::max_suspension_travel]);
+    frame.ride_height = millimetres(physics[p::ride_height]);
+
+    frame.brake_temp = physics[p::brake_temp];
+    frame.brake_pressure = physics[p::brake_pressure];
+    frame.brake_bias = physics[p::brake_bias] * 100;
+    frame.brake_compound_front = physics[p::front_pad_compound];
+    frame.brake_compound_rear = physics[p::rear_pad_compound];
+    frame.pad_life = physics[p::pad_life];
+    frame.disc_life = physics[p::disc_life];
+}
+
+void fill_damage(TelemetryData& frame, const Page& physics) {
+    const auto damage = physics[physics_page::damage];
+    frame.car_damage_front = frame.car_damage_aero = damage[0];
+    frame.car_damage_rear = damage[1];
+    frame.car_damage_left = damage[2];
+    frame.car_damage_right = damage[3];
+    frame.damage_total = std::accumulate(damage.begin(), damage.end(), 0.0F) / damage.size();
+    frame.suspension_damage = physics[physics_page::suspension_damage];
+    frame.car_damage_suspension = std::ranges::max(frame.suspension_damage);
+}
+
+void fill_fuel(TelemetryData& frame, const Pages& pages) {
+    constexpr float usual_tank = 120;
+    frame.fuel = pages.physics[physics_page::fuel];
+    frame.fuel_capacity = pages.statics.is_there() ? pages.statics[statics::tank] : usual_tank;
+    frame.fuel_estimated_laps = pages.graphics[graphics::laps_left_on_fuel];
+    frame.mfd_fuel_to_add = pages.graphics[graphics::chosen_fuel];
+}
+
+// Some tracks have more timing sectors than the three that everybody speaks of.
+std::int32_t sector_of_three(std::int32_t sector, std::int32_t count) {
+    return count >= 3 ? within_32_bits(std::int64_t{sector} * 3 / count) : sector;
+}
+
+// The largest number stands for a lap that has not been driven.
+std::int32_t lap_time(std::int32_t time) {
+    return time == std::numeric_limits<std::int32_t>::max() ? 0 : time;
+}
+
+void fill_lap(TelemetryData& frame, const Pages& pages, float track_length) {
+    namespace g = graphics;
+    const Page& page = pages.graphics;
+    frame.timestamp = page[g::clock];
+    frame.normalized_position = std::clamp(page[g::lap_fraction], 0.0F, 1.0F);
+    frame.distance = track_length * page[g::lap_fraction];
+    frame.lap_number = within_32_bits(std::int64_t{page[g::completed_laps]} + 1);
+    frame.sector_index = sector_of_three(page[g::sector], pages.statics[statics::sectors]);
+    const std::int32_t sector_time = page[g::last_sector_time];
+    frame.last_sector_time = sector_time >= 1 && sector_time <= 300'000 ? sector_time : 0;
+    frame.current_lap_time_ms = lap_time(page[g::current_lap_time]);
+    frame.last_lap_time_ms = lap_time(page[g::last_lap_time]);
+    frame.is_valid_lap = page[g::lap_is_valid];
+    frame.delta_to_best_positive = page[g::delta_is_positive];
+    const std::int64_t delta = page[g::delta_to_best];
+    frame.delta_to_best_ms = within_32_bits(frame.delta_to_best_positive ? delta : -delta);
+    frame.is_in_pit = page[g::in_pit];
+    frame.is_in_pit_lane = page[g::in_pit_lane];
+    frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[g::penalty], 0, 255));
+    frame.penalty_time_seconds = page[g::penalty_time];
+    frame.surface_grip = page[g::surface_grip];
+    frame.ideal_line_on = page[g::ideal_line];
+    frame.setup_menu_visible = page[g::setup_menu_visible];
+}
+
+}
+
+TelemetryData car_frame(const Pages& pages, float track_length, float last_heading) {
+    TelemetryData frame;
+    frame.track = known(pages.statics[statics::track]);
+    frame.car = known(pages.statics[statics::car]);
+    frame.player_heading = heading_of(pages.physics[physics_page::velocity], last_heading);
+    fill_controls(frame, pages);
+    fill_electronics(frame, pages);
+    fill_wheels(frame, pages);
+    fill_damage(frame, pages.physics);
+    fill_fuel(frame, pages);
+    fill_lap(frame, pages, track_length);
+    return frame;
+}
+
+}

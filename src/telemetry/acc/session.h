@@ -1,0 +1,48 @@
+#pragma once
+#include "telemetry/acc/pages.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <optional>
+
+namespace telemetry::acc {
+
+[[nodiscard]] GameSessionStatus game_session_status(std::int32_t page_status);
+
+// The session's time left now and then reads minutes too low for a moment. A fall of two minutes is believed
+// only when it lasts.
+class SessionClock {
+public:
+    float time_left_ms(std::int32_t session_index, float reading);
+
+private:
+    std::optional<std::int32_t> session_index_;
+    std::optional<float> last_;
+    int refused_ = 0;
+};
+
+// The pressures that the tyres were set to: the car's pit display shows them, as long as the car has not
+// driven off and the driver has not chosen others for the next stop.
+class ColdPressures {
+public:
+    Wheels update(const Page& graphics, float speed);
+
+private:
+    struct Capture {
+        std::int32_t session_type, session_index;
+        Wheels psi;
+    };
+    std::optional<Capture> capture_;
+};
+
+// The session as the pages tell it.
+class SessionMemory {
+public:
+    SessionContext context(const Pages& pages);
+
+private:
+    SessionClock clock_;
+    std::optional<std::int32_t> session_index_;
+    bool chequered_flag_seen_ = false;
+};
+
+}

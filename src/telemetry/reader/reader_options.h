@@ -1,0 +1,17 @@
+#pragma once
+#include <cstdint>
+#include <string>
+
+namespace telemetry {
+
+// What the readers need of the settings.
+struct ReaderOptions {
+    std::uint16_t acc_broadcasting_port = 9000;
+    std::string acc_broadcasting_password;
+    bool spectator_mode = false;
+    std::uint16_t forza_udp_port = 5300;
+    std::uint16_t f1_udp_port = 20777;
+    std::string shared_memory_folder = "/dev/shm";
+};
+
+}

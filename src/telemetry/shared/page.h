@@ -1,0 +1,34 @@
+#pragma once
+#include "platform/shared_memory.h"
+#include "telemetry/shared/fields.h"
+
+#include <vector>
+
+namespace telemetry {
+
+// A simulator's memory block of known size, copied whole and read from the copy. Looks for its block again as
+// long as there is none.
+class Page {
+public:
+    Page(std::string_view name, const std::string& folder, std::size_t size)
+        : block_(name, folder), size_(size) {}
+
+    // False: there is no such block, or a smaller one, and every field reads as zero.
+    bool copy();
+    // The same for a block whose first number changes with every frame: a copy that the game has written into
+    // is made once more.
+    bool copy_frame();
+
+    [[nodiscard]] bool is_there() const { return !bytes_.empty(); }
+    template <class F>
+    [[nodiscard]] auto operator[](F field) const {
+        return Fields(bytes_)[field];
+    }
+
+private:
+    platform::SharedBlock block_;
+    std::size_t size_;
+    std::vector<std::byte> bytes_;
+};
+
+}

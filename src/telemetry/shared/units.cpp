@@ -1,0 +1,29 @@
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace telemetry {
+
+using Limits = std::numeric_limits<std::int32_t>;
+
+std::int32_t within_32_bits(std::int64_t count) {
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(count, Limits::min(), Limits::max()));
+}
+
+std::int32_t whole_milliseconds(double seconds) {
+    if (std::isnan(seconds)) return 0;
+    return static_cast<std::int32_t>(std::clamp<double>(seconds * 1000, Limits::min(), Limits::max()));
+}
+
+std::optional<std::uint8_t> whole_degrees(float celsius) {
+    if (!(celsius >= 1)) return std::nullopt;
+    return static_cast<std::uint8_t>(std::min(celsius, 255.0F));
+}
+
+std::optional<std::int32_t> race_laps(std::int64_t count) {
+    return count >= 1 && count <= 1000 ? std::optional(static_cast<std::int32_t>(count)) : std::nullopt;
+}
+
+}

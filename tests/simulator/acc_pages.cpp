@@ -1,0 +1,169 @@
+#include "acc_pages.h"
+
+#include "circuit.h"
+#include "telemetry/acc/pages.h"
+
+#include <cmath>
+#include <limits>
+
+namespace simulator {
+namespace {
+
+namespace graphics = telemetry::acc::graphics;
+namespace statics = telemetry::acc::statics;
+namespace physics = telemetry::physics_page;
+
+constexpr float tank = 120;
+constexpr double fuel_per_lap = 2.9;
+
+std::array<float, 4> floats(const Wheels& wheels) {
+    std::array<float, 4> result{};
+    std::ranges::transform(wheels, result.begin(), [](double value) { return static_cast<float>(value); });
+    return result;
+}
+std::array<float, 3> floats(const std::array<double, 3>& vector) {
+    return {static_cast<float>(vector[0]), static_cast<float>(vector[1]), static_cast<float>(vector[2])};
+}
+std::u16string utf16(const std::string& text) { return std::filesystem::path(text).u16string(); }
+std::array<float, 4> all_wheels(float value) { return {value, value, value, value}; }
+
+std::int32_t milliseconds(std::optional<double> seconds) {
+    constexpr std::int32_t none = std::numeric_limits<std::int32_t>::max();
+    return seconds ? static_cast<std::int32_t>(std::lround(*seconds * 1000)) : none;
+}
+
+std::int32_t flag_code(TrackFlag flag) {
+    using namespace telemetry::acc;
+    if (flag == TrackFlag::yellow) return yellow_flag;
+    return flag == TrackFlag::chequered ? chequered_flag : no_flag;
+}
+
+std::int32_t status_of(Screen screen) {
+    using namespace telemetry::acc;
+    constexpr std::array codes{status_off, status_live, status_pause, status_replay};
+    return codes[static_cast<std::size_t>(screen)];
+}
+
+}
+
+AccPages::AccPages(const std::string& folder)
+    : physics_(folder, "acpmf_physics", physics::size),
+      graphics_(folder, "acpmf_graphics", graphics::size),
+      statics_(folder, "acpmf_static", statics::size) {}
+
+// In its menu the game leaves an empty page behind; paused or in a replay it stops writing.
+void AccPages::publish(const Moment& moment, Screen screen, int session) {
+    if (screen != Screen::driving) {
+        if (screen == Screen::menu) graphics_.clear();
+        graphics_.set(graphics::status, status_of(screen));
+        graphics_.publish();
+        return;
+    }
+    const CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
+    const Driver driver = driver_of(moment.player);
+    statics_.set(statics::memory_version, u"1.9");
+    statics_.set(statics::game_version, u"1.7");
+    statics_.set(statics::car, u"porsche_992_gt3_r");
+    statics_.set(statics::track, u"Spa");
+    statics_.set(statics::player_first_name, utf16(driver.first_name));
+    statics_.set(statics::player_surname, utf16(driver.last_name));
+    statics_.set(statics::sectors, 3);
+    statics_.set(statics::max_rpm, 9250);
+    statics_.set(statics::tank, tank);
+    statics_.set(statics::max_suspension_travel, all_wheels(0.12F));
+    statics_.set(statics::track_length, static_cast<float>(spa().length()));
+    statics_.publish();
+
+    ++packet_;
+    graphics_.set(graphics::packet, packet_);
+    graphics_.set(graphics::status, status_of(screen));
+    set_session(moment, session);
+    set_lap(car);
+    set_positions(moment);
+    graphics_.publish();
+    physics_.set(physics::packet, packet_);
+    set_physics(car);
+    physics_.publish();
+}
+
+void AccPages::set_session(const Moment& moment, int session) {
+    graphics_.set(graphics::session_type, static_cast<std::int32_t>(moment.kind));
+    graphics_.set(graphics::session_index, session);
+    graphics_.set(graphics::session_time_left, static_cast<float>(moment.time_left * 1000));
+    graphics_.set(graphics::session_laps, moment.kind == Kind::race ? moment.laps : 0);
+    graphics_.set(graphics::clock, static_cast<float>(moment.time));
+    graphics_.set(graphics::flag, flag_code(moment.flag));
+    graphics_.set(graphics::global_yellow, moment.flag == TrackFlag::yellow);
+    graphics_.set(graphics::tyre_compound, u"dry_compound");
+    graphics_.set(graphics::surface_grip, 0.98F);
+    graphics_.set(graphics::track_grip, 2);
+    graphics_.set(graphics::wind_speed, 3.0F);
+    graphics_.set(graphics::tc_level, 4);
+    graphics_.set(graphics::tc_cut_level, 3);
+    graphics_.set(graphics::abs_level, 3);
+    graphics_.set(graphics::engine_map, 1);
+    graphics_.set(graphics::tyre_set, 1);
+    graphics_.set(graphics::chosen_pressures, all_wheels(24.4F));
+}
+
+void AccPages::set_lap(const CarState& car) {
+    graphics_.set(graphics::completed_laps, std::max(car.completed_laps, 0));
+    graphics_.set(graphics::position, car.position);
+    graphics_.set(graphics::current_lap_time, milliseconds(car.completed_laps < 0 ? 0 : car.lap_time));
+    graphics_.set(graphics::last_lap_time, milliseconds(car.last_lap));
+    graphics_.set(graphics::sector, car.sector);
+    graphics_.set(graphics::last_sector_time, milliseconds(car.last_sector));
+    graphics_.set(graphics::lap_fraction, static_cast<float>(car.lap_fraction));
+    graphics_.set(graphics::lap_is_valid, true);
+    graphics_.set(graphics::in_pit, car.place == Place::box);
+    graphics_.set(graphics::in_pit_lane, car.place != Place::track);
+    graphics_.set(graphics::fuel_per_lap, static_cast<float>(fuel_per_lap));
+    graphics_.set(graphics::laps_left_on_fuel, static_cast<float>(car.fuel / fuel_per_lap));
+}
+
+void AccPages::set_positions(const Moment& moment) {
+    std::array<telemetry::Vec3, graphics::most_cars> positions{};
+    std::array<std::int32_t, graphics::most_cars> indices{};
+    const std::size_t cars = std::min(moment.cars.size(), graphics::most_cars);
+    for (std::size_t car = 0; car < cars; ++car) {
+        positions[car] = floats(moment.cars[car].coordinates);
+        indices[car] = static_cast<std::int32_t>(car);
+    }
+    graphics_.set(graphics::active_cars, static_cast<std::int32_t>(cars));
+    graphics_.set(graphics::car_positions, positions);
+    graphics_.set(graphics::car_indices, indices);
+    graphics_.set(graphics::player_car_index, moment.player);
+}
+
+void AccPages::set_physics(const CarState& car) {
+    const auto as_float = [](double value) { return static_cast<float>(value); };
+    constexpr double g = 9.81, steering_lock = 240, kmh = 3.6;
+    physics_.set(physics::throttle, as_float(car.throttle));
+    physics_.set(physics::brake, as_float(car.brake));
+    physics_.set(physics::fuel, as_float(car.fuel));
+    physics_.set(physics::gear, car.gear + 1);
+    physics_.set(physics::rpm, static_cast<std::int32_t>(car.rpm));
+    physics_.set(physics::steering, as_float(car.wheel_angle / steering_lock));
+    physics_.set(physics::speed, as_float(car.speed * kmh));
+    physics_.set(physics::velocity, floats(car.velocity));
+    physics_.set(physics::acceleration, {as_float(-car.to_right / g), 0, as_float(car.forward / g)});
+    physics_.set(physics::local_velocity, {0, 0, as_float(car.speed)});
+    physics_.set(physics::heading, as_float(-car.direction));
+    physics_.set(physics::tyre_pressure, floats(car.tyre_pressure));
+    physics_.set(physics::tyre_core_temp, floats(car.tyre_temp));
+    physics_.set(physics::tyre_surface_temp, floats(car.tyre_temp));
+    physics_.set(physics::tyre_wear, all_wheels(as_float(car.tyre_wear)));
+    physics_.set(physics::suspension_travel, all_wheels(0.04F));
+    physics_.set(physics::ride_height, {0.055F, 0.07F});
+    physics_.set(physics::brake_temp, floats(car.brake_temp));
+    physics_.set(physics::brake_bias, 0.57F);
+    physics_.set(physics::pad_life, all_wheels(29));
+    physics_.set(physics::disc_life, all_wheels(32));
+    physics_.set(physics::pit_limiter, car.place != Place::track);
+    physics_.set(physics::air_temp, 22);
+    physics_.set(physics::road_temp, 30);
+    physics_.set(physics::water_temp, 88);
+    physics_.set(physics::engine_runs, car.place != Place::box);
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+#include "game.h"
+#include "published_block.h"
+
+namespace simulator {
+
+// The three memory pages of Assetto Corsa Competizione.
+class AccPages {
+public:
+    explicit AccPages(const std::string& folder);
+    void publish(const Moment& moment, Screen screen, int session);
+
+private:
+    void set_session(const Moment& moment, int session);
+    void set_lap(const CarState& car);
+    void set_positions(const Moment& moment);
+    void set_physics(const CarState& car);
+
+    PublishedBlock physics_, graphics_, statics_;
+    std::int32_t packet_ = 0;
+};
+
+}

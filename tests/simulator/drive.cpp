@@ -1,0 +1,296 @@
+#include "drive.h"
+
+#include "circuit.h"
+#include "speed_profile.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <random>
+#include <ranges>
+
+namespace simulator {
+namespace {
+
+constexpr double g = 9.81;
+
+double sector_end(int sector) { return spa().length() * (sector + 1) / 3; }
+
+int milliseconds(double seconds) { return static_cast<int>(std::lround(seconds * 1000)); }
+
+Place place_in_pit(double metres, double speed) {
+    constexpr double to_speed_limit = 20;
+    if (speed == 0) return Place::box;
+    if (metres >= pit_entry && metres < pit_entry + to_speed_limit) return Place::pit_entry;
+    if (metres < pit_exit && metres >= pit_exit - to_speed_limit) return Place::pit_exit;
+    return Place::pit_lane;
+}
+
+void fill_place(CarState& car) {
+    const Circuit::Point point = spa().at(car.metres);
+    car.coordinates = {point.x, point.y, point.z};
+    car.direction = point.direction;
+    car.velocity = {std::sin(point.direction) * car.speed, 0, std::cos(point.direction) * car.speed};
+    car.to_right = car.speed * car.speed * point.curvature;
+    constexpr double wheelbase = 2.7, steering_ratio = 15, degrees = 57.2958;
+    car.wheel_angle = point.curvature * wheelbase * steering_ratio * degrees;
+}
+
+void fill_pedals(CarState& car) {
+    const double wanted = car.forward + drag(car.speed);
+    car.throttle = std::clamp(wanted / best_acceleration(car.speed), 0.0, 1.0);
+    car.brake = std::clamp(-wanted / best_braking(car.speed), 0.0, 1.0);
+    if (car.place == Place::box) car.throttle = car.brake = 0;
+}
+
+void fill_engine(CarState& car) {
+    constexpr std::array<double, 6> top_of_gear{24, 33, 42, 52, 63, 80};  // m/s
+    constexpr double idle = 1500, shift = 8200;
+    const auto gear = std::ranges::upper_bound(top_of_gear, car.speed);
+    car.gear = static_cast<int>(gear - top_of_gear.begin()) + 1;
+    car.rpm = std::max(idle, shift * car.speed / *gear);
+}
+
+void fill_tyres(CarState& car) {
+    const double warmth = 1 - std::exp(-car.laps_in_stint / 0.6);
+    const double load = car.to_right / g;  // a right turn leans on the wheels to the left
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        const double outside = wheel % 2 == 0 ? load : -load;
+        car.tyre_temp[wheel] = 60 + 25 * warmth + 2 * outside;
+        car.tyre_pressure[wheel] = 24.4 + 2.6 * warmth;
+        car.brake_temp[wheel] = (wheel < 2 ? 380 : 320) + 150 * car.brake;
+    }
+    car.tyre_wear = 0.008 * car.laps_in_stint;
+}
+
+}
+
+Driver driver_of(int car) {
+    constexpr std::array first{"Aino",  "Bruno", "Chloé",   "Dario", "Elif",  "Finn", "Greta",
+                               "Hugo",  "Inês",  "Jonas",   "Kaja",  "Luca",  "Mila", "Noah",
+                               "Oskar", "Petra", "Quentin", "Rosa",  "Søren", "Tomás"};
+    constexpr std::array last{"Almeida", "Bergström", "Castelli", "Dubois",  "Eriksen", "Fontana", "García",
+                              "Huber",   "Ivanova",   "Jansen",   "Keller",  "Laurent", "Müller",  "Novák",
+                              "Olsen",   "Petrov",    "Quadri",   "Richter", "Santos",  "Takala"};
+    const auto i = static_cast<std::size_t>(car);
+    return {first[i % first.size()], last[(i + i / first.size()) % last.size()], 7 + 3 * car};
+}
+
+double Drive::Lap::time_at(double metres) const { return start + pace * profile->time_at(metres); }
+double Drive::Lap::end() const { return start + pace * profile->duration(); }
+
+Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(plan.cars)) {
+    start_ = plan.kind == Kind::race ? 12 : 3;
+    for (std::size_t car = 0; car < cars_.size(); ++car) plan_laps(car);
+    finish_race();
+    note_happenings();
+}
+
+void Drive::plan_laps(std::size_t index) {
+    const SpeedProfiles& profiles = speed_profiles();
+    const bool race = plan_.kind == Kind::race;
+    // Every third pair starts the wrong way round: the faster car has to pass.
+    const bool swapped = race && index / 2 % 3 == 2 && (index ^ 1) < cars_.size();
+    const auto place = static_cast<double>(swapped ? index ^ 1 : index);
+    Car& car = cars_[index];
+    const auto laps = static_cast<std::size_t>(plan_.laps);
+    if (race && plan_.laps >= 3 && index % 4 == 0) car.stops_in = laps / 2 + index / 4 % 2;
+
+    std::mt19937 random(plan_.seed * 1000 + static_cast<std::uint32_t>(index));
+    const double crosses_line = start_ + place * (race ? 0.7 : 5);
+    car.laps.push_back({&profiles.flying, crosses_line - profiles.flying.duration(), 1});
+    constexpr std::size_t after_the_end = 2;
+    for (std::size_t lap = 1; lap <= laps + after_the_end; ++lap) {
+        const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
+        const SpeedProfile* profile = &profiles.flying;
+        if (car.stops_in == lap) profile = &profiles.into_pit;
+        if (car.stops_in && *car.stops_in + 1 == lap) profile = &profiles.out;
+        car.laps.push_back({profile, car.laps.back().end(), 1 + 0.002 * static_cast<double>(index) + noise});
+    }
+}
+
+// In a race the first one ends it for all: they finish when they next come to the line.
+void Drive::finish_race() {
+    const auto last_lap = static_cast<std::size_t>(plan_.laps);
+    const auto end_of_last = [&](const Car& car) { return car.laps[last_lap].end(); };
+    first_finish_ = std::ranges::min(cars_ | std::views::transform(end_of_last));
+    for (Car& car : cars_) {
+        const auto lap =
+            std::ranges::find_if(car.laps, [&](const Lap& each) { return each.end() >= first_finish_; });
+        car.finished_laps =
+            plan_.kind == Kind::race ? static_cast<std::size_t>(lap - car.laps.begin()) : last_lap;
+        car.finish = car.laps[car.finished_laps].end();
+        end_ = std::max(end_, car.finish + 5);
+    }
+    if (plan_.kind != Kind::race) first_finish_ = end_ - 5;
+}
+
+CarState Drive::state_of(const Car& car, double time) const {
+    const auto next = std::ranges::find_if(car.laps, [&](const Lap& lap) { return lap.end() > time; });
+    const auto lap = next == car.laps.end() ? next - 1 : next;
+    const auto index = static_cast<std::size_t>(lap - car.laps.begin());
+    const SpeedProfile::At at = lap->profile->at(std::max(0.0, time - lap->start) / lap->pace);
+    CarState state{.completed_laps = static_cast<int>(index) - 1,
+                   .metres = at.metres,
+                   .lap_fraction = at.metres / spa().length(),
+                   .has_finished = time >= car.finish,
+                   .lap_time = time - lap->start,
+                   .speed = at.speed / lap->pace,
+                   .forward = at.acceleration / (lap->pace * lap->pace)};
+    while (state.sector < 2 && state.metres >= sector_end(state.sector)) ++state.sector;
+
+    const bool in_pit = (car.stops_in == index && at.metres >= pit_entry)
+                        || (car.stops_in && *car.stops_in + 1 == index && at.metres < pit_exit);
+    if (in_pit) state.place = place_in_pit(at.metres, at.speed);
+    const bool has_stopped = car.stops_in && time >= car.laps[*car.stops_in].time_at(pit_box);
+    state.pit_stops = has_stopped;
+
+    const double driven = state.completed_laps + state.lap_fraction;
+    const double stopped_after = car.stops_in ? static_cast<double>(*car.stops_in) : plan_.laps;
+    state.laps_in_stint = has_stopped ? std::max(0.0, driven - stopped_after) : driven + 1;
+    constexpr double fuel_per_lap = 2.9, spare_laps = 1.5;
+    const double stint_end = has_stopped || !car.stops_in ? plan_.laps : stopped_after;
+    state.fuel = std::max(0.5, fuel_per_lap * (stint_end + spare_laps - driven));
+
+    fill_place(state);
+    fill_pedals(state);
+    fill_engine(state);
+    fill_tyres(state);
+    fill_times(state, car, index);
+    return state;
+}
+
+void Drive::fill_times(CarState& state, const Car& car, std::size_t lap) {
+    const auto sector_time = [&](std::size_t of_lap, int sector) {
+        const Lap& driven = car.laps[of_lap];
+        const double from = sector == 0 ? driven.start : driven.time_at(sector_end(sector - 1));
+        return (sector == 2 ? driven.end() : driven.time_at(sector_end(sector))) - from;
+    };
+    for (std::size_t earlier = 1; earlier < lap; ++earlier) {
+        const double time = car.laps[earlier].end() - car.laps[earlier].start;
+        state.best_lap = std::min(state.best_lap.value_or(time), time);
+        state.last_lap = time;
+    }
+    if (lap >= 2)
+        for (int sector = 0; sector < 3; ++sector)
+            state.last_lap_sectors[static_cast<std::size_t>(sector)] = sector_time(lap - 1, sector);
+    if (lap >= 1 && state.sector > 0) state.last_sector = sector_time(lap, state.sector - 1);
+    if (lap >= 2 && state.sector == 0) state.last_sector = sector_time(lap - 1, 2);
+}
+
+// Race: who has come farthest, and of those who have finished, who did so first. Otherwise: the best lap.
+std::vector<int> Drive::positions(double time) const {
+    const auto merit = [&](const Car& car) {
+        if (plan_.kind != Kind::race) {
+            double best = std::numeric_limits<double>::max();
+            for (std::size_t lap = 1; lap <= car.finished_laps && car.laps[lap].end() <= time; ++lap)
+                best = std::min(best, car.laps[lap].end() - car.laps[lap].start);
+            return std::pair(best, 0.0);
+        }
+        if (time >= car.finish) return std::pair(-static_cast<double>(car.finished_laps), car.finish);
+        const auto lap = std::ranges::find_if(car.laps, [&](const Lap& each) { return each.end() > time; });
+        const double metres = lap->profile->at(std::max(0.0, time - lap->start) / lap->pace).metres;
+        return std::pair(-static_cast<double>(lap - car.laps.begin() - 1) - metres / spa().length(), 0.0);
+    };
+    std::vector<std::pair<std::pair<double, double>, std::size_t>> order;
+    for (std::size_t car = 0; car < cars_.size(); ++car) order.emplace_back(merit(cars_[car]), car);
+    std::ranges::sort(order);
+    std::vector<int> positions(cars_.size());
+    for (std::size_t place = 0; place < order.size(); ++place)
+        positions[order[place].second] = static_cast<int>(place) + 1;
+    return positions;
+}
+
+TrackFlag Drive::flag_at(double time) const {
+    for (const Happening& happening : happenings_ | std::views::reverse)
+        if (happening.flag && happening.at <= time) return *happening.flag;
+    return TrackFlag::none;
+}
+
+Moment Drive::at(double time) const {
+    constexpr double spare_time = 300;  // of a race over laps
+    const double last = plan_.kind == Kind::race ? first_finish_ + spare_time : first_finish_;
+    Moment moment{.time = time,
+                  .time_left = std::max(0.0, last - std::max(time, start_)),
+                  .kind = plan_.kind,
+                  .laps = plan_.laps,
+                  .has_started = time >= start_,
+                  .is_over = time >= first_finish_,
+                  .flag = flag_at(time),
+                  .player = std::min(4, plan_.cars - 1)};
+    const std::vector<int> places = positions(time);
+    for (std::size_t car = 0; car < cars_.size(); ++car) {
+        moment.cars.push_back(state_of(cars_[car], time));
+        moment.cars.back().position = places[car];
+    }
+    return moment;
+}
+
+void Drive::note_laps(std::size_t index) {
+    using enum Happening::What;
+    const Car& car = cars_[index];
+    const int number = static_cast<int>(index);
+    for (std::size_t lap = 1; lap <= car.finished_laps; ++lap) {
+        const Lap& driven = car.laps[lap];
+        double from = driven.start;
+        for (int sector = 0; sector < 3; ++sector) {
+            const double end = sector == 2 ? driven.end() : driven.time_at(sector_end(sector));
+            happenings_.push_back({.what = Happening::What::sector,
+                                   .at = end,
+                                   .car = number,
+                                   .lap = static_cast<int>(lap),
+                                   .sector = sector + 1,
+                                   .time_ms = milliseconds(end - from)});
+            from = end;
+        }
+        happenings_.push_back({.what = Happening::What::lap,
+                               .at = driven.end(),
+                               .car = number,
+                               .lap = static_cast<int>(lap),
+                               .time_ms = milliseconds(driven.end() - driven.start)});
+        if (car.stops_in == lap)
+            happenings_.push_back({.what = pit_stop,
+                                   .at = driven.time_at(pit_box),
+                                   .car = number,
+                                   .lap = static_cast<int>(lap)});
+    }
+}
+
+void Drive::note_passes() {
+    constexpr double step = 0.25;
+    std::vector<int> before = positions(start_);
+    for (double time = start_ + step; time < first_finish_; time += step) {
+        const std::vector<int> now = positions(time);
+        if (now == before) continue;
+        for (std::size_t car = 0; car < now.size(); ++car)
+            for (std::size_t other = 0; other < now.size(); ++other)
+                if (before[car] > before[other] && now[car] < now[other])
+                    happenings_.push_back({.what = Happening::What::pass,
+                                           .at = time,
+                                           .car = static_cast<int>(car),
+                                           .passed_car = static_cast<int>(other),
+                                           .position = now[car]});
+        before = now;
+    }
+}
+
+void Drive::note_happenings() {
+    const auto flag = [&](double at, TrackFlag shown) {
+        happenings_.push_back({.what = Happening::What::flag, .at = at, .flag = shown});
+    };
+    for (std::size_t car = 0; car < cars_.size(); ++car) note_laps(car);
+    flag(start_, TrackFlag::green);
+    flag(start_ + 10, TrackFlag::none);
+    if (plan_.kind == Kind::race) {
+        note_passes();
+        if (plan_.laps >= 3) {
+            const double accident = start_ + 2.4 * speed_profiles().flying.duration();
+            flag(accident, TrackFlag::yellow);
+            flag(accident + 15, TrackFlag::none);
+        }
+    }
+    flag(first_finish_, TrackFlag::chequered);
+    std::ranges::stable_sort(happenings_, {}, &Happening::at);
+}
+
+}

@@ -1,0 +1,145 @@
+#pragma once
+#include "base/record/describe.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+// A full field that drives a real track, known at every moment. Knows nothing of any simulator, reads no
+// clock and is the same for the same plan, so that a test can take its frames as fast as it likes.
+namespace simulator {
+
+enum class Kind : std::uint8_t { practice, qualifying, race };
+constexpr auto description(Of<Kind>) { return enumeration("Kind", "practice", "qualifying", "race"); }
+
+struct Plan {
+    Kind kind = Kind::race;
+    int cars = 20;
+    int laps = 20;
+    std::uint32_t seed = 1;
+};
+
+enum class Place : std::uint8_t { track, pit_entry, pit_lane, box, pit_exit };
+enum class TrackFlag : std::uint8_t { none, green, yellow, chequered };
+constexpr auto description(Of<TrackFlag>) {
+    return enumeration("TrackFlag", "none", "green", "yellow", "chequered");
+}
+
+// Wheels: front left, front right, rear left, rear right.
+using Wheels = std::array<double, 4>;
+
+struct CarState {
+    // Where it is. Before its first lap a car comes round to the line with -1 completed laps.
+    int completed_laps = 0;
+    double metres = 0;  // into the lap
+    double lap_fraction = 0;
+    int sector = 0;  // 0 to 2
+    Place place = Place::track;
+    int position = 0;  // counting from 1
+    int pit_stops = 0;
+    bool has_finished = false;
+    std::array<double, 3> coordinates{};  // m: x, y (up), z
+    std::array<double, 3> velocity{};     // m/s along the same axes
+    double direction = 0;                 // rad from the z axis towards the x axis
+
+    // Times, s
+    double lap_time = 0;  // so far
+    std::optional<double> last_lap, best_lap, last_sector;
+    std::array<double, 3> last_lap_sectors{};
+
+    // What it does
+    double speed = 0;                  // m/s
+    double forward = 0, to_right = 0;  // acceleration, m/s²
+    double throttle = 0, brake = 0;    // 0 to 1
+    double wheel_angle = 0;            // degrees of the steering wheel, positive to the right
+    int gear = 1;                      // from 1
+    double rpm = 0;
+
+    // What it is made of
+    double fuel = 0;  // l
+    double laps_in_stint = 0;
+    Wheels tyre_temp{}, tyre_pressure{}, brake_temp{};  // °C, psi, °C
+    double tyre_wear = 0;                               // 0 to 1
+};
+
+struct Moment {
+    double time = 0;       // s since the start
+    double time_left = 0;  // s
+    Kind kind = Kind::race;
+    int laps = 0;
+    bool has_started = false, is_over = false;
+    TrackFlag flag = TrackFlag::none;
+    int player = 0;              // index of the driver's own car
+    std::vector<CarState> cars;  // by index
+};
+
+// What really happened, for a test to compare with.
+struct Happening {
+    enum class What : std::uint8_t { lap, sector, pass, pit_stop, flag };
+
+    What what = What::lap;
+    double at = 0;                        // s since the start
+    std::optional<int> car, lap, sector;  // lap and sector counting from 1
+    std::optional<int> time_ms;           // of the lap or sector
+    std::optional<int> passed_car, position;
+    std::optional<TrackFlag> flag;
+};
+constexpr auto description(Of<Happening::What>) {
+    return enumeration("What", "lap", "sector", "pass", "pit_stop", "flag");
+}
+constexpr auto description(Of<Happening>) {
+    using T = Happening;
+    return record("Happening", field<&T::what>(), field<&T::at>(), field<&T::car>(), field<&T::lap>(),
+                  field<&T::sector>(), field<&T::time_ms>(), field<&T::passed_car>(), field<&T::position>(),
+                  field<&T::flag>());
+}
+
+struct Driver {
+    std::string first_name, last_name;
+    int number;  // on the car
+};
+[[nodiscard]] Driver driver_of(int car);
+
+struct SpeedProfile;
+
+class Drive {
+public:
+    explicit Drive(const Plan& plan);
+
+    [[nodiscard]] Moment at(double time) const;
+    [[nodiscard]] double end() const { return end_; }
+    [[nodiscard]] const std::vector<Happening>& happenings() const { return happenings_; }  // by time
+
+private:
+    struct Lap {
+        const SpeedProfile* profile;
+        double start, pace;
+        [[nodiscard]] double time_at(double metres) const;
+        [[nodiscard]] double end() const;
+    };
+    struct Car {
+        std::vector<Lap> laps;                // the first leads to the line
+        std::optional<std::size_t> stops_in;  // index of the lap that ends in the pit lane
+        double finish = 0;
+        std::size_t finished_laps = 0;
+    };
+
+    void plan_laps(std::size_t car);
+    void finish_race();
+    void note_happenings();
+    void note_laps(std::size_t car);
+    void note_passes();
+    [[nodiscard]] CarState state_of(const Car& car, double time) const;
+    static void fill_times(CarState& state, const Car& car, std::size_t lap);
+    [[nodiscard]] std::vector<int> positions(double time) const;
+    [[nodiscard]] TrackFlag flag_at(double time) const;
+
+    Plan plan_;
+    std::vector<Car> cars_;
+    double start_ = 0, first_finish_ = 0, end_ = 0;
+    std::vector<Happening> happenings_;
+};
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include "drive.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace simulator {
+
+// What the player of the game is looking at.
+enum class Screen : std::uint8_t { menu, driving, pause, replay };
+
+// Where the blocks stand and the sockets listen, so that several may run side by side.
+struct Outlets {
+    std::string folder = "/dev/shm";
+    std::uint16_t port = 0;  // 0: the game's usual one
+    std::string password;
+};
+
+// One simulator, as its readers see it. Ends as a game does that is closed: blocks removed, sockets closed.
+class Game {
+public:
+    virtual ~Game() = default;
+    virtual void publish(const Moment& moment, Screen screen) = 0;  // 60 times a second
+    virtual void begin_session() = 0;  // the next moment is the first of another one
+};
+
+[[nodiscard]] std::unique_ptr<Game> acc(const Outlets& outlets);
+
+}

@@ -1,0 +1,128 @@
+// Drives a field of cars round a track and publishes what a simulator would, so that the program can be run
+// and tested without one:
+//     simulator --game acc --kind race --cars 20 --laps 5 --seed 1 [--folder /dev/shm --port 9000 --password
+//     x]
+// Standard output tells what really happened, a JSON line for every lap, sector, pass, pit stop and flag.
+// Lines on standard input change the state, see `obey`.
+#include "arguments.h"
+#include "base/record/json.h"
+#include "game.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <csignal>
+
+using namespace simulator;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct GameOf {
+    std::string_view id;
+    std::unique_ptr<Game> (*make)(const Outlets& outlets);
+};
+constexpr std::array<GameOf, 1> games{{{"acc", acc}}};
+
+volatile std::sig_atomic_t told_to_quit = 0;
+
+class Session {
+public:
+    Session(const Plan& plan, Game& game) : plan_(plan), drive_(plan), game_(game) {}
+
+    void obey(std::string_view line) {
+        if (line == "menu") screen_ = Screen::menu;
+        if (line == "pause") screen_ = Screen::pause;
+        if (line == "replay") screen_ = Screen::replay;
+        if (line == "resume") {
+            screen_ = Screen::driving;
+            is_writing_ = true;
+        }
+        if (line == "new-session") {
+            ++plan_.seed;
+            drive_ = Drive(plan_);
+            time_ = 0;
+            told_ = 0;
+            game_.begin_session();
+        }
+        if (line == "stop-writing") is_writing_ = false;  // as in a crash: everything stays behind, frozen
+        if (line == "quit") told_to_quit = 1;
+    }
+
+    void go_on(std::chrono::duration<double> by) {
+        if (!is_writing_) return;
+        if (screen_ == Screen::driving) time_ += by.count();
+        const auto& happenings = drive_.happenings();
+        for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_)
+            std::printf("%s\n", to_json(happenings[told_]).c_str());
+        std::fflush(stdout);
+        game_.publish(drive_.at(time_), screen_);
+    }
+    [[nodiscard]] bool is_over() const { return time_ >= drive_.end(); }
+
+private:
+    Plan plan_;
+    Drive drive_;
+    Game& game_;
+    Screen screen_ = Screen::driving;
+    bool is_writing_ = true;
+    double time_ = 0;
+    std::size_t told_ = 0;
+};
+
+// Waits for the next line of standard input, at most until then.
+std::string next_line(std::chrono::steady_clock::time_point until) {
+    static std::string read;
+    static pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
+    for (;;) {
+        if (const std::size_t end = read.find('\n'); end != std::string::npos) {
+            std::string line = read.substr(0, end);
+            read.erase(0, end + 1);
+            return line;
+        }
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
+        if (left <= 0ms || poll(&input, 1, static_cast<int>(left.count())) <= 0) return {};
+        std::array<char, 256> bytes{};
+        const ssize_t got = ::read(input.fd, bytes.data(), bytes.size());
+        if (got <= 0)
+            input.fd = -1;  // nobody will say anything
+        else
+            read.append(bytes.data(), static_cast<std::size_t>(got));
+    }
+}
+
+}
+
+int main(int count, char** words) {
+    Arguments arguments({words, static_cast<std::size_t>(count)});
+    const std::string id = arguments.text("--game", "acc");
+    const std::string kind = arguments.text("--kind", "race");
+    const Plan usual;
+    Plan plan{.kind = named<Kind>(kind).value_or(usual.kind),
+              .cars = arguments.number("--cars", usual.cars),
+              .laps = arguments.number("--laps", usual.laps),
+              .seed = arguments.number("--seed", usual.seed)};
+    const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
+                          .port = arguments.number<std::uint16_t>("--port", 0),
+                          .password = arguments.text("--password", "")};
+    arguments.done();
+    const auto* row = std::ranges::find(games, id, &GameOf::id);
+    if (row == games.end()) Arguments::refuse(id);
+    if (!named<Kind>(kind)) Arguments::refuse(kind);
+    if (plan.cars < 1 || plan.laps < 1) Arguments::refuse("a race without cars or laps");
+
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { told_to_quit = 1; });
+    const std::unique_ptr<Game> game = row->make(outlets);
+    Session session(plan, *game);
+    constexpr std::chrono::nanoseconds frame = 16'666'667ns;  // 60 a second
+    auto next = std::chrono::steady_clock::now();
+    while (!told_to_quit && !session.is_over()) {
+        next += frame;
+        for (std::string line = next_line(next); !line.empty(); line = next_line(next)) session.obey(line);
+        session.go_on(frame);
+    }
+}

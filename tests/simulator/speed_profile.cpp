@@ -1,0 +1,102 @@
+#include "speed_profile.h"
+
+#include "circuit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+namespace simulator {
+namespace {
+
+constexpr double top_speed = 75, pit_speed = 50 / 3.6;
+
+double corner_speed(double curvature) {
+    constexpr double straight = 0.002, grip = 18;
+    const double tightness = std::fabs(curvature) - straight;
+    return tightness > 0 ? std::min(top_speed, std::sqrt(grip / tightness)) : top_speed;
+}
+
+// Speed at every metre of laps that follow each other: first nobody leaves a corner faster than the engine
+// allows, then nobody arrives at one faster than the brakes allow.
+std::vector<double> speeds(std::vector<double> limit) {
+    const auto after_a_metre = [](double speed, double acceleration) {
+        return std::sqrt(std::max(0.0, speed * speed + 2 * acceleration));
+    };
+    for (std::size_t i = 1; i < limit.size(); ++i) {
+        const double before = limit[i - 1];
+        limit[i] = std::min(limit[i], after_a_metre(before, best_acceleration(before) - drag(before)));
+    }
+    for (std::size_t i = limit.size() - 1; i > 0; --i)
+        limit[i - 1] = std::min(limit[i - 1], after_a_metre(limit[i], best_braking(limit[i])));
+    return limit;
+}
+
+SpeedProfile profile_of(std::vector<double> speed) {
+    SpeedProfile profile{.speed = std::move(speed), .time = {0}};
+    for (std::size_t i = 1; i < profile.speed.size(); ++i)
+        profile.time.push_back(profile.time.back() + 2 / (profile.speed[i - 1] + profile.speed[i]));
+    return profile;
+}
+
+SpeedProfiles drive_them() {
+    const Circuit& circuit = spa();
+    const auto length = static_cast<std::size_t>(circuit.length());
+    enum { warming_up, flying, into_pit, out, last, laps };
+    std::vector<double> limit;
+    for (int lap = 0; lap < laps; ++lap) {
+        for (std::size_t metre = 0; metre < length; ++metre) {
+            const auto m = static_cast<double>(metre);
+            const bool in_pit_lane = (lap == into_pit && m >= pit_entry) || (lap == out && m < pit_exit);
+            const double speed = corner_speed(circuit.points[metre].curvature);
+            limit.push_back(in_pit_lane ? std::min(speed, pit_speed) : speed);
+        }
+    }
+    limit[into_pit * length + static_cast<std::size_t>(pit_box)] = 0;
+    const std::vector<double> speed = speeds(std::move(limit));
+    const auto lap_of = [&](int lap) {
+        const auto start =
+            speed.begin() + static_cast<std::ptrdiff_t>(static_cast<std::size_t>(lap) * length);
+        return profile_of({start, start + static_cast<std::ptrdiff_t>(length) + 1});
+    };
+    SpeedProfiles profiles{lap_of(flying), lap_of(into_pit), lap_of(out)};
+    profiles.into_pit.stop = pit_box;
+    profiles.into_pit.stop_length = 20;
+    return profiles;
+}
+
+}
+
+double drag(double speed) { return 0.0006 * speed * speed; }
+double best_acceleration(double speed) { return std::min(5.5, 350 / std::max(speed, 1.0)); }
+double best_braking(double speed) { return 15 + 0.002 * speed * speed; }
+
+double SpeedProfile::time_at(double metres) const {
+    const auto metre = std::min(static_cast<std::size_t>(metres), time.size() - 2);
+    const double part = metres - static_cast<double>(metre);
+    return time[metre] + (time[metre + 1] - time[metre]) * part + (stop && metres > *stop ? stop_length : 0);
+}
+
+SpeedProfile::At SpeedProfile::at(double now) const {
+    if (stop) {
+        const double arrival = time[static_cast<std::size_t>(*stop)];
+        if (now > arrival + stop_length)
+            now -= stop_length;
+        else if (now > arrival)
+            return {*stop, 0, 0};
+    }
+    const auto next = std::clamp<std::ptrdiff_t>(std::ranges::upper_bound(time, now) - time.begin(), 1,
+                                                 std::ssize(time) - 1);
+    const auto i = static_cast<std::size_t>(next);
+    const double part = std::clamp((now - time[i - 1]) / (time[i] - time[i - 1]), 0.0, 1.0);
+    return {.metres = static_cast<double>(i - 1) + part,
+            .speed = speed[i - 1] + (speed[i] - speed[i - 1]) * part,
+            .acceleration = (speed[i] * speed[i] - speed[i - 1] * speed[i - 1]) / 2};
+}
+
+const SpeedProfiles& speed_profiles() {
+    static const SpeedProfiles profiles = drive_them();
+    return profiles;
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+#include <optional>
+#include <vector>
+
+namespace simulator {
+
+inline constexpr double pit_entry = 6850, pit_exit = 250;  // m into the lap
+inline constexpr double pit_box = 6950;
+
+// How a car gets round one lap, as fast as corners, engine and brakes allow.
+struct SpeedProfile {
+    std::vector<double> speed, time;  // at every metre: m/s, s since the start of the lap
+    std::optional<double> stop;       // where it stands, m
+    double stop_length = 0;           // s
+
+    struct At {
+        double metres, speed, acceleration;  // m, m/s, m/s²
+    };
+    [[nodiscard]] double duration() const { return time.back() + stop_length; }
+    [[nodiscard]] double time_at(double metres) const;
+    [[nodiscard]] At at(double time) const;
+};
+
+struct SpeedProfiles {
+    SpeedProfile flying;         // from line to line at full speed
+    SpeedProfile into_pit, out;  // a lap that ends in the pit lane, and the one after it
+};
+[[nodiscard]] const SpeedProfiles& speed_profiles();
+
+[[nodiscard]] double drag(double speed);               // m/s²
+[[nodiscard]] double best_acceleration(double speed);  // without drag
+[[nodiscard]] double best_braking(double speed);
+
+}

@@ -1,0 +1,105 @@
+#include "telemetry/acc/frame.h"
+
+#include "simulator/published_block.h"
+#include "telemetry/acc/session.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+using namespace telemetry;
+using namespace telemetry::acc;
+
+namespace {
+
+// Pages as the game leaves them in memory, written by byte.
+struct AccFrame : testing::Test {
+    std::string folder = testing::TempDir() + "pages";
+    simulator::PublishedBlock graphics{folder, "acpmf_graphics", 1588}, physics{folder, "acpmf_physics", 800};
+    std::optional<simulator::PublishedBlock> statics{std::in_place, folder, "acpmf_static", 820U};
+
+    TelemetryData frame(float last_heading = 0) {
+        graphics.publish();
+        physics.publish();
+        if (statics) statics->publish();
+        Pages pages(folder);
+        pages.graphics.copy_frame();
+        pages.physics.copy_frame();
+        pages.statics.copy();
+        return car_frame(pages, 5000, last_heading);
+    }
+};
+using Number = Field<float>;
+using Count = Field<std::int32_t>;
+
+TEST_F(AccFrame, is_converted_exactly) {
+    physics.set(Count{16}, 0);
+    physics.set(Number{24}, 0.5F);
+    physics.set(Field<Wheels>{88}, {75, -3, 27, std::numeric_limits<float>::quiet_NaN()});
+    physics.set(Number{564}, 0.655F);
+    physics.set(Field<Vec3>{32}, {-3, 0, 4});
+    graphics.set(Count{168}, 300'000);
+    graphics.set(Count{164}, 4);
+    statics->set(Count{400}, 9);
+    TelemetryData read = frame();
+    EXPECT_EQ(read.gear, -1);
+    EXPECT_EQ(read.steer_angle, 120);
+    EXPECT_EQ(read.tyre_pressure, (Wheels{50, 0, 27, 0}));
+    EXPECT_EQ(read.last_sector_time, 300'000);
+    EXPECT_EQ(read.sector_index, 1);
+    EXPECT_EQ(read.brake_bias, 65.5F);
+    EXPECT_NEAR(*read.player_heading, 0.6435, 1e-4);
+
+    physics.set(Field<Vec3>{32}, {1, 9, 1});
+    graphics.set(Count{168}, 300'001);
+    read = frame(0.25F);
+    EXPECT_EQ(read.player_heading, 0.25F);
+    EXPECT_EQ(read.last_sector_time, 0);
+}
+
+TEST_F(AccFrame, has_its_defaults_without_the_static_page) {
+    statics.reset();
+    const TelemetryData read = frame();
+    EXPECT_EQ(read.track, "Unknown");
+    EXPECT_EQ(read.car, "Unknown");
+    EXPECT_EQ(read.max_rpms, 0);
+    EXPECT_EQ(read.fuel_capacity, 120);
+}
+
+TEST_F(AccFrame, survives_anything_in_memory) {
+    for (std::size_t at = 0; at < 800; at += 4)
+        physics.set(Count{at}, std::numeric_limits<std::int32_t>::min());
+    for (std::size_t at = 0; at < 1588; at += 4)
+        graphics.set(Count{at}, at % 8 ? -1 : std::numeric_limits<int>::min());
+    statics->set(Utf16Text{134, 33}, u"Sp\xD83D");
+    EXPECT_EQ(frame().track, "Sp\xEF\xBF\xBD");
+}
+
+TEST(AccSessionClock, believes_a_fall_only_when_it_lasts) {
+    SessionClock clock;
+    EXPECT_EQ(clock.time_left_ms(1, 1'200'000), 1'200'000);
+    for (int frame = 0; frame < 20; ++frame) EXPECT_EQ(clock.time_left_ms(1, 1'000'000), 1'200'000);
+    EXPECT_EQ(clock.time_left_ms(1, 1'000'000), 1'000'000);
+    EXPECT_EQ(clock.time_left_ms(2, 60'000), 60'000);
+    EXPECT_EQ(clock.time_left_ms(2, -1), -1);
+}
+
+TEST_F(AccFrame, cold_pressures_are_what_the_display_showed_before_driving_off) {
+    ColdPressures cold;
+    const auto update = [&](float shown, bool in_pit, float speed, int session) {
+        graphics.set(Field<Wheels>{1540}, {shown, shown, shown, shown});
+        graphics.set(Flag{160}, in_pit);
+        graphics.set(Count{1320}, session);
+        graphics.publish();
+        Page page("acpmf_graphics", folder, 1588);
+        page.copy();
+        return cold.update(page, speed)[0];
+    };
+    EXPECT_EQ(update(0, true, 0, 1), 0);
+    EXPECT_EQ(update(24.5F, true, 0, 1), 24.5F);
+    EXPECT_EQ(update(26, false, 200, 1), 24.5F);
+    EXPECT_EQ(update(26, false, 0.5F, 1), 26);
+    EXPECT_EQ(update(0, false, 200, 2), 0);
+}
+
+}
