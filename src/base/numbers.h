@@ -1,5 +1,7 @@
 #pragma once
 #include <charconv>
+#include <concepts>
+#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,4 +19,13 @@ template <class T>
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
     return value;
+}
+
+// Without its fraction, and no further than the type reaches; 0 for what is no number.
+template <std::integral T, std::floating_point F>
+[[nodiscard]] constexpr T saturated(F value) {
+    if (value != value) return 0;
+    if (value <= static_cast<F>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
+    if (value >= static_cast<F>(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
+    return static_cast<T>(value);
 }

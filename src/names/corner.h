@@ -32,12 +32,23 @@ struct CornerDefinition {
     std::uint8_t gear_at_apex = 0;
     std::uint32_t entry_tolerance = 0;
 
-    // Known to some sources only, and never stored in `corners`
-    std::optional<float> peak_speed;  // the highest on the approach
-    bool direction_trusted = false;   // confirmed by the track's own data
+    std::optional<float> peak_speed;  // the highest on the approach, where the source knows it
+
+    // Only in memory
+    bool direction_trusted = false;  // confirmed by the track's own data
     std::optional<std::string> section_name;
     std::optional<float> section_time_s;
     std::optional<bool> cuttable;
     std::optional<bool> overtaking_zone;
     std::optional<bool> no_strict_when_wet;
 };
+// In the order of the columns of `corners`
+constexpr auto description(Of<CornerDefinition>) {
+    using C = CornerDefinition;
+    return record("CornerDefinition", field<&C::corner_id>(), field<&C::track_id>(),
+                  field<&C::corner_number>(), field<&C::corner_name>(), field<&C::distance_entry>(),
+                  field<&C::distance_apex>(), field<&C::distance_exit>(), field<&C::typical_entry_speed>(),
+                  field<&C::typical_apex_speed>(), field<&C::typical_brake_point>(), field<&C::corner_type>(),
+                  field<&C::direction>(), field<&C::gear_at_apex>(), field<&C::entry_tolerance>(),
+                  field<&C::peak_speed>());
+}

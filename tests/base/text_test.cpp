@@ -34,6 +34,11 @@ TEST(Numbers, have_the_shortest_text_of_their_width) {
     EXPECT_EQ(number_from<int>("12 "), std::nullopt);
     EXPECT_EQ(number_from<double>("-0.5"), -0.5);
     EXPECT_EQ(number_from<std::uint8_t>("256"), std::nullopt);
+    EXPECT_EQ(saturated<std::uint8_t>(255.9F), 255);
+    EXPECT_EQ(saturated<std::uint32_t>(5e9F), 4294967295U);
+    EXPECT_EQ(saturated<std::uint32_t>(-1.0F), 0U);
+    EXPECT_EQ(saturated<int>(-2.9), -2);
+    EXPECT_EQ(saturated<int>(std::numeric_limits<double>::quiet_NaN()), 0);
 }
 
 TEST(Log, one_record_is_one_line) {

@@ -1,0 +1,199 @@
+#include "tracks/corner_names.h"
+
+#include "base/assets.h"
+#include "base/log.h"
+#include "base/record/json.h"
+#include "base/text.h"
+#include "names/track_identity.h"
+#include "tracks/section_data.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+
+namespace tracks {
+namespace {
+
+struct NamedCorner {
+    std::string name;
+    float lap_fraction = 0;  // of its apex
+};
+constexpr auto description(Of<NamedCorner>) {
+    return record("NamedCorner", field<&NamedCorner::name>(required),
+                  field<&NamedCorner::lap_fraction>(required));
+}
+struct TrackNames {
+    std::vector<NamedCorner> corners;
+};
+constexpr auto description(Of<TrackNames>) {
+    return record("TrackNames", field<&TrackNames::corners>(required));
+}
+struct NamesFile {
+    std::map<std::string, std::map<std::string, TrackNames>> tracks;  // by game id and track key
+};
+constexpr auto description(Of<NamesFile>) { return record("NamesFile", field<&NamesFile::tracks>(required)); }
+
+// Names that everybody uses, with places measured on the laps of one simulator.
+const NamesFile& public_names() {
+    static const NamesFile names = [] {
+        auto read = asset("tracks/corner_names.json").and_then(from_json<NamesFile>);
+        if (!read) log_info("[CORNER_NAMES] corner_names.json failed to parse: {}", read.error().text);
+        return read.value_or(NamesFile{});
+    }();
+    return names;
+}
+
+const std::vector<NamedCorner>* public_names_of(const CornerNameSources& track) {
+    const auto& games = public_names().tracks;
+    const auto game = games.find(std::string(track.game_id));
+    if (game == games.end()) return nullptr;
+    const auto names = game->second.find(std::string(track.track_key));
+    return names == game->second.end() ? nullptr : &names->second.corners;
+}
+
+float lap_fraction_distance(float a, float b) {
+    float rest = std::fmod(a - b, 1.F);
+    if (rest < 0) rest += 1;
+    return std::min(rest, 1 - rest);
+}
+
+// Where a corner's name comes from. The later source wins.
+enum class Source : std::uint8_t { none, sections, public_table };
+struct Naming {
+    Source source = Source::none;
+    float distance = 0;  // between the corner and what it was named after, as a fraction of the lap
+};
+
+std::string numbered(const CornerDefinition& corner) { return fmt::format("Turn {}", corner.corner_number); }
+
+std::vector<float> fractions_of(std::span<const CornerDefinition> corners, float lap_length) {
+    std::vector<float> fractions;
+    for (const CornerDefinition& corner : corners)
+        fractions.push_back(static_cast<float>(corner.distance_apex) / lap_length);
+    return fractions;
+}
+
+// "Turn 7" in a section's data says no more than the corner's own number.
+bool is_only_a_number(std::string_view section_name) {
+    const std::string_view name = trim(section_name);
+    if (!equal_ignoring_ascii_case(name.substr(0, 4), "turn")) return false;
+    const std::string_view number = trim(name.substr(4));
+    return !number.empty() && std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+void name_after_sections(const CornerNameSources& track, std::span<CornerDefinition> corners,
+                         std::span<Naming> namings) {
+    if (!track.sections) return;
+    const float measured = track.measured_lap_length.value_or(0);
+    const float lap_length = measured > 0 ? measured : track.sections->length;
+    if (!(lap_length > 0)) return;
+
+    const auto& sections = track.sections->sections;
+    std::vector<float> references;
+    for (const RawSection& section : sections) references.push_back((section.in + section.out) / 2);
+    const auto detected = fractions_of(corners, lap_length);
+    const auto matches = match_by_lap_fraction(references, detected, 0.02F);
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        if (!matches[i]) continue;
+        const RawSection& section = sections[*matches[i]];
+        corners[i].cuttable = section.cuttable;
+        corners[i].overtaking_zone = section.overtaking_zone;
+        corners[i].no_strict_when_wet = section.no_strict_when_wet;
+        if (is_only_a_number(section.name)) continue;
+        corners[i].corner_name = section.name;
+        namings[i] = {Source::sections, lap_fraction_distance(detected[i], references[*matches[i]])};
+    }
+}
+
+void name_after_public_table(const CornerNameSources& track, std::span<CornerDefinition> corners,
+                             std::span<Naming> namings) {
+    const auto* names = public_names_of(track);
+    const auto lap_length = resolve_track_alias(track.track_key).known_length();
+    if (!names || !lap_length) return;
+
+    std::vector<float> references;
+    for (const NamedCorner& corner : *names) references.push_back(corner.lap_fraction);
+    const auto detected = fractions_of(corners, *lap_length);
+    const auto matches = match_by_lap_fraction(references, detected, 0.01F);
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        if (!matches[i]) continue;
+        corners[i].corner_name = (*names)[*matches[i]].name;
+        namings[i] = {Source::public_table, lap_fraction_distance(detected[i], references[*matches[i]])};
+    }
+    log_info("[CORNER_NAMES] {}: named {} of {} learned corners from {} public names", track.track_key,
+             std::ranges::count_if(matches, [](const auto& match) { return match.has_value(); }),
+             corners.size(), names->size());
+}
+
+// Of two corners with one name the better matched keeps it. The number of names dropped.
+std::size_t drop_clashing_names(std::span<CornerDefinition> corners, std::span<Naming> namings) {
+    std::map<std::string, std::size_t> holders;
+    std::size_t dropped = 0;
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        if (namings[i].source == Source::none) continue;
+        const auto [holder, is_new] = holders.try_emplace(corners[i].corner_name, i);
+        if (is_new) continue;
+        const Naming &held = namings[holder->second], &other = namings[i];
+        const bool other_wins =
+            other.source != held.source ? other.source > held.source : other.distance < held.distance;
+        const std::size_t loser = other_wins ? std::exchange(holder->second, i) : i;
+        corners[loser].corner_name = numbered(corners[loser]);
+        namings[loser] = {};
+        ++dropped;
+    }
+    return dropped;
+}
+
+}
+
+std::vector<std::optional<std::size_t>> match_by_lap_fraction(std::span<const float> references,
+                                                              std::span<const float> detected,
+                                                              float tolerance) {
+    struct Pair {
+        std::size_t detected, reference;
+        float distance;
+    };
+    std::vector<Pair> pairs;
+    for (std::size_t i = 0; i < detected.size(); ++i) {
+        if (!(detected[i] >= 0 && detected[i] <= 1)) continue;
+        for (std::size_t j = 0; j < references.size(); ++j) {
+            const float distance = lap_fraction_distance(detected[i], references[j]);
+            if (distance <= tolerance) pairs.push_back({i, j, distance});
+        }
+    }
+    std::ranges::stable_sort(pairs, {}, &Pair::distance);
+
+    std::vector<std::optional<std::size_t>> matches(detected.size());
+    std::vector<bool> taken(references.size());
+    for (const Pair& pair : pairs) {
+        if (matches[pair.detected] || taken[pair.reference]) continue;
+        matches[pair.detected] = pair.reference;
+        taken[pair.reference] = true;
+    }
+    return matches;
+}
+
+bool is_chicane_name(std::string_view name) {
+    const std::string lowered = lower(name);
+    return std::ranges::any_of(std::array<std::string_view, 4>{"chicane", "bus stop", "variante", "schikane"},
+                               [&](auto word) { return lowered.find(word) != std::string::npos; });
+}
+
+void assign_corner_names(const CornerNameSources& track, std::span<CornerDefinition> corners) {
+    for (CornerDefinition& corner : corners) corner.corner_name = numbered(corner);
+    std::vector<Naming> namings(corners.size());
+    name_after_sections(track, corners, namings);
+    name_after_public_table(track, corners, namings);
+    const std::size_t dropped = drop_clashing_names(corners, namings);
+    for (CornerDefinition& corner : corners)
+        if (is_chicane_name(corner.corner_name)) corner.corner_type = CornerType::chicane;
+    log_info(
+        "[CORNER_NAMES] {} ({}): {} learned corners, {} named from CrewChief, {} from the public table, {} "
+        "clashing names dropped",
+        track.track_key, track.game_id, corners.size(),
+        std::ranges::count(namings, Source::sections, &Naming::source),
+        std::ranges::count(namings, Source::public_table, &Naming::source), dropped);
+}
+
+}

@@ -1,0 +1,114 @@
+#include "tracks/corner_position.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/texts.h"
+
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+namespace tracks {
+namespace {
+
+bool is_number(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+// "T5", "T13+14", "T1+T2"
+bool is_turn_label(std::string_view label) {
+    if (!label.starts_with('T')) return false;
+    return std::ranges::all_of(split(label, '+'), [](std::string_view part) {
+        return is_number(part.starts_with('T') ? part.substr(1) : part);
+    });
+}
+
+// Whether the label only repeats the number: "Turn 3", or with `short_form` also "t 3".
+bool says_only_the_number(std::string_view label, std::uint8_t number, bool short_form) {
+    const std::string lowered = lower(label);
+    std::string_view rest = lowered;
+    if (rest.starts_with("turn"))
+        rest.remove_prefix(4);
+    else if (short_form && rest.starts_with('t'))
+        rest.remove_prefix(1);
+    else
+        return false;
+    rest = trim(rest);
+    if (rest.starts_with('+')) rest.remove_prefix(1);
+    return number_from<std::uint8_t>(rest) == number;
+}
+
+// Where a car is dealing with the corner: from its brake point, or a little before its entry, to a little
+// after its exit.
+struct Window {
+    const CornerDefinition* corner;
+    float start, end;
+};
+
+Window window_of(const CornerDefinition& corner, const CornerDefinition* previous) {
+    const std::uint32_t entry = corner.distance_entry;
+    std::uint32_t start = entry - std::min(entry, corner.entry_tolerance);
+    if (previous && start < std::min(previous->distance_apex, entry))
+        start = std::min(previous->distance_exit, entry);
+    const std::uint32_t brake = corner.typical_brake_point;
+    if (brake != 0 && brake <= entry && (!previous || brake > previous->distance_entry))
+        start = std::min(start, brake);
+    return {&corner, static_cast<float>(start),
+            static_cast<float>(corner.distance_exit) + static_cast<float>(corner.entry_tolerance)};
+}
+
+const CornerDefinition* corner_before(std::span<const CornerDefinition> corners,
+                                      const CornerDefinition& corner) {
+    const CornerDefinition* previous = nullptr;
+    for (const CornerDefinition& other : corners)
+        if (other.distance_entry < corner.distance_entry
+            && (!previous || other.distance_entry >= previous->distance_entry))
+            previous = &other;
+    return previous;
+}
+
+}
+
+std::string localize_corner_label(const Texts& texts, std::string_view label, std::uint8_t corner_number,
+                                  settings::CornerNaming naming) {
+    using settings::CornerNaming;
+    label = trim(label);
+    if (is_turn_label(label)) return std::string(label);
+    std::string turn = texts.translate("corner.turn_n", {{"n", std::to_string(corner_number)}});
+    if (naming == CornerNaming::numbers || label.empty()
+        || says_only_the_number(label, corner_number, naming == CornerNaming::both))
+        return turn;
+    return naming == CornerNaming::names ? std::string(label) : turn.append(", ").append(label);
+}
+
+std::string corner_label(const Texts& texts, const CornerDefinition& corner, settings::CornerNaming naming) {
+    return localize_corner_label(texts, corner.corner_name, corner.corner_number, naming);
+}
+
+const CornerDefinition* active_corner_at(std::span<const CornerDefinition> corners, float position) {
+    // Of windows that overlap, the one that began last; then a corner that the car has entered, the last of
+    // those, or else the next one to come.
+    const auto rank = [position](const Window& window) {
+        const auto entry = static_cast<float>(window.corner->distance_entry);
+        const bool entered = position >= entry;
+        return std::tuple(window.start, entered, entered ? entry : -entry);
+    };
+    std::optional<Window> best;
+    for (const CornerDefinition& corner : corners) {
+        const Window window = window_of(corner, corner_before(corners, corner));
+        if (position >= window.start && position <= window.end && (!best || rank(window) >= rank(*best)))
+            best = window;
+    }
+    return best ? best->corner : nullptr;
+}
+
+std::uint8_t speed_band(float speed) {
+    std::uint8_t band = 1;
+    for (const float limit : {50.F, 90.F, 130.F, 170.F, 210.F}) {
+        if (speed < limit) break;
+        ++band;
+    }
+    return band;
+}
+
+}

@@ -1,0 +1,123 @@
+#include "base/log.h"
+#include "base/texts.h"
+#include "tracks/corner_names.h"
+#include "tracks/corner_position.h"
+#include "tracks/section_data.h"
+
+#include <gmock/gmock.h>
+
+using namespace tracks;
+using settings::CornerNaming;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<CornerDefinition> learned(std::initializer_list<std::uint32_t> apexes) {
+    std::vector<CornerDefinition> corners;
+    for (const std::uint32_t apex : apexes)
+        corners.push_back({.corner_number = static_cast<std::uint8_t>(corners.size() + 1),
+                           .distance_entry = apex - 30,
+                           .distance_apex = apex,
+                           .distance_exit = apex + 30});
+    return corners;
+}
+
+std::vector<std::string> names_of(const std::vector<CornerDefinition>& corners) {
+    std::vector<std::string> names;
+    for (const auto& corner : corners) names.push_back(corner.corner_name);
+    return names;
+}
+
+TEST(CornerNames, monza_gets_the_names_that_everybody_uses) {
+    const LogCapture log;
+    auto corners = learned({936, 969, 2145, 2181, 2538, 2872, 3961, 4026, 4127, 5183});
+    assign_corner_names({.game_id = "acc", .track_key = "monza"}, corners);
+    EXPECT_THAT(names_of(corners),
+                ElementsAre("Variante del Rettifilo (Right)", "Variante del Rettifilo (Left)",
+                            "Variante della Roggia (Left)", "Variante della Roggia (Right)", "Lesmo 1",
+                            "Lesmo 2", "Variante Ascari (Left)", "Variante Ascari (Right)",
+                            "Variante Ascari (Exit)", "Parabolica"));
+    EXPECT_EQ(std::ranges::count(corners, CornerType::chicane, &CornerDefinition::corner_type), 7);
+    EXPECT_TRUE(log.has("[CORNER_NAMES] monza: named 10 of 10 learned corners from 10 public names"));
+
+    assign_corner_names({.game_id = "lmu", .track_key = "monza"}, corners);
+    EXPECT_EQ(corners[4].corner_name, "Turn 5");
+}
+
+TEST(CornerNames, sections_name_the_corner_that_lies_nearest) {
+    TrackSections sections{.length = 1000};
+    sections.sections = {{.name = "turn  7", .in = 0.10F, .out = 0.12F, .cuttable = true},
+                         {.name = "Hairpin", .in = 0.50F, .out = 0.52F},
+                         {.name = "Hairpin", .in = 0.60F, .out = 0.62F},
+                         {.name = "Last", .in = 0.0F, .out = 0.008F}};
+    auto corners = learned({110, 500, 515, 612, 985, 1100});
+    assign_corner_names({.game_id = "ams2", .track_key = "x", .sections = &sections}, corners);
+    EXPECT_THAT(names_of(corners), ElementsAre("Turn 1", "Turn 2", "Turn 3", "Hairpin", "Last", "Turn 6"));
+    EXPECT_EQ(corners[0].cuttable, true);
+    EXPECT_EQ(corners[1].cuttable, std::nullopt);
+
+    assign_corner_names(
+        {.game_id = "ams2", .track_key = "x", .sections = &sections, .measured_lap_length = 2000}, corners);
+    EXPECT_EQ(corners[5].corner_name, "Turn 6") << "0.55 of this lap";
+    EXPECT_EQ(corners[4].corner_name, "Hairpin");
+}
+
+TEST(CornerLabels, follow_the_driver_s_choice) {
+    const Texts texts(1, {{"en-us", {{"corner.turn_n", {"corner {n}"}}}}});
+    struct Case {
+        const char* label;
+        std::uint8_t number;
+        const char *names, *numbers, *both;
+    };
+    const Case cases[] = {
+        {"T13+14", 2, "T13+14", "T13+14", "T13+14"},
+        {" T1+T2 ", 2, "T1+T2", "T1+T2", "T1+T2"},
+        {"Parabolica", 11, "Parabolica", "corner 11", "corner 11, Parabolica"},
+        {"Turn 3", 3, "corner 3", "corner 3", "corner 3"},
+        {"Turn 3", 4, "Turn 3", "corner 4", "corner 4, Turn 3"},
+        {"t 3", 3, "t 3", "corner 3", "corner 3"},
+        {"T5+", 5, "T5+", "corner 5", "corner 5, T5+"},
+        {"", 5, "corner 5", "corner 5", "corner 5"},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(localize_corner_label(texts, c.label, c.number, CornerNaming::names), c.names);
+        EXPECT_EQ(localize_corner_label(texts, c.label, c.number, CornerNaming::numbers), c.numbers);
+        EXPECT_EQ(localize_corner_label(texts, c.label, c.number, CornerNaming::both), c.both);
+    }
+}
+
+TEST(ActiveCorner, is_the_one_being_braked_for_or_taken) {
+    const auto corner = [](std::uint8_t number, std::uint32_t entry, std::uint32_t apex, std::uint32_t exit,
+                           std::uint32_t brake = 0) {
+        return CornerDefinition{.corner_number = number,
+                                .distance_entry = entry,
+                                .distance_apex = apex,
+                                .distance_exit = exit,
+                                .typical_brake_point = brake,
+                                .entry_tolerance = 30};
+    };
+    struct Case {
+        std::vector<CornerDefinition> corners;
+        float position;
+        int number;
+    };
+    const Case cases[] = {
+        {{}, 100, 0},
+        {{corner(1, 100, 120, 140)}, 69.9F, 0},
+        {{corner(1, 100, 120, 140)}, 70, 1},
+        {{corner(1, 100, 120, 140)}, 170, 1},
+        {{corner(1, 100, 120, 140)}, 170.1F, 0},
+        {{corner(1, 100, 120, 140, 60)}, 60, 1},
+        {{corner(2, 100, 120, 140), corner(1, 50, 80, 90)}, 89, 1},  // the second begins at the first's exit
+        {{corner(2, 100, 120, 140), corner(1, 50, 80, 90)}, 91, 2},
+        {{corner(1, 1000, 1010, 1020, 900), corner(2, 1050, 1060, 1070, 900)}, 950, 1},
+    };
+    for (const Case& c : cases) {
+        const CornerDefinition* active = active_corner_at(c.corners, c.position);
+        EXPECT_EQ(active ? active->corner_number : 0, c.number) << c.position;
+    }
+    for (const auto& [speed, band] : {std::pair{49.9F, 1}, {50.F, 2}, {209.9F, 5}, {210.F, 6}, {NAN, 6}})
+        EXPECT_EQ(speed_band(speed), band);
+}
+
+}
