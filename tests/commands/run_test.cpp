@@ -33,6 +33,7 @@ constexpr auto description(Of<SupportFault>) {
 
 class Run : public testing::Test {
 protected:
+    Run() { add_program(commands, AppMode::broadcast); }
     std::future<std::string> ask(std::string command, std::string arguments = "{}") {
         auto answer = std::make_shared<std::promise<std::string>>();
         runner().run(
@@ -50,7 +51,7 @@ protected:
         return *runner_;
     }
 
-    Commands commands = all_commands({.mode = AppMode::broadcast});
+    Commands commands;
     ManualClock clock;
 
 private:
