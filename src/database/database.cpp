@@ -1,6 +1,6 @@
 #include "database/database.h"
 
-#include "database/schema.h"
+#include "database/upgrade/upgrade.h"
 #include "names/games.h"
 
 #include <fmt/format.h>
@@ -11,6 +11,7 @@ namespace database {
 namespace {
 
 constexpr std::chrono::seconds busy_timeout{5};
+constexpr std::chrono::milliseconds loop_busy_timeout{5};
 
 }
 
@@ -21,7 +22,7 @@ Result<Database> Database::open(const Files& files, const Program& program) {
         PRAGMA synchronous=NORMAL;
         PRAGMA cache_size=-64000;
         PRAGMA temp_store=MEMORY;)sql"));
-    TRY(create_tables(db));
+    TRY(bring_up_to_date(db));
     // From here on the file is sound. Its log is folded in by a thread that may wait (upkeep/), since the
     // loop that writes would stand still for it.
     TRY(db.run_script("PRAGMA wal_autocheckpoint=0;"));
@@ -43,6 +44,21 @@ Result<Database> Database::open_read_only(const Files& files, const Program& pro
 Result<Database> Database::open_for_maintenance(const Files& files, const Program& program) {
     Database db(TRY(Connection::open(files.main, busy_timeout)), files, program);
     TRY(db.attach_samples());
+    db.fold_log_on_close(true);
+    return db;
+}
+
+Result<Database> Database::open_samples(const Files& files, const Program& program) {
+    Database db(TRY(Connection::open(files.samples, busy_timeout)), files, program);
+    TRY(db.run_script(R"sql(
+        PRAGMA journal_mode=WAL;
+        PRAGMA synchronous=NORMAL;
+        PRAGMA cache_size=-64000;
+        PRAGMA temp_store=MEMORY;
+        PRAGMA journal_size_limit=67108864;
+        PRAGMA wal_autocheckpoint=0;)sql"));
+    TRY(bring_samples_up_to_date(db));
+    db.set_busy_timeout(loop_busy_timeout);
     db.fold_log_on_close(true);
     return db;
 }

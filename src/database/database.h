@@ -57,6 +57,9 @@ public:
     static Result<Database> open_read_only(const Files& files, const Program& program);
     // For long work beside the handle that writes; the samples are attached already.
     static Result<Database> open_for_maintenance(const Files& files, const Program& program);
+    // The handle that writes the samples file, and nothing else. The loop uses it, so a busy file is an error
+    // after a few milliseconds.
+    static Result<Database> open_samples(const Files& files, const Program& program);
 
     // From here on `samples.` names the tables of the samples file.
     Result<> attach_samples();

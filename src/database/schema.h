@@ -6,7 +6,9 @@ namespace database {
 // The form of the main file that this program writes; an older one climbs up to it (upgrade/).
 inline constexpr int current_version = 50;
 
-// Every table that is missing, in its final form.
+// Makes the tables of the main file that are missing, in their final form.
 Result<> create_tables(Connection& connection);
+// The same for the samples file.
+Result<> create_samples_tables(Connection& connection);
 
 }

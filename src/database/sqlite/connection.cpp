@@ -97,6 +97,11 @@ Result<Transaction> Connection::begin() {
     return Transaction(*this);
 }
 
+Result<Transaction> Connection::begin_writing() {
+    TRY(run("BEGIN IMMEDIATE"));
+    return Transaction(*this);
+}
+
 Interrupter Connection::interrupter() const { return Interrupter(core_->target); }
 sqlite3* Connection::handle() const { return core_->handle; }
 std::int64_t Connection::changed_rows() const { return sqlite3_changes64(core_->handle); }

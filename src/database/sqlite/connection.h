@@ -111,6 +111,8 @@ public:
     Result<Statement> prepare(const Sql& sql);
 
     Result<Transaction> begin();
+    // Takes the right to write at once, so that another program that holds the file is noticed here.
+    Result<Transaction> begin_writing();
     [[nodiscard]] Interrupter interrupter() const;
     [[nodiscard]] sqlite3* handle() const;  // for what the C interface alone can do
 
