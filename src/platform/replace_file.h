@@ -1,0 +1,22 @@
+#pragma once
+#include "base/clock.h"
+#include "base/result.h"
+
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+// How far a replacement got, as the code of its error.
+enum ReplaceStep : std::uint8_t { writing = 1, flushing, replacing };
+
+// Gives a file new content as a whole: whoever reads it, and whoever finds it after a crash, sees all of the
+// old content or all of the new one. The folder must exist. The content is written beside the file first,
+// under `temporary` or a name of its own; nothing of that stays after a failure.
+Result<> replace_file(const std::string& path, std::string_view content, const std::string& temporary = {});
+
+// A file that could not be used makes room for a new one: it is moved to "<path>.backup.<seconds>", or copied
+// where that fails. False: neither worked, and it must not be overwritten.
+bool set_aside(const std::string& path, std::string_view reason, WallTime now);
+
+}
