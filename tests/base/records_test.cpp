@@ -160,14 +160,14 @@ TEST(Records, refusals_name_the_fault) {
 }
 
 TEST(Records, toml_numbers_that_are_not_finite_leave_the_default) {
-    std::vector<std::string> left_out;
-    const auto e = from_toml<Everything>(
-        "f64 = nan\nlevels = { a = inf, b = 1 }\n[corners.entry]\nx = -inf\n", &left_out);
+    records::FileNotes notes;
+    const auto e =
+        from_toml<Everything>("f64 = nan\nlevels = { a = inf, b = 1 }\n[corners.entry]\nx = -inf\n", &notes);
     ASSERT_TRUE(e) << e.error().text;
     EXPECT_EQ(e->f64, 0.1);
     EXPECT_EQ(e->levels, (std::map<std::string, double>{{"b", 1}}));
     EXPECT_EQ(e->corners.all[0].x, 100);
-    EXPECT_EQ(left_out, (std::vector<std::string>{"x", "f64", "a"}));
+    EXPECT_EQ(notes.not_finite, (std::vector<std::string>{"x", "f64", "a"}));
     const auto broken = from_toml<Everything>("pin = 12\npin = 4711x");
     EXPECT_EQ(broken.error().text.find("4711"), std::string::npos);
     EXPECT_NE(broken.error().text.find("line 2"), std::string::npos);

@@ -61,6 +61,12 @@ enum class Kind : std::uint8_t {
 
 struct Type;
 
+// What reading a file noticed, beside the values.
+struct FileNotes {
+    std::vector<std::string> not_finite;  // keys whose number was inf or nan: they kept their default
+    std::vector<std::string> secrets;     // keys of the secrets that stand in it, empty or not
+};
+
 struct Field {
     std::string_view key;
     std::string_view also_read_as = {};

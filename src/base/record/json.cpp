@@ -118,7 +118,7 @@ std::string found(const Json& json, bool hidden) {
 
 class Reader {
 public:
-    explicit Reader(std::vector<std::string>* not_finite) : not_finite_(not_finite) {}
+    explicit Reader(FileNotes* notes) : notes_(notes) {}
 
     Result<> read(const Type& type, void* value, const Json& json, bool hidden = false) {
         switch (type.kind) {
@@ -157,9 +157,10 @@ public:
         // The record around a member may have begun with other values than the member's own type does.
         if (!is_number) field.type->reset(member);
         TRY(read(*field.type, member, json, field.secret));
+        if (field.secret && notes_) notes_->secrets.emplace_back(field.key);
         if (take_skipped()) {
             if (!is_number) field.type->reset(member);
-            not_finite_->emplace_back(field.key);
+            notes_->not_finite.emplace_back(field.key);
         }
         return {};
     }
@@ -216,7 +217,7 @@ private:
         const auto number = json.get<double>();
         const bool fits = type.bytes == 4 ? std::isfinite(static_cast<float>(number)) : std::isfinite(number);
         if (!fits) {
-            if (!not_finite_) return fail("invalid value: {}, expected {}", found(json, hidden), type.name);
+            if (!notes_) return fail("invalid value: {}, expected {}", found(json, hidden), type.name);
             skipped_ = true;
             return {};
         }
@@ -242,7 +243,7 @@ private:
             TRY(read(*type.element, type.add(value, key), element));
             if (take_skipped()) {
                 type.remove(value, key);
-                not_finite_->push_back(key);
+                notes_->not_finite.push_back(key);
             }
         }
         return {};
@@ -309,7 +310,7 @@ private:
                 return fail("invalid type: {}, expected struct variant", found(data, false));
             return read_object(*type.parts[index], part, data);
         }
-        const bool empty_in_toml = not_finite_ && data.is_structured() && data.empty();
+        const bool empty_in_toml = notes_ && data.is_structured() && data.empty();
         if (!data.is_null() && !empty_in_toml)
             return fail("invalid type: {}, expected unit", found(data, false));
         return {};
@@ -321,7 +322,7 @@ private:
         return value;
     }
 
-    std::vector<std::string>* not_finite_;  // null: read as JSON
+    FileNotes* notes_;  // null: read as JSON
     bool skipped_ = false;
 };
 
@@ -378,9 +379,8 @@ Result<> read_json_member(const Field& field, void* record, const Json& json) {
     return Reader(nullptr).read_field(field, record, json);
 }
 
-Result<> read_toml_tree(const Type& type, void* value, const Json& json,
-                        std::vector<std::string>& not_finite) {
-    return Reader(&not_finite).read(type, value, json);
+Result<> read_toml_tree(const Type& type, void* value, const Json& json, FileNotes& notes) {
+    return Reader(&notes).read(type, value, json);
 }
 
 Result<> read_json_text(const Type& type, void* value, std::string_view text) {

@@ -18,10 +18,9 @@ namespace records {
 // One member alone, with the rules that it has in its record.
 [[nodiscard]] Result<> read_json_member(const Field& field, void* record, const Json& json);
 [[nodiscard]] Json to_tree(const Type& type, const void* value);
-// As read_json, with the two things that only TOML has: inf and nan leave the member's default, and their
-// keys are noted; a choice without data may be an empty table, since there is no null.
-[[nodiscard]] Result<> read_toml_tree(const Type& type, void* value, const Json& json,
-                                      std::vector<std::string>& not_finite);
+// As read_json, with the two things that only TOML has: inf and nan, which leave the member's default; and a
+// choice without data may be an empty table, since there is no null.
+[[nodiscard]] Result<> read_toml_tree(const Type& type, void* value, const Json& json, FileNotes& notes);
 
 }
 

@@ -184,8 +184,7 @@ Json to_json_tree(const toml::node& node) {
 
 Result<std::string> write_toml(const Type& type, const void* value) { return Writer().write(type, value); }
 
-Result<> read_toml(const Type& type, void* value, std::string_view text,
-                   std::vector<std::string>& not_finite) {
+Result<> read_toml(const Type& type, void* value, std::string_view text, FileNotes& notes) {
     Json tree;
     try {
         tree = to_json_tree(toml::parse(text));
@@ -194,7 +193,7 @@ Result<> read_toml(const Type& type, void* value, std::string_view text,
         return fail("TOML syntax error at line {}, column {}", error.source().begin.line,
                     error.source().begin.column);
     }
-    return read_toml_tree(type, value, tree, not_finite);
+    return read_toml_tree(type, value, tree, notes);
 }
 
 }

@@ -1,6 +1,6 @@
 #include "settings/sections/overlays.h"
 
-#include "base/log.h"
+#include "settings/log.h"
 
 #include <algorithm>
 #include <utility>
@@ -36,13 +36,12 @@ OverlaysConfig built_in_overlays() {
 }
 
 OverlaySize overlay_default_size(std::string_view name) {
-    constexpr LogTarget log{"corvex_lumora_lib::config"};
     OverlaySize size;
     if (const OverlayRow* row = row_called(name))
         size = {row->width, row->height};
     else
-        log.info("Unknown overlay name '{}', using fallback size 300x300", name);
-    log.info("get_overlay_default_size('{}') -> {}x{}", name, size.width, size.height);
+        config_log.info("Unknown overlay name '{}', using fallback size 300x300", name);
+    config_log.info("get_overlay_default_size('{}') -> {}x{}", name, size.width, size.height);
     return size;
 }
 

@@ -22,7 +22,7 @@ constexpr auto description(Of<OverlayHotkey>) {
 }
 
 struct BroadcastMarqueeSettings {
-    std::string ad_text = "POWERED BY corvexdurevarudu.games";
+    std::string ad_text = "POWERED BY www.durevarudu.example";
     bool show_ad = true;
     std::string scroll_speed = "medium";
 };

@@ -1,0 +1,16 @@
+#pragma once
+#include "settings/settings_store.h"
+
+// What the pages do with the settings: the bodies of the commands get_config, save_config and update_config.
+namespace settings {
+
+// With the shown overlays among the stored layouts, as the file has them.
+[[nodiscard]] Config get_config(const SettingsStore& store);
+
+// Takes over a whole record, except for what other commands own.
+Result<> save_config(SettingsStore& store, Config received);
+
+// Merges an object with any part of the record into it. Answers its top-level keys.
+Result<std::vector<std::string>> update_config(SettingsStore& store, const JsonText& updates);
+
+}

@@ -1,0 +1,36 @@
+#pragma once
+#include "base/clock.h"
+#include "settings/settings_secrets.h"
+
+namespace settings {
+
+struct LoadedSettings {
+    Config config;
+    bool may_save =
+        true;  // false: an unusable file could not be set aside, and only the user may overwrite it
+};
+
+// settings.toml and the secrets that belong to it.
+class SettingsFile {
+public:
+    SettingsFile(std::string path, platform::SecretStore& secrets, const Clock& clock);
+
+    // Always a complete record, whatever the file holds.
+    [[nodiscard]] LoadedSettings load();
+
+    // The content of the file for that record. Fails where the next start could not read it.
+    [[nodiscard]] static Result<std::string> text_of(const Config& config);
+    // That text, and the record's secrets.
+    Result<> write(const Config& config, const std::string& text);
+    Result<> save(const Config& config);
+
+private:
+    [[nodiscard]] LoadedSettings read(records::FileNotes& notes) const;
+    bool complete_secrets(Config& config, const records::FileNotes& notes);
+
+    std::string path_;
+    SettingsSecrets secrets_;
+    const Clock* clock_;
+};
+
+}

@@ -1,0 +1,164 @@
+#include "base/log.h"
+#include "base/record/json.h"
+#include "base/threads.h"
+#include "settings/exchange.h"
+#include "settings/temporary_settings.h"
+
+#include <fmt/ranges.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <random>
+
+namespace settings {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Store : testing::Test, TemporarySettings {
+    LogCapture log;
+    std::unique_ptr<SettingsStore> settings = start();
+
+    Result<std::vector<std::string>> update(const char* json) { return update_config(*settings, {json}); }
+    [[nodiscard]] bool file_has(std::string_view line) const {
+        return file().find("\n" + std::string(line) + "\n") != std::string::npos;
+    }
+};
+
+TEST_F(Store, a_first_start_writes_the_whole_file) {
+    ASSERT_TRUE(file_has("volume = 0.800000011920929"));
+    settings->correct("the always_display_overlays reset",
+                      [](Config& config) { config.ui.always_display_overlays = false; });
+    for (const char* line : {"active_overlay_layout = \"acc\"", "always_display_overlays = false",
+                             "[coaching.levels.6]", "[ui.overlays_per_game.acc.driver_bar]"})
+        EXPECT_TRUE(file_has(line)) << line;
+    for (const char* absent : {"main_window_x", "overlays_per_game.lmu", "\"acc:"})
+        EXPECT_EQ(file().find(absent), std::string::npos);
+
+    const std::string answer = to_json(get_config(*settings));
+    EXPECT_NE(answer.find("\"volume\":0.8,"), std::string::npos);
+    EXPECT_NE(answer.find("\"main_window_x\":null"), std::string::npos);
+    EXPECT_NE(answer.find("\"overlays_per_game\":{\"acc\":{"), std::string::npos);
+}
+
+TEST_F(Store, an_update_changes_what_it_names_and_nobody_else_owns) {
+    const auto changed = update(
+        R"({"audio":{"volume":0.5},"telemetry":{"selected_game":"f1"},"haptic":{"enabled":true,"outputs":[]},
+        "ui":{"overlays":{"delta":{"x":999,"opacity":80}},"active_overlay_layout":"f1","units":"imperial"},"unknown":[1]})");
+    ASSERT_TRUE(changed) << changed.error().text;
+    EXPECT_EQ(*changed, (std::vector<std::string>{"audio", "haptic", "telemetry", "ui", "unknown"}));
+    EXPECT_TRUE(log.has("[CONFIG] Stripped 1 overlay x/y values"));
+    EXPECT_TRUE(log.has("[CONFIG] Updated sections via merge: audio, haptic, telemetry, ui, unknown\n"));
+    for (int round = 0; round < 2; ++round, settings = start()) {
+        const Config config = get_config(*settings);
+        EXPECT_EQ(config.audio.volume, 0.5F);
+        EXPECT_EQ(config.telemetry.selected_game, "acc");
+        EXPECT_TRUE(config.haptic.enabled);
+        EXPECT_EQ(config.ui.units, DisplayUnits::imperial);
+        EXPECT_EQ(config.ui.overlays.find("delta")->x, 300);
+        EXPECT_EQ(config.ui.overlays.find("delta")->opacity, 80);
+        EXPECT_EQ(config.ui.overlays_per_game.at("acc").find("delta")->opacity, 80);
+    }
+    EXPECT_EQ(update("{}"), std::vector<std::string>());
+}
+
+TEST_F(Store, a_wrong_update_changes_nothing) {
+    const std::string before = file();
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"database":{"telemetry_retention_days":-1},"audio":{"volume":0}})",
+         "invalid value: integer `-1`, expected u32"},
+        {R"({"livery":null})", "invalid type: null, expected struct LiveryConfig"},
+        {R"({"setup_advisor":{}})", "duplicate field `setup_engineer`"},
+        {R"({"ui":{"units":"us"}})", "unknown variant `us`, expected `metric` or `imperial`"},
+        {"5", "invalid type: integer `5`, expected struct Config"}};
+    for (const auto& [json, text] : cases)
+        EXPECT_EQ(update(json).error().text, std::string("Failed to deserialize merged config: ") + text);
+    EXPECT_EQ(file(), before);
+    EXPECT_EQ(settings->get()->audio.volume, 0.8F);
+}
+
+TEST_F(Store, a_whole_record_leaves_what_other_commands_own) {
+    Config sent = get_config(*settings);
+    ASSERT_TRUE(settings->change([](Config& config) { config.ai_coach.enabled = true; }));
+    sent.telemetry.selected_game = "f1";
+    sent.ui.overlays_per_game.clear();
+    sent.ui.overlays.find("delta")->x = sent.ui.overlays.find("fuel")->x = 999;
+    sent.ai_coach.model_path.clear();
+    sent.ui.theme = "light";
+    ASSERT_TRUE(save_config(*settings, sent));
+    const auto now = settings->get();
+    EXPECT_EQ(now->ui.theme, "light");
+    EXPECT_EQ(now->telemetry.selected_game, "acc");
+    EXPECT_EQ(now->ui.overlays_per_game.size(), 1U);
+    EXPECT_EQ(now->ui.overlays.find("delta")->x, 300);
+    EXPECT_EQ(now->ui.overlays.find("fuel")->x, 999);
+    EXPECT_TRUE(now->ai_coach.enabled);
+}
+
+TEST_F(Store, listeners_hear_what_differs) {
+    std::vector<std::string> heard;
+    auto handle = settings->subscribe([&](const SettingsChange& change) {
+        heard.push_back(fmt::format("{}{}{}", fmt::join(change.sections, " "), change.has("ui") ? "!" : "",
+                                    change.saved ? "" : " unsaved"));
+    });
+    ASSERT_TRUE(update(R"({"audio":{"volume":0.5},"coaching":{"enabled":true},"ui":{"theme":"light"}})"));
+    ASSERT_TRUE(update(R"({"audio":{"volume":0.5}})"));
+    std::filesystem::remove_all(folder);
+    std::ofstream(folder) << "a file in its place";
+    EXPECT_FALSE(update(R"({"audio":{"volume":0.6}})"));
+    handle.reset();
+    EXPECT_FALSE(update(R"({"audio":{"volume":0.7}})"));
+    EXPECT_EQ(heard, (std::vector<std::string>{"ui audio!", "audio unsaved"}));
+}
+
+TEST_F(Store, two_writers_lose_nothing_and_readers_see_whole_records) {
+    constexpr int changes = 31;
+    {
+        const auto reader = start_thread("reader", [&](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                const auto config = settings->get();
+                ASSERT_EQ(config->audio.volume == 0.25F, config->audio.output_device == "quarter");
+            }
+        });
+        const auto volume = start_thread("volume", [&](const std::stop_token&) {
+            for (int i = 0; i < changes; ++i)
+                ASSERT_TRUE(settings->change([&](Config& config) {
+                    config.audio.volume = i % 2 == 0 ? 0.25F : 1;
+                    config.audio.output_device = i % 2 == 0 ? "quarter" : "full";
+                }));
+        });
+        for (int i = 0; i < changes; ++i)
+            ASSERT_TRUE(settings->change(
+                [](Config& config) { config.coaching.explain_the_why = !config.coaching.explain_the_why; }));
+    }
+    EXPECT_EQ(settings->get()->audio.volume, 0.25F);
+    EXPECT_FALSE(settings->get()->coaching.explain_the_why);
+    EXPECT_TRUE(same_record(*start()->get(), *settings->get()));
+}
+
+TEST_F(Store, a_start_reads_the_file_whenever_the_last_run_was_killed) {
+    std::mt19937 random(1);
+    float last = 0;
+    for (int round = 0; round < 10; ++round) {
+        const pid_t child = fork();
+        if (child == 0) {
+            for (int i = 1; i <= 200; ++i)
+                (void)settings->change(
+                    [&](Config& config) { config.audio.volume = last + static_cast<float>(i); });
+            _exit(0);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(20 + random() % 80));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        settings = start();
+        EXPECT_GE(settings->get()->audio.volume, last);
+        last = settings->get()->audio.volume;
+    }
+    EXPECT_GT(last, 0);
+    EXPECT_FALSE(log.has("[BACKUP]")) << log.text();
+}
+
+}
+}
