@@ -10,6 +10,7 @@
 #include <ctime>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 namespace {
@@ -25,6 +26,7 @@ struct Log {
     std::unique_ptr<spdlog::logger> outputs;  // null until start_log
     std::vector<Record> early;
     std::string* capture = nullptr;
+    std::set<std::string, std::less<>> told;
 };
 
 Log& the_log() {
@@ -87,6 +89,12 @@ bool start_log(const std::string& file) {
     return true;
 }
 
+bool first_time(std::string_view what) {
+    Log& log = the_log();
+    const std::lock_guard guard(log.mutex);
+    return !log.told.contains(what) && log.told.emplace(what).second;
+}
+
 void flush_log() {
     Log& log = the_log();
     const std::lock_guard guard(log.mutex);
@@ -97,6 +105,7 @@ LogCapture::LogCapture() {
     Log& log = the_log();
     const std::lock_guard guard(log.mutex);
     log.capture = new std::string;
+    log.told.clear();
 }
 
 LogCapture::~LogCapture() {

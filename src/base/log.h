@@ -51,6 +51,9 @@ void log_error(fmt::format_string<Args...> text, Args&&... args) {
     LogTarget().error(text, std::forward<Args>(args)...);
 }
 
+// True once a run for each text: for what is true on every tick and worth one line.
+[[nodiscard]] bool first_time(std::string_view what);
+
 // What a test wants to read back: everything logged while it lives.
 class LogCapture {
 public:

@@ -1,0 +1,254 @@
+#include "coaching/queue/categories.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace coaching {
+
+namespace {
+
+using enum Mark;
+
+constexpr void set(Category& row, LineClass value) { row.line_class = value; }
+constexpr void set(Category& row, Family value) { row.family = value; }
+constexpr void set(Category& row, SharedCooldown value) { row.shared_cooldown = value; }
+constexpr void set(Category& row, Cooldown value) { row.cooldown = value; }
+constexpr void set(Category& row, Lifetime value) { row.lifetime = value; }
+constexpr void set(Category& row, Topic value) { row.topic = value; }
+constexpr void set(Category& row, Mark value) { row.marks = value; }
+
+constexpr Category category(std::string_view name, int level, auto... properties) {
+    Category row{.name = name, .level = level};
+    (set(row, properties), ...);
+    return row;
+}
+
+constexpr std::array categories{
+    // The lap and its corners
+    category("sector_feedback", 1, LineClass::sector_feedback, Family::corner, Lifetime{25}, Topic::laps,
+             dry_reference | session_best | race_lap_time | crowding),
+    category("lap_completion", 1, LineClass::lap_completion, Family::corner, Lifetime{25}, Topic::laps,
+             comparison | session_best | race_lap_time | crowding),
+    category("lap_summary", 3, LineClass::apex_hits, Topic::laps, comparison),
+    category("optimal", 5, LineClass::optimal_lap, Topic::laps, comparison | session_best | race_lap_time),
+    category("pb", 1, comparison),
+    category("corner_entry", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | comparison | softened | crowding | grip_prefix),
+    category("corner_apex", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | dry_reference | softened),
+    category("corner_exit", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | comparison | softened | crowding | grip_prefix),
+    category("apex_speed", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | comparison | softened | grip_prefix),
+    category("corner_complex", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | comparison | softened),
+    category("racing_line", 3, LineClass::technique, Family::corner, Lifetime{8}, corner | softened),
+    category("apex_hit_rate", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | comparison | softened),
+    category("post_corner_summary", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | comparison | softened),
+    category("predictive_corner", 3, LineClass::technique, Family::corner, Lifetime{7},
+             corner | session_best | fine | crowding),
+    category("corner_approach", 3, LineClass::technique, Family::corner, Lifetime{7}, corner),
+    category("level3_corner_linking", 3, LineClass::technique, Family::corner, Lifetime{8},
+             corner | dry_reference),
+    category("level3_apex_hit", 3, LineClass::technique, comparison | session_best | rare_in_race),
+    category("level3_racing_line", 3, LineClass::technique, comparison | session_best | rare_in_race),
+    category("level3_*", 3),
+    category("apex_hit_rate_summary", 3),
+    category("corner_linking", 3, crowding),
+    category("predictive_instruction", 3),
+    category("slip_map", 3),
+    category("wet_corner", 3),
+    // How the driver works the car
+    category("brake_analysis", 1, LineClass::technique, Family::technique, Lifetime{25},
+             technique | grip_prefix),
+    category("brake_release", 1, LineClass::technique, fine),
+    category("trail_braking", 2, LineClass::technique, Family::technique, grip_prefix),
+    category("level2_trail_braking*", 2, LineClass::technique, Family::technique, technique),
+    category("level2_trail_braking_dead_zone", 2, LineClass::technique, Family::technique,
+             technique | tagged),
+    category("level2_trail_braking_brake_steer", 2, LineClass::technique, Family::technique,
+             technique | tagged),
+    category("throttle", 2, LineClass::technique, Family::technique, technique | tagged | grip_prefix),
+    category("throttle_summary", 2, LineClass::technique, Family::technique, technique | tagged),
+    category("throttle_analysis", 2, LineClass::technique),
+    category("steering", 2, LineClass::technique, Family::technique, Cooldown{30}, technique | tagged),
+    category("steering_smoothness", 2, LineClass::technique),
+    category("coasting", 2, LineClass::technique, Family::technique, Cooldown{30}, technique | tagged),
+    category("coasting_detector", 2, LineClass::technique),
+    category("gears", 2, LineClass::technique, Family::technique, technique | tagged),
+    category("gear_selection", 2, LineClass::technique),
+    category("lift_off_oversteer", 2, LineClass::technique, Family::technique, technique | tagged),
+    category("level2_lift_off_oversteer", 2, LineClass::technique, Family::technique, technique),
+    category("weight_transfer", 2, LineClass::technique, Family::technique, technique | tagged),
+    category("level2_weight_transfer", 2, LineClass::technique, Family::technique, technique),
+    category("curb_usage", 2, LineClass::technique, Family::technique, technique | tagged),
+    category("level2_curb_usage", 2, LineClass::technique, Family::technique, technique),
+    category("curb_usage_summary", 2, Family::technique),
+    category("track_limits", 2, Family::technique),
+    category("car_control", 2),
+    category("technique_feedback", 1, fine),
+    // The car
+    category("level4_grip", 4, LineClass::grip, Family::dynamics, Cooldown{90},
+             technique | tagged | dry_reference | session_best),
+    category("level4_electronics", 4, Family::dynamics, SharedCooldown::setup, Cooldown{30}, technique),
+    category("level4_tc_level", 4, Family::dynamics, SharedCooldown::setup, fine),
+    category("level4_tire_pressure", 4, Family::dynamics, SharedCooldown::setup),
+    category("level4_tire_balance", 4, Family::dynamics),
+    category("level4_suspension", 4, Family::dynamics),
+    category("level4_*", 4),
+    category("tire_management", 1, Lifetime{25}),
+    category("tire_warmup", 5, Family::strategy, Lifetime{25}, Topic::strategy),
+    category("fuel_management", 1, Family::strategy, Topic::strategy),
+    category("brake_temp_cold", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_temp_optimal", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_temp_warning", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_temp_critical", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_temp_hot", 4),
+    category("brake_wear_info", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_wear_warning", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_wear_critical", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_wear_half", 4),
+    category("brake_wear_low", 4),
+    category("brake_bias", 4),
+    category("brake_bias_suggestion", 4),
+    category("brake_bias_critical", 4),
+    category("brake_bias_lap_summary", 4),
+    category("electronics", 4),
+    category("suspension", 4),
+    category("tire_balance", 4),
+    category("tire_pressure", 4),
+    category("physics_analysis", 4),
+    category("tc_recommender", 4),
+    // Its setup
+    category("setup_engineer", 4, SharedCooldown::setup),
+    category("setup_export_notification", 4, SharedCooldown::setup_notification),
+    category("setup_auto_apply_notification", 4, SharedCooldown::setup_notification),
+    category("setup_evolution_notification", 4, SharedCooldown::setup_notification),
+    // The driver over many laps
+    category("consistency", 5, LineClass::consistency, Family::strategy, Cooldown{45}, Topic::strategy,
+             race_lap_time),
+    category("differential", 5, LineClass::differential, Family::strategy, Cooldown{60}, Topic::strategy,
+             comparison | session_best),
+    category("improvement", 5, LineClass::improvement, Family::strategy, Cooldown{45}, Topic::strategy,
+             comparison | session_best),
+    category("celebration", 1, LineClass::improvement),
+    category("milestone", 1, LineClass::improvement),
+    category("weakness", 5, LineClass::weakness, Family::strategy, Topic::strategy, fine),
+    category("training", 5, Family::strategy, Topic::strategy, fine),
+    category("level5_flow_state", 5, LineClass::flow_state, Family::strategy, Cooldown{45}, Topic::strategy),
+    category("mental_coaching", 5, LineClass::mental, Topic::mental),
+    category("wet_pace", 5, LineClass::grip),
+    category("mistake_recovery", 5),
+    category("session_start_warning", 5),
+    category("improvement_tracker", 5),
+    category("optimal_lap", 5),
+    category("training_plan", 5),
+    category("weakness_analyzer", 5),
+    category("level5_*", 5),
+    // The race
+    category("gap_analysis", 5, Lifetime{5, 20}, Topic::strategy),
+    category("position_strategy", 5, Lifetime{5, 20}, Topic::strategy),
+    category("race_craft", 5, Lifetime{5, 20}),
+    category("dirty_air", 5, Lifetime{5, 20}),
+    category("defensive_line", 5),
+    category("race_awareness", 1, Lifetime{30, 20}, Topic::strategy),
+    category("race_awareness:gap", 5, Lifetime{30, 20}, Topic::strategy),
+    category("race_awareness:position", 5, Lifetime{30, 20}, Topic::strategy),
+    category("race_awareness:final_lap", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30, 20},
+             Topic::strategy),
+    category("race_awareness:track_limits", 2, Lifetime{30, 20}, Topic::strategy),
+    category("post_incident", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30},
+             Topic::strategy),
+    category("tire_compound", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30},
+             Topic::strategy),
+    category("level6_gap_management", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{5, 20},
+             Topic::strategy),
+    category("level6_track_position", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{5, 20},
+             Topic::strategy),
+    category("level6_comms", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30, 20},
+             Topic::strategy),
+    category("level6_*", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30}, Topic::strategy),
+    // The segment loop
+    category("loop_*", 2),
+};
+
+constexpr Category unknown_category{};
+
+const Category* find_row(std::string_view name) {
+    const auto found = std::ranges::find(categories, name, &Category::name);
+    return found == categories.end() ? nullptr : &*found;
+}
+
+const Category* find_beginning(std::string_view name) {
+    const auto found = std::ranges::find_if(categories, [&](const Category& row) {
+        return row.name.ends_with('*') && name.starts_with(row.name.substr(0, row.name.size() - 1));
+    });
+    return found == categories.end() ? nullptr : &*found;
+}
+
+}
+
+std::string_view name_of(Family family) {
+    constexpr std::array<std::string_view, 5> names{"other", "corner", "technique", "dynamics", "strategy"};
+    return names[static_cast<std::size_t>(family)];
+}
+std::string_view name_of(SharedCooldown family) {
+    constexpr std::array<std::string_view, 5> names{"none", "setup_notification", "setup", "brake_health",
+                                                    "race_engineer"};
+    return names[static_cast<std::size_t>(family)];
+}
+
+std::string_view category_proper(std::string_view category) { return category.substr(0, category.find(':')); }
+
+std::string_view category_tag(std::string_view category) {
+    const std::size_t colon = category.find(':');
+    return colon == std::string_view::npos ? std::string_view{} : category.substr(colon + 1);
+}
+
+const Category& category_row(std::string_view category) {
+    if (const Category* row = find_row(category)) return *row;
+    const std::string_view proper = category_proper(category);
+    if (const Category* row = find_row(proper)) return *row;
+    if (const Category* row = find_beginning(proper)) return *row;
+    return unknown_category;
+}
+
+int message_category_level(std::string_view category) {
+    if (!category.starts_with("loop_")) return category_row(category).level;
+    // A line of the segment loop says its own level: "loop_feedback:T4:L3"
+    for (const std::string_view piece : split(category, ':')) {
+        if (!piece.starts_with('L')) continue;
+        if (const auto level = number_from<int>(piece.substr(1)))
+            return *level >= 1 && *level <= 6 ? *level : 2;
+    }
+    return category_row(category).level;
+}
+
+int message_key_level(std::string_view category) {
+    return message_category_level(category.starts_with("race_awareness:") ? category_proper(category)
+                                                                          : category);
+}
+
+std::optional<double> category_ttl_seconds(const CoachingMessage& line) {
+    constexpr struct {
+        std::string_view category, trigger;
+        double seconds;
+    } exceptions[] = {{"race_awareness", "gap_ahead", 5},
+                      {"race_awareness", "gap_behind", 5},
+                      {"level6_comms", "radio_gap", 5},
+                      {"position_strategy", "position_change", 30}};
+    const std::string_view proper = category_proper(line.category);
+    const Category& row = category_row(line.category);
+    if (line.priority == Priority::critical && row.lifetime.seconds > 0) return row.lifetime.critical_seconds;
+    for (const auto& [category, trigger, seconds] : exceptions)
+        if (category == proper && trigger == line.trigger) return seconds;
+    if (proper.ends_with("_summary") && proper != "post_corner_summary") return 20;
+    if (row.lifetime.seconds > 0) return row.lifetime.seconds;
+    return std::nullopt;
+}
+
+}

@@ -1,0 +1,223 @@
+#include "base/log.h"
+#include "base/sentences.h"
+#include "base/text.h"
+#include "coaching/queue/offer.h"
+#include "coaching/queue/track_position.h"
+
+#include <array>
+
+namespace coaching {
+
+namespace {
+
+// ----- Which of the waiting lines can be said now?
+
+bool was_just_played(const MessageQueue& queue, const CoachingMessage& line, double now) {
+    const auto played = queue.memory.fingerprints.find(line.fingerprint);
+    return line.priority != Priority::critical && played != queue.memory.fingerprints.end()
+           && age(played->second, now) < queue.pacing.base_cooldown_s(line.priority);
+}
+
+bool is_worn_out(const MessageQueue& queue, const CoachingMessage& line, double now) {
+    return is_stale(line, now) || is_past_deadline(line, queue.situation)
+           || is_far_from_its_place(line, queue.situation) || was_just_played(queue, line, now);
+}
+
+// A personal best is said on the straight, and after everything that matters more.
+bool must_wait(const MessageQueue& queue, const CoachingMessage& line, double now) {
+    if (!is_pb_line(line)) return false;
+    const bool more_important = std::ranges::any_of(queue.waiting, [&](const CoachingMessage& other) {
+        return !is_pb_line(other) && (other.priority == Priority::critical || is_race_engineers(other))
+               && !is_worn_out(queue, other, now);
+    });
+    return more_important || !is_time_for_pb(queue);
+}
+
+const CoachingMessage* first_deliverable(const MessageQueue& queue, double now) {
+    const auto first = std::ranges::find_if(queue.waiting, [&](const CoachingMessage& line) {
+        return !is_worn_out(queue, line, now) && !must_wait(queue, line, now);
+    });
+    return first == queue.waiting.end() ? nullptr : &*first;
+}
+
+// ----- The line that is being spoken
+
+void end_current_line(MessageQueue& queue, double now) {
+    constexpr double acknowledgement_s = 1.5;
+    if (!queue.current) return;
+    const CurrentLine& current = *queue.current;
+    const double elapsed = age(current.started_at, now);
+    const bool expired = elapsed >= current.line.expiry_s;
+    const bool in_the_way = elapsed >= acknowledgement_s && !queue.waiting.empty();
+    if (current.handed_over ? was_heard(queue, now) && (expired || in_the_way) : expired) {
+        return_rows(queue, current.line);
+        queue.current.reset();
+        queue.last_spoken_at = now;
+    }
+}
+
+// A hint for the next corner is worth interrupting for when it could not wait for the end of the line.
+bool would_come_too_late(const MessageQueue& queue, const CoachingMessage& waiting, double now) {
+    const std::string_view proper = category_proper(waiting.category);
+    if ((proper != "predictive_corner" && proper != "corner_approach") || is_setup_update(waiting))
+        return false;
+    const double left =
+        std::max(line_seconds(queue.current->line) - age(queue.current->started_at, now), 0.0);
+    return age(waiting.enqueued_at, now) + left + 1 + queue.pacing.min_interval_s > waiting.wait_limit_s;
+}
+
+void preempt_current_line(MessageQueue& queue, double now) {
+    if (!queue.current || queue.current->line.priority == Priority::critical) return;
+    const CoachingMessage& line = queue.current->line;
+    const CoachingMessage* waiting = first_deliverable(queue, now);
+    if (!waiting || waiting->priority >= line.priority) return;
+    const bool critical = waiting->priority == Priority::critical && waiting->trigger != "track_limits";
+    if (!critical && !would_come_too_late(queue, *waiting, now)) return;
+    log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
+             name_of(waiting->priority), quote(line));
+    queue.log->error(fmt::format("Preempted ({} cut short for {}) [{}]: {}", name_of(line.priority),
+                                 name_of(waiting->priority), category_name(line), quote(line)));
+    cut_current(queue, "preempted");
+}
+
+// ----- The next one
+
+bool may_speak_again(const MessageQueue& queue, double now) {
+    return age(queue.last_spoken_at, now) >= queue.pacing.min_interval_s;
+}
+
+// Lines on one topic that wait one behind the other become one, when nothing urgent waits.
+void join_lines_on_one_topic(MessageQueue& queue, double now) {
+    constexpr std::size_t most_followers = 2, most_characters = 200;
+    if (std::ranges::any_of(queue.waiting, [&](const CoachingMessage& line) {
+            return is_loop_line(line) || (line.priority <= Priority::high && !must_wait(queue, line, now));
+        }))
+        return;
+    CoachingMessage* lead = nullptr;
+    Topic topic = Topic::none;
+    std::vector<std::uint64_t> followers;  // of all leads
+    std::size_t own_followers = 0;
+    for (CoachingMessage& line : queue.waiting) {
+        if (is_pb_line(line) || is_worn_out(queue, line, now)) continue;
+        const Topic own = category_row(line.category).topic;
+        if (own == Topic::none || own != topic) {
+            lead = &line;
+            topic = own;
+            own_followers = 0;
+            continue;
+        }
+        std::string text = lead->text;
+        append_sentence(text, line.text);
+        if (own_followers == most_followers || character_count(text) > most_characters) continue;
+        lead->text = std::move(text);
+        lead->fingerprint = fingerprint(lead->text);
+        followers.push_back(line.id);
+        log_info("[COACHING] Consolidated {} lines into one [{}]: {}", ++own_followers + 1,
+                 category_name(*lead), quote(*lead, 80));
+    }
+    for (const CoachingMessage& line : take_if(queue.waiting, [&](const CoachingMessage& waiting) {
+             return std::ranges::find(followers, waiting.id) != followers.end();
+         }))
+        drop(queue, line, "consolidated_into_lead");
+}
+
+// Says why the line will not be spoken any more, when that is so.
+bool drop_worn_out(MessageQueue& queue, const CoachingMessage& line, double now) {
+    const Situation& car = queue.situation;
+    const auto tell = [&](std::string_view reason, std::string_view main_log, std::string_view coaching_log) {
+        log_info("{}", main_log);
+        queue.log->error(coaching_log);
+        skip(queue, line, reason);
+        return true;
+    };
+    const double waited = age(line.enqueued_at, now);
+    if (is_stale(line, now))
+        return tell("stale",
+                    fmt::format("Dropping stale message ({:.1f}s old, max {:.1f}s): {}", waited,
+                                line.wait_limit_s, quote(line)),
+                    fmt::format("Stale drop ({:.1f}s/{:.1f}s max) [{}]: {}", waited, line.wait_limit_s,
+                                category_name(line), quote(line)));
+    if (is_past_deadline(line, car))
+        return tell(
+            "past_deadline",
+            fmt::format("[COACHING] Dropping past-deadline message (driver at {:.0f}m, deadline {:.0f}m): {}",
+                        car.distance_m, *line.due_distance_m, quote(line)),
+            fmt::format("Deadline drop (driver {:.0f}m, deadline {:.0f}m) [{}]: {}", car.distance_m,
+                        *line.due_distance_m, category_name(line), quote(line)));
+    if (is_far_from_its_place(line, car))
+        return tell(
+            "position_stale",
+            fmt::format("Dropping position-stale corner message (driver at {:.0f}m, corner at {:.0f}m): {}",
+                        car.distance_m, *line.offer_distance_m, quote(line)),
+            fmt::format("Position-stale drop (driver {:.0f}m, corner {:.0f}m) [{}]: {}", car.distance_m,
+                        *line.offer_distance_m, category_name(line), quote(line)));
+    if (was_just_played(queue, line, now)) {
+        log_info("[COACHING] Skipped at playback (exact repeat, {:.0f}s/{:.0f}s cooldown): {}",
+                 age(queue.memory.fingerprints[line.fingerprint], now),
+                 queue.pacing.base_cooldown_s(line.priority), quote(line));
+        queue.log->dropped(line, "playback_exact_repeat");
+        skip(queue, line, "fingerprint_repeat");
+        return true;
+    }
+    return false;
+}
+
+void start(MessageQueue& queue, CoachingMessage line, double now) {
+    constexpr std::string_view uncapped[] = {"post_incident_penalty", "pit_window_mandatory_open",
+                                             "pit_window_mandatory_closing"};
+    constexpr double audio_delay_s = 1.5;
+    const double speech_s = line_seconds(line);
+    if (speech_s + audio_delay_s > line.expiry_s) {
+        log_info("[COACHING] Extended TTL {:.1f}s -> {:.1f}s for audio sync (est {:.1f}s): {}", line.expiry_s,
+                 speech_s + audio_delay_s, speech_s, quote(line, 50));
+        line.expiry_s = speech_s + audio_delay_s;
+    }
+    SpokenMemory& memory = queue.memory;
+    std::optional<Undo> undo;
+    if (is_pb_line(line)) undo = Undo{memory.categories[line.category], memory.families};
+    memory.record_played(line, now, queue.lap);
+    if (undo) memory.categories[line.category].said_at = line.enqueued_at;
+    std::erase_if(memory.fingerprints, [&](const auto& played) {
+        return memory.fingerprints.size() > 100
+               && age(played.second, now) > 2 * queue.pacing.repeat_cooldown_s;
+    });
+    const bool counts = std::ranges::find(uncapped, line.trigger) == std::end(uncapped);
+    memory.record_started({now, speech_s, counts ? message_category_level(line.category) : 0});
+    send_tip(queue, TipPlayed{line.id, line.text, now});
+    queue.current = CurrentLine{.line = std::move(line), .started_at = now, .undo = std::move(undo)};
+}
+
+void start_next_line(MessageQueue& queue, double now) {
+    Lines& waiting = queue.waiting;
+    for (auto line = waiting.begin(); line != waiting.end();) {
+        if (!drop_worn_out(queue, *line, now)) {
+            if (must_wait(queue, *line, now)) {
+                ++line;
+                continue;
+            }
+            CoachingMessage next = std::move(*line);
+            waiting.erase(line);
+            return start(queue, std::move(next), now);
+        }
+        line = waiting.erase(line);
+    }
+    if (auto line = take_dynamic_line(queue, now)) start(queue, std::move(*line), now);
+}
+
+}
+
+CurrentLine* MessageQueue::next_message(double now) {
+    clock = now;
+    std::ranges::stable_sort(waiting, {}, &CoachingMessage::priority);
+    follow_pb_window(*this);
+    offer_held_lines_again(*this, now);
+    end_current_line(*this, now);
+    preempt_current_line(*this, now);
+    if (!current && may_speak_again(*this, now)) {
+        join_lines_on_one_topic(*this, now);
+        start_next_line(*this, now);
+    }
+    return current ? &*current : nullptr;
+}
+
+}

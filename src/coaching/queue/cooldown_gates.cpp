@@ -1,0 +1,160 @@
+#include "base/log.h"
+#include "coaching/queue/offer.h"
+
+#include <cmath>
+
+namespace coaching {
+
+namespace {
+
+Answer refuse_with(Offer& offer, std::string words) {
+    offer.words = std::move(words);
+    return Answer::refuse;
+}
+
+bool is_new(const CoachingMessage& line, const CategoryMemory& memory) {
+    return line.cooldown_exempt || says_something_new(line, memory);
+}
+
+// How long its category stays silent after a line, in seconds.
+double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
+    constexpr double longest = 300, longest_for_repetitions = 120;
+    const MessageQueue& queue = offer.queue;
+    const Category& category = offer.category();
+    if (offer.critical()) return 0;
+
+    double cooldown = category.cooldown.seconds;
+    if (cooldown == 0)
+        cooldown = queue.pacing.base_cooldown_s(offer.line.priority) * queue.modes.focus_factor
+                   * queue.modes.tire_factor;
+    const bool about_driving = category.is(Mark::corner | Mark::technique);
+    if (queue.situation.race && (about_driving || category.is(Mark::rare_in_race)))
+        cooldown *= 1.75;
+    else if (queue.situation.race && category.is(Mark::race_lap_time))
+        cooldown *= 4;
+    if (about_driving && queue.modes.surface.value_or(TrackSurface::dry) > TrackSurface::dry) cooldown *= 2;
+
+    if (memory.lines > 4) return longest;
+    if (!is_new(offer.line, memory)) {
+        if (memory.unchanged > 2 && is_lap_gap_category(offer.line.category)) return longest;
+        cooldown = std::min(std::ldexp(cooldown, std::min(memory.unchanged, 4)), longest_for_repetitions);
+    }
+    return std::isfinite(cooldown) ? std::min(cooldown, longest) : 60;
+}
+
+}
+
+Answer family_has_rested(Offer& offer) {
+    MessageQueue& queue = offer.queue;
+    const SharedCooldown family = offer.category().shared_cooldown;
+    if (offer.insists || family == SharedCooldown::none) return Answer::pass;
+    SharedMemory& memory = queue.memory.shared[family];
+    const double left = shared_cooldown_s(queue, family) - age(memory.said_at, offer.now);
+    if (family == SharedCooldown::setup_notification) {
+        if (queue.held_setup_notification)
+            refuse(queue, *queue.held_setup_notification, "setup_notification_superseded", offer.now);
+        queue.held_setup_notification.reset();
+        if (left <= 0) return Answer::pass;
+        queue.held_setup_notification = std::move(offer.line);
+        return Answer::parked;
+    }
+    if (left <= 0) return Answer::pass;
+    offer.words = std::exchange(memory.refusal_told, true)
+                      ? ""
+                      : fmt::format("[COACHING] Skipped (super-category '{}' cooldown: {:.1f}s left): {}",
+                                    name_of(family), left, quote(offer.line));
+    return Answer::refuse;
+}
+
+// The longer the lap, the more corners may be spoken of.
+Answer within_corner_budget(Offer& offer) {
+    const MessageQueue& queue = offer.queue;
+    if (offer.critical() || !queue.lap || !offer.category().is(Mark::corner)) return Answer::pass;
+    const long budget = std::clamp(std::lround(queue.situation.lap_length_m / 1000), 3L, 5L);
+    const long lines =
+        queue.memory.corner_lines + std::ranges::count_if(queue.waiting, [](const CoachingMessage& line) {
+            return category_row(line.category).is(Mark::corner);
+        });
+    if (lines < budget) return Answer::pass;
+    return refuse_with(offer, fmt::format("[COACHING] Skipped (corner budget {}/{} for lap {}): {}", lines,
+                                          budget, *queue.lap, quote(offer.line)));
+}
+
+Answer varies_the_family(Offer& offer) {
+    constexpr std::size_t window = 3;
+    const std::deque<Family>& played = offer.queue.memory.families;
+    const Family family = offer.category().family;
+    if (offer.line.priority < Priority::medium || !offer.queue.lap || family == Family::other
+        || played.size() < window
+        || !std::all_of(played.end() - window, played.end(), [&](Family other) { return other == family; }))
+        return Answer::pass;
+    return refuse_with(offer, fmt::format("[COACHING] Skipped (family '{}' dominated last {} played): {}",
+                                          name_of(family), window, quote(offer.line)));
+}
+
+Answer category_has_rested_for_laps(Offer& offer) {
+    const MessageQueue& queue = offer.queue;
+    CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
+    if (offer.critical() || offer.line.cooldown_exempt || !memory || !memory->lap || !queue.lap
+        || *memory->lap >= *queue.lap || !is_lap_gap_category(offer.line.category))
+        return Answer::pass;
+    const int left = *memory->lap + (2 << std::min(memory->unchanged, 3)) - *queue.lap;
+    if (left <= 0) return Answer::pass;
+    offer.told = &memory->refusal_told;
+    return refuse_with(
+        offer, fmt::format("[COACHING] Skipped (category '{}' needs {} more lap(s) before repeating): {}",
+                           offer.line.category, left, quote(offer.line)));
+}
+
+// Another category has just spoken about the same corner.
+Answer corner_number_has_rested(Offer& offer) {
+    constexpr double from_s = 30, until_s = 180;
+    SharedMemory* memory = find(offer.queue.memory.corner_numbers, shared_corner_key(offer.line.category));
+    if (offer.critical() || offer.line.cooldown_exempt || !memory) return Answer::pass;
+    const double passed = age(memory->said_at, offer.now);
+    if (passed < from_s || passed >= until_s) return Answer::pass;
+    offer.told = &memory->refusal_told;
+    return refuse_with(
+        offer,
+        fmt::format("[COACHING] Skipped (corner '{}' already coached {:.0f}s ago, {:.0f}s left of the shared "
+                    "corner cooldown): {}",
+                    shared_corner_key(offer.line.category), passed, until_s - passed, quote(offer.line)));
+}
+
+Answer category_has_rested(Offer& offer) {
+    CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
+    if (offer.insists || is_pb_line(offer.line) || !memory) return Answer::pass;
+    const double left = category_cooldown(offer, *memory) - age(memory->said_at, offer.now);
+    if (left <= 0) return Answer::pass;
+    offer.told = &memory->refusal_told;
+    return refuse_with(
+        offer, fmt::format("[COACHING] Skipped (category '{}' {} cooldown: {:.1f}s left{}): {}",
+                           offer.line.category, name_of(offer.line.priority), left,
+                           is_new(offer.line, *memory) ? "" : " (unchanged state)", quote(offer.line)));
+}
+
+Answer corner_has_rested(Offer& offer) {
+    const Pacing& pacing = offer.queue.pacing;
+    CornerMemory* memory = find(offer.queue.memory.corner_labels, offer.line.corner_label);
+    if (offer.critical() || !memory) return Answer::pass;
+    const double cooldown = std::max(pacing.base_cooldown_s(offer.line.priority), pacing.corner_cooldown_s);
+    const double left = cooldown - age(memory->said_at, offer.now);
+    if (left <= 0) return Answer::pass;
+    offer.told = &memory->refusal_told;
+    return refuse_with(
+        offer, fmt::format("[COACHING] Skipped (corner '{}' {} cooldown: {:.1f}s left): {}",
+                           offer.line.corner_label, name_of(offer.line.priority), left, quote(offer.line)));
+}
+
+Answer corner_was_not_just_taken(Offer& offer) {
+    constexpr double same_corner_s = 5;
+    const CornerMemory* memory = find(offer.queue.memory.corner_labels, offer.line.corner_label);
+    if (!memory || age(memory->admitted_at, offer.now) >= same_corner_s
+        || memory->admitted_priority > offer.line.priority)
+        return Answer::pass;
+    return refuse_with(offer, fmt::format("[COACHING] Skipped (corner dedup '{}', {} <= {}): {}",
+                                          offer.line.corner_label, name_of(memory->admitted_priority),
+                                          name_of(offer.line.priority), quote(offer.line)));
+}
+
+}

@@ -1,0 +1,151 @@
+#include "coaching/queue/lines.h"
+
+#include "base/log.h"
+#include "base/text.h"
+
+#include <array>
+
+namespace coaching {
+
+namespace {
+
+Tip tip_of(const MessageQueue& queue, const CoachingMessage& line, double time) {
+    Tip tip{.text = line.text,
+            .category = line.category,
+            .reason = line.reason,
+            .corner_label = line.corner_label,
+            .priority = static_cast<int>(line.priority),
+            .fingerprint = line.fingerprint,
+            .enqueue_time = time};
+    if (queue.lap && *queue.lap >= 0) tip.lap_number = static_cast<std::uint32_t>(*queue.lap);
+    return tip;
+}
+
+}
+
+bool must_speak(const CoachingMessage& line) {
+    constexpr std::string_view triggers[] = {"radio_position",
+                                             "risk_damage",
+                                             "track_limits_exceeded",
+                                             "track_limits_exceeded_geo",
+                                             "post_incident_penalty",
+                                             "pit_window_mandatory_open",
+                                             "pit_window_mandatory_closing",
+                                             "radio_finallap"};
+    return std::ranges::find(triggers, line.trigger) != std::end(triggers);
+}
+
+bool is_dynamic_line(const CoachingMessage& line) {
+    return line.priority != Priority::critical && !must_speak(line) && is_module(classify_line_key(line));
+}
+
+bool is_setup_notification(const CoachingMessage& line) {
+    return category_row(line.category).shared_cooldown == SharedCooldown::setup_notification;
+}
+
+bool line_bypasses_feature_gate(const CoachingMessage& line) {
+    constexpr std::string_view introductions[] = {"tev_intro", "session_intro", "session_warning"};
+    return is_setup_notification(line) || std::ranges::any_of(introductions, [&](std::string_view name) {
+               return line.trigger == name || category_proper(line.category) == name;
+           });
+}
+
+bool is_loop_line(const CoachingMessage& line) { return line.key.starts_with("loop."); }
+
+bool is_race_engineers(const CoachingMessage& line) { return message_category_level(line.category) == 6; }
+
+std::string_view quote(const CoachingMessage& line, std::size_t characters) {
+    return first_characters(line.text, characters);
+}
+
+std::string_view name_of(Priority priority) {
+    constexpr std::array<std::string_view, 4> names{"Critical", "High", "Medium", "Low"};
+    return names[static_cast<std::size_t>(priority)];
+}
+
+double speech_seconds(std::string_view text) {
+    return 1.2 + 0.06 * static_cast<double>(character_count(text));
+}
+
+double line_seconds(const CoachingMessage& line) {
+    return is_loop_line(line) ? 1.1 + static_cast<double>(character_count(line.text)) / 13
+                              : speech_seconds(line.text);
+}
+
+double wait_limit(const CoachingMessage& line) {
+    constexpr std::array<double, 4> by_priority{20, 15, 10, 8};
+    return category_ttl_seconds(line).value_or(by_priority[static_cast<std::size_t>(line.priority)]);
+}
+
+bool is_stale(const CoachingMessage& line, double now) {
+    return !is_setup_update(line) && !is_pb_line(line) && age(line.enqueued_at, now) > line.wait_limit_s;
+}
+
+void send_tip(const MessageQueue& queue, TipEvent event) {
+    if (!queue.tips.send(std::move(event)))
+        log_info("[COACHING] Tip event send failed (writer disconnected?)");
+}
+
+void refuse(MessageQueue& queue, const CoachingMessage& line, std::string_view reason, double time) {
+    queue.log->dropped(line, reason);
+    send_tip(queue, TipRejected{tip_of(queue, line, time), std::string(reason)});
+    return_rows(queue, line);
+}
+
+void drop(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {
+    queue.log->dropped(line, reason);
+    skip(queue, line, reason);
+}
+
+void skip(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {
+    send_tip(queue, TipSkipped{line.id, std::string(reason)});
+    return_rows(queue, line);
+}
+
+void return_rows(MessageQueue& queue, const CoachingMessage& line) {
+    queue.unspoken_rows.insert(queue.unspoken_rows.end(), line.in_car_rows.begin(), line.in_car_rows.end());
+}
+
+void number_and_tell(MessageQueue& queue, CoachingMessage& line) {
+    line.id = ++queue.last_id;
+    send_tip(queue, TipQueued{line.id, tip_of(queue, line, line.enqueued_at)});
+}
+
+void insert_by_priority(Lines& lines, CoachingMessage line) {
+    const auto place = std::ranges::upper_bound(lines, line.priority, {}, &CoachingMessage::priority);
+    lines.insert(place, std::move(line));
+}
+
+double shared_cooldown_s(const MessageQueue& queue, SharedCooldown family) {
+    return queue.pacing.super_cat_cooldown_s / (family == SharedCooldown::race_engineer ? 4 : 1);
+}
+
+void forget_family_unless_waiting(MessageQueue& queue, const CoachingMessage& removed) {
+    const SharedCooldown family = category_row(removed.category).shared_cooldown;
+    const bool waiting = std::ranges::any_of(queue.waiting, [&](const CoachingMessage& line) {
+        return category_row(line.category).shared_cooldown == family;
+    });
+    if (!waiting) queue.memory.shared.erase(family);
+}
+
+bool was_heard(const MessageQueue& queue, double now) {
+    const CurrentLine& current = *queue.current;
+    return current.handed_over && queue.voice->idle
+           && age(current.started_at, now) >= line_seconds(current.line);
+}
+
+void cut_current(MessageQueue& queue, std::string_view reason) {
+    CurrentLine current = *std::exchange(queue.current, std::nullopt);
+    if (current.handed_over) {
+        ++queue.voice->delivery_epoch;
+        queue.voice->idle = true;
+        queue.interrupt = true;
+    }
+    if (current.undo) {
+        queue.memory.categories[current.line.category] = current.undo->category;
+        queue.memory.families = std::move(current.undo->families);
+    }
+    skip(queue, current.line, reason);
+}
+
+}

@@ -1,0 +1,81 @@
+#pragma once
+#include "coaching/queue/message_queue.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <vector>
+
+// What all parts of the queue do with lines. Only for the files of this folder.
+namespace coaching {
+
+using Lines = std::vector<CoachingMessage>;
+constexpr std::size_t max_queue = 5;  // lines that wait
+
+[[nodiscard]] bool must_speak(const CoachingMessage& line);
+// Of a module that shares the voice with the segment loop.
+[[nodiscard]] bool is_dynamic_line(const CoachingMessage& line);
+[[nodiscard]] bool is_setup_notification(const CoachingMessage& line);
+// Introductions and setup news pass where the user or the pit lane wants silence.
+[[nodiscard]] bool line_bypasses_feature_gate(const CoachingMessage& line);
+[[nodiscard]] bool is_loop_line(const CoachingMessage& line);       // of the segment loop
+[[nodiscard]] bool is_race_engineers(const CoachingMessage& line);  // of coaching level 6
+
+// For the logs
+[[nodiscard]] std::string_view quote(const CoachingMessage& line, std::size_t characters = 60);
+[[nodiscard]] std::string_view name_of(Priority priority);
+
+// How long it takes to say the text.
+[[nodiscard]] double speech_seconds(std::string_view text);
+[[nodiscard]] double line_seconds(const CoachingMessage& line);
+[[nodiscard]] double wait_limit(const CoachingMessage& line);
+[[nodiscard]] bool is_stale(const CoachingMessage& line, double now);
+
+void send_tip(const MessageQueue& queue, TipEvent event);
+// A line that never was in the queue.
+void refuse(MessageQueue& queue, const CoachingMessage& line, std::string_view reason, double time);
+// A line that leaves the queue unheard. `skip` for those that the coaching log has told of in other words.
+void drop(MessageQueue& queue, const CoachingMessage& line, std::string_view reason);
+void skip(MessageQueue& queue, const CoachingMessage& line, std::string_view reason);
+
+// Its setup changes are to be made open again.
+void return_rows(MessageQueue& queue, const CoachingMessage& line);
+
+// Gives the line a number of its own and adds it to the tips.
+void number_and_tell(MessageQueue& queue, CoachingMessage& line);
+// Behind the lines that are as urgent.
+void insert_by_priority(Lines& lines, CoachingMessage line);
+
+[[nodiscard]] Lines take_if(Lines& lines, auto&& matches) {
+    const auto taken = std::ranges::stable_partition(lines, [&](const auto& line) { return !matches(line); });
+    Lines result(std::make_move_iterator(taken.begin()), std::make_move_iterator(taken.end()));
+    lines.erase(taken.begin(), taken.end());
+    return result;
+}
+
+[[nodiscard]] double shared_cooldown_s(const MessageQueue& queue, SharedCooldown family);
+// When no line of its family is left, the family may speak again at once.
+void forget_family_unless_waiting(MessageQueue& queue, const CoachingMessage& removed);
+
+// Whether there has been time to say all of the line being spoken, and nothing is playing any more.
+[[nodiscard]] bool was_heard(const MessageQueue& queue, double now);
+void cut_current(MessageQueue& queue, std::string_view reason);
+
+// held_lines.cpp
+void offer_held_lines_again(MessageQueue& queue, double now);
+
+// dynamic_lines.cpp: the lines of the modules wait for a gap that the segment loop leaves.
+void add_dynamic_line(MessageQueue& queue, CoachingMessage line);
+[[nodiscard]] std::optional<CoachingMessage> take_dynamic_line(MessageQueue& queue, double now);
+
+// personal_best_lines.cpp: a new best lap, announced while the segment loop runs. Only the newest counts.
+[[nodiscard]] bool is_pb_line(const CoachingMessage& line);
+[[nodiscard]] bool is_time_for_pb(const MessageQueue& queue);
+void follow_pb_window(MessageQueue& queue);
+
+// position_lines.cpp: a newer position makes the older ones pointless. Both let the new line live as long as
+// the longest of those that it replaces.
+void supersede_held_positions(MessageQueue& queue, CoachingMessage& newest, double now);
+void supersede_queued_positions(MessageQueue& queue, CoachingMessage& newest, std::uint64_t except_id);
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+#include "coaching/queue/spoken_memory.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace coaching {
+
+// How the driver feels, as the focus engine sees it.
+enum class MentalState : std::uint8_t { calm, flow, pressing, hesitant, tilt };
+
+// How wet the surface is. Damp forbids comparisons with other laps, wet and flooded more and more of the
+// rest.
+enum class TrackSurface : std::uint8_t { dry, damp, wet, flooded };
+
+// Why the coach speaks less, or of other things, for a while. The loop and the driving step report what they
+// see on every tick; only a change has an effect.
+struct Modes {
+    void set_focus_state(MentalState state);
+    void set_tire_wear(double percent);
+    void set_damage_mute(bool on);
+    void set_non_race_pit_gate(bool closed, bool race);
+    void set_grip_state(std::optional<int> grip);
+
+    // Answers the surface when it has just been taken to have changed. The first report of a session counts
+    // at once, a later one after ten seconds.
+    std::optional<TrackSurface> set_conditions_mode(TrackSurface surface, double now);
+    // After the wet, laps are compared again once a clean one comes near the reference. True: this was it.
+    bool check_post_wet_release(double lap_s, bool clean, std::optional<double> reference_s);
+
+    MentalState focus = MentalState::calm;
+    double focus_factor = 1, tire_factor = 1;  // of the cooldowns
+    bool damage_mute = false;
+    bool non_race_pit_gate = false;
+    std::optional<int> grip;  // 0 green to 6 flooded
+    double grip_prefix_at = never;
+    std::optional<TrackSurface> surface;
+    std::optional<TrackSurface> reported_surface;  // not yet taken
+    double reported_since = never;
+    bool post_wet_hold = false;
+};
+
+}

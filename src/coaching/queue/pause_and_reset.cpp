@@ -1,0 +1,125 @@
+#include "base/log.h"
+#include "coaching/queue/lines.h"
+
+namespace coaching {
+
+namespace {
+
+void drop_all(MessageQueue& queue, const Lines& lines, std::string_view reason) {
+    if (lines.empty()) return;
+    log_info("[COACHING] Cleared ({}): closing {} queued message(s)", reason, lines.size());
+    for (const CoachingMessage& line : lines) drop(queue, line, reason);
+}
+
+void refuse_all(MessageQueue& queue, const Lines& lines, std::string_view reason) {
+    if (lines.empty()) return;
+    log_info("[COACHING] Cleared ({}): rejecting {} held message(s)", reason, lines.size());
+    for (const CoachingMessage& line : lines) refuse(queue, line, reason, line.enqueued_at);
+}
+
+Lines take_held(MessageQueue& queue, auto&& matches) {
+    Lines held = take_if(queue.corner_held, matches);
+    std::ranges::move(take_if(queue.budget_held, matches), std::back_inserter(held));
+    if (queue.held_setup_notification && matches(*queue.held_setup_notification))
+        held.push_back(*std::exchange(queue.held_setup_notification, std::nullopt));
+    return held;
+}
+
+constexpr auto every_line = [](const CoachingMessage&) { return true; };
+bool is_setup_line(const CoachingMessage& line) {
+    return is_setup_update(line) || is_setup_notification(line);
+}
+
+// What belongs to the lap and the place, and says nothing any more after a break. The loop and the driving
+// step report it anew on the next frame.
+void forget_moment(MessageQueue& queue) {
+    queue.situation.driver_busy = false;
+    queue.situation.priority_corners.clear();
+    queue.modes.non_race_pit_gate = queue.modes.damage_mute = false;
+    queue.modes.grip.reset();
+    queue.modes.grip_prefix_at = never;
+    queue.lap.reset();
+    queue.memory.begin_lap();
+    queue.memory.corner_numbers.clear();
+    queue.memory.started.clear();
+    queue.energy_line_at.reset();
+    queue.full_queue_told = queue.held_setup_update_told = false;
+}
+
+// Everything that waits or is being spoken.
+void remove_all(MessageQueue& queue, std::string_view reason, std::string_view held_reason) {
+    Lines queued = std::exchange(queue.waiting, {});
+    std::ranges::move(std::exchange(queue.dynamic, {}), std::back_inserter(queued));
+    drop_all(queue, queued, reason);
+    refuse_all(queue, take_held(queue, every_line), held_reason);
+    if (queue.current && !queue.current->handed_over) drop(queue, queue.current->line, reason);
+    queue.current.reset();
+    queue.last_spoken_at = never;
+    ++queue.voice->delivery_epoch;
+    forget_moment(queue);
+}
+
+}
+
+void MessageQueue::clear() { remove_all(*this, "queue_cleared", "cleared"); }
+
+void MessageQueue::set_paused() {
+    Lines kept = take_if(waiting, [](const CoachingMessage& line) {
+        return is_setup_notification(line) || line.trigger == "radio_position"
+               || line.trigger == "risk_damage";
+    });
+    std::optional<CoachingMessage> notification = std::exchange(held_setup_notification, std::nullopt);
+    if (!kept.empty() || notification)
+        log_info("[COACHING] CVX-4220: kept {} durable message(s) across the pause{}", kept.size(),
+                 notification ? " (plus a held setup announcement)" : "");
+    remove_all(*this, "pause_cleared", "paused");
+    waiting = std::move(kept);
+    held_setup_notification = std::move(notification);
+}
+
+void MessageQueue::reset_cooldowns() {
+    log_info(
+        "[MESSAGE_QUEUE] Reset all cooldowns: cleared {} category, {} corner, {} fingerprint, {} state "
+        "cooldowns",
+        memory.categories.size(), memory.corner_labels.size(), memory.fingerprints.size(),
+        memory.shared.size());
+    refuse_all(*this, take_held(*this, every_line), "cooldowns_reset");
+    forget_moment(*this);
+    memory = {};
+    modes.surface.reset();
+    modes.reported_surface.reset();
+    modes.post_wet_hold = false;
+}
+
+void MessageQueue::on_setup_session_change() {
+    constexpr std::string_view reason = "setup_session_change";
+    drop_all(*this, take_if(waiting, is_setup_line), reason);
+    refuse_all(*this, take_held(*this, is_setup_line), reason);
+    if (current && is_setup_line(current->line)) {
+        if (!current->handed_over) drop(*this, current->line, reason);
+        current.reset();
+    }
+}
+
+std::size_t MessageQueue::suppress_for_corner(std::string_view category, std::string_view corner_label) {
+    const Lines explained = take_if(waiting, [&](const CoachingMessage& line) {
+        return (line.category == category || category_proper(line.category) == category)
+               && (corner_label.empty() || line.corner_label == corner_label);
+    });
+    for (const CoachingMessage& line : explained) {
+        log->dropped(line, fmt::format("causal_suppressed:{}", category));
+        skip(*this, line, fmt::format("suppressed_by_causal_linker:{}", category));
+        forget_family_unless_waiting(*this, line);
+    }
+    return explained.size();
+}
+
+void MessageQueue::reopen_after_session(bool race_finish_announced, std::string_view reason) {
+    if (race_finish_announced)
+        log_info("[COACHING] {}: race finish already announced, coaching stays closed until a new session",
+                 reason);
+    else
+        closed = false;
+}
+
+}

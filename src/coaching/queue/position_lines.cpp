@@ -1,0 +1,41 @@
+#include "coaching/queue/lines.h"
+
+namespace coaching {
+
+namespace {
+
+bool is_position_line(const CoachingMessage& line) {
+    constexpr std::string_view keys[] = {"position.took_lead",  "position.podium",
+                                         "position.multi_gain", "position.single_gain",
+                                         "position.multi_loss", "position.single_loss"};
+    return line.trigger == "radio_position" || std::ranges::find(keys, line.key) != std::end(keys);
+}
+
+void outlive(CoachingMessage& newest, const CoachingMessage& old) {
+    newest.wait_limit_s =
+        std::max(newest.wait_limit_s, old.enqueued_at + old.wait_limit_s - newest.enqueued_at);
+}
+
+}
+
+void supersede_held_positions(MessageQueue& queue, CoachingMessage& newest, double now) {
+    if (!is_position_line(newest)) return;
+    for (Lines* held : {&queue.corner_held, &queue.budget_held})
+        for (const CoachingMessage& old : take_if(*held, is_position_line)) {
+            outlive(newest, old);
+            refuse(queue, old, "position_superseded", now);
+        }
+}
+
+void supersede_queued_positions(MessageQueue& queue, CoachingMessage& newest, std::uint64_t except_id) {
+    if (!is_position_line(newest)) return;
+    for (const CoachingMessage& old : take_if(queue.waiting, [&](const CoachingMessage& line) {
+             return is_position_line(line) && line.id != except_id;
+         })) {
+        outlive(newest, old);
+        drop(queue, old, "position_superseded");
+        forget_family_unless_waiting(queue, old);
+    }
+}
+
+}

@@ -1,0 +1,162 @@
+#include "base/log.h"
+#include "coaching/queue/offer.h"
+#include "coaching/queue/track_position.h"
+
+#include <array>
+#include <cmath>
+
+namespace coaching {
+
+namespace {
+
+Answer refuse_if(bool refused) { return refused ? Answer::refuse : Answer::pass; }
+
+// The segment loop coaches actions; each has a line before the corner and one that says how it went.
+struct LoopAction {
+    std::string_view name, feedback;
+};
+constexpr LoopAction pedal_actions[] = {{"brake_into_turn_in", "worse_dead_zone"},
+                                        {"brake_before_lock", "worse_brake_turned_in"},
+                                        {"release_slower", "worse_dropped_brake"},
+                                        {"release_one_motion", "worse_stepped_release"},
+                                        {"no_coast", "worse_coasted"},
+                                        {"pick_a_pedal", "worse_hovered"},
+                                        {"throttle_to_brake", "worse_lifted_early"},
+                                        {"no_steer_on_power", "worse_steer_on_power"},
+                                        {"unwind_on_throttle", "worse_held_lock"},
+                                        {"lift_not_brake", "worse_braked_for_lift"}};
+constexpr LoopAction slide_actions[] = {{"no_lift_mid_corner", "worse_lifted_mid_corner"},
+                                        {"lift_gently", "worse_snap_lift"}};
+
+bool is_of_loop(const CoachingMessage& line) {
+    return line.category.starts_with("loop_") && category_proper(line.category) != "loop_briefing";
+}
+bool coaches_one_of(const CoachingMessage& line, const auto& actions) {
+    std::string_view key = line.key;
+    if (!is_of_loop(line) || !key.starts_with("loop.")) return false;
+    key.remove_prefix(std::min(key.find('.', 5) + 1, key.size()));
+    return std::ranges::any_of(
+        actions, [&](const LoopAction& action) { return key == action.name || key == action.feedback; });
+}
+
+bool compares_laps(const Offer& offer) { return offer.category().is(Mark::comparison | Mark::dry_reference); }
+
+bool is_pedal_technique(const CoachingMessage& line) {
+    const std::string_view proper = category_proper(line.category);
+    return proper.starts_with("level2_trail_braking") || proper == "coasting"
+           || line.key == "throttle.steer_adding" || line.key == "throttle.steer_held"
+           || coaches_one_of(line, pedal_actions);
+}
+
+// Catching a slide is not among them.
+bool is_fine_technique(const Offer& offer) {
+    const std::string_view proper = category_proper(offer.line.category);
+    if (proper == "lift_off_oversteer" || proper == "level2_lift_off_oversteer") return false;
+    if (is_of_loop(offer.line)) return !coaches_one_of(offer.line, slide_actions);
+    return offer.category().is(Mark::corner | Mark::technique | Mark::fine);
+}
+
+// What the surface forbids; nothing to a line that insists.
+TrackSurface surface(const Offer& offer) {
+    return offer.insists ? TrackSurface::dry : offer.queue.modes.surface.value_or(TrackSurface::dry);
+}
+
+}
+
+Answer needs_driving(Offer& offer) {
+    return refuse_if(is_dynamic_line(offer.line) && !drives_now(offer.queue.situation, offer.now));
+}
+Answer spares_push_lap(Offer& offer) {
+    return refuse_if(offer.queue.situation.push_lap && is_dynamic_line(offer.line));
+}
+Answer within_dynamic_lines_per_lap(Offer& offer) {
+    return refuse_if(is_dynamic_line(offer.line)
+                     && offer.queue.memory.dynamic_lines >= offer.queue.pacing.dynamic_lines_per_lap);
+}
+
+Answer no_dry_reference_in_the_wet(Offer& offer) {
+    if (!offer.queue.situation.wet || !offer.category().is(Mark::dry_reference)) return Answer::pass;
+    offer.words =
+        fmt::format("[COACHING] Suppressing dry-reference message in wet conditions: {}", offer.line.trigger);
+    return Answer::refuse;
+}
+
+Answer no_comparison_in_the_wet(Offer& offer) {
+    const bool muted =
+        surface(offer) > TrackSurface::dry || (offer.queue.modes.post_wet_hold && !offer.insists);
+    return refuse_if(muted && compares_laps(offer));
+}
+// Outside a race, a damp track still allows all technique.
+Answer no_pedal_technique_in_the_wet(Offer& offer) {
+    const TrackSurface from = offer.queue.situation.race ? TrackSurface::damp : TrackSurface::wet;
+    return refuse_if(surface(offer) >= from && is_pedal_technique(offer.line));
+}
+Answer no_fine_technique_in_the_wet(Offer& offer) {
+    const TrackSurface from = offer.queue.situation.race ? TrackSurface::damp : TrackSurface::flooded;
+    return refuse_if(surface(offer) >= from && is_fine_technique(offer));
+}
+Answer no_lap_times_in_a_wet_race(Offer& offer) {
+    return refuse_if(surface(offer) > TrackSurface::dry && offer.queue.situation.race
+                     && offer.category().is(Mark::race_lap_time));
+}
+
+Answer no_comparison_when_damaged(Offer& offer) {
+    return refuse_if(
+        offer.queue.modes.damage_mute && !offer.insists
+        && (compares_laps(offer) || category_proper(offer.line.category) == "predictive_corner"));
+}
+
+Answer no_best_laps_when_it_counts(Offer& offer) {
+    constexpr std::string_view keys[] = {"brake.earlier_practice",    "brake.earlier_quali",
+                                         "brake.earlier_race",        "brake.point_earlier_good",
+                                         "brake.release_vs_pb_later", "brake.release_vs_pb_earlier",
+                                         "brake.release_deeper_good", "brake.release_early_short"};
+    const bool compares =
+        offer.category().is(Mark::session_best) || std::ranges::find(keys, offer.line.key) != std::end(keys);
+    return refuse_if(offer.queue.situation.race_or_qualifying && !offer.insists && compares);
+}
+
+Answer session_is_open(Offer& offer) {
+    return refuse_if(offer.queue.closed && !offer.critical() && offer.line.trigger != "race_finish");
+}
+
+Answer pit_lane_is_quiet(Offer& offer) {
+    return refuse_if(offer.queue.modes.non_race_pit_gate && !offer.queue.situation.race && !offer.critical()
+                     && !line_bypasses_feature_gate(offer.line));
+}
+
+Answer is_about_a_priority_corner(Offer& offer) {
+    const Situation& situation = offer.queue.situation;
+    const std::optional<std::uint8_t> corner =
+        offer.line.corner_number ? offer.line.corner_number : situation.corner;
+    if (offer.insists || situation.priority_corners.empty() || !corner || !offer.category().is(Mark::tagged)
+        || category_proper(offer.line.category).ends_with("_summary"))
+        return Answer::pass;
+    return refuse_if(std::ranges::find(situation.priority_corners, *corner)
+                     == situation.priority_corners.end());
+}
+
+Answer wait_for_corner_exit(Offer& offer) {
+    const std::string_view proper = category_proper(offer.line.category);
+    const bool helps_in_the_corner =
+        proper == "predictive_corner" || proper == "wet_corner" || proper == "slip_map";
+    if (!offer.queue.situation.driver_busy || offer.critical() || helps_in_the_corner) return Answer::pass;
+    log_info("[COACHING] CVX-4627: holding for the corner exit ({}): {}", name_of(offer.line.priority),
+             quote(offer.line));
+    return hold(offer, offer.queue.corner_held, "corner_hold_slot_evicted");
+}
+
+Answer is_sure_enough(Offer& offer) {
+    constexpr std::array<double, 4> by_priority{0.3, 0.5, 0.7, 0.7};
+    constexpr std::array<double, 3> by_tier{-0.1, 0, 0.1};
+    const double threshold = std::clamp(by_priority[static_cast<std::size_t>(offer.line.priority)]
+                                            + by_tier[static_cast<std::size_t>(offer.queue.tier)],
+                                        0.0, 1.0);
+    const double confidence = std::isfinite(offer.line.confidence) ? double{offer.line.confidence} : 0;
+    if (confidence >= threshold) return Answer::pass;
+    offer.words = fmt::format("[COACHING] Skipped (confidence {:.2f} < threshold {:.2f} for {}): {}",
+                              confidence, threshold, category_name(offer.line), quote(offer.line));
+    return Answer::refuse;
+}
+
+}

@@ -1,0 +1,80 @@
+#include "coaching/queue/spoken_memory.h"
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace coaching {
+
+bool is_lap_gap_category(std::string_view category) {
+    const std::string_view proper = category_proper(category), tag = category_tag(category);
+    if (tag.empty() || proper == "wet_corner" || proper == "slip_map") return false;
+    return category_row(category).is(Mark::corner | Mark::technique) || tag.starts_with('T')
+           || tag.starts_with("corner");
+}
+
+std::string_view shared_corner_key(std::string_view category) {
+    if (!is_lap_gap_category(category) || category_proper(category) == "corner_complex") return {};
+    std::string_view tag = category_tag(category);
+    for (const std::string_view beginning : {"corner_T", "corner", "T", "t"})
+        if (tag.starts_with(beginning)) return tag.substr(beginning.size());
+    return tag;
+}
+
+bool says_something_new(const CoachingMessage& line, const CategoryMemory& memory) {
+    if (!memory.fingerprint) return true;
+    const std::string_view proper = category_proper(line.category);
+    const bool only_the_first_counts =
+        is_lap_gap_category(line.category) || category_row(line.category).is(Mark::corner | Mark::technique)
+        || proper == "brake_temp_warning" || proper == "brake_bias_suggestion" || proper == "level4_tc_level";
+    return !only_the_first_counts && *memory.fingerprint != line.fingerprint;
+}
+
+void SpokenMemory::record_played(const CoachingMessage& line, double now, std::optional<int> lap_number) {
+    constexpr std::size_t remembered_families = 5;
+    constexpr double corner_run_s = 180;
+    if (!line.category.empty()) {
+        CategoryMemory& category = categories[line.category];
+        const bool news = line.cooldown_exempt || says_something_new(line, category);
+        category = {.said_at = now,
+                    .fingerprint = line.fingerprint,
+                    .lap = lap_number ? lap_number : category.lap,
+                    .lines = category.lines + 1,
+                    .unchanged = news ? 0 : category.unchanged + 1};
+        log_info("[COACHING] {} '{}': {}",
+                 news ? "Played (state changed)"
+                      : fmt::format("Played (unchanged state, repeat #{})", category.unchanged),
+                 line.category, first_characters(line.text, 60));
+
+        const Category& row = category_row(line.category);
+        if (row.shared_cooldown != SharedCooldown::none) shared[row.shared_cooldown] = {.said_at = now};
+        if (row.is(Mark::corner)) ++corner_lines;
+        if (row.is(Mark::technique)) technique_line = true;
+        families.push_back(row.family);
+        if (families.size() > remembered_families) families.pop_front();
+    }
+    if (!line.corner_label.empty()) {
+        CornerMemory& corner = corner_labels[line.corner_label];
+        corner.said_at = now;
+        corner.refusal_told = false;
+    }
+    if (const std::string_view number = shared_corner_key(line.category); !number.empty()) {
+        SharedMemory& corner = corner_numbers[std::string(number)];
+        // Counted from the first line of a run
+        if (age(corner.said_at, now) >= corner_run_s) corner.said_at = now;
+        corner.refusal_told = false;
+    }
+    fingerprints[line.fingerprint] = now;
+}
+
+void SpokenMemory::record_started(const StartedLine& line) {
+    while (!started.empty() && age(started.front().at, line.at) > 60) started.pop_front();
+    started.push_back(line);
+}
+
+void SpokenMemory::begin_lap() {
+    corner_lines = dynamic_lines = 0;
+    technique_line = false;
+    families.clear();
+}
+
+}

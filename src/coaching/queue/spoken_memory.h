@@ -1,0 +1,81 @@
+#pragma once
+#include "coaching/queue/categories.h"
+
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <limits>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// What was said, and when: everything that keeps the coach from repeating itself. Times are seconds of the
+// loop's clock. When that clock has jumped back, a cooldown counts as over.
+namespace coaching {
+
+constexpr double never = -std::numeric_limits<double>::infinity();
+[[nodiscard]] constexpr double age(double time, double now) {
+    return time <= now ? now - time : std::numeric_limits<double>::infinity();
+}
+
+struct CategoryMemory {
+    double said_at = never;
+    std::optional<std::uint64_t> fingerprint;  // of the last line
+    std::optional<int> lap;
+    int lines = 0;      // of this session
+    int unchanged = 0;  // of these, how many running that said nothing new
+    bool refusal_told = false;
+};
+struct CornerMemory {
+    double said_at = never;
+    bool refusal_told = false;
+    double admitted_at = never;
+    Priority admitted_priority = Priority::low;
+};
+struct SharedMemory {
+    double said_at = never;
+    bool refusal_told = false;
+};
+struct StartedLine {
+    double at = 0;
+    double speech_s = 0;
+    int level = 0;  // 0: counts against no level
+};
+
+struct SpokenMemory {
+    template <class Value>
+    using ByText = std::map<std::string, Value, std::less<>>;
+
+    ByText<CategoryMemory> categories;
+    ByText<CornerMemory> corner_labels;
+    ByText<SharedMemory> corner_numbers;
+    std::map<SharedCooldown, SharedMemory> shared;
+    std::map<std::uint64_t, double> fingerprints;  // played at
+    std::deque<Family> families;                   // of the last five lines, newest last
+    std::deque<StartedLine> started;               // within the last minute
+    int corner_lines = 0;                          // of this lap
+    bool technique_line = false;                   // of this lap
+    int dynamic_lines = 0;                         // of this lap
+
+    // A line begins to be spoken.
+    void record_played(const CoachingMessage& line, double now, std::optional<int> lap_number);
+    void record_started(const StartedLine& line);
+    void begin_lap();
+};
+
+template <class Value>
+[[nodiscard]] Value* find(std::map<std::string, Value, std::less<>>& map, std::string_view key) {
+    const auto found = map.find(key);
+    return found == map.end() ? nullptr : &found->second;
+}
+
+// A category that belongs to one corner: "gears:T5". It comes back after some laps, not after some seconds.
+[[nodiscard]] bool is_lap_gap_category(std::string_view category);
+// The corner's number in such a category: "5". Empty for categories that do not share their corner.
+[[nodiscard]] std::string_view shared_corner_key(std::string_view category);
+
+// Whether the line says something else than the last one of its category.
+[[nodiscard]] bool says_something_new(const CoachingMessage& line, const CategoryMemory& memory);
+
+}

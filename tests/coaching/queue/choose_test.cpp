@@ -1,0 +1,186 @@
+#include "base/log.h"
+#include "coaching/queue/coach.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+namespace coaching {
+namespace {
+
+using enum Priority;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+struct Choosing : testing::Test {
+    LogCapture main_log;
+    Coach coach;
+};
+
+TEST_F(Choosing, says_the_most_urgent_first_and_then_the_oldest) {
+    coach.offer(line("Wind from the left.", low, "wind"));
+    coach.offer(line("It rains.", high, "weather"));
+    coach.offer(line("Fuel is low.", high, "fuel"));
+    EXPECT_THAT(coach.drive_until(115), ElementsAre("It rains.", "Fuel is low."));
+    EXPECT_EQ(coach.last_reason(), "stale");
+    EXPECT_THAT(coach.log_text(), HasSubstr("[ERROR] Stale drop (9"));
+}
+
+TEST_F(Choosing, lets_only_a_critical_line_interrupt) {
+    coach.offer(line("A rather long story about the tyres, their pressures and what they mean today.", medium,
+                     "story"));
+    EXPECT_EQ(coach.drive_until(101).size(), 1U);
+    coach.voice.idle = false;
+    coach.offer(line("It rains.", high, "weather"));
+    EXPECT_THAT(coach.drive_until(102), IsEmpty());
+    const auto epoch = coach.voice.delivery_epoch.load();
+    coach.offer(line("Car stopped ahead!", critical, "danger"));
+    EXPECT_THAT(coach.drive_until(102.1), ElementsAre("Car stopped ahead!"));
+    EXPECT_TRUE(coach.queue.take_interrupt());
+    EXPECT_GT(coach.voice.delivery_epoch, epoch);
+    EXPECT_THAT(coach.log_text(), HasSubstr("Preempted (Medium cut short for Critical) [story]"));
+}
+
+TEST_F(Choosing, repeats_only_what_is_critical) {
+    const auto twice = [&](Priority priority) {
+        for (int i = 0; i < 2; ++i) coach.offer({.priority = priority, .text = "Pit wall here."});
+        return coach.drive_until(coach.now + 12).size();
+    };
+    EXPECT_EQ(twice(critical), 1U) << "the second replaces the first";
+    coach.offer(line("Pit wall here.", critical, "other"));
+    EXPECT_EQ(coach.drive_until(coach.now + 5).size(), 1U);
+    coach.offer(line("Pit wall here.", high, "again"));
+    EXPECT_THAT(coach.drive_until(coach.now + 5), IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "fingerprint_repeat");
+}
+
+TEST_F(Choosing, joins_what_waits_on_one_topic) {
+    coach.offer(line("Gap ahead is two seconds.", medium, "gap_analysis"));
+    coach.offer(line("you are fourth", medium, "position_strategy"));
+    EXPECT_THAT(coach.drive_until(101), ElementsAre("Gap ahead is two seconds. You are fourth"));
+    EXPECT_EQ(coach.last_reason(), "consolidated_into_lead");
+}
+
+TEST_F(Choosing, waits_until_the_driver_has_his_hands_free) {
+    coach.queue.situation.driver_busy = true;
+    EXPECT_TRUE(coach.offer(line("It rains.", high, "weather")));
+    EXPECT_TRUE(coach.queue.category_held("weather"));
+    EXPECT_THAT(coach.drive_until(105), IsEmpty());
+    coach.queue.situation.driver_busy = false;
+    EXPECT_THAT(coach.drive_until(106), ElementsAre("It rains."));
+}
+
+TEST_F(Choosing, drops_a_hint_for_a_corner_that_lies_behind) {
+    coach.queue.situation.lap_length_m = 5000;
+    coach.queue.situation.distance_m = 4900;
+    CoachingMessage hint = line("Brake at the bridge.", high, "hint");
+    hint.due_distance_m = 100;
+    hint.corner_label = "One";
+    coach.offer(hint);
+    coach.queue.situation.distance_m = 106;
+    EXPECT_THAT(coach.drive_until(101), IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "past_deadline");
+}
+
+TEST_F(Choosing, announces_only_the_newest_personal_best_and_before_the_next_corner) {
+    Situation& car = coach.queue.situation;
+    car.lap_length_m = 5000;
+    car.distance_m = 10;
+    car.corners = {{.brake_m = 300, .exit_m = 500}, {.brake_m = 4000, .exit_m = 4990}};
+    const auto best = [](std::string text) {
+        return CoachingMessage{
+            .priority = high, .trigger = "celebration", .category = "pb", .text = std::move(text)};
+    };
+    coach.offer(best("Best lap."));
+    coach.now += 0.5;
+    coach.offer(best("Better lap."));
+    EXPECT_EQ(coach.last_reason(), "routine_pb_superseded");
+    EXPECT_THAT(coach.drive_until(101), ElementsAre("Better lap."));
+
+    coach.drive_until(120);
+    coach.offer(best("Best of all."));
+    car.distance_m = 310;  // in the corner
+    EXPECT_THAT(coach.drive_until(121), IsEmpty());
+    car.distance_m = 600;
+    EXPECT_THAT(coach.drive_until(122), ElementsAre("Best of all."));
+}
+
+TEST_F(Choosing, keeps_only_the_newest_position) {
+    coach.offer(
+        {.key = "position.single_loss", .priority = medium, .category = "a", .text = "Down to fifth."});
+    coach.offer(
+        {.key = "position.single_gain", .priority = medium, .category = "b", .text = "Up to fourth."});
+    EXPECT_THAT(coach.drive_until(101), ElementsAre("Up to fourth."));
+    EXPECT_EQ(coach.last_reason(), "position_superseded");
+}
+
+// Whatever is offered, the driver never hears more than the settings allow.
+TEST_F(Choosing, keeps_to_the_limits_in_a_flood_of_lines) {
+    std::mt19937 chance(3);
+    std::vector<double> heard;
+    for (double end = coach.now + 1200; coach.now < end;) {
+        for (int i = 0; i < 3; ++i)
+            coach.offer(line(fmt::format("Line {}.", chance()), static_cast<Priority>(1 + chance() % 3),
+                             fmt::format("c{}", chance() % 200)));
+        for (const std::string& spoken : coach.drive_until(coach.now + 0.5)) {
+            EXPECT_FALSE(spoken.empty());
+            heard.push_back(coach.now);
+        }
+    }
+    EXPECT_GT(heard.size(), 50U);
+    for (std::size_t i = 6; i < heard.size(); ++i) EXPECT_GT(heard[i] - heard[i - 6], 59);
+    for (std::size_t i = 1; i < heard.size(); ++i) EXPECT_GT(heard[i] - heard[i - 1], 2.9);
+}
+
+TEST_F(Choosing, tells_once_why_a_line_is_refused_for_a_minute) {
+    const CoachingMessage hint{
+        .priority = low, .category = "wind", .corner_label = "Four", .text = "Gusts in four."};
+    coach.offer(hint);
+    coach.drive_until(coach.now + 0.1);
+    const std::string before = coach.log_text();
+    for (double end = coach.now + 59; coach.now < end; coach.drive_until(coach.now + 0.033))
+        coach.offer(hint);
+    const std::string after = coach.log_text().substr(before.size());
+    EXPECT_EQ(std::ranges::count(after, '\n'), 1) << after;
+    EXPECT_EQ(main_log.count("Skipped"), 1U);
+}
+
+TEST_F(Choosing, forgets_its_cooldowns_when_the_clock_jumps_back) {
+    coach.offer(line("It rains.", high, "weather"));
+    coach.drive_until(110);
+    coach.now = 5;
+    EXPECT_TRUE(coach.offer(line("It rains again.", high, "weather")));
+    EXPECT_THAT(coach.drive_until(6), ElementsAre("It rains again."));
+}
+
+TEST_F(Choosing, a_pause_keeps_what_still_matters) {
+    coach.offer({.priority = high,
+                 .trigger = "risk_damage",
+                 .category = "level6_risk_assessment",
+                 .text = "Damage."});
+    coach.offer(line("Turn earlier.", high, "wind:T4"));
+    coach.offer({.priority = high,
+                 .category = "setup",
+                 .text = "Brake bias one click back.",
+                 .in_car_rows = {{7, 3}}});
+    coach.queue.set_paused();
+    EXPECT_EQ(coach.last_reason(), "pause_cleared");
+    EXPECT_TRUE(main_log.has("CVX-4220: kept 1 durable message(s) across the pause\n"));
+    EXPECT_THAT(coach.queue.take_unspoken_rows(), ElementsAre(InCarRow{7, 3}));
+    EXPECT_THAT(coach.drive_until(105), ElementsAre("Damage."));
+}
+
+TEST_F(Choosing, starts_afresh_after_a_reset) {
+    coach.offer(line("It rains.", high, "weather"));
+    coach.drive_until(108);
+    EXPECT_FALSE(coach.offer(line("It rains more.", high, "weather")));
+    coach.queue.reset_cooldowns();
+    EXPECT_TRUE(coach.offer(line("It rains more.", high, "weather")));
+    coach.queue.clear();
+    EXPECT_EQ(coach.last_reason(), "queue_cleared");
+    EXPECT_THAT(coach.drive_until(110), IsEmpty());
+}
+
+}
+}

@@ -1,0 +1,88 @@
+#include "base/log.h"
+#include "coaching/queue/coach.h"
+
+#include <functional>
+#include <limits>
+
+namespace coaching {
+namespace {
+
+using enum Priority;
+
+// One row for each way in which the queue says no.
+TEST(Offering, is_refused_with_a_reason) {
+    const auto played = [](CoachingMessage spoken) {
+        return [spoken](Coach& coach) {
+            EXPECT_TRUE(coach.offer(spoken));
+            coach.drive_until(coach.now + 8);
+        };
+    };
+    const struct {
+        std::string reason;
+        std::function<void(Coach&)> situation;
+        CoachingMessage line;
+    } cases[] = {
+        {"no_text", [](Coach&) {}, line("")},
+        {"confidence",
+         [](Coach&) {},
+         {.priority = high, .text = "Maybe.", .confidence = std::numeric_limits<float>::quiet_NaN()}},
+        {"dynamic_not_driving", [](Coach& c) { c.queue.situation.driving = false; },
+         line("Sector one was fine.", medium, "sector_feedback")},
+        {"dynamic_push_lap", [](Coach& c) { c.queue.situation.push_lap = true; },
+         line("Sector one was fine.", medium, "sector_feedback")},
+        {"wet_dry_reference", [](Coach& c) { c.queue.situation.wet = true; },
+         line("Sector one was fine.", medium, "sector_feedback")},
+        {"conditions_comparison", [](Coach& c) { c.queue.modes.surface = TrackSurface::damp; },
+         line("Your best lap.", high, "pb")},
+        {"conditions_comparison", [](Coach& c) { c.queue.modes.post_wet_hold = true; },
+         line("Your best lap.", high, "pb")},
+        {"conditions_fine_technique", [](Coach& c) { c.queue.modes.surface = TrackSurface::flooded; },
+         line("Smoother.", high, "technique_feedback")},
+        {"damage_comparison", [](Coach& c) { c.queue.modes.damage_mute = true; },
+         line("Your best lap.", high, "pb")},
+        {"session_best_lap_comparison",
+         [](Coach& c) { c.queue.situation.race_or_qualifying = true; },
+         {.key = "brake.other", .priority = high, .category = "sector_feedback", .text = "Slower."}},
+        {"session_ended", [](Coach& c) { c.queue.close_after_session(); }, line("Push.", high)},
+        {"pit_lane_non_race", [](Coach& c) { c.queue.modes.non_race_pit_gate = true; }, line("Push.", high)},
+        {"super_category_cooldown", played(line("Rear left is hot.", high, "brake_temp_warning")),
+         line("Pads are worn.", high, "brake_wear_info")},
+        {"category_cooldown", played(line("It rains.", high, "weather")),
+         line("It rains more.", high, "weather")},
+        {"corner_cooldown",
+         played({.priority = high, .category = "a", .corner_label = "Eau Rouge", .text = "Brake later."}),
+         {.priority = high, .category = "b", .corner_label = "Eau Rouge", .text = "Turn earlier."}},
+        {"category_lap_gap",
+         [&](Coach& c) {
+             c.queue.set_lap(3);
+             played({.priority = high, .category = "wind:T5", .text = "Gusts."})(c);
+             c.queue.set_lap(4);
+         },
+         {.priority = high, .category = "wind:T5", .text = "Gusts."}},
+        {"corner_shared_cooldown",
+         [&](Coach& c) {
+             played({.priority = high, .category = "wind:T5", .text = "Gusts."})(c);
+             c.drive_until(c.now + 40);
+         },
+         {.priority = high, .category = "dust:corner_T5", .text = "Dust."}},
+        {"rate_limit", [](Coach& c) { c.queue.pacing.rate_limit = 0; }, line("Push.", high)},
+        {"rate_limit_speech", [](Coach& c) { c.queue.pacing.speech_limit_s = 0; }, line("Push.", high)},
+        {"level_rate_cap", [](Coach& c) { c.queue.pacing.per_level_caps[1] = 0; }, line("Push.", high)},
+    };
+    for (const auto& [reason, situation, refused] : cases) {
+        SCOPED_TRACE(reason);
+        const LogCapture log;
+        Coach coach;
+        coach.queue.situation.driving = true;
+        coach.queue.situation.frame_at = coach.now;
+        situation(coach);
+        CoachingMessage critical = refused;
+        critical.priority = Priority::critical;
+        EXPECT_FALSE(coach.offer(refused));
+        EXPECT_EQ(coach.last_reason(), reason);
+        EXPECT_NE(coach.log_text().find("(" + reason + ")"), std::string::npos);
+    }
+}
+
+}
+}
