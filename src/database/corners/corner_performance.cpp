@@ -1,5 +1,7 @@
 #include "database/corners/corner_performance.h"
 
+#include <cmath>
+
 namespace database {
 
 constinit const Sql corner_performance_tables = R"sql(
@@ -47,5 +49,89 @@ CREATE TABLE IF NOT EXISTS section_name_history (
     PRIMARY KEY (track_name, section_hash, corner_number)
 );
 )sql";
+
+namespace {
+
+// CornerPerformance
+constexpr std::string_view columns = R"sql(
+    cp.id, cp.track_name, cp.car_name, cp.corner_number, IFNULL(cp.corner_name, ''), cp.lap_id, cp.entry_speed,
+    cp.apex_speed, cp.exit_speed, cp.brake_point_distance, IFNULL(cp.apex_distance, 0), cp.gear_at_apex,
+    cp.tc_activation_pct, cp.abs_activation_pct, cp.time_in_corner, cp.time_loss_vs_pb, cp.created_at)sql";
+
+std::optional<std::string_view> unless_empty(const std::string& text) {
+    return text.empty() ? std::nullopt : std::optional<std::string_view>(text);
+}
+
+}
+
+Result<std::optional<std::int64_t>> insert_corner_performance(Database& db, const CornerPerformance& corner,
+                                                              const CornerMeasures& measures) {
+    if (!(std::isfinite(corner.apex_speed) && corner.apex_speed >= 5)) {
+        log.info("[CORNER] Rejecting corner {} record: apex {:.2f} km/h is not a driven corner",
+                 corner.corner_number, corner.apex_speed);
+        return std::nullopt;
+    }
+    return TRY(db.insert(
+        R"sql(
+        INSERT INTO corner_performance (track_name, car_name, corner_number, corner_name, lap_id, entry_speed,
+            apex_speed, exit_speed, brake_point_distance, apex_distance, gear_at_apex, tc_activation_pct,
+            abs_activation_pct, time_in_corner, time_loss_vs_pb, created_at, front_load_ratio,
+            weight_transfer_variation, slip_balance, section_count, section_hash, game)
+        VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21,
+            ?22))sql",
+        TrackName{corner.track_name}.folded(), corner.car_name, corner.corner_number,
+        unless_empty(corner.corner_name), corner.lap_id, corner.entry_speed, corner.apex_speed,
+        corner.exit_speed, corner.brake_point_distance, corner.apex_distance, corner.gear_at_apex,
+        corner.tc_activation_pct, corner.abs_activation_pct, corner.time_in_corner, corner.time_loss_vs_pb,
+        corner.created_at, measures.front_load_ratio, measures.weight_transfer_variation,
+        measures.slip_balance, measures.section_count, measures.section_hash, db.session_game));
+}
+
+Result<std::vector<CornerPerformance>> get_recent_corner_performance(Database& db, const TrackName& track,
+                                                                     const CarName& car, std::int64_t limit) {
+    return db.rows<CornerPerformance>(
+        {"SELECT", columns, "FROM", corner_performance_with_laps,
+         "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND cp.corner_number > 0 AND", corner_is_current,
+         "AND (cp.game IS NULL OR cp.game = ?3) ORDER BY cp.created_at DESC LIMIT ?4"},
+        track.folded(), car.text, db.last_game(), limit);
+}
+
+Result<std::vector<CornerPerformance>> get_session_corner_performance(Database& db, std::int64_t session_id) {
+    return db.rows<CornerPerformance>({"SELECT", columns, "FROM", corner_performance_with_laps,
+                                       "WHERE l.session_id = ?1 AND cp.corner_number > 0 AND",
+                                       corner_is_current, "ORDER BY cp.lap_id, cp.corner_number"},
+                                      session_id);
+}
+
+Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, const TrackName& track,
+                                                                 const CarName& car,
+                                                                 std::optional<std::string_view> game) {
+    return db.rows<CornerSpeedSummary>(
+        {"SELECT cp.corner_number, AVG(cp.entry_speed), MAX(cp.entry_speed), AVG(cp.apex_speed),",
+         "MAX(cp.apex_speed), IFNULL(AVG(cp.exit_speed), 0), IFNULL(MAX(cp.exit_speed), 0), COUNT(*)", "FROM",
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND", corner_is_current,
+         "AND (?3 IS NULL OR cp.game IS NULL OR cp.game = ?3) AND cp.corner_number > 0",
+         "AND cp.entry_speed IS NOT NULL AND cp.apex_speed IS NOT NULL",
+         "GROUP BY cp.corner_number ORDER BY cp.corner_number"},
+        track.folded(), car.text, game);
+}
+
+Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, const TrackName& track,
+                                                                  const CarName& car, std::int64_t limit) {
+    return db.rows<CornerTechnique>(
+        {"SELECT cp.corner_number, cp.time_loss_vs_pb, cp.tc_activation_pct, cp.abs_activation_pct,",
+         "cp.front_load_ratio, cp.weight_transfer_variation, cp.slip_balance FROM",
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND", corner_is_current,
+         "AND cp.corner_number > 0 AND IFNULL(l.excluded_from_coaching, 0) = 0",
+         "AND (cp.game IS NULL OR cp.game = ?3) ORDER BY cp.created_at DESC LIMIT ?4"},
+        track.folded(), car.text, db.last_game(), limit);
+}
+
+Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName& car, std::int64_t limit) {
+    return db.rows<ApexGear>(
+        "SELECT apex_speed, gear_at_apex FROM corner_performance WHERE car_name = ?1 AND gear_at_apex > 0 "
+        "AND apex_speed > 0 AND (game IS NULL OR game = ?2) ORDER BY created_at DESC LIMIT ?3",
+        car.text, db.last_game(), limit);
+}
 
 }

@@ -1,6 +1,7 @@
 #include "base/numbers.h"
 #include "base/statistics.h"
 #include "base/text.h"
+#include "database/corners/corner_lists.h"
 #include "database/upgrade/old_names.h"
 #include "database/upgrade/reader_spellings.h"
 #include "database/upgrade/rename.h"
@@ -174,18 +175,14 @@ Result<> key_learned_corners_by_game(Upgrade& upgrade) {
 }
 
 Result<> mark_outcomes_of_old_corners(Upgrade& upgrade) {
-    constexpr std::string_view relearned =
-        "(SELECT MAX(lc.learned_at) FROM learned_corners lc JOIN sessions s ON s.session_id = o.session_id "
-        "WHERE lc.track_name = o.track AND lc.layout = IFNULL(o.layout, '') "
-        "AND (lc.game = '' OR s.game IS NULL OR s.game = lc.game))";
-    const std::int64_t ambiguous =
-        TRY(upgrade.db.change({"UPDATE coaching_focus_outcomes AS o SET geometry_ambiguous = 1 WHERE "
-                               "geometry_ambiguous = 0 AND opened_at <",
-                               relearned, "AND", relearned, "<= closed_at"}));
+    const std::int64_t ambiguous = TRY(
+        upgrade.db.change({"UPDATE coaching_focus_outcomes AS o SET geometry_ambiguous = 1 WHERE "
+                           "geometry_ambiguous = 0 AND opened_at <",
+                           outcome_corners_learned_at, "AND", outcome_corners_learned_at, "<= closed_at"}));
     const std::int64_t removed =
         TRY(upgrade.db.change({"UPDATE coaching_focus_outcomes AS o SET corner_removed_at = ?1 WHERE "
                                "corner_removed_at IS NULL AND opened_at <",
-                               relearned},
+                               outcome_corners_learned_at},
                               upgrade.db.now()));
     upgrade.say(
         "[DB] CVX-6287 migration v46: focus outcomes carry their corner list, {} row(s) from before their "

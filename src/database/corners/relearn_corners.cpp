@@ -1,0 +1,155 @@
+#include "database/corners/relearn_corners.h"
+
+#include "database/corners/corner_performance.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+namespace database {
+namespace {
+
+bool is_near(const CornerDefinition& corner, float distance) {
+    return std::abs(static_cast<float>(corner.distance_apex) - distance) <= 100;
+}
+
+// The only corner near this place that no other old corner could have become.
+std::optional<std::uint8_t> only_corner_near(std::span<const CornerDefinition> new_corners,
+                                             std::span<const CornerDefinition> old_corners, float distance) {
+    const auto near = [](float place) {
+        return [place](const CornerDefinition& corner) { return is_near(corner, place); };
+    };
+    if (std::ranges::count_if(new_corners, near(distance)) != 1) return std::nullopt;
+    const CornerDefinition& found = *std::ranges::find_if(new_corners, near(distance));
+    const auto apex = static_cast<float>(found.distance_apex);
+    if (std::ranges::count_if(old_corners, near(apex)) > 1) return std::nullopt;
+    return found.corner_number;
+}
+
+bool same_apexes(std::span<const CornerDefinition> a, std::span<const CornerDefinition> b) {
+    return std::ranges::equal(a, b, {}, &CornerDefinition::distance_apex, &CornerDefinition::distance_apex);
+}
+
+// Rows that were recorded since corners were first learned here: the older ones go by other numbers.
+constexpr std::string_view since_first_learned =
+    "EXISTS (SELECT 1 FROM learned_corner_epochs e WHERE e.track_name = ?1 AND e.layout = ?2 "
+    "AND e.game IN ('', ?3) AND e.first_learned_at <";
+
+using Recorded = std::tuple<std::int64_t, std::int64_t, std::optional<double>>;  // row, corner, distance
+
+struct Carried {
+    std::int64_t renumbered = 0, gone = 0;
+};
+
+// `renumber` gets the row and its new number, `mark_gone` the row and the time.
+Result<Carried> carry(const std::vector<Recorded>& rows, const CornerRenumbering& numbers, std::int64_t now,
+                      const std::function<Result<>(std::int64_t, std::uint8_t)>& renumber,
+                      Statement mark_gone) {
+    Carried carried;
+    for (const auto& [id, old_number, distance] : rows) {
+        const auto number = match_corner_by_distance(numbers, old_number, distance);
+        TRY(number ? renumber(id, *number) : mark_gone.run(id, now));
+        ++(number ? carried.renumbered : carried.gone);
+    }
+    return carried;
+}
+
+Result<Carried> carry_performance(Database& db, const LearnedList& list, const CornerRenumbering& numbers) {
+    const auto rows = TRY((db.rows<std::int64_t, std::int64_t, std::optional<double>>(
+        {"SELECT cp.id, cp.corner_number, cp.apex_distance FROM", corner_performance_with_laps,
+         "WHERE cp.track_name = ?1 AND cp.corner_number > 0 AND cp.corner_removed_at IS NULL",
+         "AND (cp.game IS NULL OR cp.game = ?3) AND", lap_has_the_layout, "AND", since_first_learned,
+         "cp.created_at)"},
+        list.track.folded(), list.layout.value_or(""), list.game)));
+    const auto corner_count = static_cast<std::int64_t>(numbers.new_corners.size());
+    const auto renumber = [&](std::int64_t id, std::uint8_t number) {
+        return db.run(
+            "UPDATE corner_performance SET corner_number = ?2, corner_name = NULL, "
+            "section_hash = NULL, section_count = ?3 WHERE id = ?1",
+            id, number, corner_count);
+    };
+    return carry(rows, numbers, db.now(), renumber,
+                 TRY(db.prepare("UPDATE corner_performance SET corner_removed_at = ?2, section_hash = NULL "
+                                "WHERE id = ?1")));
+}
+
+Result<Carried> carry_mistakes(Database& db, const LearnedList& list, const CornerRenumbering& numbers) {
+    const auto mistakes = TRY((db.rows<std::int64_t, std::int64_t, std::optional<double>, std::string>(
+        {"SELECT m.id, m.corner_number, m.distance, s.track_name FROM mistakes m",
+         "JOIN sessions s ON s.session_id = m.session_id LEFT JOIN laps l ON l.lap_id = m.lap_id",
+         "WHERE m.corner_number > 0 AND m.corner_removed_at IS NULL AND (s.game IS NULL OR s.game = ?3) AND",
+         lap_has_the_layout, "AND", since_first_learned, "m.created_at)"},
+        list.track.folded(), list.layout.value_or(""), list.game)));
+    std::vector<Recorded> here;  // sessions hold the track's name as it was given
+    for (const auto& [id, number, distance, track] : mistakes)
+        if (TrackName{track}.folded() == list.track.folded()) here.emplace_back(id, number, distance);
+    const auto renumber = [&](std::int64_t id, std::uint8_t number) {
+        return db.run("UPDATE mistakes SET corner_number = ?2 WHERE id = ?1", id, number);
+    };
+    return carry(here, numbers, db.now(), renumber,
+                 TRY(db.prepare("UPDATE mistakes SET corner_removed_at = ?2 WHERE id = ?1")));
+}
+
+Result<Carried> carry_focus_outcomes(Database& db, const LearnedList& list,
+                                     const CornerRenumbering& numbers) {
+    const auto rows = TRY((db.rows<std::int64_t, std::int64_t, std::optional<double>>(
+        R"sql(SELECT f.focus_id, f.segment, NULL
+              FROM coaching_focus_outcomes f JOIN sessions s ON s.session_id = f.session_id
+              WHERE f.track = ?1 AND IFNULL(f.layout, '') = ?2 AND f.corner_removed_at IS NULL
+                  AND (s.game IS NULL OR s.game = ?3))sql",
+        list.track.folded(), list.layout.value_or(""), list.game)));
+    const auto renumber = [&](std::int64_t id, std::uint8_t number) {
+        return db.run("UPDATE coaching_focus_outcomes SET segment = ?2 WHERE focus_id = ?1", id, number);
+    };
+    return carry(
+        rows, numbers, db.now(), renumber,
+        TRY(db.prepare("UPDATE coaching_focus_outcomes SET corner_removed_at = ?2 WHERE focus_id = ?1")));
+}
+
+}
+
+CornerRenumbering build_corner_renumbering(std::span<const CornerDefinition> old_corners,
+                                           std::span<const CornerDefinition> new_corners) {
+    CornerRenumbering renumbering{.old_corners = {old_corners.begin(), old_corners.end()},
+                                  .new_corners = {new_corners.begin(), new_corners.end()}};
+    for (const CornerDefinition& corner : old_corners)
+        renumbering.numbers[corner.corner_number] =
+            only_corner_near(new_corners, old_corners, static_cast<float>(corner.distance_apex));
+    return renumbering;
+}
+
+std::optional<std::uint8_t> match_corner_by_distance(const CornerRenumbering& renumbering,
+                                                     std::int64_t corner_number,
+                                                     std::optional<double> distance) {
+    if (const auto old = std::ranges::find(renumbering.numbers, corner_number,
+                                           &decltype(renumbering.numbers)::value_type::first);
+        old != renumbering.numbers.end())
+        return old->second;
+    if (!distance || !std::isfinite(*distance) || *distance <= 0) return std::nullopt;
+    return only_corner_near(renumbering.new_corners, renumbering.old_corners, static_cast<float>(*distance));
+}
+
+Result<> carry_corner_history(Database& db, const LearnedList& list, const Relearned& corners) {
+    const std::string track = list.track.folded();
+    if (!corners.numbered_by.empty() && !same_apexes(corners.numbered_by, corners.learned)) {
+        const auto numbers = build_corner_renumbering(corners.numbered_by, corners.learned);
+        const Carried passes = TRY(carry_performance(db, list, numbers));
+        const Carried mistakes = TRY(carry_mistakes(db, list, numbers));
+        log.info(
+            "[CORNERS] '{}': {} history rows renumbered onto the new list ({} to {} corners), {} kept but "
+            "excluded (their corner is gone)",
+            track, passes.renumbered + mistakes.renumbered, corners.numbered_by.size(),
+            corners.learned.size(), passes.gone + mistakes.gone);
+    }
+    if (corners.own.empty() || !same_apexes(corners.own, corners.learned)) {
+        const auto numbers = build_corner_renumbering(corners.own, corners.learned);
+        const Carried outcomes = TRY(carry_focus_outcomes(db, list, numbers));
+        log.info(
+            "[CORNERS] '{}': {} focus outcome rows renumbered onto the new list, {} kept but marked corner "
+            "removed",
+            track, outcomes.renumbered, outcomes.gone);
+    }
+    return {};
+}
+
+}

@@ -1,0 +1,136 @@
+#include "database/corners/corner_performance.h"
+
+#include "database/corners/section_versions.h"
+#include "database/store.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+using namespace database;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<CornerDefinition> named(std::initializer_list<const char*> names) {
+    std::vector<CornerDefinition> corners;
+    for (const char* name : names)
+        corners.push_back(
+            {.corner_number = static_cast<std::uint8_t>(corners.size() + 1), .corner_name = name});
+    return corners;
+}
+
+class CornerPerformanceTest : public StoreTest {
+protected:
+    void SetUp() override {
+        StoreTest::SetUp();
+        db.session_game = "acc";
+        ASSERT_TRUE(
+            db.run("INSERT INTO sessions (session_id, track_name, car_name, started_at, game) "
+                   "VALUES (1, 'spa', 'a', 1, 'acc')"));
+        ASSERT_TRUE(db.run("INSERT INTO laps (lap_id, session_id, lap_number) VALUES (1, 1, 1)"));
+    }
+
+    // A lap through all corners of the section data of that day.
+    void drive(const std::vector<CornerDefinition>& corners) {
+        clock.advance(std::chrono::minutes(2));
+        for (const CornerDefinition& corner : corners)
+            ASSERT_TRUE(insert_corner_performance(db,
+                                                  {.track_name = "Spa-Francorchamps",
+                                                   .car_name = "a",
+                                                   .corner_number = corner.corner_number,
+                                                   .corner_name = corner.corner_name,
+                                                   .lap_id = 1,
+                                                   .apex_speed = 80,
+                                                   .gear_at_apex = 2,
+                                                   .created_at = db.now()},
+                                                  {.section_count = static_cast<std::uint8_t>(corners.size()),
+                                                   .section_hash = compute_section_hash(corners)}));
+    }
+    std::int64_t reconcile(const std::vector<CornerDefinition>& corners) {
+        return reconcile_corner_names(db, {.track = {"spa"}, .game = "acc", .corners = corners}).value();
+    }
+    std::vector<std::string> stored() {
+        return db.rows<std::string>("SELECT corner_number || corner_name FROM corner_performance ORDER BY id")
+            .value();
+    }
+};
+
+TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
+    CornerPerformance corner{.track_name = "spa", .car_name = "a", .corner_number = 1, .apex_speed = 5};
+    EXPECT_TRUE(insert_corner_performance(db, corner, {})->has_value());
+    const LogCapture logged;
+    for (const float speed : {4.99F, NAN}) {
+        corner.apex_speed = speed;
+        EXPECT_FALSE(insert_corner_performance(db, corner, {})->has_value());
+    }
+    EXPECT_TRUE(logged.has("[CORNER] Rejecting corner 1 record: apex 4.99 km/h is not a driven corner"));
+}
+
+TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_not_count) {
+    drive(named({"a", "b"}));
+    EXPECT_EQ(get_recent_corner_performance(db, {"spa"}, {"a"}, 10)->size(), 2);
+    EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2);
+    EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {"a"}, 1)->size(), 1);
+    const auto summary = get_corner_speed_summary(db, {"spa"}, {"a"}, "acc").value();
+    ASSERT_EQ(summary.size(), 2);
+    EXPECT_EQ(summary[0].best_apex_speed, 80);
+    EXPECT_TRUE(get_corner_speed_summary(db, {"spa"}, {"a"}, "lmu")->empty());
+
+    ASSERT_TRUE(
+        db.run("INSERT INTO learned_corner_epochs (track_name, layout, first_learned_at) "
+               "VALUES ('spa', 'short', ?1)",
+               db.now()));
+    EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2) << "another layout";
+    ASSERT_TRUE(db.run("INSERT INTO learned_corner_epochs (track_name, first_learned_at) VALUES ('spa', ?1)",
+                       db.now()));
+    EXPECT_TRUE(get_recent_corner_performance(db, {"spa"}, {"a"}, 10)->empty());
+    EXPECT_TRUE(get_session_corner_performance(db, 1)->empty());
+    EXPECT_TRUE(get_corner_speed_summary(db, {"spa"}, {"a"}, {})->empty());
+    EXPECT_EQ(get_apex_gear_samples(db, {"a"}, 10)->size(), 2) << "a gear is a gear at any corner";
+    drive(named({"a"}));
+    EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 1);
+}
+
+TEST(SectionHash, tells_versions_apart) {
+    auto corners = named({"a", "b"});
+    const auto hash = compute_section_hash(corners).value();
+    EXPECT_EQ(hash.size(), 16);
+    EXPECT_EQ(hash.find_first_not_of("0123456789abcdef"), std::string::npos);
+    std::swap(corners[0], corners[1]);
+    EXPECT_EQ(compute_section_hash(corners), hash) << "the same corners in another order";
+    corners[0].corner_name = "c";
+    EXPECT_NE(compute_section_hash(corners), hash);
+    EXPECT_EQ(compute_section_hash({}), std::nullopt);
+}
+
+TEST_F(CornerPerformanceTest, history_follows_a_section_that_was_inserted_or_deleted) {
+    const auto first = named({"a", "b", "c"});
+    EXPECT_EQ(reconcile(first), 0);
+    drive(first);
+    EXPECT_EQ(reconcile(named({"a", "new", "b", "c"})), 2);
+    EXPECT_THAT(stored(), ElementsAre("1a", "3b", "4c"));
+    EXPECT_EQ(reconcile(named({"a", "b"})), 2) << "one moves back, one is parked";
+    EXPECT_THAT(stored(), ElementsAre("1a", "2b", "0c"));
+    EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2);
+}
+
+TEST_F(CornerPerformanceTest, history_stays_where_names_cannot_be_trusted) {
+    const auto first = named({"a", "b", "c", "d", "e"});
+    reconcile(first);
+    drive(first);
+    const auto before = stored();
+    const LogCapture logged;
+    EXPECT_EQ(reconcile(named({"a", "b", "x", "y", "z", "w"})), 0);
+    EXPECT_TRUE(logged.has("shares only 2/5 stored names"));
+    EXPECT_EQ(reconcile(named({"b", "a", "c", "d", "e"})), 0);
+    EXPECT_TRUE(logged.has("2 stored names sit at a different corner number"));
+    EXPECT_EQ(reconcile(named({"b", "a", "c", "d", "e", "f"})), 0) << "after a rename in place";
+    EXPECT_TRUE(logged.has("a section was renamed in place"));
+    ASSERT_TRUE(db.run("DELETE FROM section_name_history"));
+    EXPECT_EQ(reconcile(named({"n", "a", "b", "c", "d", "e"})), 0);
+    EXPECT_TRUE(logged.has("which was never recorded"));
+    EXPECT_EQ(stored(), before);
+}
+
+}
