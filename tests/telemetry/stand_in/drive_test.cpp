@@ -2,6 +2,7 @@
 
 #include "base/record/json.h"
 #include "simulator/circuit.h"
+#include "simulator/frames.h"
 #include "simulator/speed_profile.h"
 
 #include <gtest/gtest.h>
@@ -73,6 +74,14 @@ TEST(StandInDrive, is_the_same_for_the_same_seed) {
     };
     EXPECT_EQ(story(7), story(7));
     EXPECT_NE(story(7), story(8));
+}
+
+TEST(StandInDrive, gives_a_lap_as_frames) {
+    const auto lap = lap_as_frames(Drive({.cars = 5, .laps = 2}), 2);
+    EXPECT_NEAR(static_cast<double>(lap.size()) * 0.033, 140.9, 1);
+    EXPECT_LT(lap.front().distance, 3);
+    EXPECT_GT(lap.back().distance, 7000);
+    EXPECT_TRUE(std::ranges::all_of(lap, [](const auto& frame) { return frame.lap_number == 2; }));
 }
 
 }
