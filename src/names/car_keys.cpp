@@ -1,7 +1,7 @@
 #include "names/car_keys.h"
 
 #include "base/text.h"
-#include "names/acc_cars.h"
+#include "names/acc_car_models.h"
 #include "names/letters.h"
 #include "names/lmu_cars.h"
 #include "names/raceroom_cars.h"

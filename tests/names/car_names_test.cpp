@@ -1,4 +1,4 @@
-#include "names/acc_cars.h"
+#include "names/acc_car_models.h"
 #include "names/lmu_cars.h"
 #include "names/stored_names.h"
 
@@ -89,6 +89,29 @@ TEST(StoredNames, come_in_the_forms_of_the_tables) {
     EXPECT_EQ(car.display_name_of_key(), "Audi R8 LMS");
     static_assert(!std::is_convertible_v<names::CarName, names::TrackName>);
     static_assert(!std::is_convertible_v<names::TrackName, std::string_view>);
+}
+
+TEST(AccCarModels, are_known_by_number_and_by_id) {
+    EXPECT_EQ(acc_car_model_key(0), "porsche_991_gt3_r");
+    EXPECT_EQ(acc_car_model_key(86), "porsche_935");
+    for (const std::uint32_t number : {37U, 54U, 81U, 87U, 4'000'000'000U})
+        EXPECT_EQ(acc_car_model_key(number), std::nullopt) << number;
+
+    EXPECT_EQ(acc_car_display_name("porsche_991ii_gt3_r"), "Porsche 911 II GT3 R");
+    EXPECT_EQ(acc_car_display_name("Porsche_991_GT3_R"), "Porsche 991 GT3 R");
+    EXPECT_EQ(acc_car_display_name("a__b"), "A B");
+    EXPECT_EQ(car_brand_of_model("amr_v8_vantage_gt4"), "astonmartin");
+    EXPECT_EQ(car_brand_of_model("bmw_m4_lmgt3_evo"), "bmw");
+    EXPECT_EQ(car_brand_of_model("porsche"), std::nullopt);
+}
+
+TEST(AccCarModels, have_a_class) {
+    const struct {
+        const char *id, *car_class;
+    } cars[] = {{"porsche_991ii_gt3_cup", "GTC"}, {"mercedes_amg_gt4", "GT4"}, {"audi_r8_lms_gt2", "GT2"},
+                {"bmw_m2_cs_racing", "TCX"},      {"jaguar_g3", "GT3"},        {"audi_r8_lms", "GT3"}};
+    for (const auto& [id, car_class] : cars) EXPECT_EQ(acc_car_class(id), car_class) << id;
+    EXPECT_EQ(acc_car_class("mazda_mx5"), std::nullopt);
 }
 
 }

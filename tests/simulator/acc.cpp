@@ -1,3 +1,4 @@
+#include "acc_broadcast.h"
 #include "acc_pages.h"
 
 namespace simulator {
@@ -5,14 +6,23 @@ namespace {
 
 class Acc final : public Game {
 public:
-    explicit Acc(const Outlets& outlets) : pages_(outlets.folder) {}
+    explicit Acc(const Outlets& outlets)
+        : pages_(outlets.folder), broadcast_(outlets.port ? outlets.port : usual_port, outlets.password) {}
 
-    void publish(const Moment& moment, Screen screen) override { pages_.publish(moment, screen, session_); }
+    void publish(const Moment& moment, Screen screen) override {
+        constexpr int frames_an_update = 6;
+        pages_.publish(moment, screen, session_);
+        broadcast_.answer();
+        if (screen != Screen::menu && frame_++ % frames_an_update == 0) broadcast_.send(moment, session_);
+    }
+    void announce(const Happening& happening) override { broadcast_.send_event(happening); }
     void begin_session() override { ++session_; }
 
 private:
+    static constexpr std::uint16_t usual_port = 9000;
     AccPages pages_;
-    int session_ = 0;
+    AccBroadcast broadcast_;
+    int session_ = 0, frame_ = 0;
 };
 
 }

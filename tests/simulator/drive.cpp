@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <random>
 #include <ranges>
 
@@ -29,7 +30,7 @@ Place place_in_pit(double metres, double speed) {
 void fill_place(CarState& car) {
     const Circuit::Point point = spa().at(car.metres);
     car.coordinates = {point.x, point.y, point.z};
-    car.direction = point.direction;
+    car.direction = std::remainder(point.direction, 2 * std::numbers::pi);
     car.velocity = {std::sin(point.direction) * car.speed, 0, std::cos(point.direction) * car.speed};
     car.to_right = car.speed * car.speed * point.curvature;
     constexpr double wheelbase = 2.7, steering_ratio = 15, degrees = 57.2958;

@@ -22,6 +22,7 @@ class Game {
 public:
     virtual ~Game() = default;
     virtual void publish(const Moment& moment, Screen screen) = 0;  // 60 times a second
+    virtual void announce(const Happening& happening) = 0;          // when it happens
     virtual void begin_session() = 0;  // the next moment is the first of another one
 };
 

@@ -56,8 +56,10 @@ public:
         if (!is_writing_) return;
         if (screen_ == Screen::driving) time_ += by.count();
         const auto& happenings = drive_.happenings();
-        for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_)
+        for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_) {
             std::printf("%s\n", to_json(happenings[told_]).c_str());
+            game_.announce(happenings[told_]);
+        }
         std::fflush(stdout);
         game_.publish(drive_.at(time_), screen_);
     }

@@ -9,7 +9,7 @@
 namespace telemetry::acc {
 namespace {
 
-constexpr float longest_session_ms = 86'400'000;
+constexpr float longest_day_ms = 86'400'000;
 
 std::uint8_t session_type_of(std::int32_t page_type) {
     switch (page_type) {
@@ -83,7 +83,7 @@ float SessionClock::time_left_ms(std::int32_t session_index, float reading) {
     constexpr int most_refusals = 20;
     if (session_index_ != session_index) *this = {};
     session_index_ = session_index;
-    if (reading <= 0 || reading >= longest_session_ms) return reading;
+    if (reading <= 0 || reading >= longest_day_ms) return reading;
     if (last_ && *last_ - reading > largest_fall) {
         if (refused_ == 0)
             target.info(
@@ -114,7 +114,22 @@ Wheels ColdPressures::update(const Page& graphics, float speed) {
     return capture_ ? capture_->psi : Wheels{};
 }
 
-SessionContext SessionMemory::context(const Pages& pages) {
+void fill_from_broadcast(SessionContext& session, const broadcasting::RealtimeUpdate& update) {
+    constexpr std::uint8_t known_types = 13;
+    const auto tenths = [](std::uint8_t value) { return static_cast<float>(std::min<int>(value, 10)) / 10; };
+    const auto is_time = [](float ms) { return ms > 0 && ms < longest_day_ms; };
+    if (update.session_type < known_types)
+        session.session_type = std::max(update.session_type, session.session_type.value_or(0));
+    session.session_phase = update.session_phase;
+    session.session_index = update.session_index;
+    session.rain_level = tenths(update.rain_level);
+    session.clouds = tenths(update.clouds);
+    session.wetness = tenths(update.wetness);
+    if (is_time(update.session_end_time)) session.time_remaining_ms = update.session_end_time;
+    if (is_time(update.session_time)) session.session_elapsed_ms = update.session_time;
+}
+
+SessionContext SessionMemory::context(const Pages& pages, const broadcasting::Client* client) {
     const Page& page = pages.graphics;
     const std::int32_t index = page[graphics::session_index];
     const std::int32_t status = page[graphics::status], flag = page[graphics::flag];
@@ -130,10 +145,20 @@ SessionContext SessionMemory::context(const Pages& pages) {
     session.global_yellow = page[graphics::global_yellow];
     session.time_remaining_ms = clock_.time_left_ms(index, page[graphics::session_time_left]);
     session.total_race_laps = race_laps(page[graphics::session_laps]);
-    session.time_of_day = page[graphics::clock] * 1000;
-    session.broadcasting_connected = false;
     fill_pit_rules(session, pages);
     fill_weather(session, pages);
+
+    const auto* update = client && client->heard().session ? &*client->heard().session : nullptr;
+    session.broadcasting_connected = client && client->is_registered();
+    if (update) {
+        fill_from_broadcast(session, *update);
+        if (update->track_temp != 0) session.track_temp = update->track_temp;
+        if (update->ambient_temp != 0) session.ambient_temp = update->ambient_temp;
+    }
+    const float page_time = page[graphics::clock] * 1000;
+    const float time = update && update->time_of_day < longest_day_ms ? update->time_of_day : page_time;
+    if (time > 0 && time < longest_day_ms) session.time_of_day = time;
+    session.session_ending = session.session_phase >= session_phase::over;
     return session;
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "telemetry/acc/broadcasting/client.h"
 #include "telemetry/acc/pages.h"
 #include "telemetry/frame/telemetry_data.h"
 
@@ -34,10 +35,14 @@ private:
     std::optional<Capture> capture_;
 };
 
-// The session as the pages tell it.
+// What the broadcasting connection says of the session, in any mode.
+void fill_from_broadcast(SessionContext& session, const broadcasting::RealtimeUpdate& update);
+
+// The session as the driver's game tells it.
 class SessionMemory {
 public:
-    SessionContext context(const Pages& pages);
+    // `client` may be null or unheard.
+    SessionContext context(const Pages& pages, const broadcasting::Client* client);
 
 private:
     SessionClock clock_;

@@ -1,0 +1,88 @@
+#include "telemetry/acc/car_list.h"
+
+#include "names/acc_car_models.h"
+
+#include <algorithm>
+
+namespace telemetry::acc {
+
+using broadcasting::Location;
+
+std::uint16_t CarLapState::corrected(std::uint16_t laps, float position) {
+    constexpr float halfway = 0.5F, before_line = 0.9F;
+    const Before before = before_.value_or(Before{laps, position});
+    const bool counted_too_early =
+        correction_ <= 0 && position > before_line && before.spline_position > before_line;
+    const bool has_crossed = position < halfway && before.spline_position > before_line;
+    if (laps < before.laps)
+        correction_ = 0;
+    else if (laps > before.laps)
+        correction_ = counted_too_early ? before.laps - laps : 0;
+    else if (position < halfway && correction_ < 0)
+        correction_ = 0;
+    else if (position > halfway && correction_ > 0)
+        correction_ = 0;
+    else if (has_crossed)
+        correction_ = 1;
+    before_ = {laps, position};
+    return static_cast<std::uint16_t>(std::clamp(laps + correction_, 0, UINT16_MAX));
+}
+
+std::uint8_t AccPitStopCounter::update(Location location, std::uint16_t speed) {
+    constexpr std::uint16_t standing = 5;  // km/h
+    const bool was_known = std::exchange(is_known_, true);
+    if (location != Location::pit_lane || !was_known) {
+        is_counted_ = location == Location::pit_lane;
+    } else if (!is_counted_ && speed <= standing) {
+        is_counted_ = true;
+        if (stops_ < UINT8_MAX) ++stops_;
+    }
+    return stops_;
+}
+
+std::optional<std::string_view> SessionCar::car_class() const {
+    const auto model = entry ? acc_car_model_key(entry->car_model) : std::nullopt;
+    return model ? acc_car_class(*model) : std::nullopt;
+}
+
+bool SessionCars::begin_if_new(const broadcasting::RealtimeUpdate& session) {
+    const bool is_new =
+        session_ && (session_->index != session.session_index || session.session_time < session_->time);
+    if (is_new) cars_.clear();
+    session_ = {session.session_index, session.session_time};
+    return is_new;
+}
+
+void SessionCars::merge(const broadcasting::Client& client) {
+    for (SessionCar& car : cars_) car.is_active = false;
+    for (const broadcasting::Car* heard : client.active_cars()) {
+        SessionCar& car = cars_[heard->car_index];
+        car.is_active = true;
+        static_cast<broadcasting::Car&>(car) = *heard;
+        // Crossing the line at the start of a race ends no lap.
+        const std::uint16_t laps = car.lap_state.corrected(heard->laps, heard->spline_position);
+        if (heard->laps > 0) car.laps = laps;
+        car.pit_stops = car.pit_stop_counter.update(heard->location, heard->speed);
+        if (const auto* entry = client.heard().entries.find(heard->car_index)) car.entry = *entry;
+    }
+    for (SessionCar& car : cars_)
+        if (!car.is_active) car.lap_state = {};
+}
+
+std::vector<std::uint16_t> unknown_car_indices(const std::vector<const broadcasting::Car*>& cars,
+                                               const CarTable<broadcasting::EntryListCar>& entries) {
+    std::vector<std::uint16_t> unknown;
+    for (const broadcasting::Car* car : cars)
+        if (!entries.find(car->car_index)) unknown.push_back(car->car_index);
+    return unknown;
+}
+
+std::optional<std::int32_t> fastest_valid_car_lap(const CarTable<SessionCar>& cars) {
+    std::optional<std::int32_t> fastest;
+    for (const SessionCar& car : cars)
+        for (const std::int32_t time : {car.best_session_lap.time_ms, car.last_lap.time_ms})
+            if (broadcasting::is_lap_time(time)) fastest = std::min(time, fastest.value_or(time));
+    return fastest;
+}
+
+}

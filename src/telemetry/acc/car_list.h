@@ -1,0 +1,70 @@
+#pragma once
+#include "telemetry/acc/broadcasting/client.h"
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace telemetry::acc {
+
+// The game's lap count and its position on the lap do not change at exactly the same moment. This one steps
+// when the position wraps.
+class CarLapState {
+public:
+    std::uint16_t corrected(std::uint16_t laps, float spline_position);
+
+private:
+    struct Before {
+        std::uint16_t laps;
+        float spline_position;
+    };
+    std::optional<Before> before_;
+    std::int32_t correction_ = 0;
+};
+
+// Counts a car's visits to its box, but not the one during which it is first seen.
+class AccPitStopCounter {
+public:
+    std::uint8_t update(broadcasting::Location location, std::uint16_t speed);
+
+private:
+    bool is_known_ = false, is_counted_ = false;
+    std::uint8_t stops_ = 0;
+};
+
+// What one session has shown of a car: its latest record, who drives it, and what only we count.
+struct SessionCar : broadcasting::Car {
+    bool is_active = false;  // heard from just now
+    std::uint8_t pit_stops = 0;
+    std::optional<broadcasting::EntryListCar> entry;
+    CarLapState lap_state;
+    AccPitStopCounter pit_stop_counter;
+
+    [[nodiscard]] std::optional<std::string_view> car_class() const;
+};
+
+// A car that misses an update, or leaves, keeps its last record until the session changes.
+class SessionCars {
+public:
+    // True for a new session, which has forgotten all cars.
+    bool begin_if_new(const broadcasting::RealtimeUpdate& session);
+    void merge(const broadcasting::Client& client);
+
+    [[nodiscard]] const CarTable<SessionCar>& cars() const { return cars_; }
+
+private:
+    struct Session {
+        std::uint16_t index;
+        float time;
+    };
+    std::optional<Session> session_;
+    CarTable<SessionCar> cars_;
+};
+
+[[nodiscard]] std::vector<std::uint16_t> unknown_car_indices(
+    const std::vector<const broadcasting::Car*>& cars, const CarTable<broadcasting::EntryListCar>& entries);
+
+// ms: of every car's best and last lap
+[[nodiscard]] std::optional<std::int32_t> fastest_valid_car_lap(const CarTable<SessionCar>& cars);
+
+}

@@ -1,0 +1,49 @@
+#pragma once
+#include "telemetry/acc/base_reader.h"
+#include "telemetry/acc/diagnostics.h"
+#include "telemetry/acc/session.h"
+#include "telemetry/acc/standings.h"
+#include "telemetry/acc/track_length.h"
+#include "telemetry/shared/liveness.h"
+
+namespace telemetry::acc {
+
+// Follows the driver's own car through the game's pages, and the other cars through its broadcasting
+// connection.
+class DriverReader final : public BaseReader {
+public:
+    DriverReader(const ReaderOptions& options, const Clock& clock)
+        : BaseReader(options, clock), pages_(options.shared_memory_folder) {}
+
+    tl::expected<void, TelemetryError> connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] bool is_in_menus() const override { return memory_.stale_status == status_off; }
+
+private:
+    tl::expected<void, TelemetryError> take_new_pages(Instant now);
+    void open_broadcasting();
+    void follow_broadcasting();
+    void fill_standings(TelemetryData& frame, Instant now);
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        std::optional<std::int32_t> last_packet;
+        StaleTimer stale_timer;
+        std::optional<std::int32_t> stale_status;  // the game's, when it stopped writing
+        bool stale_reason_logged = false;
+        float heading = 0;
+        TrackLength track_length;
+        ColdPressures cold_pressures;
+        SessionMemory session;
+        SessionCars cars;
+        DriverStandings standings;
+        Diagnostics diagnostics;
+        NowAndThen counts_cars{std::chrono::seconds(60)};
+    };
+
+    Pages pages_;
+    Memory memory_;
+};
+
+}

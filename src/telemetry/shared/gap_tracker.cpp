@@ -1,0 +1,69 @@
+#include "telemetry/shared/gap_tracker.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace telemetry {
+namespace {
+
+constexpr float bucket_length = 0.02F;
+
+bool crosses_line(float before, float now, int bucket_before, int bucket) {
+    return (now < 0.1F && before > 0.9F) || (bucket <= 4 && bucket_before >= 46);
+}
+
+}
+
+void GapTracker::update(std::uint16_t car, float lap_fraction, std::uint16_t lap, double now) {
+    const auto bucket =
+        static_cast<std::uint16_t>(std::fmin(std::fmax(lap_fraction, 0.0F), 0.9999F) / bucket_length);
+    const auto [found, is_new] = cars_.try_emplace(car);
+    Car& state = found->second;
+    const Car before = state;
+    state.bucket = bucket;
+    state.lap = lap;
+    state.lap_fraction = lap_fraction;
+    if (!is_new && bucket == before.bucket) return;
+    if (!is_new && bucket < before.bucket
+        && !crosses_line(before.lap_fraction, lap_fraction, before.bucket, bucket))
+        return;
+    crossings_[bucket][car] = {now, lap};
+    if (before.crossed_at) state.interval = std::max(now - *before.crossed_at, 0.0);
+    state.crossed_at = now;
+}
+
+// A car that has not come by for a while stands somewhere.
+const GapTracker::Car* GapTracker::fresh(std::uint16_t car, double now) const {
+    constexpr double patience = 10;
+    const auto found = cars_.find(car);
+    if (found == cars_.end() || !found->second.crossed_at) return nullptr;
+    const Car& state = found->second;
+    if (state.interval && *state.interval <= 0) return nullptr;
+    const double limit = std::max(5 * state.interval.value_or(0), patience);
+    return now - *state.crossed_at <= limit ? &state : nullptr;
+}
+
+std::optional<float> GapTracker::gap(std::uint16_t a, std::uint16_t b, double now) const {
+    constexpr int looked_back = 10;
+    constexpr double oldest = 240, longest = 120;
+    const Car* car = fresh(a, now);
+    if (!car || !fresh(b, now)) return std::nullopt;
+    for (int i = 0; i < looked_back; ++i) {
+        const auto& crossings = crossings_[static_cast<std::size_t>((car->bucket - i + buckets) % buckets)];
+        const auto by_a = crossings.find(a), by_b = crossings.find(b);
+        if (by_a == crossings.end() || by_b == crossings.end()) continue;
+        const Crossing &first = by_a->second, &second = by_b->second;
+        if (now - std::max(first.time, second.time) > oldest || first.lap != second.lap) continue;
+        const double gap = first.time - second.time;
+        if (gap != 0 && std::fabs(gap) < longest) return static_cast<float>(gap);
+    }
+    return std::nullopt;
+}
+
+std::optional<float> GapTracker::gap_checked(std::uint16_t a, std::uint16_t b, float hint, double now) const {
+    const auto found = gap(a, b, now);
+    const bool contradicted = found && hint != 0 && std::signbit(hint) != std::signbit(*found);
+    return contradicted ? std::nullopt : found;
+}
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <unordered_map>
+
+namespace telemetry {
+
+// The time between two cars, from the moments at which each of them passed the same points of the same lap.
+// Times are seconds on the session's clock.
+class GapTracker {
+public:
+    void update(std::uint16_t car, float lap_fraction, std::uint16_t lap, double now);
+
+    // How much later `a` came by than `b`: positive when `a` is behind.
+    [[nodiscard]] std::optional<float> gap(std::uint16_t a, std::uint16_t b, double now) const;
+    // None when its sign contradicts the hint; a hint of 0 knows nothing.
+    [[nodiscard]] std::optional<float> gap_checked(std::uint16_t a, std::uint16_t b, float hint,
+                                                   double now) const;
+    void reset() { *this = {}; }
+
+private:
+    static constexpr std::uint16_t buckets = 50;  // that the lap is divided into
+
+    struct Car {
+        std::uint16_t bucket = 0, lap = 0;
+        float lap_fraction = 0;
+        std::optional<double> crossed_at, interval;  // the last crossing, and the time since the one before
+    };
+    struct Crossing {
+        double time;
+        std::uint16_t lap;
+    };
+    [[nodiscard]] const Car* fresh(std::uint16_t car, double now) const;
+
+    std::unordered_map<std::uint16_t, Car> cars_;
+    std::array<std::unordered_map<std::uint16_t, Crossing>, buckets> crossings_;
+};
+
+}

@@ -1,0 +1,230 @@
+#include "acc_broadcast.h"
+
+#include "circuit.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+namespace simulator {
+namespace {
+
+enum Request {
+    enrolment = 1,
+    leaving = 9,
+    entry_list,
+    track_data,
+    hud_page_change = 49,
+    focus_change,
+    instant_replay
+};
+enum Answer { enrolled = 1, session_state, car_state, entries, track, entry, event };
+
+// Reads what a client sends; well-formed, since only ours do.
+class Letter {
+public:
+    explicit Letter(std::span<const std::byte> bytes) : bytes_(bytes) {}
+    template <class T>
+    T number() {
+        T value{};
+        std::memcpy(&value, take(sizeof(T)).data(), sizeof(T));
+        return value;
+    }
+    std::string text() {
+        const auto bytes = take(number<std::uint16_t>());
+        return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+    }
+
+private:
+    std::span<const std::byte> take(std::size_t count) {
+        const auto taken = bytes_.subspan(0, count);
+        bytes_ = bytes_.subspan(count);
+        return taken;
+    }
+    std::span<const std::byte> bytes_;
+};
+
+constexpr std::int32_t no_time = std::numeric_limits<std::int32_t>::max();
+std::int32_t milliseconds(std::optional<double> seconds) {
+    return seconds ? static_cast<std::int32_t>(std::lround(*seconds * 1000)) : no_time;
+}
+
+void write_lap(ByteWriter& out, std::optional<double> time, int car,
+               const std::array<double, 3>* sectors = nullptr) {
+    out.number(milliseconds(time)).number(static_cast<std::uint16_t>(car)).number(std::uint16_t{0});
+    out.byte(sectors ? 3 : 0);
+    if (sectors)
+        for (const double sector : *sectors) out.number(milliseconds(sector));
+    const bool invalid = false, may_be_best = true, out_lap = false, in_lap = false;
+    out.byte(invalid).byte(may_be_best).byte(out_lap).byte(in_lap);
+}
+
+int location_code(Place place) {
+    constexpr std::array codes{1, 3, 2, 2, 4};
+    return codes[static_cast<std::size_t>(place)];
+}
+
+int session_code(Kind kind) {
+    constexpr std::array codes{0, 4, 10};
+    return codes[static_cast<std::size_t>(kind)];
+}
+
+int model_of(std::size_t car) {
+    constexpr std::array gt3{34, 32, 30, 1, 35, 31, 33, 20};
+    constexpr std::array gt4{61, 53, 50};
+    return car % 5 == 4 && car > 4 ? gt4[car % gt4.size()] : gt3[car % gt3.size()];
+}
+
+}
+
+void AccBroadcast::answer() {
+    while (const auto letter = server_.receive()) {
+        received.push_back(letter->datagram);
+        if (!letter->datagram.empty()) obey(*letter);
+    }
+}
+
+void AccBroadcast::obey(const UdpServer::Letter& letter) {
+    Letter in(letter.datagram);
+    const int request = in.number<std::uint8_t>();
+    if (request == enrolment) return enrol(letter);
+    const auto connection = in.number<std::int32_t>();
+    if (!clients_.contains(connection)) return;
+    switch (request) {
+        case leaving: clients_.erase(connection); return;
+        case entry_list: return send_entries(letter.from);
+        case track_data: return send_track(letter.from, connection);
+        case hud_page_change: hud_page = in.text(); return;
+        case focus_change:
+            if (in.number<std::uint8_t>()) focused_car = in.number<std::uint16_t>();
+            if (in.number<std::uint8_t>()) {
+                camera_set = in.text();
+                camera = in.text();
+            }
+            return;
+        case instant_replay: {
+            const auto start = in.number<float>(), length = in.number<float>();
+            replay_ = {start, length, time_};
+            return;
+        }
+        default: return;
+    }
+}
+
+void AccBroadcast::enrol(const UdpServer::Letter& letter) {
+    Letter in(letter.datagram);
+    in.number<std::uint8_t>();
+    const int version = in.number<std::uint8_t>();
+    in.text();
+    const bool welcome = version == 4 && (password_.empty() || in.text() == password_);
+    ByteWriter out;
+    out.byte(enrolled)
+        .number(welcome ? next_connection_ : -1)
+        .byte(welcome)
+        .byte(1)
+        .text(welcome ? "" : "Wrong password");
+    server_.send(letter.from, out.bytes);
+    if (welcome) clients_[next_connection_++] = letter.from;
+}
+
+void AccBroadcast::send_to_all(std::span<const std::byte> datagram) const {
+    for (const auto& [connection, client] : clients_) server_.send(client, datagram);
+}
+
+void AccBroadcast::send_entries(const sockaddr_in& to) const {
+    ByteWriter list;
+    list.byte(entries).number(std::int32_t{0}).number(static_cast<std::uint16_t>(cars_));
+    for (std::size_t car = 0; car < cars_; ++car) list.number(static_cast<std::uint16_t>(car));
+    server_.send(to, list.bytes);
+    for (std::size_t car = 0; car < cars_; ++car) {
+        const Driver driver = driver_of(static_cast<int>(car));
+        ByteWriter out;
+        out.byte(entry).number(static_cast<std::uint16_t>(car)).byte(model_of(car));
+        out.text("Team " + driver.last_name).number(driver.number).byte(0).byte(0).number(std::uint16_t{0});
+        out.byte(1).text(driver.first_name).text(driver.last_name).text(driver.last_name.substr(0, 3));
+        out.byte(0).number(std::uint16_t{0});
+        server_.send(to, out.bytes);
+    }
+}
+
+void AccBroadcast::send_track(const sockaddr_in& to, std::int32_t connection) const {
+    ByteWriter out;
+    out.byte(track).number(connection).text("Spa-Francorchamps").number(std::int32_t{16});
+    out.number(static_cast<std::int32_t>(spa().length()));
+    out.byte(2).text("Drivable").byte(2).text("Cockpit").text("Chase");
+    out.text("set1").byte(2).text("Cam1").text("Cam2");
+    out.byte(3).text("Blank").text("Basic HUD").text("TV HUD");
+    server_.send(to, out.bytes);
+}
+
+void AccBroadcast::send(const Moment& moment, int session) {
+    cars_ = moment.cars.size();
+    time_ = moment.time;
+    if (clients_.empty()) return;
+    send_session(moment, session);
+    for (int car = 0; car < static_cast<int>(cars_); ++car) send_car(moment, car);
+}
+
+void AccBroadcast::send_session(const Moment& moment, int session) {
+    if (focused_car < 0) focused_car = moment.player;
+    const double replayed = replay_ ? (time_ - replay_->begun_at) * 1000 : 0;
+    if (replay_ && replayed >= replay_->length) replay_.reset();
+
+    std::optional<double> best;
+    for (const CarState& car : moment.cars)
+        if (car.best_lap) best = std::min(best.value_or(*car.best_lap), *car.best_lap);
+    constexpr int formation = 3, running = 5, over = 6;
+    ByteWriter out;
+    out.byte(session_state).number(std::uint16_t{0}).number(static_cast<std::uint16_t>(session));
+    out.byte(session_code(moment.kind))
+        .byte(moment.is_over       ? over
+              : moment.has_started ? running
+                                   : formation);
+    out.number(static_cast<float>(time_ * 1000)).number(static_cast<float>(moment.time_left * 1000));
+    out.number(focused_car).text(camera_set).text(camera).text(hud_page).byte(replay_.has_value());
+    if (replay_)
+        out.number(static_cast<float>(replay_->start + replayed))
+            .number(static_cast<float>(replay_->length - replayed));
+    const float afternoon = 14 * 3'600'000;
+    out.number(afternoon + static_cast<float>(time_ * 1000)).byte(22).byte(30).byte(2).byte(0).byte(0);
+    write_lap(out, best, 0);
+    send_to_all(out.bytes);
+}
+
+void AccBroadcast::send_car(const Moment& moment, int index) const {
+    const CarState& car = moment.cars[static_cast<std::size_t>(index)];
+    const auto word = [](int value) { return static_cast<std::uint16_t>(value); };
+    ByteWriter out;
+    out.byte(car_state).number(word(index)).number(word(0)).byte(1).byte(car.gear + 2);
+    out.number(static_cast<float>(car.coordinates[0])).number(static_cast<float>(car.coordinates[2]));
+    out.number(static_cast<float>(-car.direction)).byte(location_code(car.place));
+    out.number(word(static_cast<int>(car.speed * 3.6)));
+    out.number(word(car.position)).number(word(car.position)).number(word(car.position));
+    out.number(static_cast<float>(car.lap_fraction)).number(word(std::max(car.completed_laps, 0)));
+    out.number(std::int32_t{0});
+    write_lap(out, car.best_lap, index);
+    write_lap(out, car.last_lap, index, car.last_lap ? &car.last_lap_sectors : nullptr);
+    write_lap(out, car.lap_time, index);
+    send_to_all(out.bytes);
+}
+
+void AccBroadcast::send_event(const Happening& happening) {
+    constexpr int green = 1, session_over = 2, lap_completed = 5;
+    int code = 0;
+    std::string message;
+    if (happening.what == Happening::What::lap) {
+        code = lap_completed;
+        message = driver_of(*happening.car).last_name + " " + std::to_string(*happening.time_ms);
+    }
+    if (happening.flag == TrackFlag::green) code = green;
+    if (happening.flag == TrackFlag::chequered) code = session_over;
+    if (code == 0) return;
+    ByteWriter out;
+    out.byte(event).byte(code).text(message).number(static_cast<std::int32_t>(happening.at * 1000));
+    out.number(happening.car.value_or(-1));
+    send_to_all(out.bytes);
+}
+
+}
