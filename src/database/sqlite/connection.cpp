@@ -48,6 +48,7 @@ struct Connection::Core {
 
 Connection::Connection(std::unique_ptr<Core> core) : core_(std::move(core)) {}
 Connection::Connection(Connection&&) noexcept = default;
+Connection& Connection::operator=(Connection&&) noexcept = default;
 Connection::~Connection() = default;
 
 Result<Connection> Connection::open(const std::string& file, std::chrono::milliseconds busy_timeout) {

@@ -46,7 +46,7 @@ public:
     // beside the file as it is: of a file that turns out to be damaged it holds the newest rows.
     static Result<Connection> open(const std::string& file, std::chrono::milliseconds busy_timeout);
     Connection(Connection&&) noexcept;
-    Connection& operator=(Connection&&) = delete;
+    Connection& operator=(Connection&&) noexcept;
     ~Connection();
 
     void fold_log_on_close(bool fold);

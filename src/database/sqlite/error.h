@@ -6,6 +6,7 @@ namespace database {
 // Error::code of whatever SQLite refuses is its primary result code. These are the ones that somebody tells
 // apart, or gives.
 namespace code {
+inline constexpr int error = 1;  // of the statement, or of the tables that it names
 inline constexpr int aborted = 4;
 inline constexpr int busy = 5;
 inline constexpr int locked = 6;

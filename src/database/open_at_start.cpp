@@ -1,0 +1,153 @@
+#include "database/open_at_start.h"
+
+#include "base/text.h"
+#include "database/driving/sessions_and_laps.h"
+#include "database/set_aside.h"
+#include "database/upkeep/data_repairs.h"
+
+#include <cmath>
+#include <filesystem>
+
+namespace database {
+namespace {
+
+constexpr LogTarget program_log;
+
+tl::unexpected<Error> held_elsewhere(const Error& error) {
+    program_log.info("[DATABASE] Database is locked by another process, not touching it: {}", error.text);
+    return fail(
+        "Fatal: the database is locked by another process, and it held the lock for longer than the 5 second "
+        "timeout. That is usually a second copy of Corvex Lumora, but a leftover process or a backup or sync "
+        "tool holding the file will do it too. Close whatever has it open and try again: {}",
+        error.text);
+}
+
+Result<Database> open_main(const StartOfStore& start, const Files& files) {
+    auto db = Database::open(files, start.program);
+    if (db) return db;
+    const std::string reason = db.error().text;
+    if (is_held_elsewhere(db.error())) return held_elsewhere(db.error());
+    if (!is_damaged(db.error())) {
+        program_log.warning(
+            "[DATABASE] Refusing to touch '{}': initialization failed with an error that does not mean "
+            "the file is damaged: {}",
+            files.main, reason);
+        return fail(
+            "Fatal: the database could not be opened, but SQLite did not report it as damaged, so this is a "
+            "bug "
+            "in Corvex Lumora rather than a problem with your data. Your database has been left exactly as "
+            "it "
+            "was and nothing has been deleted or renamed. Please report this error: {}",
+            reason);
+    }
+    program_log.warning("[DATABASE] SQLite reports the database at '{}' is damaged: {}. Moving it aside...",
+                        files.main, reason);
+    const auto no_recovery = [](const Error& error) {
+        return fail("Fatal: database initialization failed after recovery attempt: {}", error.text);
+    };
+    const auto aside = set_aside(files.main, *start.program.clock);
+    if (!aside) {
+        program_log.info("[DATABASE] Could not rename corrupt database: {}", aside.error().text);
+        return no_recovery(aside.error());
+    }
+    program_log.info("[DATABASE] Renamed problematic database to '{}'", *aside);
+    db = Database::open(files, start.program);
+    if (db) return db;
+    program_log.info("[DATABASE] Recovery also failed: {}. Application cannot continue without a database.",
+                     db.error().text);
+    return no_recovery(db.error());
+}
+
+Result<Database> open_reader(const StartOfStore& start, const Files& files) {
+    auto db = Database::open_read_only(files, start.program);
+    if (db) return db;
+    program_log.info(
+        "[DATABASE] Failed to initialize read-only database connection: {}. Falling back to read-write.",
+        db.error().text);
+    db = Database::open(files, start.program);
+    if (db) return db;
+    program_log.info("[DATABASE] Fallback connection also failed: {}. Application cannot continue.",
+                     db.error().text);
+    return fail("Fatal: all database initialization attempts failed: {}", db.error().text);
+}
+
+// A full disk or a missing right says nothing against the file, so it stays and the start ends.
+Result<Database> open_samples(const StartOfStore& start, const Files& files) {
+    auto db = Database::open_samples(files, start.program);
+    if (db) return db;
+    if (is_held_elsewhere(db.error())) return held_elsewhere(db.error());
+    if (is_damaged(db.error()) || db.error().code == code::error) {
+        program_log.info("[DATABASE] Failed to open samples DB at '{}': {}. Recreating...", files.samples,
+                         db.error().text);
+        if (const auto aside = set_aside(files.samples, *start.program.clock); !aside)
+            return fail("Fatal: samples DB initialization failed after recovery: {}", aside.error().text);
+        db = Database::open_samples(files, start.program);
+        if (db) return db;
+    }
+    return fail("Fatal: samples DB initialization failed after recovery: {}", db.error().text);
+}
+
+void sweep(Database& db) {
+    if (const auto abandoned = sweep_open_laps(db))
+        program_log.info("[DATABASE] CVX-6049: tagged {} open lap rows from earlier runs abandoned",
+                         *abandoned);
+    else
+        program_log.info("[DATABASE] CVX-6049: open lap sweep failed: {}", abandoned.error().text);
+}
+
+void repair(Database& db) {
+    const auto skipped = [](std::string_view what, const Error& error) {
+        program_log.info("[STARTUP] {} skipped: {}", what, error.text);
+    };
+    if (const auto done = repair_sector_times(db); !done)
+        skipped("CVX-3703 sector repair", done.error());
+    else if (const auto& laps = *done)
+        program_log.info(
+            "[STARTUP] CVX-3703 sector repair: {} repaired, {} unreconstructable, {} without samples",
+            laps->repaired, laps->unreconstructable, laps->without_samples);
+    if (const auto done = repair_pb_sectors(db); !done)
+        skipped("CVX-4026 personal best sector repair", done.error());
+    else if (const auto& bests = *done)
+        program_log.info(
+            "[STARTUP] CVX-4026 personal best sector repair: {} re-read from their lap, {} left alone, {} "
+            "cleared",
+            bests->re_read, bests->left_alone, bests->cleared);
+    if (const auto done = purge_bad_world_positions(db); !done)
+        skipped("LUM2-59 world position purge", done.error());
+    else if (const auto& positions = *done)
+        program_log.info(
+            "[STARTUP] LUM2-59 world position purge: {} player samples nulled, {} opponent samples deleted",
+            positions->player_samples_nulled, positions->opponent_samples_deleted);
+}
+
+}
+
+Result<std::unique_ptr<Store>> open_at_start(const StartOfStore& start) {
+    const auto milliseconds = [&] {
+        return std::llround(seconds_between(start.program_started, start.program.clock->now()) * 1000);
+    };
+    if (!is_utf8(start.folder)) return fail("Invalid path");
+    const std::filesystem::path folder = start.folder;
+    const Files files{.main = folder / "corvex_lumora.db", .samples = folder / "telemetry.db"};
+    program_log.info("Database location: {}", files.main);
+    program_log.info("Polling rate: {}Hz fixed ({}ms)", start.program.polling_rate_hz,
+                     std::lround(1000 / start.program.polling_rate_hz));
+    program_log.info("[STARTUP] Initializing database at {}ms...", milliseconds());
+
+    Database write = TRY(open_main(start, files));
+    sweep(write);
+    Database read = TRY(open_reader(start, files));
+    read.set_active_game(start.selected_game);
+    program_log.info("[STARTUP] Database initialized (write + read connections) at {}ms", milliseconds());
+
+    Database samples = TRY(open_samples(start, files));
+    if (const auto done = read.attach_samples(); !done)
+        return fail("Fatal: failed to attach samples DB to read connection: {}", done.error().text);
+    if (const auto done = write.attach_samples(); !done)
+        return fail("Fatal: failed to attach samples DB to write connection: {}", done.error().text);
+    program_log.info("[STARTUP] Samples DB (telemetry.db) initialized + attached");
+    repair(write);
+    return std::make_unique<Store>(std::move(write), std::move(read), std::move(samples));
+}
+
+}
