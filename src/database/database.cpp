@@ -44,7 +44,6 @@ Result<Database> Database::open_read_only(const Files& files, const Program& pro
 Result<Database> Database::open_for_maintenance(const Files& files, const Program& program) {
     Database db(TRY(Connection::open(files.main, busy_timeout)), files, program);
     TRY(db.attach_samples());
-    db.fold_log_on_close(true);
     return db;
 }
 

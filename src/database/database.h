@@ -55,7 +55,8 @@ public:
     static Result<Database> open(const Files& files, const Program& program);
     // SQLite refuses every change on it.
     static Result<Database> open_read_only(const Files& files, const Program& program);
-    // For long work beside the handle that writes; the samples are attached already.
+    // For long work beside the handle that writes; the samples are attached already. It often closes because
+    // somebody drives, so it leaves the log alone.
     static Result<Database> open_for_maintenance(const Files& files, const Program& program);
     // The handle that writes the samples file, and nothing else. The loop uses it, so a busy file is an error
     // after a few milliseconds.

@@ -8,7 +8,6 @@
 #include <thread>
 
 using namespace database;
-using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Pair;

@@ -5,11 +5,15 @@
 
 namespace database {
 
+std::optional<double> plausible_sector(std::optional<double> sector, double lap_time) {
+    return sector && std::isfinite(*sector) && *sector >= 2.0 && *sector < lap_time ? sector : std::nullopt;
+}
+
 bool sector_times_consistent(const SectorTimes& sectors, double lap_time) {
     if (!std::ranges::all_of(sectors, [](const auto& sector) { return sector.has_value(); })) return true;
     double sum = 0;
     for (const auto& sector : sectors) {
-        if (!std::isfinite(*sector) || *sector < 2.0 || *sector >= lap_time) return false;
+        if (!plausible_sector(sector, lap_time)) return false;
         sum += *sector;
     }
     return std::abs(sum - lap_time) <= 0.015 * std::abs(lap_time);

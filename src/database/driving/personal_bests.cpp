@@ -24,4 +24,20 @@ CREATE UNIQUE INDEX IF NOT EXISTS idx_pb_unique_track_car_session_wet_game_layou
     track_name, car_name, IFNULL(session_type, -1), is_wet, IFNULL(game, ''), IFNULL(track_layout, ''));
 )sql";
 
+Result<std::vector<std::int64_t>> get_best_sector_lap_ids(Database& db) {
+    // Two sectors of exactly the same time were copied from one another by an earlier version.
+    constexpr std::string_view fastest = R"sql(
+        SELECT lap_id FROM (
+            SELECT l.lap_id, ROW_NUMBER() OVER (PARTITION BY s.track_name, s.car_name, s.game ORDER BY l.{0}) AS place
+            FROM laps l JOIN sessions s USING (session_id)
+            WHERE l.{0} >= 2.0 AND l.{0} < l.lap_time AND l.is_valid = 1
+                AND (l.excluded_from_coaching = 0 OR l.exclusion_reason IN ('pit_lap', 'first_lap'))
+                AND IFNULL(abs(l.sector_2_time - l.sector_1_time) >= 0.0005, 1)
+                AND IFNULL(abs(l.sector_3_time - l.sector_2_time) >= 0.0005, 1))
+        WHERE place = 1)sql";
+    return db.rows<std::int64_t>(Sql::assembled(
+        fmt::format("{} UNION {} UNION {}", fmt::format(fastest, "sector_1_time"),
+                    fmt::format(fastest, "sector_2_time"), fmt::format(fastest, "sector_3_time"))));
+}
+
 }

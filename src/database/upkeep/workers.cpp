@@ -1,0 +1,137 @@
+#include "database/upkeep/workers.h"
+
+#include "base/threads.h"
+#include "database/upkeep/sample_retention.h"
+
+#include <cmath>
+#include <limits>
+
+namespace database {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+std::int64_t bytes_of(double gigabytes) {
+    const double bytes = gigabytes * 1e9;
+    if (std::isnan(bytes)) return 0;
+    constexpr auto most = std::numeric_limits<std::int64_t>::max();
+    return bytes >= static_cast<double>(most) ? most : static_cast<std::int64_t>(std::max(bytes, 0.0));
+}
+
+void prune(Database& db, const settings::DatabaseConfig& settings, const SessionIsActive& session_is_active) {
+    if (settings.telemetry_retention_days != 0) {
+        const auto done = cleanup_old_samples(db, settings.telemetry_retention_days);
+        if (!done)
+            log_info("Database cleanup failed (non-critical): {}", done.error().text);
+        else if (done->telemetry_samples_deleted > 0 || done->opponent_samples_deleted > 0)
+            log_info(
+                "Sample cleanup complete: deleted {} telemetry samples, {} opponent samples ({:.2f} MB "
+                "reclaimed); "
+                "laps and sessions untouched",
+                done->telemetry_samples_deleted, done->opponent_samples_deleted, done->reclaimed_mb);
+        else
+            log_info("Sample cleanup complete: no old samples to remove");
+    }
+    if (settings.telemetry_size_cap_enabled && !session_is_active()) {
+        const auto done = prune_samples_to_budget(db, {.bytes = bytes_of(settings.telemetry_max_gb),
+                                                       .keep_sessions = settings.telemetry_keep_sessions,
+                                                       .keep_pb_laps = settings.keep_pb_laps});
+        if (!done)
+            log_info("[RETENTION] CVX-3490: budget prune failed (non-critical): {}", done.error().text);
+        else if (done->samples_deleted > 0)
+            log_info("[RETENTION] CVX-3490: budget prune freed {} samples ({:.1f} MB reclaimed)",
+                     done->samples_deleted, done->reclaimed_mb);
+    }
+}
+
+void vacuum_while_idle(const std::stop_token& stop, Database& db, const SessionIsActive& session_is_active) {
+    if (const auto done = vacuum_samples_if_needed(db, session_is_active); !done)
+        log_info("[RETENTION] CVX-6177: full VACUUM failed (non-critical): {}", done.error().text);
+    while (!session_is_active()) {
+        if (const auto done = incremental_vacuum_samples(db, 512); !done) {
+            log_info("[RETENTION] CVX-6177: incremental vacuum stopped: {}", done.error().text);
+            return;
+        }
+        if (!sleep_unless_stopped(stop, seconds(5))) return;
+    }
+}
+
+// Stops what `maintenance` is doing as soon as somebody drives, or the program ends.
+std::jthread give_way_to_sessions(const Interrupter& maintenance, const std::stop_token& program_ends,
+                                  const SessionIsActive& session_is_active) {
+    return start_thread("vacuum watcher", [=](const std::stop_token& stop) {
+        do {
+            if (program_ends.stop_requested() || session_is_active()) maintenance.interrupt();
+        } while (sleep_unless_stopped(stop, milliseconds(250)));
+    });
+}
+
+void fold_logs_now_and_then(const std::stop_token& stop, Store& store,
+                            const SessionIsActive& session_is_active) {
+    const auto [files, program] =
+        store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
+    while (sleep_unless_stopped(stop, seconds(300))) {
+        const Instant start = program.clock->now();
+        auto own = Database::open_for_maintenance(files, program);
+        if (const auto done = own ? fold_logs(*own, session_is_active()) : tl::unexpected(own.error());
+            !done) {
+            log_info("[WAL] CVX-5133: checkpoint failed: {}", done.error().text);
+            continue;
+        }
+        log_info("[WAL] CVX-5133: checkpoint done in {} ms (lock wait 0 ms)",
+                 std::llround(seconds_between(start, program.clock->now()) * 1000));
+    }
+    log_info("[WAL] Checkpoint thread shutting down");
+}
+
+}
+
+void clean_up_samples(const std::stop_token& stop, Store& store, const settings::DatabaseConfig& settings,
+                      const SessionIsActive& session_is_active) {
+    if (session_is_active()) {
+        log_info("Database cleanup skipped: a session is already active, it runs at the next launch");
+        return;
+    }
+    log_info("Running sample cleanup in background (retention: {} days)", settings.telemetry_retention_days);
+    const auto [files, program] =
+        store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
+    if (auto own = Database::open_for_maintenance(files, program)) {
+        const std::jthread watcher = give_way_to_sessions(own->interrupter(), stop, session_is_active);
+        prune(*own, settings, session_is_active);
+        vacuum_while_idle(stop, *own, session_is_active);
+    } else {
+        log_info("Database cleanup: own connection failed ({}), using the shared one", own.error().text);
+        store.write.with([&](Database& db) { prune(db, settings, session_is_active); });
+        log_info("[RETENTION] CVX-6177: no maintenance connection, full and incremental vacuum skipped");
+    }
+}
+
+Result<> fold_logs(Database& own, bool session_is_active) {
+    // Emptying the logs keeps writers waiting for readers, so it does not try for long.
+    own.set_busy_timeout(milliseconds(100));
+    return own.run_script(
+        session_is_active
+            ? Sql("PRAGMA main.wal_checkpoint(PASSIVE); PRAGMA samples.wal_checkpoint(PASSIVE)")
+            : Sql("PRAGMA main.wal_checkpoint(TRUNCATE); PRAGMA samples.wal_checkpoint(TRUNCATE)"));
+}
+
+std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseConfig& settings,
+                                       const SessionIsActive& session_is_active) {
+    std::vector<std::jthread> workers;
+    if (settings.auto_cleanup_on_startup
+        && (settings.telemetry_retention_days != 0 || settings.telemetry_size_cap_enabled)) {
+        log_info("Database cleanup scheduled (non-blocking)");
+        workers.push_back(start_thread("sample clean-up", [=, &store](const std::stop_token& stop) {
+            log_info("Database cleanup scheduled (will start in 20 seconds to avoid blocking startup)");
+            if (sleep_unless_stopped(stop, seconds(20)))
+                clean_up_samples(stop, store, settings, session_is_active);
+        }));
+    }
+    workers.push_back(start_thread("checkpoint", [=, &store](const std::stop_token& stop) {
+        fold_logs_now_and_then(stop, store, session_is_active);
+    }));
+    return workers;
+}
+
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include "database/open_at_start.h"
+#include "settings/sections/database.h"
+
+#include <functional>
+#include <thread>
+#include <vector>
+
+namespace database {
+
+// Whether a session is being driven: then the loop comes first, and upkeep gives way.
+using SessionIsActive = std::function<bool()>;
+
+// The threads that keep the files in shape. Each ends when its handle is destroyed.
+[[nodiscard]] std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseConfig& settings,
+                                                     const SessionIsActive& session_is_active);
+
+// What one of them does, once the program has been running for a while: deletes samples that are too old or
+// too many, and gives their space back to the disk for as long as nobody drives.
+void clean_up_samples(const std::stop_token& stop, Store& store, const settings::DatabaseConfig& settings,
+                      const SessionIsActive& session_is_active);
+
+// Folds the write-ahead logs of both files into them, on a connection of its own, so that no writer ever does
+// it while the loop waits. While a session is driven nobody waits for it either.
+Result<> fold_logs(Database& own, bool session_is_active);
+
+}

@@ -1,0 +1,67 @@
+#include "database/upkeep/workers.h"
+
+#include "database/store.h"
+
+using namespace database;
+
+namespace {
+
+class Upkeep : public testing::Test {
+protected:
+    StoreFolder folder;
+    std::unique_ptr<Store> store =
+        open_at_start(
+            {.folder = folder.path, .program = folder.program, .program_started = folder.clock.now()})
+            .value();
+};
+
+TEST_F(Upkeep, logs_are_folded_into_their_files_and_nobody_waits_while_driving) {
+    const auto log_sizes = [&] {
+        return std::filesystem::file_size(folder.files.main + "-wal")
+               + std::filesystem::file_size(folder.files.samples + "-wal");
+    };
+    const auto write = [&] {
+        ASSERT_TRUE(store->write.lock()->run(
+            "INSERT INTO sessions (track_name, car_name, started_at) VALUES ('a', 'b', 1)"));
+        ASSERT_TRUE(store->samples.lock()->run(
+            "INSERT INTO opponent_meta VALUES (1, (SELECT COUNT(*) FROM opponent_meta), "
+            "NULL, NULL, NULL)"));
+    };
+    Database own = Database::open_for_maintenance(folder.files, folder.program).value();
+    write();
+    EXPECT_GT(log_sizes(), 0);
+    ASSERT_TRUE(fold_logs(own, false));
+    EXPECT_EQ(log_sizes(), 0);
+
+    write();
+    const auto writing = store->write.lock()->begin_writing();
+    EXPECT_TRUE(fold_logs(own, true));
+}
+
+TEST_F(Upkeep, samples_are_cleaned_up_beside_the_handle_that_writes) {
+    ASSERT_TRUE(store->write.lock()->run_script(
+        "INSERT INTO sessions (track_name, car_name, started_at) VALUES ('a', 'b', 1);"
+        "INSERT INTO laps (session_id, lap_number) VALUES (1, 1);"
+        "INSERT INTO samples.telemetry_samples (lap_id, timestamp, distance, speed) "
+        "VALUES (1, 1, 1, 1)"));
+    const LogCapture log;
+    const settings::DatabaseConfig settings;
+    clean_up_samples({}, *store, settings, [] { return true; });
+    EXPECT_TRUE(log.has("Database cleanup skipped: a session is already active"));
+
+    std::stop_source program;
+    std::jthread cleaner(
+        [&] { clean_up_samples(program.get_token(), *store, settings, [] { return false; }); });
+    while (!log.has("full VACUUM done")) std::this_thread::yield();
+    program.request_stop();
+    cleaner.join();
+    EXPECT_TRUE(log.has("Sample cleanup complete: deleted 1 telemetry samples")) << log.text();
+}
+
+TEST_F(Upkeep, the_workers_end_at_once_with_the_program) {
+    const LogCapture log;
+    start_upkeep(*store, {}, [] { return false; }).clear();
+    EXPECT_TRUE(log.has("[WAL] Checkpoint thread shutting down"));
+}
+
+}
