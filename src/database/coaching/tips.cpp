@@ -25,4 +25,26 @@ CREATE INDEX IF NOT EXISTS idx_coaching_tips_session ON coaching_tips(session_id
 CREATE INDEX IF NOT EXISTS idx_coaching_tips_category ON coaching_tips(session_id, category);
 )sql";
 
+Result<CoachingTipRow> insert_coaching_tip(Database& db, CoachingTipRow tip) {
+    tip.created_at = db.now();
+    tip.tip_id = TRY(db.insert(
+        "INSERT INTO coaching_tips (session_id, lap_number, category, coaching_level, priority, text, "
+        "reason, "
+        "corner_label, fingerprint, status, skip_reason, enqueue_time, created_at) "
+        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13)",
+        tip.session_id, tip.lap_number, tip.category, tip.coaching_level, tip.priority, tip.text, tip.reason,
+        tip.corner_label, tip.fingerprint, tip.status, tip.skip_reason, tip.enqueue_time, tip.created_at));
+    return tip;
+}
+
+Result<> mark_tip_played(Database& db, std::int64_t tip_id, double played_time, std::string_view text) {
+    return db.run("UPDATE coaching_tips SET status = 'played', played_time = ?1, text = ?2 WHERE tip_id = ?3",
+                  played_time, text, tip_id);
+}
+
+Result<> mark_tip_skipped(Database& db, std::int64_t tip_id, std::string_view reason) {
+    return db.run("UPDATE coaching_tips SET status = 'skipped', skip_reason = ?1 WHERE tip_id = ?2", reason,
+                  tip_id);
+}
+
 }

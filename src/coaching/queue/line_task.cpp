@@ -1,0 +1,59 @@
+#include "coaching/queue/line_task.h"
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace coaching {
+
+namespace {
+
+double pause_before(const CoachingMessage& line, std::string_view voice_id) {
+    constexpr std::string_view voice_without_pauses = "M13";
+    if (voice_id == voice_without_pauses) return 0;
+    if (line.trigger == "lap_personal_best" || line.trigger == "celebration") return 1.5;
+    return line.priority == Priority::critical ? 1 : 0;
+}
+
+}
+
+std::optional<SpokenLine> hand_over(MessageQueue& queue, std::string_view voice_id) {
+    VoiceLink& voice = *queue.voice;
+    if (!queue.current || queue.current->handed_over) return std::nullopt;
+    CoachingMessage& line = queue.current->line;
+    if (line.priority == Priority::critical) queue.interrupt = true;
+    if (voice.line_in_flight || !voice.idle || voice_id.empty()) return std::nullopt;
+
+    queue.log->write("PLAYING", fmt::format("[TTS] \"{}\"", line.text));
+    queue.current->handed_over = true;
+    voice.line_in_flight = true;
+    voice.idle = false;
+    const bool translated = !line.key.empty() || line.standalone;
+    return SpokenLine{.text = line.text,
+                      .language = translated ? queue.texts->language() : std::string(Texts::english),
+                      .voice = std::string(voice_id),
+                      .pause_s = pause_before(line, voice_id),
+                      .number = ++voice.generation,
+                      .epoch = voice.delivery_epoch,
+                      .in_car_rows = std::exchange(line.in_car_rows, {})};
+}
+
+void speak_line(const SpokenLine& line, Guarded<MessageQueue>& queue, const Speak& speak,
+                const Clock& clock) {
+    const Result<> spoken = speak(line);
+    if (!spoken) log_info("[TTS] Synthesis failed for dynamic message: {}", spoken.error().text);
+    queue.with([&](MessageQueue& q) {
+        VoiceLink& voice = *q.voice;
+        if (spoken) {
+            voice.last_audio_unix_s = std::chrono::system_clock::to_time_t(clock.wall_now());
+        } else {
+            q.log->error(fmt::format("TTS synthesis failed: {} | msg: {}", spoken.error().text,
+                                     first_characters(line.text, 60)));
+            q.unspoken_rows.insert(q.unspoken_rows.end(), line.in_car_rows.begin(), line.in_car_rows.end());
+        }
+        if (voice.generation != line.number) return;  // a newer line is on its way
+        if (!spoken) voice.idle = true;
+        voice.line_in_flight = false;
+    });
+}
+
+}

@@ -1,0 +1,78 @@
+#include "coaching/session_intro.h"
+
+#include "base/log.h"
+#include "coaching/queue/coach.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gmock/gmock.h>
+
+namespace coaching {
+namespace {
+
+settings::CoachingConfig with_levels(std::initializer_list<const char*> levels) {
+    settings::CoachingConfig config;
+    for (const char* level : levels) config.levels[level].enabled = true;
+    return config;
+}
+
+TEST(SessionIntro, says_what_help_there_will_be) {
+    using namespace telemetry::session_type;
+    const struct {
+        std::uint8_t session;
+        std::initializer_list<const char*> levels;
+        std::string_view key;
+    } cases[] = {
+        {practice, {"1", "2"}, "practice_partial"},
+        {practice, {"1", "2", "3"}, "practice_full"},
+        {superpole, {"1", "2", "5"}, "quali_full"},
+        {qualifying, {"1"}, "quali_partial"},
+        {race, {"6"}, "race_engineer"},
+        {race, {"1", "6"}, "race_both"},
+        {race, {"4"}, "race_coach"},
+        {race, {}, "no_features"},
+    };
+    for (const auto& [session, levels, key] : cases) {
+        Coach coach;
+        SessionIntro intro;
+        telemetry::SessionContext context;
+        context.session_type = session;
+        const auto outcome = intro.offer(with_levels(levels), coach.queue, context, coach.now);
+        EXPECT_EQ(outcome,
+                  levels.size() ? SessionIntro::Outcome::queued : SessionIntro::Outcome::nothing_to_do);
+        EXPECT_TRUE(coach.queue.has_fingerprint(fingerprint(fmt::format("sessionintro.{}", key)))) << key;
+        EXPECT_EQ(intro.offer(with_levels(levels), coach.queue, context, coach.now),
+                  SessionIntro::Outcome::already_done);
+    }
+}
+
+TEST(SessionIntro, adds_how_the_track_is) {
+    const LogCapture log;
+    for (const bool air_known : {true, false}) {
+        Coach coach;
+        telemetry::SessionContext context;
+        context.track_temp = 31;
+        if (air_known) context.ambient_temp = 22;
+        SessionIntro().offer(with_levels({"1"}), coach.queue, context, coach.now);
+        const std::vector<std::string> spoken = coach.drive_until(coach.now + 1);
+        ASSERT_EQ(spoken.size(), 1U);
+        EXPECT_EQ(spoken[0].find("31") != std::string::npos, air_known) << spoken[0];
+    }
+    EXPECT_FALSE(log.has("missing key"));
+}
+
+TEST(SessionIntro, counts_the_time_since_the_last_session) {
+    const Texts texts(1);
+    for (const auto& [days, phrase] : std::initializer_list<std::pair<std::uint64_t, std::string_view>>{
+             {0, "earlier today"},
+             {1, "yesterday"},
+             {6, "6 days ago"},
+             {7, "a week ago"},
+             {44, "a month ago"},
+             {45, "six weeks ago"},
+             {95, "3 months ago"},
+             {UINT64_MAX, "614891469123651720 months ago"}})
+        EXPECT_EQ(tev_days_phrase(texts, days), phrase);
+}
+
+}
+}
