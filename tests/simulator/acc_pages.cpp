@@ -62,7 +62,7 @@ void AccPages::publish(const Moment& moment, Screen screen, int session) {
     const CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
     const Driver driver = driver_of(moment.player);
     statics_.set(statics::memory_version, u"1.9");
-    statics_.set(statics::game_version, u"1.7");
+    statics_.set(statics::game_version, game_version);
     statics_.set(statics::car, u"porsche_992_gt3_r");
     statics_.set(statics::track, u"Spa");
     statics_.set(statics::player_first_name, utf16(driver.first_name));

@@ -10,6 +10,8 @@ public:
     explicit AccPages(const std::string& folder);
     void publish(const Moment& moment, Screen screen, int session);
 
+    std::u16string game_version = u"1.7";
+
 private:
     void set_session(const Moment& moment, int session);
     void set_lap(const CarState& car);

@@ -40,6 +40,11 @@ std::uint8_t AccPitStopCounter::update(Location location, std::uint16_t speed) {
     return stops_;
 }
 
+std::string SessionCar::driver_name() const {
+    const broadcasting::Driver* driver = entry ? entry->driver(driver_index) : nullptr;
+    return driver ? driver->full_name() : "";
+}
+
 std::optional<std::string_view> SessionCar::car_class() const {
     const auto model = entry ? acc_car_model_key(entry->car_model) : std::nullopt;
     return model ? acc_car_class(*model) : std::nullopt;

@@ -40,6 +40,7 @@ struct SessionCar : broadcasting::Car {
     CarLapState lap_state;
     AccPitStopCounter pit_stop_counter;
 
+    [[nodiscard]] std::string driver_name() const;  // who drives it now; empty when unknown
     [[nodiscard]] std::optional<std::string_view> car_class() const;
 };
 

@@ -21,8 +21,8 @@ CarLocation location_of(broadcasting::Location location) {
 }
 
 std::string name_of(const SessionCar& car) {
-    const broadcasting::Driver* driver = car.entry ? car.entry->driver(car.driver_index) : nullptr;
-    if (driver && !driver->full_name().empty()) return driver->full_name();
+    std::string name = car.driver_name();
+    if (!name.empty()) return name;
     return fmt::format("#{}",
                        car.entry && car.entry->race_number >= 1 ? car.entry->race_number : car.car_index);
 }

@@ -11,6 +11,7 @@ struct ReaderOptions {
     bool spectator_mode = false;
     std::uint16_t forza_udp_port = 5300;
     std::uint16_t f1_udp_port = 20777;
+    float frames_per_second = 1000.0F / 33;  // how often frames are asked for
     std::string shared_memory_folder = "/dev/shm";
 };
 

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -114,6 +115,11 @@ enum Request : std::uint8_t {
     play_instant_replay = 51
 };
 
+}
+
+std::int32_t session_milliseconds(float session_time) {
+    return static_cast<std::int32_t>(
+        std::clamp<double>(std::round(session_time), 0, std::numeric_limits<std::int32_t>::max()));
 }
 
 std::string Driver::full_name() const { return std::string(trim(first_name + " " + last_name)); }

@@ -41,6 +41,9 @@ enum class EventType : std::uint8_t {
     return is_lap_time(ms) ? std::optional(ms) : std::nullopt;
 }
 
+// From the session's clock, which is a fraction of them
+[[nodiscard]] std::int32_t session_milliseconds(float session_time);
+
 struct LapRecord {
     std::int32_t time_ms = 0;
     std::uint16_t car_index = 0, driver_index = 0;

@@ -1,0 +1,56 @@
+#pragma once
+#include "telemetry/acc/broadcasting/client.h"
+#include "telemetry/shared/recent_events.h"
+
+#include <map>
+#include <vector>
+
+namespace telemetry::acc {
+
+// What the game itself has announced in the last minutes, newest first.
+[[nodiscard]] std::vector<BroadcastEvent> game_events(const broadcasting::Client& client, Instant now);
+
+// Overtakes, pit visits and battles, found out from the cars' records. A change counts once it has lasted for
+// some frames.
+class SpectatorEvents {
+public:
+    explicit SpectatorEvents(float frames_per_second);
+
+    void update(const broadcasting::Client& client, std::int32_t session_time);  // ms
+    [[nodiscard]] const RecentEvents& recent() const { return recent_; }
+
+private:
+    using Car = broadcasting::Car;
+    using Cars = std::vector<const Car*>;
+    using Pair = std::pair<std::uint16_t, std::uint16_t>;
+    struct Place {
+        std::uint16_t position, candidate;
+        int frames = 0;  // that the candidate has been there
+    };
+    struct PitState {
+        float x, y;
+        broadcasting::Location location;
+    };
+    struct Battle {
+        int frames = 0;
+        std::optional<std::int32_t> announced_at;
+        bool is_close = false;
+    };
+
+    std::vector<BroadcastEvent> overtakes(const Cars& cars);
+    std::optional<BroadcastEvent> overtake(const Car& car, std::uint16_t from, const Cars& cars);
+    std::vector<BroadcastEvent> pit_visits(const Cars& cars);
+    std::vector<BroadcastEvent> battles(Cars cars);
+    [[nodiscard]] BroadcastEvent event(BroadcastEventType type, const Car& car, std::string detail) const;
+
+    int overtake_frames_, battle_frames_;
+    const broadcasting::Client* client_ = nullptr;  // of this update
+    std::int32_t now_ = 0;
+    std::map<std::uint16_t, Place> places_;
+    std::map<Pair, std::int32_t> last_overtakes_;
+    std::map<std::uint16_t, PitState> pit_states_;
+    std::map<Pair, Battle> battles_;
+    RecentEvents recent_;
+};
+
+}

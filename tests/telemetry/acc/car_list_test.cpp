@@ -1,0 +1,56 @@
+#include "telemetry/acc/car_list.h"
+
+#include "telemetry/acc/reference_lap.h"
+
+#include <gtest/gtest.h>
+
+using namespace telemetry::acc;
+using broadcasting::Location;
+
+namespace {
+
+TEST(AccCarList, counts_a_lap_when_the_line_is_crossed) {
+    struct Step {
+        std::uint16_t laps;
+        float position;
+        std::uint16_t reported;
+    };
+    const std::vector<Step> stories[] = {
+        {{5, 0.93F, 5}, {6, 0.95F, 5}, {6, 0.02F, 6}},                // counted before the line
+        {{5, 0.97F, 5}, {5, 0.03F, 6}, {6, 0.04F, 6}, {6, 0.6F, 6}},  // counted after it
+        {{5, 0.97F, 5}, {5, 0.03F, 6}, {5, 0.51F, 5}},                // never counted
+        {{5, 0.97F, 5}, {5, 0.03F, 6}, {0, 0.04F, 0}},                // a new session
+        {{65535, 0.97F, 65535}, {65535, 0.03F, 65535}},
+    };
+    for (const auto& story : stories) {
+        CarLapState state;
+        for (const Step& step : story)
+            EXPECT_EQ(state.corrected(step.laps, step.position), step.reported)
+                << step.laps << " " << step.position;
+    }
+}
+
+TEST(AccCarList, counts_stops_but_not_the_one_in_progress) {
+    AccPitStopCounter car;
+    EXPECT_EQ(car.update(Location::pit_lane, 0), 0);
+    EXPECT_EQ(car.update(Location::pit_lane, 0), 0);
+    car.update(Location::on_track, 200);
+    EXPECT_EQ(car.update(Location::pit_lane, 50), 0);
+    EXPECT_EQ(car.update(Location::pit_lane, 5), 1);
+    EXPECT_EQ(car.update(Location::pit_lane, 0), 1);
+}
+
+TEST(AccReferenceLap, takes_the_best_that_can_be_true) {
+    ReferenceLap lap;
+    EXPECT_EQ(lap.milliseconds("Spa", 138'000, {}), 138'000);
+    EXPECT_EQ(lap.milliseconds("Spa", 290'000, 140'000), 140'000);
+    EXPECT_EQ(lap.milliseconds("Spa", {}, 70'000), 145'000);
+    EXPECT_EQ(lap.milliseconds("nurburgring_24h", {}, {}), 518'000);
+    EXPECT_EQ(lap.milliseconds("nurburgring", {}, {}), 120'000);
+
+    EXPECT_NEAR(spline_delta_laps({3, 0.9F}, {3, 0.1F}, true), 0.2, 1e-6);
+    EXPECT_NEAR(spline_delta_laps({3, 0.1F}, {3, 0.9F}, true), -0.2, 1e-6);
+    EXPECT_NEAR(spline_delta_laps({3, 0.1F}, {4, 0.9F}, false), 1.8, 1e-6);
+}
+
+}

@@ -1,0 +1,150 @@
+#include "base/log.h"
+#include "stand_in_game.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <algorithm>
+#include <set>
+
+using namespace telemetry;
+using Kind = TelemetryError::Kind;
+using simulator::Happening;
+
+namespace {
+
+TEST(AccDriver, sees_every_lap_and_sector_of_a_practice) {
+    LogCapture log;
+    StandInGame game({.kind = simulator::Kind::practice, .cars = 6, .laps = 2});
+    ASSERT_TRUE(game.connect());
+    EXPECT_TRUE(log.has("[ACC] Static versions: sm_version='1.9' ac_version='1.7'"));
+    EXPECT_TRUE(log.has("[ACC] Shared memory: graphics=true, physics=true, statics=true"));
+    EXPECT_TRUE(log.has("Connected to Assetto Corsa Competizione"));
+
+    std::set<std::int32_t> lap_times;
+    std::vector<std::int32_t> sectors;
+    TelemetryData frame;
+    while (game.time < game.drive.end()) {
+        frame = game.step(0.2).value();
+        lap_times.insert(frame.last_lap_time_ms);
+        if (sectors.empty() || sectors.back() != frame.sector_index) sectors.push_back(frame.sector_index);
+    }
+    const int player = game.drive.at(0).player;
+    for (const Happening& happening : game.drive.happenings()) {
+        if (happening.what != Happening::What::lap || happening.car != player) continue;
+        EXPECT_TRUE(lap_times.contains(*happening.time_ms)) << *happening.time_ms;
+    }
+    EXPECT_EQ(sectors, (std::vector<std::int32_t>{2, 0, 1, 2, 0, 1, 2, 0}));
+
+    EXPECT_EQ(frame.session.session_type, session_type::practice);
+    EXPECT_EQ(frame.opponents.player_position, game.drive.at(game.time).cars[4].position);
+    ASSERT_EQ(frame.opponents.opponents.size(), 5U);
+    for (const OpponentData& car : frame.opponents.opponents) {
+        EXPECT_TRUE(car.is_active);
+        EXPECT_EQ(car.name,
+                  simulator::driver_of(car.id).first_name + " " + simulator::driver_of(car.id).last_name);
+        EXPECT_TRUE(car.car_class && car.car_number);
+        EXPECT_EQ(car.lap_number, 3);
+    }
+}
+
+TEST(AccDriver, measures_race_gaps_by_passing_the_same_points) {
+    StandInGame game({.kind = simulator::Kind::race, .cars = 5, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    // Cars cross the line 0.7 s apart and drive alike at first.
+    const TelemetryData frame = game.after(30);
+    const auto third = std::ranges::find(frame.opponents.opponents, 2, &OpponentData::id);
+    EXPECT_NEAR(*third->delta_to_leader_ms, 1400, 100);
+    EXPECT_NEAR(*frame.opponents.gap_to_ahead, 0.7, 0.15);
+    EXPECT_EQ(third->lap_number, 1);
+    EXPECT_EQ(frame.opponents.car_ahead_id, 3);
+}
+
+TEST(AccDriver, keeps_the_cars_of_a_lost_broadcast_as_inactive_and_finds_it_again) {
+    LogCapture log;
+    StandInGame game({.kind = simulator::Kind::practice, .cars = 3, .laps = 3});
+    ASSERT_TRUE(game.connect());
+    const auto active = [](const TelemetryData& frame) {
+        return std::ranges::count_if(frame.opponents.opponents, &OpponentData::is_active);
+    };
+    EXPECT_EQ(active(game.after(2)), 2);
+    game.is_broadcasting = false;
+    EXPECT_EQ(active(game.after(4.5)), 2);
+    TelemetryData frame = game.after(1);
+    EXPECT_EQ(active(frame), 0);
+    EXPECT_EQ(frame.opponents.opponents.size(), 2U);
+    EXPECT_EQ(frame.session.broadcasting_connected, true);
+
+    // Attempts follow at once, then after 10, 20, 40 and 40 s.
+    std::vector<double> attempts;
+    const double lost = game.time;
+    while (game.time < lost + 130) {
+        const std::size_t before = log.count("[BROADCAST_RECONNECT] Re-registering on existing socket");
+        frame = game.after(0.1);
+        if (log.count("[BROADCAST_RECONNECT] Re-registering on existing socket") > before)
+            attempts.push_back(game.time - lost);
+    }
+    ASSERT_EQ(attempts.size(), 5U);
+    for (std::size_t i = 1; i < attempts.size(); ++i)
+        EXPECT_NEAR(attempts[i] - attempts[i - 1], (std::array{10, 20, 40, 40}[i - 1]), 0.15);
+    EXPECT_EQ(frame.session.broadcasting_connected, false);
+    EXPECT_TRUE(frame.opponents.opponents[0].world_position && frame.opponents.opponents[0].name.empty());
+
+    game.is_broadcasting = true;
+    EXPECT_EQ(active(game.after(1)), 2);
+    EXPECT_TRUE(log.has("[BROADCAST_RECONNECT] Connection restored after 5 attempts"));
+}
+
+TEST(AccDriver, waits_in_the_menu_and_says_so_once) {
+    StandInGame game({.cars = 2, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    LogCapture log;
+    game.screen = simulator::Screen::menu;
+    game.publish();
+    for (int attempt = 0; attempt < 3; ++attempt)
+        EXPECT_EQ(game.connect().error().kind, Kind::ConnectionStale);
+    EXPECT_EQ(log.count("ACC shared memory is empty - the game has not loaded a session yet"), 1U);
+    game.screen = simulator::Screen::driving;
+    EXPECT_TRUE(game.connect());
+    EXPECT_TRUE(log.has("[ACC] Validation PASSED: packet_id changed"));
+}
+
+TEST(AccDriver, tells_a_pause_from_a_left_session) {
+    LogCapture log;
+    StandInGame game({.cars = 2, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    game.after(1);
+    game.screen = simulator::Screen::pause;
+    EXPECT_EQ(game.step().error().kind, Kind::NoNewData);
+    EXPECT_EQ(game.step(3.1).error().kind, Kind::ConnectionStale);
+    EXPECT_EQ(game.step().error().kind, Kind::ConnectionStale);
+    EXPECT_FALSE(game.reader->is_in_menus());
+    EXPECT_EQ(log.count("ACC paused mid-session"), 1U);
+    game.screen = simulator::Screen::menu;
+    game.after(4);
+    EXPECT_TRUE(game.reader->is_in_menus());
+}
+
+TEST(AccDriver, refuses_the_pages_of_assetto_corsa) {
+    LogCapture log;
+    StandInGame game({.cars = 2, .laps = 1});
+    game.pages.game_version = u"1.16.4";
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_EQ(game.connect().error().kind, Kind::GameNotRunning);
+    EXPECT_EQ(log.count("[ACC] Refusing connection: shared memory belongs to Assetto Corsa"), 1U);
+    game.pages.game_version = u"1.7";
+    EXPECT_TRUE(game.connect());
+}
+
+TEST(AccDriver, finds_no_pages_or_only_some) {
+    ReaderOptions options{.shared_memory_folder = testing::TempDir() + "nothing"};
+    ManualClock clock;
+    const auto reader = acc::make_reader(options, clock);
+    EXPECT_EQ(reader->connect().error().kind, Kind::SharedMemoryNotFound);
+
+    simulator::PublishedBlock physics(options.shared_memory_folder, "acpmf_physics", 800);
+    EXPECT_TRUE(reader->connect());
+    EXPECT_EQ(reader->read_frame().error().kind, Kind::NotConnected);
+    simulator::PublishedBlock graphics(options.shared_memory_folder, "acpmf_graphics", 1588);
+    EXPECT_TRUE(reader->read_frame());
+}
+
+}

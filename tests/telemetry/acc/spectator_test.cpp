@@ -1,0 +1,172 @@
+#include "base/log.h"
+#include "simulator/byte_writer.h"
+#include "stand_in_game.h"
+#include "telemetry/acc/spectator_events.h"
+
+#include <algorithm>
+
+using namespace telemetry;
+using Kind = TelemetryError::Kind;
+using Type = BroadcastEventType;
+using simulator::ByteWriter;
+
+namespace {
+
+// A race of records written by hand.
+struct AccEvents : testing::Test {
+    struct Racer {
+        int position;
+        float lap_fraction = 0.5F;
+        int location = 1;
+        int laps = 3;
+        float x = 0;
+    };
+    ManualClock clock;
+    LogCapture log;
+    simulator::Drive drive{{.cars = 10, .laps = 1}};
+    simulator::AccBroadcast game{0, ""};
+    std::unique_ptr<acc::broadcasting::Client> client = *acc::broadcasting::Client::open(game.port(), clock);
+    acc::SpectatorEvents events{1000.0F / 33};
+    std::int32_t now = 60'000;
+    int session_type = 10;
+
+    AccEvents() {
+        EXPECT_TRUE(client->enrol(""));
+        game.send(drive.at(0), 0);
+        for (int turn = 0; turn < 2; ++turn) {
+            game.answer();
+            EXPECT_TRUE(client->update());
+        }
+    }
+
+    void show(const std::map<int, Racer>& racers) {
+        ByteWriter session;
+        session.byte(2).number(std::uint16_t{0}).number(std::uint16_t{0}).byte(session_type).byte(5);
+        session.number(static_cast<float>(now))
+            .number(1e6F)
+            .number(std::int32_t{0})
+            .text("")
+            .text("")
+            .text("");
+        session.byte(0).number(0.0F).byte(20).byte(20).byte(0).byte(0).byte(0);
+        const auto lap = [](ByteWriter& out) {
+            out.number(std::int32_t{0}).number(std::uint32_t{0}).byte(0).number(std::uint32_t{0});
+        };
+        lap(session);
+        game.send_to_all(session.bytes);
+        for (const auto& [index, racer] : racers) {
+            const auto word = [](int value) { return static_cast<std::uint16_t>(value); };
+            ByteWriter car;
+            car.byte(3)
+                .number(word(index))
+                .number(word(0))
+                .byte(1)
+                .byte(4)
+                .number(racer.x)
+                .number(0.0F)
+                .number(0.0F);
+            car.byte(racer.location)
+                .number(word(200))
+                .number(word(racer.position))
+                .number(word(1))
+                .number(word(1));
+            car.number(racer.lap_fraction).number(word(racer.laps)).number(std::int32_t{0});
+            for (int i = 0; i < 3; ++i) lap(car);
+            game.send_to_all(car.bytes);
+        }
+        EXPECT_TRUE(client->update());
+        clock.advance(std::chrono::milliseconds(33));
+        now += 33;
+        events.update(*client, now);
+    }
+    [[nodiscard]] const std::deque<BroadcastEvent>& found() const { return events.recent().all(); }
+};
+
+TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_not_when_it_is_taken_back) {
+    const std::map<int, Racer> before{{7, {4}}, {2, {3, 0.51F}}}, after{{7, {3, 0.51F}}, {2, {4}}};
+    show(before);
+    for (int frame = 0; frame < 8; ++frame) show(after);
+    EXPECT_TRUE(found().empty());
+    show(after);
+    ASSERT_EQ(found().size(), 1U);
+    const BroadcastEvent& event = found()[0];
+    EXPECT_EQ(event.event_type, Type::Overtake);
+    EXPECT_EQ(event.detail, "P4→P3");
+    EXPECT_EQ(event.driver_name, "Hugo Huber");
+    EXPECT_EQ(event.driver2_name, "Chloé Castelli");
+    EXPECT_EQ(event.message, "Hugo Huber P4→P3");
+
+    now += 11'000;
+    for (int frame = 0; frame < 20; ++frame) show(before);
+    EXPECT_EQ(found().size(), 1U);
+}
+
+TEST_F(AccEvents, pit_visits_are_driven_not_jumped) {
+    session_type = 0;
+    show({{1, {1}}, {2, {2}}, {3, {3, 0.5F, 2}}});
+    show({{1, {1, 0.5F, 3}}, {2, {2, 0.5F, 2, 3, 51}}, {3, {3, 0.5F, 2}}});
+    show({{1, {1, 0.5F, 1}}, {2, {2, 0.5F, 1}}, {3, {3, 0.5F, 2}}});
+    std::vector<std::string> messages;
+    for (const BroadcastEvent& event : found()) messages.push_back(event.message);
+    EXPECT_EQ(messages, (std::vector<std::string>{"Bruno Bergström pit entry", "Chloé Castelli pit exit"}));
+}
+
+TEST_F(AccEvents, a_battle_begins_close_and_may_widen) {
+    const auto apart = [&](float distance, int frames) {
+        for (int frame = 0; frame < frames; ++frame) show({{1, {1, 0.5F + distance}}, {2, {2, 0.5F}}});
+        return found().size();
+    };
+    EXPECT_EQ(apart(0.006F, 100), 0U);
+    EXPECT_EQ(apart(0.004F, 90), 0U);
+    EXPECT_EQ(apart(0.004F, 1), 1U);
+    EXPECT_EQ(found()[0].message, "Chloé Castelli battling Bruno Bergström");
+    now += 29'000;
+    EXPECT_EQ(apart(0.007F, 20), 1U);
+    EXPECT_EQ(apart(0.007F, 20), 2U);
+    now = 0;  // a restart
+    show({});
+    ASSERT_EQ(found().size(), 1U);
+    EXPECT_EQ(found()[0].time_ms, 33);
+}
+
+TEST(AccSpectator, follows_the_camera_and_steers_it) {
+    StandInGame game({.cars = 8, .laps = 3});
+    game.options.spectator_mode = true;
+    ASSERT_TRUE(game.connect());
+    TelemetryData frame = game.after(20);
+    EXPECT_EQ(frame.opponents.focused_car_id, 4);
+    EXPECT_EQ(frame.opponents.opponents.size(), 8U);
+    EXPECT_EQ(frame.track, "Spa-Francorchamps");
+    EXPECT_EQ(frame.opponents.player_position, game.drive.at(game.time).cars[4].position);
+
+    SpectatorControls& controls = *game.reader->spectator();
+    EXPECT_TRUE(controls.focus_car_with_camera(6, "set1", "Cam1"));
+    frame = game.after(1);
+    EXPECT_EQ(frame.car, "Greta García");
+    EXPECT_EQ(frame.opponents.player_position, 7);
+    const SpectatorState state = controls.spectator_state();
+    EXPECT_TRUE(state.camera_control_available);
+    EXPECT_EQ(state.active_camera, "Cam1");
+    EXPECT_EQ(state.camera_sets[1].name, "set1");
+    EXPECT_EQ(state.current_hud_page, "Blank");
+}
+
+TEST(AccSpectator, says_why_there_is_nothing_to_steer) {
+    ManualClock clock;
+    const auto reader = acc::make_reader({}, clock);
+    SpectatorControls& controls = *reader->spectator();
+    EXPECT_EQ(controls.set_camera_focus(7).error().text(),
+              "Feature not supported: Broadcasting client not initialized");
+    EXPECT_EQ(controls.set_hud_page("x").error().text(),
+              "Feature not supported: Broadcasting client not connected");
+    EXPECT_FALSE(controls.spectator_state().camera_control_available);
+
+    StandInGame game({.cars = 2, .laps = 1}, "secret");
+    ASSERT_TRUE(game.connect());
+    EXPECT_EQ(game.reader->spectator()->set_camera_focus(7).error().text(),
+              "Connection failed: Broadcasting API not registered - ensure ACC is in an active session");
+    EXPECT_EQ(game.reader->spectator()->set_camera("a", "b").error().text(),
+              "Connection failed: Failed to set camera: Not connected to ACC Broadcasting");
+}
+
+}

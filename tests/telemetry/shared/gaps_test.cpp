@@ -1,0 +1,71 @@
+#include "telemetry/shared/gap_smoother.h"
+#include "telemetry/shared/gap_tracker.h"
+
+#include <gtest/gtest.h>
+
+using namespace telemetry;
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(GapTracker, compares_the_same_point_of_the_same_lap) {
+    GapTracker tracker;
+    const auto drive = [&](std::uint16_t car, double start, double until, std::uint16_t first_lap = 0) {
+        for (double time = start; time <= until; time += 0.1) {
+            const double laps = (time - start) / 100;
+            const auto lap = static_cast<std::uint16_t>(laps);
+            tracker.update(car, static_cast<float>(laps - lap), static_cast<std::uint16_t>(first_lap + lap),
+                           time);
+        }
+    };
+    drive(1, 0, 150);
+    drive(2, 1.4, 150);
+    drive(3, 0.7, 150, 1);
+    EXPECT_NEAR(*tracker.gap(2, 1, 150), 1.4, 0.02);
+    EXPECT_NEAR(*tracker.gap(1, 2, 150), -1.4, 0.02);
+    EXPECT_FALSE(tracker.gap(3, 1, 150)) << "a lap apart";
+    EXPECT_FALSE(tracker.gap_checked(2, 1, -1, 150));
+    EXPECT_TRUE(tracker.gap_checked(2, 1, 0, 150));
+    EXPECT_FALSE(tracker.gap(2, 1, 161)) << "both stand still";
+    tracker.reset();
+    EXPECT_FALSE(tracker.gap(2, 1, 150));
+}
+
+TEST(GapSmoother, holds_still_follows_and_jumps) {
+    GapSmoother smoother;
+    Instant now{1h};
+    const auto ahead = [&](std::optional<float> seconds, std::chrono::milliseconds later = 33ms,
+                           bool known = true) {
+        now += later;
+        return smoother.gap_ahead(known, seconds, now);
+    };
+    EXPECT_EQ(ahead(1.2F), 1.2F);
+    EXPECT_EQ(ahead(1.21F), 1.2F);
+    EXPECT_NEAR(*ahead(1.5F), 1.26, 0.005);
+    EXPECT_EQ(ahead(3), 3);
+    EXPECT_EQ(ahead({}, 2900ms), 3);
+    EXPECT_EQ(ahead({}, 200ms), std::nullopt);
+    EXPECT_EQ(ahead(2), 2);
+    EXPECT_EQ(ahead(2, 33ms, false), std::nullopt);
+}
+
+TEST(GapSmoother, begins_anew_behind_another_leader) {
+    GapSmoother smoother;
+    Instant now{1h};
+    const auto delta = [&](std::optional<std::int32_t> ms) {
+        now += 33ms;
+        return smoother.car_delta(7, ms, now);
+    };
+    smoother.follow_leader(1);
+    EXPECT_EQ(delta(5000), 5000);
+    EXPECT_EQ(delta({}), 5000);
+    EXPECT_LT(*delta(9000), 6000);
+    EXPECT_EQ(delta(0), 0);
+    delta(5000);
+    smoother.follow_leader(2);
+    EXPECT_EQ(delta(9000), 9000);
+    EXPECT_EQ(smoother.gap_to_leader(2.0F, now), 2.0F);
+    EXPECT_EQ(smoother.gap_to_leader(3.5F, now), 3.5F);
+}
+
+}
