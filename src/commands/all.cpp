@@ -5,6 +5,7 @@ namespace commands {
 Commands all_commands(const Modules& modules) {
     Commands commands;
     add_program(commands, modules.mode);
+    add_settings(commands, modules.settings);
     return commands;
 }
 

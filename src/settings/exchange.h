@@ -1,5 +1,6 @@
 #pragma once
 #include "settings/settings_store.h"
+#include "shell/page_event.h"
 
 // What the pages do with the settings: the bodies of the commands get_config, save_config and update_config.
 namespace settings {
@@ -12,5 +13,9 @@ Result<> save_config(SettingsStore& store, Config received);
 
 // Merges an object with any part of the record into it. Answers its top-level keys.
 Result<std::vector<std::string>> update_config(SettingsStore& store, const JsonText& updates);
+
+inline constexpr shell::PageEvent<CoachingConfig> coaching_config_changed{"coaching-config-changed"};
+// Whoever changed it: a page, or a button on the wheel. Ends with the handle.
+[[nodiscard]] std::shared_ptr<void> tell_pages(SettingsStore& store, shell::Emit emit);
 
 }
