@@ -28,13 +28,13 @@ Result<std::string> read_text(const std::string& path) {
     return text;
 }
 
-Result<Config> read_config(const std::string& path, records::FileNotes& notes) {
-    const std::string text = TRY(read_text(path));
-    return from_toml<Config>(text, &notes).map_error([](const Error& error) {
-        return Error{"Failed to parse config file: " + error.text};
-    });
 }
 
+Result<Config> read_config(const std::string& path, records::FileNotes* notes) {
+    const std::string text = TRY(read_text(path));
+    return from_toml<Config>(text, notes).map_error([](const Error& error) {
+        return Error{"Failed to parse config file: " + error.text};
+    });
 }
 
 SettingsFile::SettingsFile(std::string path, platform::SecretStore& secrets, const Clock& clock)
@@ -47,7 +47,7 @@ LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
         config_log.info("   Config will be created at: {}", path_);
         return {};
     }
-    auto config = read_config(path_, notes);
+    auto config = read_config(path_, &notes);
     if (!config) {
         notes = {};
         return {.may_save = platform::set_aside(path_, config.error().text + " - starting on defaults",
@@ -55,7 +55,7 @@ LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
     }
     config_log.info("Loaded config from: {}", path_);
     for (const std::string& key : notes.not_finite)
-        config_log.info("[CONFIG] {} is not a number; using its default", key);
+        config_log.info("[CONFIG] {} is no finite number; using its default", key);
     return {.config = std::move(*config)};
 }
 

@@ -4,6 +4,9 @@
 
 namespace settings {
 
+// As it stands there. Reads at most the largest file that the program writes.
+[[nodiscard]] Result<Config> read_config(const std::string& path, records::FileNotes* notes = nullptr);
+
 struct LoadedSettings {
     Config config;
     bool may_save =

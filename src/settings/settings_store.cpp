@@ -45,7 +45,7 @@ Result<> SettingsStore::apply(const Edit& edit, IfNotSaved if_not_saved) {
 
     const bool keep = if_not_saved == IfNotSaved::keep;
     if (keep) current_.set(next);
-    const Result<> saved = file_.write(*next, text);
+    Result<> saved = file_.write(*next, text);
     if (!saved && !keep) return saved;
     if (!keep) current_.set(next);
 

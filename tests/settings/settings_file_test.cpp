@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "base/record/json.h"
+#include "settings/bundled_webview.h"
 #include "settings/temporary_settings.h"
 
 #include <gtest/gtest.h>
@@ -110,12 +111,24 @@ TEST_F(SettingsFile, loses_numbers_that_are_none_and_ports_of_the_system) {
     EXPECT_EQ(config->haptic.global_intensity, 0.7F);
     EXPECT_EQ(config->haptic.outputs.at(0).effect_overrides,
               (std::map<std::string, float>{{"collision", 1.0F}}));
-    EXPECT_TRUE(log.has("[CONFIG] volume is not a number; using its default"));
+    EXPECT_TRUE(log.has("[CONFIG] volume is no finite number; using its default"));
     EXPECT_EQ(config->telemetry.f1_udp_port, 20777);
     EXPECT_EQ(config->telemetry.forza_udp_port, 1024);
     EXPECT_EQ(config->telemetry.acc_broadcasting_port, 80);
     EXPECT_TRUE(
         log.has("[CONFIG] f1_udp_port = 1023 is outside the valid range (1024-65535); using default 20777"));
+}
+
+TEST_F(SettingsFile, another_one_chooses_the_web_view) {
+    const std::string none = folder + "/none", alone = folder + "/alone";
+    write_file(std::string(old_file) + "[system]\nuse_bundled_webview2 = true\n");
+    std::ofstream(alone) << "[system]\nuse_bundled_webview2 = true\n";
+    const auto chosen = [&](const char* said, const std::vector<std::string>& files) {
+        return bundled_webview2_enabled(said ? std::optional<std::string>(said) : std::nullopt, files);
+    };
+    EXPECT_TRUE(chosen("TRUE", {}) && chosen("1", {}) && chosen(nullptr, {none, path, alone}));
+    EXPECT_FALSE(chosen("yes", {path}) || chosen("", {path}) || chosen(nullptr, {alone, path})
+                 || chosen(nullptr, {}));
 }
 
 TEST_F(SettingsFile, gives_its_secrets_to_the_store_and_gets_them_back) {

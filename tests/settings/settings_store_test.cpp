@@ -103,14 +103,20 @@ TEST_F(Store, listeners_hear_what_differs) {
         heard.push_back(fmt::format("{}{}{}", fmt::join(change.sections, " "), change.has("ui") ? "!" : "",
                                     change.saved ? "" : " unsaved"));
     });
+    std::string told;
+    const auto pages = tell_pages(
+        *settings, [&](std::string_view event, const std::string& json) { told.append(event).append(json); });
     ASSERT_TRUE(update(R"({"audio":{"volume":0.5},"coaching":{"enabled":true},"ui":{"theme":"light"}})"));
     ASSERT_TRUE(update(R"({"audio":{"volume":0.5}})"));
+    EXPECT_EQ(told, "");
+    ASSERT_TRUE(update(R"({"coaching":{"enabled":false}})"));
+    EXPECT_TRUE(told.starts_with(R"(coaching-config-changed{"enabled":false,"intensity":)")) << told;
     std::filesystem::remove_all(folder);
     std::ofstream(folder) << "a file in its place";
     EXPECT_FALSE(update(R"({"audio":{"volume":0.6}})"));
     handle.reset();
     EXPECT_FALSE(update(R"({"audio":{"volume":0.7}})"));
-    EXPECT_EQ(heard, (std::vector<std::string>{"ui audio!", "audio unsaved"}));
+    EXPECT_EQ(heard, (std::vector<std::string>{"ui audio!", "coaching", "audio unsaved"}));
 }
 
 TEST_F(Store, two_writers_lose_nothing_and_readers_see_whole_records) {

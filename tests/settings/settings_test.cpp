@@ -111,7 +111,8 @@ std::string shortest(const std::string& section = "", const std::string& value =
                                                 {"audio", R"({"voice_pack":"M13"})"}};
     if (!section.empty()) sections[section] = value;
     std::string json;
-    for (const auto& [key, text] : sections) json += (json.empty() ? "{\"" : ",\"") + key + "\":" + text;
+    for (const auto& [key, text] : sections)
+        json += fmt::format("{}\"{}\":{}", json.empty() ? "{" : ",", key, text);
     return json + "}";
 }
 

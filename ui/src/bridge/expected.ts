@@ -3,66 +3,19 @@
 export interface Commands {
   connect_to_game(given: { gameId: string }): null;
   detect_running_game(): string | null;
-  get_config(): Config;
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
   get_telemetry(): TelemetryData | null;
   get_ui_texts(given: { locale: string }): Record<string, string>;
   get_user_games(): string[];
   show_main_window(): null;
-  update_config(given: { updates: object }): string[];
 }
 
 export interface Events {
-  "coaching-config-changed": CoachingConfig;
   "coaching-throttle-changed": CoachingThrottle;
   "coaching-tip-added": CoachingTipRow;
   "connection-status-changed": { connected: boolean; game_id: string; broadcasting_connected?: boolean | null };
   "session-changed": { session_phase: number; new_session: boolean };
-}
-
-export interface Config {
-  telemetry: {
-    selected_game: string;
-    acc_broadcasting_port: number;
-    acc_broadcasting_password: string;
-    spectator_mode: boolean;
-    forza_udp_port: number;
-    f1_udp_port: number;
-  };
-  database: {
-    telemetry_retention_days: number;
-    keep_pb_laps: boolean;
-    auto_cleanup_on_startup: boolean;
-    telemetry_max_gb: number;
-    telemetry_keep_sessions: number;
-    telemetry_size_cap_enabled: boolean;
-  };
-  ui: { transparent_overlays: boolean; vr_capture_mode: boolean; units: "metric" | "imperial" };
-  coaching: CoachingConfig;
-  audio: {
-    enabled: boolean;
-    volume: number;
-    voice_pack: string;
-    voice_language: string;
-    output_device: string;
-    input_device: string;
-  };
-  system: { performance_mode: "auto" | "ultra" | "full" | "balanced" | "efficiency" };
-  setup_engineer: { auto_apply_enabled: boolean; pit_strategy_enabled: boolean };
-}
-
-export interface CoachingConfig {
-  enabled: boolean;
-  intensity: string;
-  coaching_explanations: boolean;
-  explain_the_why: boolean;
-  dynamic_coaching: boolean;
-  coach_every_corner: boolean;
-  gear_call_every_corner: boolean;
-  auto_throttle_performance: boolean;
-  corner_naming: "names" | "numbers" | "both";
-  levels: Record<string, { enabled: boolean; intensity: string; categories: Record<string, boolean> }>;
 }
 
 export interface CoachingThrottle {
