@@ -144,6 +144,11 @@ Result<std::int64_t> count_tracks_with_corners(Database& db) {
     return db.row<std::int64_t>("SELECT COUNT(DISTINCT track_id) FROM corners");
 }
 
+Result<> delete_corners_of_track(Database& db, const TrackName& track) {
+    return db.run("DELETE FROM corners WHERE track_id = (SELECT track_id FROM tracks WHERE name = ?1)",
+                  track.folded());
+}
+
 Result<std::vector<CornerDefinition>> get_learned_corners(Database& db, const LearnedList& list) {
     return db.rows<CornerDefinition>(
         {"SELECT NULL, 0, corner_number, 'Turn ' || corner_number, distance_entry, distance_apex, "

@@ -23,6 +23,7 @@ Result<std::int64_t> upsert_corner(Database& db, const CornerDefinition& corner)
 // In the order of their numbers; none of a track that has no row.
 Result<std::vector<CornerDefinition>> get_corners_for_track(Database& db, const TrackName& track);
 Result<std::int64_t> count_tracks_with_corners(Database& db);
+Result<> delete_corners_of_track(Database& db, const TrackName& track);
 
 // ---- what the driver's own laps taught
 // ---------------------------------------------------------------------

@@ -1,0 +1,167 @@
+#include "base/log.h"
+#include "base/reports.h"
+#include "database/corners/corner_lists.h"
+#include "database/store.h"
+#include "names/track_identity.h"
+#include "tracks/ac_line_file.h"
+#include "tracks/builtin_tracks.h"
+#include "tracks/live_track_corners.h"
+
+#include <gmock/gmock.h>
+
+using namespace tracks;
+using names::GameKind;
+using testing::ElementsAre;
+
+namespace {
+
+class BuiltinTracks : public StoreTest {
+protected:
+    int count(const char* what) {
+        return db.row<int>(database::Sql::assembled(std::string("SELECT COUNT(*) FROM ") + what)).value();
+    }
+};
+
+TEST_F(BuiltinTracks, a_new_store_gets_fifteen_circuits) {
+    const LogCapture log;
+    init_corner_data(db);
+    EXPECT_TRUE(
+        log.has("[CORNERS] Corner data incomplete: 0/15 tracks have corners, re-initializing all..."));
+    EXPECT_TRUE(log.has("  Loaded Le Mans No Chicanes: 19 corners"));
+    EXPECT_EQ(log.count("  Loaded "), 15);
+    EXPECT_TRUE(log.has("[CORNERS] Initialization complete: 15/15 tracks now have corners"));
+    EXPECT_EQ(count("tracks"), 15);
+    EXPECT_EQ(count("corners"), 220);
+    EXPECT_EQ(count("corners WHERE typical_brake_point = 0"), 20);
+    EXPECT_THAT((db.rows<std::string, int>("SELECT corner_type, COUNT(*) FROM corners GROUP BY 1").value()),
+                ElementsAre(std::tuple("chicane", 6), std::tuple("fast", 77), std::tuple("medium", 77),
+                            std::tuple("slow", 60)));
+    EXPECT_EQ(count("corners WHERE direction = 'right'"), 125);
+}
+
+TEST_F(BuiltinTracks, are_seeded_again_only_when_one_is_missing) {
+    init_corner_data(db);
+    const LogCapture log;
+    const auto ids = [&] { return db.rows<int>("SELECT corner_id FROM corners ORDER BY 1").value(); };
+    const auto before = ids();
+    init_corner_data(db);
+    EXPECT_TRUE(log.has("[CORNERS] Corner data already initialized: 15/15 tracks"));
+    EXPECT_EQ(ids(), before);
+
+    const auto tracks = db.rows<int, std::string>("SELECT track_id, name FROM tracks ORDER BY 1").value();
+    ASSERT_TRUE(db.run("UPDATE tracks SET display_name = 'La Sarthe' WHERE name = 'le_mans'"));
+    ASSERT_TRUE(database::delete_corners_of_track(db, {"fuji"}));
+    init_corner_data(db);
+    EXPECT_TRUE(log.has("[CORNERS] Corner data incomplete: 14/15"));
+    EXPECT_EQ(ids().size(), 220);
+    EXPECT_GT(ids().front(), before.back());
+    EXPECT_EQ((db.rows<int, std::string>("SELECT track_id, name FROM tracks ORDER BY 1").value()), tracks);
+    EXPECT_EQ(count("tracks WHERE display_name = 'La Sarthe'"), 1);
+}
+
+// Fifteen tracks with corners are the sign that all is well: half a last one must not give it.
+TEST_F(BuiltinTracks, a_run_that_fails_in_the_last_circuit_is_repaired_by_the_next) {
+    ASSERT_TRUE(db.run_script(
+        "CREATE TRIGGER full BEFORE INSERT ON corners WHEN NEW.corner_name = 'Turn 8' "
+        "AND (SELECT COUNT(*) FROM corners) > 200 BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
+    const LogCapture log;
+    init_corner_data(db);
+    EXPECT_TRUE(log.has("[CORNERS] Failed to initialize corner data: disk full"));
+    EXPECT_EQ(count("corners"), 209);
+    ASSERT_TRUE(db.run_script("DROP TRIGGER full"));
+    init_corner_data(db);
+    EXPECT_EQ(count("corners"), 220);
+}
+
+TEST(BuiltinTrackData, keeps_its_bounds) {
+    for (const BuiltinTrack& track : builtin_tracks()) {
+        EXPECT_EQ(fold_name_accents(track.name), track.name);
+        std::uint32_t last_entry = 0;
+        for (std::size_t i = 0; i < track.corners.size(); ++i) {
+            const CornerDefinition& c = track.corners[i];
+            const auto at = track.name + ' ' + c.corner_name;
+            EXPECT_EQ(c.corner_number, i + 1) << at;
+            EXPECT_TRUE(c.distance_entry < c.distance_apex && c.distance_apex < c.distance_exit) << at;
+            EXPECT_LE(static_cast<float>(c.distance_exit), track.length) << at;
+            EXPECT_LE(c.typical_apex_speed, c.typical_entry_speed) << at;
+            const std::uint32_t braking = c.distance_entry - c.typical_brake_point;
+            EXPECT_TRUE(c.typical_brake_point == 0 || (braking >= 40 && braking <= 250)) << at;
+            if (track.name != "le_mans") {
+                EXPECT_GT(c.distance_entry, last_entry) << at;
+            }
+            last_entry = c.distance_entry;
+        }
+    }
+}
+
+class LiveCornersTest : public testing::Test {
+protected:
+    std::optional<LiveCorners> choose(GameKind game, const std::string& name) {
+        return corners.choose({.game = game, .name = name, .key = resolve_track_alias(name).key});
+    }
+    database::Database& db() { return *store.lock(); }
+
+    StoreFolder folder;
+    Guarded<database::Database> store{std::in_place,
+                                      database::Database::open(folder.files, folder.program).value()};
+    SectionData sections = built_in_section_data();
+    LiveTrackCorners corners{{.sections = sections, .database = store, .home = folder.path}};
+};
+
+TEST_F(LiveCornersTest, come_from_the_driver_s_laps_before_all_else) {
+    const auto built_in = choose(GameKind::ACC, "Monza").value();
+    EXPECT_EQ(built_in.corners.size(), 11);
+    EXPECT_FALSE(built_in.learned);
+    ASSERT_NE(built_in.sections, nullptr);
+
+    ASSERT_TRUE(database::set_corner_direction_override(db(), {"monza"}, 2, CornerDirection::left));
+    EXPECT_EQ(choose(GameKind::ACC, "Monza")->corners[1].direction, CornerDirection::left);
+
+    const std::vector<CornerDefinition> one{{.corner_number = 1, .distance_apex = 5183}};
+    ASSERT_TRUE(database::save_learned_corners(db(), {{"monza"}, {}, "acc"}, one, 5793));
+    const auto learned = choose(GameKind::ACC, "Monza").value();
+    EXPECT_TRUE(learned.learned);
+    ASSERT_EQ(learned.corners.size(), 1);
+    EXPECT_EQ(learned.corners[0].corner_name, "Parabolica");
+}
+
+TEST_F(LiveCornersTest, come_from_the_built_in_table_last) {
+    init_corner_data(db());
+    EXPECT_EQ(choose(GameKind::LMU, "Circuit de la Sarthe")->corners.size(), 38);
+    EXPECT_EQ(choose(GameKind::LMU, "Fuji Speedway")->corners.size(), 12);
+}
+
+TEST_F(LiveCornersTest, of_assetto_corsa_come_from_its_ai_line) {
+    install_ac_track(folder.path / ".steam/steam/steamapps/common/assettocorsa/content/tracks/two_bends");
+    const LogCapture log;
+    const auto found = choose(GameKind::AC, "two_bends").value();
+    EXPECT_EQ(found.corners.size(), 2);
+    EXPECT_TRUE(log.has("[AC_SPLINE] Loaded 2 corners for Two Bends (two_bends) from fast_lane.ai"));
+    EXPECT_EQ(log.count("WARN"), 0);
+    EXPECT_TRUE(choose(GameKind::AC, "elsewhere")->corners.empty());
+    EXPECT_TRUE(log.has("[AC_SPLINE] No fast_lane.ai for track 'elsewhere' layout none"));
+}
+
+TEST_F(LiveCornersTest, are_asked_for_again_while_the_database_is_busy) {
+    const LogCapture log;
+    {
+        const auto held = store.lock();
+        EXPECT_FALSE(choose(GameKind::ACC, "Monza"));
+        EXPECT_FALSE(choose(GameKind::ACC, "Monza"));
+    }
+    EXPECT_EQ(log.count("Corner lookup for 'monza' could not read the database (database busy), retrying"),
+              1);
+    EXPECT_TRUE(choose(GameKind::ACC, "Monza"));
+}
+
+TEST_F(LiveCornersTest, a_track_without_any_is_reported_once) {
+    std::vector<std::string> reports;
+    set_report_listener([&](const Report& report) { reports.push_back(report.message); });
+    const LogCapture log;
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(choose(GameKind::AMS2, "Cascavel")->corners.empty());
+    set_report_listener({});
+    EXPECT_EQ(log.count("overlays will not work"), 2);
+    EXPECT_THAT(reports, ElementsAre("No corner data for track 'Cascavel' (db: 'cascavel')"));
+}
+
+}
