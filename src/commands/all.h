@@ -1,8 +1,15 @@
 #pragma once
 #include "commands/registry.h"
 
+class Texts;
+namespace database {
+struct Store;
+}
 namespace settings {
 class SettingsStore;
+}
+namespace tracks {
+struct TrackData;
 }
 
 namespace commands {
@@ -15,12 +22,17 @@ constexpr auto description(Of<AppMode>) { return enumeration("AppMode", "coachin
 struct Modules {
     AppMode mode;
     settings::SettingsStore& settings;
+    database::Store& database;
+    const Texts& texts;
+    const tracks::TrackData& tracks;
 };
 
 // The topics, one file each. They only register: the test that writes the pages' types has no modules to
 // offer.
 void add_program(Commands& commands, AppMode mode);
 void add_settings(Commands& commands, settings::SettingsStore& store);
+void add_tracks(Commands& commands, const tracks::TrackData& data, database::Store& store,
+                const Texts& texts);
 
 [[nodiscard]] Commands all_commands(const Modules& modules);
 

@@ -5,6 +5,10 @@ export interface Commands {
   get_app_mode(): AppMode;
   get_coaching_languages(): [string, string][];
   get_config(): Config;
+  get_corner_names(given?: { track?: string | null; game?: string | null }): ViewerCornerName[];
+  get_track_briefing(given: { trackName: string }): TrackBriefing | null;
+  get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
+  recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   save_config(given: { config: Config }): null;
   update_config(given: { updates: unknown }): string[];
 }
@@ -106,6 +110,18 @@ export interface DatabaseConfig {
   telemetry_size_cap_enabled: boolean;
 }
 export type DisplayUnits = "metric" | "imperial";
+export interface GeometryStats {
+  track: string;
+  game: string;
+  built: boolean;
+  lap_count: number;
+  station_count: number;
+  low_confidence_stations: number;
+  track_length: number;
+  mean_width: number;
+  elevation_range: number;
+  message: string;
+}
 export interface HapticConfig {
   enabled: boolean;
   global_intensity: number;
@@ -209,6 +225,20 @@ export interface SetupEngineerConfig {
   auto_apply_enabled: boolean;
   pit_strategy_enabled: boolean;
 }
+export interface Station {
+  s: number;
+  cx: number | null;
+  cy: number | null;
+  cz: number | null;
+  half_width_l: number;
+  half_width_r: number;
+  heading: number | null;
+  curvature: number;
+  banking: number;
+  elevation: number | null;
+  sample_count: number;
+  confidence: number;
+}
 export interface SystemConfig {
   use_bundled_webview2: boolean;
   performance_mode: PerformanceMode;
@@ -221,6 +251,24 @@ export interface TelemetryConfig {
   spectator_mode: boolean;
   forza_udp_port: number;
   f1_udp_port: number;
+}
+export interface TrackBriefing {
+  name: string;
+  country: string;
+  location_city: string;
+  length_km: number;
+  character: string;
+  signature_corners: string[];
+}
+export interface TrackGeometry {
+  track: string;
+  game: string;
+  version: number;
+  lap_count: number;
+  track_length: number;
+  step_m: number;
+  updated_at: number;
+  stations: Station[];
 }
 export interface UIConfig {
   theme: string;
@@ -239,6 +287,11 @@ export interface UIConfig {
   overlay_server: OverlayServerConfig;
   overlay_hotkeys: OverlayHotkey[];
   units: DisplayUnits;
+}
+export interface ViewerCornerName {
+  name: string;
+  start_m: number;
+  end_m: number;
 }
 export interface VirtualSafetyCarSettings {
   speed_limit_kmh: number;

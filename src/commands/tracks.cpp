@@ -1,0 +1,61 @@
+#include "commands/all.h"
+#include "database/open_at_start.h"
+#include "names/track_identity.h"
+#include "tracks/track_data.h"
+#include "tracks/track_geometry.h"
+#include "tracks/track_viewer.h"
+
+namespace commands {
+namespace {
+
+struct BriefingOf {
+    std::string track_name;
+};
+constexpr auto description(Of<BriefingOf>) {
+    return record("BriefingOf", field<&BriefingOf::track_name>("trackName"));
+}
+
+struct ViewedTrack {
+    std::string track;
+    std::string game;
+};
+constexpr auto description(Of<ViewedTrack>) {
+    return record("ViewedTrack", field<&ViewedTrack::track>(), field<&ViewedTrack::game>());
+}
+
+struct MaybeTrack {
+    std::optional<std::string> track;
+    std::optional<std::string> game;
+};
+constexpr auto description(Of<MaybeTrack>) {
+    return record("MaybeTrack", field<&MaybeTrack::track>(), field<&MaybeTrack::game>());
+}
+
+std::optional<tracks::TrackBriefing> briefing_of(const tracks::TrackData& data, const BriefingOf& asked) {
+    const auto* briefing = tracks::find_track_briefing(data.briefings, asked.track_name);
+    return briefing ? std::optional(*briefing) : std::nullopt;
+}
+
+}
+
+void add_tracks(Commands& commands, const tracks::TrackData& data, database::Store& store,
+                const Texts& texts) {
+    commands.add<BriefingOf>(In::order, "get_track_briefing",
+                             [&](const BriefingOf& asked) { return briefing_of(data, asked); });
+    commands.add<ViewedTrack>(In::pool, "recompute_track_geometry", [&](const ViewedTrack& viewed) {
+        return tracks::recompute_track_geometry(store.write, texts, {viewed.track, viewed.game});
+    });
+    commands.add<ViewedTrack>(In::pool, "get_track_geometry", [&](const ViewedTrack& viewed) {
+        const names::TrackName track{resolve_track_alias(viewed.track).key};
+        return store.read.with(
+            [&](database::Database& db) { return database::get_track_geometry(db, track, viewed.game); });
+    });
+    commands.add<MaybeTrack>(In::pool, "get_corner_names", [&](const MaybeTrack& viewed) {
+        return store.read.with([&](database::Database& db) {
+            return tracks::get_corner_names(db, data.sections,
+                                            {viewed.track.value_or(""), viewed.game.value_or("")});
+        });
+    });
+}
+
+}
