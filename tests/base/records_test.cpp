@@ -168,6 +168,8 @@ TEST(Records, toml_numbers_that_are_not_finite_leave_the_default) {
     EXPECT_EQ(e->levels, (std::map<std::string, double>{{"b", 1}}));
     EXPECT_EQ(e->corners.all[0].x, 100);
     EXPECT_EQ(notes.not_finite, (std::vector<std::string>{"x", "f64", "a"}));
+    EXPECT_EQ(from_toml<Everything>("[corners]\nentry = { x = \"4\" }").error().text,
+              "invalid type: string \"4\", expected f64 in `corners.entry.x`");
     const auto broken = from_toml<Everything>("pin = 12\npin = 4711x");
     EXPECT_EQ(broken.error().text.find("4711"), std::string::npos);
     EXPECT_NE(broken.error().text.find("line 2"), std::string::npos);

@@ -75,7 +75,7 @@ TEST_F(SettingsFile, that_cannot_be_used_is_set_aside) {
     std::string without_theme(old_file);
     without_theme.erase(without_theme.find("theme"), 14);
     const std::pair<std::string, const char*> files[] = {
-        {without_theme, "Failed to parse config file: missing field `theme` - starting on defaults"},
+        {without_theme, "Failed to parse config file: missing field `theme` in `ui` - starting on defaults"},
         {"", "missing field `telemetry`"},
         {"[ui]\npin = 47 11", "Failed to parse config file: TOML syntax error at line 2"},
         {"theme = \"\xFF\"", "Failed to parse config file: TOML syntax error at line 1"},

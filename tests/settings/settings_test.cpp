@@ -178,6 +178,10 @@ TEST(Settings, overlays_are_found_under_their_second_names) {
     EXPECT_EQ(config.ui.overlays.find("pit-weather"), config.ui.overlays.find("pit_weather"));
     for (const char* unknown : {"compact", "Delta", ""}) EXPECT_EQ(config.ui.overlays.find(unknown), nullptr);
 
+    config.ui.overlays.find("setup_advisor")->scale = 1.5;
+    EXPECT_EQ(overlay_scale(config.ui.overlays, "setup_engineer"), 1.5);
+    EXPECT_EQ(overlay_scale(config.ui.overlays, "nothing"), 1);
+
     const LogCapture log;
     EXPECT_EQ(overlay_default_size("telemetry_hud").height, 360);
     EXPECT_EQ(overlay_default_size("nothing").width, 300);

@@ -65,6 +65,7 @@ struct Type;
 struct FileNotes {
     std::vector<std::string> not_finite;  // keys whose number was inf or nan: they kept their default
     std::vector<std::string> secrets;     // keys of the secrets that stand in it, empty or not
+    std::string refused_at;               // "ui.overlays.delta"
 };
 
 struct Field {

@@ -156,7 +156,12 @@ public:
         const bool is_number = field.type->kind == Kind::real;  // one that is skipped keeps its initialiser
         // The record around a member may have begun with other values than the member's own type does.
         if (!is_number) field.type->reset(member);
-        TRY(read(*field.type, member, json, field.secret));
+        if (Result<> done = read(*field.type, member, json, field.secret); !done) {
+            if (notes_)
+                notes_->refused_at.insert(0,
+                                          std::string(field.key) + (notes_->refused_at.empty() ? "" : "."));
+            return done;
+        }
         if (field.secret && notes_) notes_->secrets.emplace_back(field.key);
         if (take_skipped()) {
             if (!is_number) field.type->reset(member);

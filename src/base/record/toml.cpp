@@ -193,7 +193,9 @@ Result<> read_toml(const Type& type, void* value, std::string_view text, FileNot
         return fail("TOML syntax error at line {}, column {}", error.source().begin.line,
                     error.source().begin.column);
     }
-    return read_toml_tree(type, value, tree, notes);
+    Result<> read = read_toml_tree(type, value, tree, notes);
+    if (!read && !notes.refused_at.empty()) return fail("{} in `{}`", read.error().text, notes.refused_at);
+    return read;
 }
 
 }
