@@ -1,5 +1,6 @@
 #pragma once
 #include "base/texts.h"
+#include "coaching/queue/loop_line.h"
 
 #include <cstdint>
 #include <optional>
@@ -45,6 +46,7 @@ struct CoachingMessage {
     bool cooldown_exempt = false;
     bool standalone = false;  // a text without a key that is in the coaching language all the same
     std::vector<InCarRow> in_car_rows;
+    std::optional<LoopLine> loop;  // of the segment loop
     // Equal ones say the same. 0: that of the key, or of the text when there is no key.
     std::uint64_t fingerprint = 0;
 

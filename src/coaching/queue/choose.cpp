@@ -19,12 +19,14 @@ bool was_just_played(const MessageQueue& queue, const CoachingMessage& line, dou
 }
 
 bool is_worn_out(const MessageQueue& queue, const CoachingMessage& line, double now) {
-    return is_stale(line, now) || is_past_deadline(line, queue.situation)
-           || is_far_from_its_place(line, queue.situation) || was_just_played(queue, line, now);
+    return is_stale(line, now) || !loop_line_missed(queue, line).empty()
+           || is_past_deadline(line, queue.situation) || is_far_from_its_place(line, queue.situation)
+           || was_just_played(queue, line, now);
 }
 
 // A personal best is said on the straight, and after everything that matters more.
 bool must_wait(const MessageQueue& queue, const CoachingMessage& line, double now) {
+    if (is_loop_line(line)) return loop_line_must_wait(queue, line);
     if (!is_pb_line(line)) return false;
     const bool more_important = std::ranges::any_of(queue.waiting, [&](const CoachingMessage& other) {
         return !is_pb_line(other) && (other.priority == Priority::critical || is_race_engineers(other))
@@ -51,6 +53,8 @@ void end_current_line(MessageQueue& queue, double now) {
     const bool in_the_way = elapsed >= acknowledgement_s && !queue.waiting.empty();
     if (current.handed_over ? was_heard(queue, now) && (expired || in_the_way) : expired) {
         return_rows(queue, current.line);
+        queue.last_was_loop = is_loop_line(current.line);
+        if (queue.last_was_loop && !current.heard) drop(queue, current.line, "loop_audio_start_missing");
         queue.current.reset();
         queue.last_spoken_at = now;
     }
@@ -72,7 +76,8 @@ void preempt_current_line(MessageQueue& queue, double now) {
     const CoachingMessage* waiting = first_deliverable(queue, now);
     if (!waiting || waiting->priority >= line.priority) return;
     const bool critical = waiting->priority == Priority::critical && waiting->trigger != "track_limits";
-    if (!critical && !would_come_too_late(queue, *waiting, now)) return;
+    const bool best_lap = is_loop_line(line) && is_pb_line(*waiting);
+    if (!critical && !best_lap && !would_come_too_late(queue, *waiting, now)) return;
     log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
              name_of(waiting->priority), quote(line));
     queue.log->error(fmt::format("Preempted ({} cut short for {}) [{}]: {}", name_of(line.priority),
@@ -82,8 +87,16 @@ void preempt_current_line(MessageQueue& queue, double now) {
 
 // ----- The next one
 
+// The lines of the loop follow each other closely, and the race engineer need not wait for them.
 bool may_speak_again(const MessageQueue& queue, double now) {
-    return age(queue.last_spoken_at, now) >= queue.pacing.min_interval_s;
+    constexpr double within_the_loop_s = 0.7;
+    const double gap = age(queue.last_spoken_at, now);
+    const CoachingMessage* next = first_deliverable(queue, now);
+    if (queue.last_was_loop && next) {
+        if (is_race_engineers(*next) || next->priority == Priority::critical) return true;
+        if (is_loop_line(*next) || is_pb_line(*next)) return gap >= within_the_loop_s;
+    }
+    return gap >= queue.pacing.min_interval_s;
 }
 
 // Lines on one topic that wait one behind the other become one, when nothing urgent waits.
@@ -123,6 +136,10 @@ void join_lines_on_one_topic(MessageQueue& queue, double now) {
 
 // Says why the line will not be spoken any more, when that is so.
 bool drop_worn_out(MessageQueue& queue, const CoachingMessage& line, double now) {
+    if (const std::string_view reason = loop_line_missed(queue, line); !reason.empty()) {
+        drop(queue, line, reason);
+        return true;
+    }
     const Situation& car = queue.situation;
     const auto tell = [&](std::string_view reason, std::string_view main_log, std::string_view coaching_log) {
         log_info("{}", main_log);
@@ -172,6 +189,11 @@ void start(MessageQueue& queue, CoachingMessage line, double now) {
                  speech_s + audio_delay_s, speech_s, quote(line, 50));
         line.expiry_s = speech_s + audio_delay_s;
     }
+    if (is_loop_line(line)) {  // counts as played once it was heard
+        log_info("[LOOP] Scheduled id={}", line.id);
+        queue.current = CurrentLine{.line = std::move(line), .started_at = now};
+        return;
+    }
     SpokenMemory& memory = queue.memory;
     std::optional<Undo> undo;
     if (is_pb_line(line)) undo = Undo{memory.categories[line.category], memory.families};
@@ -209,6 +231,7 @@ void start_next_line(MessageQueue& queue, double now) {
 CurrentLine* MessageQueue::next_message(double now) {
     clock = now;
     std::ranges::stable_sort(waiting, {}, &CoachingMessage::priority);
+    follow_loop_lines(*this, now);
     follow_pb_window(*this);
     offer_held_lines_again(*this, now);
     end_current_line(*this, now);

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "coaching/queue/lines.h"
 
 namespace coaching {
 
@@ -28,7 +29,8 @@ std::optional<SpokenLine> hand_over(MessageQueue& queue, std::string_view voice_
     voice.line_in_flight = true;
     voice.idle = false;
     const bool translated = !line.key.empty() || line.standalone;
-    return SpokenLine{.text = line.text,
+    return SpokenLine{.line_id = line.id,
+                      .text = line.text,
                       .language = translated ? queue.texts->language() : std::string(Texts::english),
                       .voice = std::string(voice_id),
                       .pause_s = pause_before(line, voice_id),
@@ -49,6 +51,12 @@ void speak_line(const SpokenLine& line, Guarded<MessageQueue>& queue, const Spea
             q.log->error(fmt::format("TTS synthesis failed: {} | msg: {}", spoken.error().text,
                                      first_characters(line.text, 60)));
             q.unspoken_rows.insert(q.unspoken_rows.end(), line.in_car_rows.begin(), line.in_car_rows.end());
+        }
+        if (q.current && q.current->line.id == line.line_id && is_loop_line(q.current->line)) {
+            if (spoken)
+                confirm_loop_line(q);
+            else
+                q.refuse_loop_line(q.current->line.trigger, "loop_audio_unacknowledged");
         }
         if (voice.generation != line.number) return;  // a newer line is on its way
         if (!spoken) voice.idle = true;

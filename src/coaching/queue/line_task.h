@@ -16,6 +16,7 @@
 namespace coaching {
 
 struct SpokenLine {
+    std::uint64_t line_id = 0;
     std::string text, language, voice;
     double pause_s = 0;  // of silence before it
     std::uint64_t number = 0;

@@ -81,9 +81,22 @@ bool is_stale(const CoachingMessage& line, double now) {
     return !is_setup_update(line) && !is_pb_line(line) && age(line.enqueued_at, now) > line.wait_limit_s;
 }
 
-void send_tip(const MessageQueue& queue, TipEvent event) {
+static void send(const MessageQueue& queue, TipEvent event) {
     if (!queue.tips.send(std::move(event)))
         log_info("[COACHING] Tip event send failed (writer disconnected?)");
+}
+
+void send_tip(MessageQueue& queue, TipEvent event) {
+    // What happens to a summary happens to the lines that it stands for.
+    if (const auto* played = std::get_if<TipPlayed>(&event)) {
+        if (const auto rows = queue.loop.summary_rows.extract(played->line_id))
+            for (const auto& [id, text] : rows.mapped())
+                send(queue, TipPlayed{id, text, played->played_time});
+    } else if (const auto* skipped = std::get_if<TipSkipped>(&event)) {
+        if (const auto rows = queue.loop.summary_rows.extract(skipped->line_id))
+            for (const auto& [id, text] : rows.mapped()) send(queue, TipSkipped{id, skipped->reason});
+    }
+    send(queue, std::move(event));
 }
 
 void refuse(MessageQueue& queue, const CoachingMessage& line, std::string_view reason, double time) {

@@ -31,7 +31,7 @@ constexpr std::size_t max_queue = 5;  // lines that wait
 [[nodiscard]] double wait_limit(const CoachingMessage& line);
 [[nodiscard]] bool is_stale(const CoachingMessage& line, double now);
 
-void send_tip(const MessageQueue& queue, TipEvent event);
+void send_tip(MessageQueue& queue, TipEvent event);
 // A line that never was in the queue.
 void refuse(MessageQueue& queue, const CoachingMessage& line, std::string_view reason, double time);
 // A line that leaves the queue unheard. `skip` for those that the coaching log has told of in other words.
@@ -67,6 +67,15 @@ void offer_held_lines_again(MessageQueue& queue, double now);
 // dynamic_lines.cpp: the lines of the modules wait for a gap that the segment loop leaves.
 void add_dynamic_line(MessageQueue& queue, CoachingMessage line);
 [[nodiscard]] std::optional<CoachingMessage> take_dynamic_line(MessageQueue& queue, double now);
+
+// loop_lines.cpp
+[[nodiscard]] std::string loop_line_text(const MessageQueue& queue, const CoachingMessage& line);
+void follow_loop_lines(MessageQueue& queue, double now);
+[[nodiscard]] bool loop_line_must_wait(const MessageQueue& queue, const CoachingMessage& line);
+// Why it is too late for the line; empty when it is not.
+[[nodiscard]] std::string_view loop_line_missed(const MessageQueue& queue, const CoachingMessage& line);
+void confirm_loop_line(MessageQueue& queue);
+void set_voice_form(MessageQueue& queue, bool explains_why);
 
 // personal_best_lines.cpp: a new best lap, announced while the segment loop runs. Only the newest counts.
 [[nodiscard]] bool is_pb_line(const CoachingMessage& line);

@@ -17,6 +17,26 @@ void MessageQueue::apply_settings(const settings::CoachingConfig& config) {
         || std::exchange(module_mask, mask) != mask)
         log_info("[LOOP] CVX-6299 dynamic coaching={} pages={:#014b}", dynamic_coaching, mask);
     module_mask = mask;
+    set_voice_form(*this, config.explain_the_why);
+
+    if (loop.next_settings.coach_every_corner != config.coach_every_corner
+        || loop.next_settings.gear_call_every_corner != config.gear_call_every_corner)
+        log_info("[LOOP] CVX-6326/6327 coach_every_corner={} gear_call_every_corner={}",
+                 config.coach_every_corner, config.gear_call_every_corner);
+    loop.next_settings = {.max_tries = static_cast<std::size_t>(tier) + 2,
+                          .noise_s = tier == Tier::conservative ? 0.1 : 0.05,
+                          .coach_every_corner = config.coach_every_corner,
+                          .gear_call_every_corner = config.gear_call_every_corner};
+    if (tier == Tier::conservative) loop.next_settings.corner_cap = 4;
+    if (loop.plan.empty()) loop.settings = loop.next_settings;
+}
+
+bool MessageQueue::loop_idle() const {
+    const auto is_important = [](const CoachingMessage& line) {
+        return (line.priority <= Priority::high && !is_pb_line(line)) || is_race_engineers(line);
+    };
+    return voice->idle && !(current && is_important(current->line))
+           && std::ranges::none_of(waiting, is_important);
 }
 
 void MessageQueue::set_lap(int number) {

@@ -2,6 +2,7 @@
 #include "base/channel.h"
 #include "base/texts.h"
 #include "coaching/coaching_log.h"
+#include "coaching/queue/loop_channel.h"
 #include "coaching/queue/modes.h"
 #include "coaching/queue/pacing.h"
 #include "coaching/queue/spoken_memory.h"
@@ -54,6 +55,7 @@ struct CurrentLine {
     CoachingMessage line;
     double started_at = 0;
     bool handed_over = false;  // the voice has it
+    bool heard = false;        // a line of the segment loop that was played
     std::optional<Undo> undo;
 };
 
@@ -84,6 +86,15 @@ struct MessageQueue {
     void close_after_session() { closed = true; }
     void reopen_after_session(bool race_finish_announced, std::string_view reason);
 
+    // --- For the segment loop
+    void refuse_loop_line(std::string_view trigger, std::string_view reason);
+    void set_in_battle(bool on);
+    // The loop begins anew; what was heard of its current line may stay.
+    void reset_delivery(bool keep_heard);
+    void offer_qualifying_summary(std::vector<CoachingMessage> results, std::uint64_t epoch, double now);
+    // Nothing important is being said or waits: the loop may prepare its lines.
+    [[nodiscard]] bool loop_idle() const;
+
     [[nodiscard]] bool has_fingerprint(std::uint64_t fingerprint) const;
     [[nodiscard]] bool category_held(std::string_view category) const;
     [[nodiscard]] std::size_t lines_waiting() const { return waiting.size() + (current ? 1 : 0); }
@@ -95,6 +106,7 @@ struct MessageQueue {
     // Written by the loop and the driving step
     Situation situation;
     Modes modes;
+    LoopChannel loop;
 
     // Everything below belongs to the files of this folder.
     const Texts* texts;
@@ -116,6 +128,7 @@ struct MessageQueue {
     SpokenMemory memory;
     double clock = 0;  // of the last tick
     double last_spoken_at = never;
+    bool last_was_loop = false;
     std::optional<int> lap;
     std::optional<double> energy_line_at;   // when the driver was last asked to save fuel or energy
     std::optional<BrakingPoint> pb_window;  // a waiting personal best must be said before it

@@ -28,6 +28,7 @@ constexpr struct {
     {"session_ended", session_is_open},
     {"", queue_race_finish},
     {"pit_lane_non_race", pit_lane_is_quiet},
+    {"", take_loop_line},
     {"not_a_priority_corner", is_about_a_priority_corner},
     {"corner_hold_slot_occupied", wait_for_corner_exit},
     {"confidence", is_sure_enough},
@@ -95,8 +96,7 @@ Answer prepare(Offer& offer) {
                                                 "tiresave.save", "engine.hot_oil", "drs.ers_low"};
     CoachingMessage& line = offer.line;
     if (!line.prepared) {
-        if (line.text.empty() && !line.key.empty())
-            line.text = offer.queue.texts->translate(line.key, line.values);
+        if (line.text.empty() && !line.key.empty()) line.text = loop_line_text(offer.queue, line);
         if (!line.suffix.empty()) append_sentence(line.text, std::exchange(line.suffix, {}));
         line.text = capitalize_sentences(line.text);
         if (line.fingerprint == 0) line.fingerprint = fingerprint(line.key.empty() ? line.text : line.key);

@@ -1,8 +1,6 @@
 #pragma once
 #include "coaching/queue/message_queue.h"
 
-#include <gtest/gtest.h>
-
 #include <filesystem>
 #include <fstream>
 #include <iterator>

@@ -1,6 +1,8 @@
 #include "base/log.h"
 #include "coaching/queue/coach.h"
 
+#include <gtest/gtest.h>
+
 #include <functional>
 #include <limits>
 

@@ -1,0 +1,89 @@
+// How long the loop holds the queue's lock, after a race of two hours.
+#include "base/log.h"
+#include "coaching/queue/coach.h"
+
+#include <benchmark/benchmark.h>
+
+#include <memory>
+
+namespace {
+
+using namespace coaching;
+
+std::unique_ptr<Coach> after_a_long_race(int seconds) {
+    auto coach = std::make_unique<Coach>();
+    Situation& car = coach->queue.situation;
+    car.driving = car.race = true;
+    car.lap_length_m = 5000;
+    int number = 0;
+    for (int second = 0; second < seconds; ++second) {
+        car.distance_m = second % 100 * 50;
+        coach->queue.set_lap(second / 100);
+        const int corner = ++number % 20;
+        coach->offer({.priority = static_cast<Priority>(number % 4),
+                      .trigger = "benchmark",
+                      .category = fmt::format("subject{}:T{}", number % 60, corner),
+                      .corner_label = fmt::format("Corner {}", corner),
+                      .text = fmt::format("Something about corner {} that takes a while to say.", number)});
+        coach->now += 0.967;
+        coach->drive_until(coach->now + 0.033);
+        while (coach->tips.second.try_receive()) {}
+    }
+    return coach;
+}
+
+// As full as it gets: everything that waits, and everything that the segment loop has told.
+void fill(Coach& coach) {
+    MessageQueue& queue = coach.queue;
+    queue.clear();
+    queue.situation.driver_busy = true;  // nothing held may go
+    coach.voice.idle = false;            // the line being spoken goes on
+    for (int i = 0; i < 5; ++i) {
+        CoachingMessage waiting =
+            line(fmt::format("Waiting line {}.", i), Priority::medium, fmt::format("w{}", i));
+        waiting.prepared = true;
+        waiting.enqueued_at = coach.now;
+        waiting.wait_limit_s = 1e9;
+        waiting.fingerprint = fingerprint(waiting.text);
+        queue.waiting.push_back(waiting);
+        if (i >= 3) continue;
+        queue.corner_held.push_back(waiting);
+        queue.budget_held.push_back(waiting);
+    }
+    queue.current = CurrentLine{.line = queue.waiting.front(), .started_at = coach.now, .handed_over = true};
+    for (std::int16_t segment = 0; segment < 100; ++segment) {
+        queue.loop.plan.push_back({.segment = segment, .approach = {0, 50.0 * segment}, .speech_s = 2});
+        queue.loop.heard[segment] = 0;
+    }
+}
+
+void next_message(benchmark::State& state) {
+    const LogCapture log;
+    const auto coach = after_a_long_race(7200);
+    fill(*coach);
+    for (auto _ : state) benchmark::DoNotOptimize(coach->queue.next_message(coach->now += 1e-7));
+}
+BENCHMARK(next_message);
+
+// A line that passes most gates, and is refused by one of the last.
+void push(benchmark::State& state) {
+    const LogCapture log;
+    const auto coach = after_a_long_race(7200);
+    fill(*coach);
+    coach->queue.situation.driver_busy = false;
+    const CoachingMessage offered{.key = "weather.rain_start_light",
+                                  .priority = Priority::high,
+                                  .trigger = "weather_rain_start",
+                                  .category = "weather",
+                                  .corner_label = "Corner 3",
+                                  .fingerprint = 1};
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(coach->queue.push(offered, coach->now));
+        state.PauseTiming();
+        while (coach->tips.second.try_receive()) {}
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(push);
+
+}
