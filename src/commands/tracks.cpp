@@ -23,14 +23,6 @@ constexpr auto description(Of<ViewedTrack>) {
     return record("ViewedTrack", field<&ViewedTrack::track>(), field<&ViewedTrack::game>());
 }
 
-struct MaybeTrack {
-    std::optional<std::string> track;
-    std::optional<std::string> game;
-};
-constexpr auto description(Of<MaybeTrack>) {
-    return record("MaybeTrack", field<&MaybeTrack::track>(), field<&MaybeTrack::game>());
-}
-
 std::optional<tracks::TrackBriefing> briefing_of(const tracks::TrackData& data, const BriefingOf& asked) {
     const auto* briefing = tracks::find_track_briefing(data.briefings, asked.track_name);
     return briefing ? std::optional(*briefing) : std::nullopt;
@@ -50,10 +42,9 @@ void add_tracks(Commands& commands, const tracks::TrackData& data, database::Sto
         return store.read.with(
             [&](database::Database& db) { return database::get_track_geometry(db, track, viewed.game); });
     });
-    commands.add<MaybeTrack>(In::pool, "get_corner_names", [&](const MaybeTrack& viewed) {
+    commands.add<ViewedTrack>(In::pool, "get_corner_names", [&](const ViewedTrack& viewed) {
         return store.read.with([&](database::Database& db) {
-            return tracks::get_corner_names(db, data.sections,
-                                            {viewed.track.value_or(""), viewed.game.value_or("")});
+            return tracks::get_corner_names(db, data.sections, {viewed.track, viewed.game});
         });
     });
 }

@@ -53,7 +53,7 @@ TEST_F(TrackCommands, list_the_names_of_learned_corners) {
     ASSERT_TRUE(database::save_learned_corners(*store->write.lock(), {{"monza"}, {}, "acc"}, corners, {}));
     EXPECT_EQ(ask("get_corner_names", R"({"track":"Monza","game":"acc"})"),
               R"([{"name":"Parabolica","start_m":5000.0,"end_m":5300.0}])");
-    EXPECT_EQ(ask("get_corner_names", "{}"), "[]");
+    EXPECT_EQ(ask("get_corner_names", R"({"track":"","game":""})"), "[]");
 }
 
 }

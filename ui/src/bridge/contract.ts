@@ -5,7 +5,7 @@ export interface Commands {
   get_app_mode(): AppMode;
   get_coaching_languages(): [string, string][];
   get_config(): Config;
-  get_corner_names(given?: { track?: string | null; game?: string | null }): ViewerCornerName[];
+  get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
   get_track_briefing(given: { trackName: string }): TrackBriefing | null;
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
