@@ -17,6 +17,8 @@ public:
 
     void answer();                                 // whatever has arrived
     void send(const Moment& moment, int session);  // ten times a second
+    void send_session(const Moment& moment, int session);
+    void send_car(const Moment& moment, int car) const;
     void send_event(const Happening& happening);
     void send_to_all(std::span<const std::byte> datagram) const;
 
@@ -33,8 +35,6 @@ private:
     void enrol(const UdpServer::Letter& letter);
     void send_entries(const sockaddr_in& to) const;
     void send_track(const sockaddr_in& to, std::int32_t connection) const;
-    void send_session(const Moment& moment, int session);
-    void send_car(const Moment& moment, int car) const;
 
     UdpServer server_;
     std::string password_;

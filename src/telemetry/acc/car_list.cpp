@@ -45,9 +45,12 @@ std::string SessionCar::driver_name() const {
     return driver ? driver->full_name() : "";
 }
 
-std::optional<std::string_view> SessionCar::car_class() const {
-    const auto model = entry ? acc_car_model_key(entry->car_model) : std::nullopt;
-    return model ? acc_car_class(*model) : std::nullopt;
+void SessionCar::enter(const broadcasting::EntryListCar& listed) {
+    if (!entry || entry->car_model != listed.car_model) {
+        const auto model = acc_car_model_key(listed.car_model);
+        car_class = model ? acc_car_class(*model) : std::nullopt;
+    }
+    entry = listed;
 }
 
 bool SessionCars::begin_if_new(const broadcasting::RealtimeUpdate& session) {
@@ -68,7 +71,7 @@ void SessionCars::merge(const broadcasting::Client& client) {
         const std::uint16_t laps = car.lap_state.corrected(heard->laps, heard->spline_position);
         if (heard->laps > 0) car.laps = laps;
         car.pit_stops = car.pit_stop_counter.update(heard->location, heard->speed);
-        if (const auto* entry = client.heard().entries.find(heard->car_index)) car.entry = *entry;
+        if (const auto* entry = client.heard().entries.find(heard->car_index)) car.enter(*entry);
     }
     for (SessionCar& car : cars_)
         if (!car.is_active) car.lap_state = {};

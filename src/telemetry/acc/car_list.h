@@ -37,11 +37,12 @@ struct SessionCar : broadcasting::Car {
     bool is_active = false;  // heard from just now
     std::uint8_t pit_stops = 0;
     std::optional<broadcasting::EntryListCar> entry;
+    std::optional<std::string_view> car_class;
     CarLapState lap_state;
     AccPitStopCounter pit_stop_counter;
 
     [[nodiscard]] std::string driver_name() const;  // who drives it now; empty when unknown
-    [[nodiscard]] std::optional<std::string_view> car_class() const;
+    void enter(const broadcasting::EntryListCar& entry);
 };
 
 // A car that misses an update, or leaves, keeps its last record until the session changes.

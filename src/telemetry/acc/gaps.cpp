@@ -19,8 +19,8 @@ double progress(const Runner& runner) { return runner.laps + double{runner.car->
 void number_classes(Ranking& ranking) {
     std::map<std::string_view, std::int32_t> cars;
     for (Runner& runner : ranking.runners)
-        if (const auto car_class = runner.car->car_class(); car_class && runner.car->is_active)
-            runner.class_position = ++cars[*car_class];
+        if (runner.car->car_class && runner.car->is_active)
+            runner.class_position = ++cars[*runner.car->car_class];
 }
 
 // Before the first lap is complete a car that has crossed the line cannot be told by its count from one that

@@ -235,7 +235,7 @@ void SpectatorReader::fill_standings(TelemetryData& frame, const SessionCar& foc
     block.player_last_lap_time_ms = lap_time(focused.last_lap.time_ms);
     block.player_best_lap_time_ms = lap_time(focused.best_session_lap.time_ms);
     if (own) block.player_class_position = own->class_position;
-    if (const auto car_class = focused.car_class()) block.player_car_class = *car_class;
+    block.player_car_class = focused.car_class;
     frame.opponents = std::move(standings.opponents);
     frame.unsmoothed_gap_to_ahead = standings.unsmoothed_gap_to_ahead;
     frame.unsmoothed_gap_to_behind = standings.unsmoothed_gap_to_behind;

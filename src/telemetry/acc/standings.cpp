@@ -60,7 +60,7 @@ OpponentData opponent_of(const Runner& runner) {
                           .pit_status = location_of(car.location),
                           .pit_stops = car.pit_stops,
                           .class_position = runner.class_position};
-    if (const auto car_class = car.car_class()) opponent.car_class = *car_class;
+    opponent.car_class = car.car_class;
     if (car.entry) {
         opponent.car_number = std::to_string(car.entry->race_number);
         if (const auto model = acc_car_model_key(car.entry->car_model)) opponent.car_model = *model;

@@ -1,0 +1,96 @@
+// What one frame costs the loop, of its 33 ms.
+#include "base/log.h"
+#include "simulator/acc_broadcast.h"
+#include "simulator/acc_pages.h"
+#include "telemetry/acc/reader.h"
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <thread>
+
+namespace {
+
+using simulator::Screen;
+
+// 60 cars, and a reader that has been with them for a while
+struct Game {
+    explicit Game(bool spectator) {
+        options.spectator_mode = spectator;
+        options.shared_memory_folder = folder;
+        options.acc_broadcasting_port = broadcast.port();
+        reader = telemetry::acc::make_reader(options, clock);
+        std::jthread game([&](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                publish();
+                broadcast.send(drive.at(time), 0);
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            }
+        });
+        if (!reader->connect()) std::abort();
+    }
+    ~Game() { std::filesystem::remove_all(folder); }
+
+    void publish() {
+        time += 0.033;
+        clock.advance(std::chrono::milliseconds(33));
+        pages.publish(drive.at(time), Screen::driving, 0);
+        broadcast.answer();
+    }
+
+    LogCapture log;
+    simulator::Drive drive{{.cars = 60, .laps = 50}};
+    std::string folder = std::filesystem::temp_directory_path() / "benchmark_readers";
+    simulator::AccPages pages{folder};
+    simulator::AccBroadcast broadcast{0, ""};
+    ManualClock clock;
+    telemetry::ReaderOptions options;
+    std::unique_ptr<telemetry::TelemetryReader> reader;
+    double time = 0;
+};
+
+// What comes in before a frame. The game sends all cars ten times a second, at once or a third with every
+// frame.
+enum class Mail { all_cars_every_third_frame, a_third_every_frame };
+
+void send(Game& game, Mail mail, int frame) {
+    const simulator::Moment moment = game.drive.at(game.time);
+    if (mail == Mail::all_cars_every_third_frame) {
+        if (frame % 3 == 0) game.broadcast.send(moment, 0);
+        return;
+    }
+    if (frame % 3 == 0) game.broadcast.send_session(moment, 0);
+    for (int car = frame % 3 * 20; car < frame % 3 * 20 + 20; ++car) game.broadcast.send_car(moment, car);
+}
+
+// Median and 99th percentile: the loop has to live with the slow frames too.
+void read_frames(benchmark::State& state, bool spectator, Mail mail) {
+    Game game(spectator);
+    std::vector<double> microseconds;
+    int frame = 0;
+    for (auto _ : state) {
+        game.publish();
+        send(game, mail, frame++);
+        const auto start = std::chrono::steady_clock::now();
+        benchmark::DoNotOptimize(game.reader->read_frame());
+        const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
+        state.SetIterationTime(passed.count());
+        microseconds.push_back(passed.count() * 1e6);
+    }
+    std::ranges::sort(microseconds);
+    state.counters["median_us"] = microseconds[microseconds.size() / 2];
+    state.counters["p99_us"] = microseconds[microseconds.size() * 99 / 100];
+}
+
+void acc_driver(benchmark::State& state) { read_frames(state, false, Mail::all_cars_every_third_frame); }
+void acc_spectator(benchmark::State& state) { read_frames(state, true, Mail::all_cars_every_third_frame); }
+void acc_driver_with_20_datagrams_waiting(benchmark::State& state) {
+    read_frames(state, false, Mail::a_third_every_frame);
+}
+
+BENCHMARK(acc_driver)->UseManualTime()->Iterations(10'000);
+BENCHMARK(acc_spectator)->UseManualTime()->Iterations(10'000);
+BENCHMARK(acc_driver_with_20_datagrams_waiting)->UseManualTime()->Iterations(10'000);
+
+}
