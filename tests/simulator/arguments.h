@@ -16,7 +16,7 @@ public:
         for (std::size_t i = 1; i + 1 < words.size(); i += 2) given_[words[i]] = words[i + 1];
         if (words.size() % 2 == 0) refuse(words.back());
     }
-    std::string text(const std::string& name, std::string otherwise) {
+    std::string text(const std::string& name, const std::string& otherwise) {
         const auto found = given_.extract(name);
         return found ? found.mapped() : otherwise;
     }

@@ -8,7 +8,6 @@
 #include <limits>
 #include <numbers>
 #include <random>
-#include <ranges>
 
 namespace simulator {
 namespace {
@@ -113,8 +112,8 @@ void Drive::plan_laps(std::size_t index) {
 // In a race the first one ends it for all: they finish when they next come to the line.
 void Drive::finish_race() {
     const auto last_lap = static_cast<std::size_t>(plan_.laps);
-    const auto end_of_last = [&](const Car& car) { return car.laps[last_lap].end(); };
-    first_finish_ = std::ranges::min(cars_ | std::views::transform(end_of_last));
+    first_finish_ = cars_[0].laps[last_lap].end();
+    for (const Car& car : cars_) first_finish_ = std::min(first_finish_, car.laps[last_lap].end());
     for (Car& car : cars_) {
         const auto lap =
             std::ranges::find_if(car.laps, [&](const Lap& each) { return each.end() >= first_finish_; });
@@ -203,9 +202,10 @@ std::vector<int> Drive::positions(double time) const {
 }
 
 TrackFlag Drive::flag_at(double time) const {
-    for (const Happening& happening : happenings_ | std::views::reverse)
-        if (happening.flag && happening.at <= time) return *happening.flag;
-    return TrackFlag::none;
+    TrackFlag flag = TrackFlag::none;
+    for (const Happening& happening : happenings_)
+        if (happening.flag && happening.at <= time) flag = *happening.flag;
+    return flag;
 }
 
 Moment Drive::at(double time) const {

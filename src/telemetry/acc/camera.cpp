@@ -82,19 +82,20 @@ SpectatorControls::Done Camera::set_hud_page(const std::string& page) {
 }
 
 SpectatorControls::Done Camera::request_instant_replay(const InstantReplay& replay) {
-    const auto& [start, duration, car, set, camera] = replay;
+    const bool has_camera = !replay.initial_camera_set.empty() && !replay.initial_camera.empty();
     std::optional<broadcasting::Focus> focus;
-    if (car >= 0 || (!set.empty() && !camera.empty())) focus = {.camera_set = set, .camera = camera};
-    if (car >= 0) focus->car = static_cast<std::uint16_t>(car);
-    const Done done = tell("Failed to request instant replay", [&](Client& client) {
-        return client.request_instant_replay(start, duration, focus);
-    });
-    if (done)
+    if (replay.initial_car_index >= 0 || has_camera)
+        focus = {.camera_set = replay.initial_camera_set, .camera = replay.initial_camera};
+    if (replay.initial_car_index >= 0) focus->car = static_cast<std::uint16_t>(replay.initial_car_index);
+    return tell("Failed to request instant replay", [&](Client& client) -> Result<> {
+        TRY(client.request_instant_replay(replay.start_session_time_ms, replay.duration_ms, focus));
         broadcasting::target.info(
             "ACC Broadcasting: Requested instant replay - start={}ms, duration={}ms (deferred "
             "camera: car={}, set='{}', cam='{}')",
-            start, duration, car, set, camera);
-    return done;
+            replay.start_session_time_ms, replay.duration_ms, replay.initial_car_index,
+            replay.initial_camera_set, replay.initial_camera);
+        return {};
+    });
 }
 
 }

@@ -8,23 +8,24 @@ namespace telemetry::acc {
 
 using broadcasting::Location;
 
-std::uint16_t CarLapState::corrected(std::uint16_t laps, float position) {
+std::int32_t CarLapState::next_correction(const Before& before, const Before& now) const {
     constexpr float halfway = 0.5F, before_line = 0.9F;
-    const Before before = before_.value_or(Before{laps, position});
-    const bool counted_too_early =
-        correction_ <= 0 && position > before_line && before.spline_position > before_line;
-    const bool has_crossed = position < halfway && before.spline_position > before_line;
-    if (laps < before.laps)
-        correction_ = 0;
-    else if (laps > before.laps)
-        correction_ = counted_too_early ? before.laps - laps : 0;
-    else if (position < halfway && correction_ < 0)
-        correction_ = 0;
-    else if (position > halfway && correction_ > 0)
-        correction_ = 0;
-    else if (has_crossed)
-        correction_ = 1;
-    before_ = {laps, position};
+    const bool was_before_line = before.spline_position > before_line;
+    if (now.laps != before.laps) {
+        const bool is_early = now.laps > before.laps && correction_ <= 0 && was_before_line
+                              && now.spline_position > before_line;
+        return is_early ? before.laps - now.laps : 0;
+    }
+    const bool is_first_half = now.spline_position<halfway, is_second_half = now.spline_position> halfway;
+    // The line has been crossed, or the game never counted the crossing.
+    if ((is_first_half && correction_ < 0) || (is_second_half && correction_ > 0)) return 0;
+    return is_first_half && was_before_line ? 1 : correction_;
+}
+
+std::uint16_t CarLapState::corrected(std::uint16_t laps, float spline_position) {
+    const Before now{laps, spline_position};
+    correction_ = next_correction(before_.value_or(now), now);
+    before_ = now;
     return static_cast<std::uint16_t>(std::clamp(laps + correction_, 0, UINT16_MAX));
 }
 

@@ -18,6 +18,7 @@ private:
         std::uint16_t laps;
         float spline_position;
     };
+    [[nodiscard]] std::int32_t next_correction(const Before& before, const Before& now) const;
     std::optional<Before> before_;
     std::int32_t correction_ = 0;
 };

@@ -21,7 +21,7 @@ std::array<float, n> millimetres(const std::array<float, n>& metres) {
     return times(metres, 1000);
 }
 
-std::string known(std::string text) { return text.empty() ? "Unknown" : text; }
+std::string known(const std::string& text) { return text.empty() ? "Unknown" : text; }
 
 float heading_of(const Vec3& velocity, float last_heading) {
     const auto [x, up, z] = velocity;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::int32_t no_time = 2'147'483'647;
 
-void write_lap(ByteWriter& out, std::vector<std::int32_t> splits = {}, std::uint8_t invalid = 0) {
+void write_lap(ByteWriter& out, const std::vector<std::int32_t>& splits = {}, std::uint8_t invalid = 0) {
     out.number(140'000)
         .number(std::uint16_t{3})
         .number(std::uint16_t{1})

@@ -37,7 +37,7 @@ void Link::close() {
 }
 
 Result<> Link::update(std::string_view log_prefix) {
-    const Result<> updated = client_ ? client_->update() : Result<>();
+    Result<> updated = client_ ? client_->update() : Result<>();
     if (is_up()) renew_entries(log_prefix);
     if (!is_up()) reconnect();
     return updated;
