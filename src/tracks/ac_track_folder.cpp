@@ -36,7 +36,7 @@ std::optional<std::string> read_file(const Path& path) {
 
 std::optional<Path> track_folder(std::span<const Path> install_folders, std::string_view track) {
     for (const Path& install : install_folders) {
-        const auto folder = find_path(install, {"content", "tracks", track});
+        auto folder = find_path(install, {"content", "tracks", track});
         if (folder && std::filesystem::is_directory(*folder)) return folder;
     }
     return std::nullopt;

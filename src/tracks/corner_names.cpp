@@ -68,9 +68,10 @@ struct Naming {
 std::string numbered(const CornerDefinition& corner) { return fmt::format("Turn {}", corner.corner_number); }
 
 std::vector<float> fractions_of(std::span<const CornerDefinition> corners, float lap_length) {
-    std::vector<float> fractions;
-    for (const CornerDefinition& corner : corners)
-        fractions.push_back(static_cast<float>(corner.distance_apex) / lap_length);
+    std::vector<float> fractions(corners.size());
+    std::ranges::transform(corners, fractions.begin(), [&](const CornerDefinition& corner) {
+        return static_cast<float>(corner.distance_apex) / lap_length;
+    });
     return fractions;
 }
 

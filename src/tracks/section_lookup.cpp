@@ -38,8 +38,10 @@ Words section_name_words(std::string_view name) {
 }
 
 bool contiguous_word_match(const Words& track, const Words& key) {
-    return !key.empty()
-           && (!std::ranges::search(track, key).empty() || !std::ranges::search(key, track).empty());
+    const auto holds = [](const Words& all, const Words& run) {
+        return std::search(all.begin(), all.end(), run.begin(), run.end()) != all.end();
+    };
+    return !key.empty() && (holds(track, key) || holds(key, track));
 }
 
 // The best name whose words stand in the track's name, or the other way round.

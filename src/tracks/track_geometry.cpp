@@ -11,7 +11,6 @@ namespace tracks {
 namespace {
 
 using database::DistancePosition;
-using database::Station;
 using database::WorldPoint;
 
 constexpr float nothing = std::numeric_limits<float>::quiet_NaN();
@@ -49,8 +48,8 @@ float percentile_of_finite(std::vector<float> values, float percent) {
 // Drops what lies more than three median deviations from the median.
 void reject_outliers_mad(std::vector<float>& values) {
     const float median = median_of_finite(values);
-    std::vector<float> deviations;
-    for (const float value : values) deviations.push_back(std::abs(value - median));
+    std::vector<float> deviations(values.size());
+    std::ranges::transform(values, deviations.begin(), [&](float value) { return std::abs(value - median); });
     const float deviation = median_of_finite(deviations);
     if (!(deviation >= 0.0001F)) return;
     std::erase_if(values, [&](float value) { return !(std::abs(value - median) <= 3 * deviation); });
@@ -109,9 +108,8 @@ Line resampled(const std::vector<DistancePosition>& lap, const Stations& station
     if (samples.size() < fewest_samples) return line;
     for (DistancePosition& sample : samples) sample.distance = std::min(sample.distance, stations.lap_length);
     std::ranges::stable_sort(samples, {}, &DistancePosition::distance);
-    const auto repeated = std::ranges::unique(
-        samples, [](const auto& a, const auto& b) { return b.distance - a.distance < same; });
-    samples.erase(repeated.begin(), repeated.end());
+    const auto is_repeated = [](const auto& a, const auto& b) { return b.distance - a.distance < same; };
+    samples.erase(std::unique(samples.begin(), samples.end(), is_repeated), samples.end());
 
     auto next = samples.begin();
     for (std::size_t i = 0; i < stations.count; ++i) {

@@ -24,6 +24,7 @@ std::vector<CornerDefinition> learned(std::initializer_list<std::uint32_t> apexe
 
 std::vector<std::string> names_of(const std::vector<CornerDefinition>& corners) {
     std::vector<std::string> names;
+    names.reserve(corners.size());
     for (const auto& corner : corners) names.push_back(corner.corner_name);
     return names;
 }

@@ -26,6 +26,7 @@ std::vector<DistancePosition> lap_at(float radius) {
 
 std::vector<std::vector<DistancePosition>> twenty_laps() {
     std::vector<std::vector<DistancePosition>> laps;
+    laps.reserve(20);
     for (int i = 0; i < 20; ++i) laps.push_back(lap_at(400 + 0.2F * (static_cast<float>(i) - 9.5F)));
     return laps;
 }

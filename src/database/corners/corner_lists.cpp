@@ -187,6 +187,7 @@ Result<std::vector<Apexes>> record_learned_corner_lap(Database& db, const Learne
                                  track, layout, list.game));
     TRY(transaction.commit());
     std::vector<Apexes> window;
+    window.reserve(laps.size());
     for (const std::string& lap : laps) window.push_back(read_apexes(lap));
     return window;
 }

@@ -33,7 +33,7 @@ protected:
                     track, game)
             .value();
     }
-    std::int64_t add_lap(std::int64_t session, std::optional<std::string> layout = {}) {
+    std::int64_t add_lap(std::int64_t session, const std::optional<std::string>& layout = {}) {
         return db
             .insert("INSERT INTO laps (session_id, lap_number, track_layout) VALUES (?1, 1, ?2)", session,
                     layout)
