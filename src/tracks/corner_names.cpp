@@ -92,6 +92,7 @@ void name_after_sections(const CornerNameSources& track, std::span<CornerDefinit
 
     const auto& sections = track.sections->sections;
     std::vector<float> references;
+    references.reserve(sections.size());
     for (const RawSection& section : sections) references.push_back((section.in + section.out) / 2);
     const auto detected = fractions_of(corners, lap_length);
     const auto matches = match_by_lap_fraction(references, detected, 0.02F);

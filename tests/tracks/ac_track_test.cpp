@@ -97,6 +97,9 @@ TEST_F(AcTrackFolder, doubts_a_direction_that_the_line_denies) {
     write_file(folder / "ui/ui_track.json", R"({"run":5})");
     EXPECT_FALSE(read("x")->corners[0].direction_trusted);
     EXPECT_TRUE(log.has("ui_track.json unreadable: invalid type"));
+    write_file(folder / "ui/ui_track.json", R"({"run":"clockwise","tags":{"run":1},"run":"clockwise"})");
+    EXPECT_FALSE(read("x")->corners[0].direction_trusted);
+    EXPECT_TRUE(log.has("ui_track.json unreadable: duplicate field `run`"));
 }
 
 TEST_F(AcTrackFolder, is_looked_for_by_plain_names_only) {
