@@ -29,15 +29,13 @@ Result<Database> open_main(const StartOfStore& start, const Files& files) {
     if (is_held_elsewhere(db.error())) return held_elsewhere(db.error());
     if (!is_damaged(db.error())) {
         program_log.warning(
-            "[DATABASE] Refusing to touch '{}': initialization failed with an error that does not mean "
-            "the file is damaged: {}",
+            "[DATABASE] Refusing to touch '{}': initialization failed with an error that does not mean the "
+            "file is damaged: {}",
             files.main, reason);
         return fail(
             "Fatal: the database could not be opened, but SQLite did not report it as damaged, so this is a "
-            "bug "
-            "in Corvex Lumora rather than a problem with your data. Your database has been left exactly as "
-            "it "
-            "was and nothing has been deleted or renamed. Please report this error: {}",
+            "bug in Corvex Lumora rather than a problem with your data. Your database has been left exactly "
+            "as it was and nothing has been deleted or renamed. Please report this error: {}",
             reason);
     }
     program_log.warning("[DATABASE] SQLite reports the database at '{}' is damaged: {}. Moving it aside...",

@@ -10,9 +10,9 @@ class DatabaseTest : public StoreTest {};
 
 TEST_F(DatabaseTest, the_last_game_is_that_of_the_session_then_the_chosen_one_then_the_newest) {
     EXPECT_EQ(db.last_game(), std::nullopt);
-    ASSERT_TRUE(
-        db.run_script("INSERT INTO sessions (track_name, car_name, started_at, game) "
-                      "VALUES ('spa', 'a', 1, 'acc'), ('spa', 'a', 2, 'lmu'), ('spa', 'a', 3, NULL)"));
+    ASSERT_TRUE(db.run_script(R"sql(
+        INSERT INTO sessions (track_name, car_name, started_at, game)
+            VALUES ('spa', 'a', 1, 'acc'), ('spa', 'a', 2, 'lmu'), ('spa', 'a', 3, NULL))sql"));
     EXPECT_EQ(db.last_game(), "lmu");
     for (const auto* unknown : {"ACC", ""}) {
         db.set_active_game("ams2");

@@ -86,9 +86,9 @@ TEST_F(OpenAtStart, a_damaged_file_takes_its_newest_rows_with_it) {
     {
         auto writer =
             Connection::open(folder.files.main, std::chrono::seconds(1)).value();  // and leaves its log
-        ASSERT_TRUE(writer.run_script(
-            "PRAGMA journal_mode=WAL; CREATE TABLE laps (note TEXT); PRAGMA wal_checkpoint(TRUNCATE);"
-            "INSERT INTO laps VALUES ('the newest row')"));
+        ASSERT_TRUE(
+            writer.run_script("PRAGMA journal_mode=WAL; CREATE TABLE laps (note TEXT); PRAGMA "
+                              "wal_checkpoint(TRUNCATE);INSERT INTO laps VALUES ('the newest row')"));
     }
     std::ofstream(folder.files.main) << std::string(4096, 'x');
     std::ofstream(folder.files.main + ".corrupt.1773480605") << "of an earlier accident";

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-// A test of a store: `db` writes, with the samples attached, and `samples` is the handle of their own, as while
-// the program runs.
+// A test of a store: `db` writes, with the samples attached, and `samples` is the handle of their own, as
+// while the program runs.
 class StoreTest : public testing::Test {
 protected:
     void SetUp() override { ASSERT_TRUE(db.attach_samples()); }

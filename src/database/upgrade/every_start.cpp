@@ -11,10 +11,6 @@
 namespace database {
 namespace {
 
-Result<> drop_merged_history(Upgrade& upgrade) {
-    return upgrade.db.run("DELETE FROM setup_telemetry_history WHERE condition_key LIKE '%+merged'");
-}
-
 Result<> guess_session_games(Upgrade& upgrade) {
     Database& db = upgrade.db;
     const auto unknown = TRY(db.readable_rows<std::int64_t, std::string, std::string>(
@@ -60,7 +56,6 @@ Result<> drop_repeated_issues(Database& db) {
 }
 
 Result<> before_the_steps(Upgrade& upgrade) {
-    TRY(drop_merged_history(upgrade));
     TRY(guess_session_games(upgrade));
     TRY(fill_corner_epochs(upgrade));
     return drop_setup_hash(upgrade);
@@ -84,6 +79,10 @@ Result<> after_the_steps(Upgrade& upgrade) {
 }
 
 void drop_unusable_rows(Database& db) {
+    if (const auto done = db.run("DELETE FROM setup_telemetry_history WHERE condition_key LIKE '%+merged'");
+        !done)
+        log.info("[DB] failed to purge +merged history rows: {}", done.error().text);
+
     const auto levels = db.change({"DELETE FROM electronics_preferences WHERE tc NOT BETWEEN 1 AND 12",
                                    "OR abs NOT BETWEEN 1 AND 12 OR tc2 NOT BETWEEN 0 AND 12",
                                    "OR ecu_map NOT BETWEEN 0 AND 12"});
@@ -103,8 +102,7 @@ void drop_unusable_rows(Database& db) {
     if (history.value_or(0) > 0)
         log.info(
             "[SETUP] CVX-4272: removed {} unrepresentative setup_telemetry_history rows (compound/weather "
-            "mismatch, "
-            "or cold pressure never read)",
+            "mismatch, or cold pressure never read)",
             *history);
 }
 

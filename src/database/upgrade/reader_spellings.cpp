@@ -1,6 +1,5 @@
-#include "database/upgrade/reader_spellings.h"
-
 #include "database/upgrade/old_names.h"
+#include "database/upgrade/steps.h"
 #include "names/track_identity.h"
 #include "names/track_keys.h"
 
@@ -124,8 +123,8 @@ Result<> move_reader_spellings(Upgrade& upgrade) {
     }
     upgrade.say(
         "[DB] CVX-6266 migration v48: moved {} row(s) from reader track spellings to curated keys; {} row(s) "
-        "kept "
-        "under the old spelling and marked, because the curated key already held their row (none deleted)",
+        "kept under the old spelling and marked, because the curated key already held their row (none "
+        "deleted)",
         moved, kept);
     return {};
 }
@@ -148,10 +147,8 @@ Result<> fold_struggle_tracks(Upgrade& upgrade) {
     }
     upgrade.say(
         "[DB] CVX-6320 migration v49: struggle rows keyed by canonical track id, {} row(s) re-keyed, {} kept "
-        "under "
-        "their old spelling and marked, because the folded key already held the same struggle or v48 kept "
-        "the "
-        "spelling's learned corners (none deleted)",
+        "under their old spelling and marked, because the folded key already held the same struggle or v48 "
+        "kept the spelling's learned corners (none deleted)",
         moved, kept);
     return {};
 }

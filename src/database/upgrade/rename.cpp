@@ -36,12 +36,12 @@ Result<Merged> merge_values(Connection& db, const Merge& merge, const KeyOf& key
                            fmt::arg("column", merge.column), fmt::arg("same", merge.same),
                            fmt::arg("better", merge.better));
     };
-    const std::string drop_old = sql(
-        "DELETE FROM {table} WHERE rowid IN (SELECT p.rowid FROM {table} p WHERE p.{column} = ?1 AND EXISTS "
-        "(SELECT 1 FROM {table} q WHERE q.{column} = ?2 AND {same} AND {better}))");
-    const std::string drop_new = sql(
-        "DELETE FROM {table} WHERE rowid IN (SELECT q.rowid FROM {table} q WHERE q.{column} = ?2 AND EXISTS "
-        "(SELECT 1 FROM {table} p WHERE p.{column} = ?1 AND {same}))");
+    const std::string drop_old =
+        sql("DELETE FROM {table} WHERE rowid IN (SELECT p.rowid FROM {table} p WHERE p.{column} = ?1 AND "
+            "EXISTS (SELECT 1 FROM {table} q WHERE q.{column} = ?2 AND {same} AND {better}))");
+    const std::string drop_new =
+        sql("DELETE FROM {table} WHERE rowid IN (SELECT q.rowid FROM {table} q WHERE q.{column} = ?2 AND "
+            "EXISTS (SELECT 1 FROM {table} p WHERE p.{column} = ?1 AND {same}))");
     const std::string rename = sql("UPDATE {table} SET {column} = ?2 WHERE {column} = ?1");
 
     Merged merged{.names = TRY(changed_names(db, merge.table, merge.column, key))};

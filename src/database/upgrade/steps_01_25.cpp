@@ -11,8 +11,8 @@ namespace {
 constexpr Merge bests_by_car{.table = "personal_bests",
                              .column = "car_name",
                              .same =
-                                 "q.track_name = p.track_name AND q.is_wet = p.is_wet "
-                                 "AND IFNULL(q.session_type, -1) = IFNULL(p.session_type, -1)",
+                                 "q.track_name = p.track_name AND q.is_wet = p.is_wet AND "
+                                 "IFNULL(q.session_type, -1) = IFNULL(p.session_type, -1)",
                              .better = "q.best_lap_time <= p.best_lap_time"};
 constexpr Merge history_by_car{.table = "setup_telemetry_history",
                                .column = "car",
@@ -35,9 +35,8 @@ Result<> clear_impossible_sectors(Upgrade& upgrade) {
     std::array<std::int64_t, 3> cleared{};
     for (std::size_t i = 0; i < 3; ++i)
         cleared[i] = TRY(upgrade.db.change(
-            Sql::assembled(fmt::format("UPDATE personal_bests SET best_sector_{0} = NULL "
-                                       "WHERE best_sector_{0} IS NOT NULL AND (best_sector_{0} <= 0.0 OR "
-                                       "best_sector_{0} >= best_lap_time)",
+            Sql::assembled(fmt::format("UPDATE personal_bests SET best_sector_{0} = NULL WHERE "
+                                       "best_sector_{0} <= 0.0 OR best_sector_{0} >= best_lap_time",
                                        i + 1))));
     upgrade.say("[DB] CVX-2656 migration v6: cleaned poisoned sector PBs (S1={}, S2={}, S3={})", cleared[0],
                 cleared[1], cleared[2]);
@@ -63,8 +62,8 @@ Result<> rename_brake_ducts(Upgrade& upgrade) {
                             AND renamed.category = setup_issues.category
                             AND renamed.affected_area = replace(setup_issues.affected_area, 'Brakes', 'Brake Ducts')))sql"));
     constexpr Sql rename =
-        "UPDATE setup_issues SET affected_area = ?2 "
-        "WHERE issue_type = 'brake_ducts_too_restricted' AND affected_area = ?1";
+        "UPDATE setup_issues SET affected_area = ?2 WHERE issue_type = 'brake_ducts_too_restricted' AND "
+        "affected_area = ?1";
     const std::int64_t front = TRY(db.change(rename, "Front Brakes", "Front Brake Ducts"));
     const std::int64_t rear = TRY(db.change(rename, "Rear Brakes", "Rear Brake Ducts"));
     upgrade.say(
@@ -129,8 +128,8 @@ Result<> take_over_corner_labels(Upgrade& upgrade) {
         "SELECT COUNT(*) FROM pragma_table_info('coaching_tips') WHERE name = 'corner_id'";
     if (TRY(upgrade.db.row<bool>(old_name)))
         TRY(
-            upgrade.db.run_script("UPDATE coaching_tips SET corner_label = corner_id;"
-                                  "ALTER TABLE coaching_tips DROP COLUMN corner_id"));
+            upgrade.db.run_script("UPDATE coaching_tips SET corner_label = corner_id;ALTER TABLE "
+                                  "coaching_tips DROP COLUMN corner_id"));
     upgrade.say("[DB] LUM2-4 migration v17: coaching_tips.corner_id renamed to corner_label");
     return {};
 }
@@ -149,8 +148,7 @@ constexpr Step steps[] = {
     {.version = 2,
      .count = "SELECT COUNT(*) FROM personal_bests",
      .log = "[DB] CVX-2125 migration: recreated personal_bests with per-session-type unique constraint; {} "
-            "row(s) "
-            "carried over"},
+            "row(s) carried over"},
     {.version = 3,
      .log = "[DB] CVX-2240 migration: added is_wet column to personal_bests for weather-aware PB storage"},
     {.version = 4, .log = "[DB] Migration v4: added tc2 column to electronics_preferences"},
@@ -169,18 +167,17 @@ constexpr Step steps[] = {
     {.version = 14, .log = "[DB] CVX-3488 migration v14: added track_geometry table"},
     {.version = 15, .run = merge_tracks},
     {.version = 16,
-     .sql =
-         "DELETE FROM setup_telemetry_history WHERE avg_hot_pressure_fl NOT BETWEEN 10.0 AND 45.0 "
-         "OR avg_hot_pressure_fr NOT BETWEEN 10.0 AND 45.0 OR avg_hot_pressure_rl NOT BETWEEN 10.0 AND 45.0 "
-         "OR avg_hot_pressure_rr NOT BETWEEN 10.0 AND 45.0",
+     .sql = R"sql(
+        DELETE FROM setup_telemetry_history
+        WHERE avg_hot_pressure_fl NOT BETWEEN 10.0 AND 45.0 OR avg_hot_pressure_fr NOT BETWEEN 10.0 AND 45.0
+            OR avg_hot_pressure_rl NOT BETWEEN 10.0 AND 45.0 OR avg_hot_pressure_rr NOT BETWEEN 10.0 AND 45.0)sql",
      .log = "[DB] LUM2-6 migration v16: dropped {} setup_telemetry_history row(s) with implausible hot "
             "pressures"},
     {.version = 17, .fills = "coaching_tips.corner_label", .run = take_over_corner_labels},
     {.version = 18,
      .sql = "DELETE FROM electronics_preferences",
      .log = "[DB] CVX-3740 migration v18: dropped {} electronics preference row(s) captured from garage "
-            "readings; "
-            "they relearn on track"},
+            "readings; they relearn on track"},
     {.version = 19, .log = "[DB] CVX-3761 migration v19: setup_telemetry_history.wheelspin_rate added"},
     {.version = 20, .log = "[DB] CVX-3761 migration v20: setup_snapshots.wheelspin_rate added"},
     {.version = 21, .log = "[DB] CVX-3755 migration v21: setup_issues.unachievable_at added"},

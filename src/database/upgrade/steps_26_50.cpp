@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "database/corners/corner_lists.h"
 #include "database/upgrade/old_names.h"
-#include "database/upgrade/reader_spellings.h"
 #include "database/upgrade/rename.h"
 #include "database/upgrade/steps.h"
 #include "names/track_identity.h"
@@ -21,9 +20,9 @@ Result<> clear_fragment_sectors(Upgrade& upgrade) {
     for (int i = 1; i <= 3; ++i)
         cleared += TRY(upgrade.db.change(Sql::assembled(
             fmt::format("UPDATE personal_bests SET best_sector_{0} = NULL WHERE best_sector_{0} < 2.0", i))));
-    const std::int64_t invalid = TRY(upgrade.db.change(
-        "UPDATE laps SET is_valid = 0 "
-        "WHERE is_valid = 1 AND (sector_1_time < 2.0 OR sector_2_time < 2.0 OR sector_3_time < 2.0)"));
+    const std::int64_t invalid = TRY(upgrade.db.change(R"sql(
+        UPDATE laps SET is_valid = 0
+        WHERE is_valid = 1 AND (sector_1_time < 2.0 OR sector_2_time < 2.0 OR sector_3_time < 2.0))sql"));
     upgrade.say(
         "[DB] CVX-4023 migration v26: nulled {} fragment sector(s) in personal_bests, invalidated {} lap "
         "row(s)",
@@ -32,16 +31,16 @@ Result<> clear_fragment_sectors(Upgrade& upgrade) {
 }
 
 Result<> find_corner_games(Upgrade& upgrade) {
-    const std::int64_t found =
-        TRY(upgrade.db.change("UPDATE corner_performance SET game = (SELECT s.game FROM laps l JOIN sessions "
-                              "s ON s.session_id = l.session_id "
-                              "WHERE l.lap_id = corner_performance.lap_id) WHERE lap_id IS NOT NULL"));
+    const std::int64_t found = TRY(upgrade.db.change(
+        R"sql(
+        UPDATE corner_performance SET game = (
+            SELECT s.game FROM laps l JOIN sessions s USING (session_id) WHERE l.lap_id = corner_performance.lap_id)
+        WHERE lap_id IS NOT NULL)sql"));
     const auto unknown =
         TRY(upgrade.db.row<std::int64_t>("SELECT COUNT(*) FROM corner_performance WHERE game IS NULL"));
     upgrade.say(
         "[DB] CVX-3709: corner_performance.game added; {} row(s) backfilled from their session, {} left NULL "
-        "(no "
-        "lap link, or a session predating sessions.game)",
+        "(no lap link, or a session predating sessions.game)",
         found, unknown);
     return {};
 }
@@ -52,15 +51,15 @@ Result<> fold_history(Upgrade& upgrade) {
         .table = "personal_bests",
         .column = "track_name",
         .same =
-            "q.car_name = p.car_name AND IFNULL(q.session_type, -1) = IFNULL(p.session_type, -1) "
-            "AND q.is_wet = p.is_wet AND IFNULL(q.game, '') = IFNULL(p.game, '')",
+            "q.car_name = p.car_name AND IFNULL(q.session_type, -1) = IFNULL(p.session_type, -1) AND "
+            "q.is_wet = p.is_wet AND IFNULL(q.game, '') = IFNULL(p.game, '')",
         .better = "q.best_lap_time <= p.best_lap_time"};
-    constexpr Merge history{.table = "setup_telemetry_history",
-                            .column = "track",
-                            .same =
-                                "q.car = p.car AND q.condition_key = p.condition_key "
-                                "AND IFNULL(q.game, '') = IFNULL(p.game, '')",
-                            .better = "q.total_laps >= p.total_laps"};
+    constexpr Merge history{
+        .table = "setup_telemetry_history",
+        .column = "track",
+        .same =
+            "q.car = p.car AND q.condition_key = p.condition_key AND IFNULL(q.game, '') = IFNULL(p.game, '')",
+        .better = "q.total_laps >= p.total_laps"};
     std::int64_t folded =
         TRY(rename_values(upgrade.db, "corner_performance", "track_name", stored_track_key)).rows;
     std::int64_t dropped = 0;
@@ -71,8 +70,7 @@ Result<> fold_history(Upgrade& upgrade) {
     }
     upgrade.say(
         "[DB] CVX-3707 migration v29: folded {} history row(s) onto canonical track keys; {} duplicate(s) "
-        "removed "
-        "where two spellings held the same key",
+        "removed where two spellings held the same key",
         folded, dropped);
     return {};
 }
@@ -134,20 +132,18 @@ Result<> find_setup_pace(Upgrade& upgrade) {
     }
     upgrade.say(
         "[DB] CVX-5956 migration v38: setup_snapshots gained median_lap_time and lap_spread, recomputed from "
-        "laps "
-        "for {} of {} finalized row(s); the rest stay NULL and rank under the legacy margin",
+        "laps for {} of {} finalized row(s); the rest stay NULL and rank under the legacy margin",
         found, snapshots.size());
     return {};
 }
 
-// ---- 44 to 46: corners learned for one simulator and layout
-// ------------------------------------------------
+// ---- 44 to 46: corners learned for one simulator and layout -----------------------------------------
 
 // The one simulator in which the corners of a track were learned, or '' when there are several.
 constexpr std::string_view only_game_of_track =
-    "IFNULL((SELECT MIN(e.game) FROM learned_corner_epochs e WHERE e.track_name = l.track_name AND e.game != "
-    "'' "
-    "HAVING COUNT(DISTINCT e.game) = 1), '')";
+    R"sql(
+    IFNULL((SELECT MIN(e.game) FROM learned_corner_epochs e WHERE e.track_name = l.track_name AND e.game != ''
+            HAVING COUNT(DISTINCT e.game) = 1), ''))sql";
 
 Result<> key_learned_corners_by_game(Upgrade& upgrade) {
     Database& db = upgrade.db;
@@ -168,141 +164,35 @@ Result<> key_learned_corners_by_game(Upgrade& upgrade) {
                 AND NOT EXISTS (SELECT 1 FROM learned_corners l WHERE l.track_name = e.track_name AND l.layout = ''))sql"));
     upgrade.say(
         "[DB] CVX-6154 migration v44: learned corners keyed per sim ({} row(s) with no single sim to "
-        "attribute "
-        "them to, kept with game '' and loaded for none), epochs per layout",
+        "attribute them to, kept with game '' and loaded for none), epochs per layout",
         unknown);
     return {};
 }
 
 Result<> mark_outcomes_of_old_corners(Upgrade& upgrade) {
-    const std::int64_t ambiguous = TRY(
-        upgrade.db.change({"UPDATE coaching_focus_outcomes AS o SET geometry_ambiguous = 1 WHERE "
-                           "geometry_ambiguous = 0 AND opened_at <",
-                           outcome_corners_learned_at, "AND", outcome_corners_learned_at, "<= closed_at"}));
+    const std::int64_t ambiguous =
+        TRY(upgrade.db.change({"UPDATE coaching_focus_outcomes AS o SET geometry_ambiguous = 1",
+                               "WHERE geometry_ambiguous = 0 AND opened_at <", outcome_corners_learned_at,
+                               "AND", outcome_corners_learned_at, "<= closed_at"}));
     const std::int64_t removed =
-        TRY(upgrade.db.change({"UPDATE coaching_focus_outcomes AS o SET corner_removed_at = ?1 WHERE "
-                               "corner_removed_at IS NULL AND opened_at <",
-                               outcome_corners_learned_at},
+        TRY(upgrade.db.change({"UPDATE coaching_focus_outcomes AS o SET corner_removed_at = ?1",
+                               "WHERE corner_removed_at IS NULL AND opened_at <", outcome_corners_learned_at},
                               upgrade.db.now()));
     upgrade.say(
         "[DB] CVX-6287 migration v46: focus outcomes carry their corner list, {} row(s) from before their "
-        "current "
-        "list marked corner removed, {} spanning a relearn marked ambiguous (none deleted)",
+        "current list marked corner removed, {} spanning a relearn marked ambiguous (none deleted)",
         removed, ambiguous);
-    return {};
-}
-
-// ---- 47: in which simulator and layout a struggle was seen
-// -------------------------------------------------
-
-struct SessionSeen {
-    std::string track;
-    std::int64_t started_at = 0;
-    std::optional<std::string> game, layout;  // none: unknown
-};
-
-// Versions before 1.5.9 did not record layouts, so their NULL says nothing; later ones mean "no layout" by
-// it.
-bool records_layouts(const std::optional<std::string>& app_version) {
-    const std::string version = app_version.value_or("");
-    std::array<int, 3> numbers{};
-    const auto parts = split(version, '.');
-    if (parts.size() != numbers.size()) return false;
-    for (std::size_t i = 0; i < numbers.size(); ++i) {
-        const auto number = number_from<int>(parts[i]);
-        if (!number) return false;
-        numbers[i] = *number;
-    }
-    return numbers >= std::array{1, 5, 9};
-}
-
-Result<std::vector<SessionSeen>> sessions_seen(Database& db) {
-    std::vector<SessionSeen> sessions;
-    for (auto& [track, started_at, game, version, laps, layouts, layout, has_layout] :
-         TRY(db.readable_rows<std::string, std::int64_t, std::optional<std::string>,
-                              std::optional<std::string>, int, int, std::string, bool>(
-             {"SELECT s.track_name, s.started_at, s.game, s.app_version, COUNT(l.lap_id),",
-              "COUNT(DISTINCT IFNULL(l.track_layout, '')), MAX(IFNULL(l.track_layout, '')),",
-              "MAX(l.track_layout IS NOT NULL)",
-              "FROM sessions s LEFT JOIN laps l ON l.session_id = s.session_id GROUP BY s.session_id"}))) {
-        SessionSeen seen{.track = fold_name_accents(track), .started_at = started_at};
-        if (game && !game->empty()) seen.game = std::move(game);
-        if (laps > 0 && layouts == 1 && (has_layout || records_layouts(version)))
-            seen.layout = std::move(layout);
-        sessions.push_back(std::move(seen));
-    }
-    return sessions;
-}
-
-// The value that all of them agree on.
-std::optional<std::string> common(const std::vector<const SessionSeen*>& sessions,
-                                  std::optional<std::string> SessionSeen::*value) {
-    if (sessions.empty()) return std::nullopt;
-    const auto& first = sessions.front()->*value;
-    const bool agree =
-        std::ranges::all_of(sessions, [&](const auto* session) { return session->*value == first; });
-    return agree ? first : std::nullopt;
-}
-
-// The sessions in which a struggle can have been seen: the one that ran when it was first detected, if that
-// was at its track, and the others at the track until it was last detected.
-std::vector<const SessionSeen*> sessions_of_struggle(const std::vector<SessionSeen>& sessions,
-                                                     const std::string& track, std::int64_t first,
-                                                     std::int64_t last) {
-    std::optional<std::int64_t> anchor;
-    for (const SessionSeen& session : sessions)
-        if (session.started_at <= first)
-            anchor = std::max(anchor.value_or(session.started_at), session.started_at);
-    std::vector<const SessionSeen*> candidates;
-    bool anchor_was_here = !anchor;
-    for (const SessionSeen& session : sessions) {
-        if (session.track != track) continue;
-        const bool is_anchor = session.started_at == anchor;
-        anchor_was_here = anchor_was_here || is_anchor;
-        if (is_anchor || (session.started_at >= first && session.started_at <= last))
-            candidates.push_back(&session);
-    }
-    if (!anchor_was_here) candidates.clear();
-    return candidates;
-}
-
-Result<> find_struggle_games(Upgrade& upgrade) {
-    Database& db = upgrade.db;
-    const auto sessions = TRY(sessions_seen(db));
-    std::int64_t games = 0;
-    std::int64_t layouts = 0;
-    for (const auto& [id, track, first, last] :
-         TRY(db.readable_rows<std::int64_t, std::string, std::int64_t, std::int64_t>(
-             {"SELECT id, track_name, first_detected, last_detected FROM driver_struggle_areas",
-              "WHERE game IS NULL OR layout IS NULL"}))) {
-        const auto candidates = sessions_of_struggle(sessions, fold_name_accents(track), first, last);
-        const auto game = common(candidates, &SessionSeen::game);
-        const auto layout =
-            game == "acc" ? std::optional<std::string>("") : common(candidates, &SessionSeen::layout);
-        if (game)
-            games += TRY(db.change(
-                "UPDATE OR IGNORE driver_struggle_areas SET game = ?2 WHERE id = ?1 AND game IS NULL", id,
-                game));
-        if (layout)
-            layouts += TRY(db.change(
-                "UPDATE OR IGNORE driver_struggle_areas SET layout = ?2 WHERE id = ?1 AND layout IS NULL", id,
-                layout));
-    }
-    upgrade.say(
-        "[DB] CVX-6289 migration v47: struggles carry their sim and layout, {} game(s) and {} layout(s) "
-        "backfilled, the rest left NULL and frozen (none deleted)",
-        games, layouts);
     return {};
 }
 
 constexpr Step steps[] = {
     {.version = 26, .run = clear_fragment_sectors},
     {.version = 27,
-     .count = "SELECT COUNT(*) FROM setup_issues "
-              "WHERE applied_at IS NULL AND action_json IS NOT NULL AND rules_version < 4",
+     .count = R"sql(
+        SELECT COUNT(*) FROM setup_issues
+        WHERE applied_at IS NULL AND action_json IS NOT NULL AND rules_version < 4)sql",
      .log = "[DB] CVX-4035 migration v27: setup_issues.rules_version added, {} un-applied recommendation(s) "
-            "from an "
-            "older rule generation will now be skipped at read time"},
+            "from an older rule generation will now be skipped at read time"},
     {.version = 28,
      .sql = R"sql(
         UPDATE setup_telemetry_history SET avg_pressure_gain_fl = 0.0, avg_pressure_gain_fr = 0.0,
@@ -310,27 +200,24 @@ constexpr Step steps[] = {
         WHERE condition_key LIKE '%\_wet\_wet' ESCAPE '\' AND (avg_pressure_gain_fl > 0.0 OR avg_pressure_gain_fr > 0.0
             OR avg_pressure_gain_rl > 0.0 OR avg_pressure_gain_rr > 0.0))sql",
      .log = "[DB] CVX-4272 migration v28: reset the learned wet pressure gain on {} history row(s); laps, "
-            "sessions and "
-            "every other measurement kept"},
+            "sessions and every other measurement kept"},
 
     {.fills = "corner_performance.game", .run = find_corner_games},
     {.fills = "personal_bests.game",
-     .sql = "UPDATE personal_bests SET game = (SELECT s.game FROM laps l JOIN sessions s ON s.session_id = "
-            "l.session_id "
-            "WHERE l.lap_id = personal_bests.lap_id)",
+     .sql = R"sql(
+        UPDATE personal_bests SET game = (
+            SELECT s.game FROM laps l JOIN sessions s USING (session_id) WHERE l.lap_id = personal_bests.lap_id))sql",
      .log = "[DB] CVX-3709: personal_bests.game added and folded into the unique index; {} row(s) backfilled "
-            "from their "
-            "session"},
+            "from their session"},
     {.fills = "laps.track_layout", .log = "[DB] CVX-5678: laps.track_layout added, existing rows left NULL"},
     {.fills = "personal_bests.track_layout",
      .log = "[DB] CVX-5678: personal_bests.track_layout added and folded into the unique index, existing "
-            "rows left "
-            "NULL"},
+            "rows left NULL"},
     {.fills = "setup_telemetry_history.game",
      .count = "SELECT COUNT(*) FROM setup_telemetry_history",
-     .log = "[DB] CVX-3709: setup_telemetry_history rebuilt with a game column and a unique index over "
-            "IFNULL(game, "
-            "''); {} row(s) carried over, all with game NULL (no session link to backfill from)"},
+     .log =
+         "[DB] CVX-3709: setup_telemetry_history rebuilt with a game column and a unique index over "
+         "IFNULL(game, ''); {} row(s) carried over, all with game NULL (no session link to backfill from)"},
     {.fills = "setup_telemetry_history.track_layout",
      .log = "[DB] CVX-5758: setup_telemetry_history.track_layout added, existing rows left NULL"},
 
@@ -338,38 +225,35 @@ constexpr Step steps[] = {
     {.version = 30, .run = fold_session_tracks},
     {.version = 31, .log = "[DB] CVX-4800 migration v31: setup_issues.skip_count and last_skip_reason added"},
     {.version = 32,
-     .sql = "UPDATE setup_telemetry_history SET avg_fuel_per_lap = 0.0, min_fuel_per_lap = 0.0, "
-            "max_fuel_per_lap = 0.0, "
-            "fuel_consumption_samples = 0 "
-            "WHERE fuel_consumption_samples > 0 AND total_laps > 0 AND fuel_consumption_samples * 4 < "
-            "total_laps",
+     .sql = R"sql(
+        UPDATE setup_telemetry_history
+        SET avg_fuel_per_lap = 0.0, min_fuel_per_lap = 0.0, max_fuel_per_lap = 0.0, fuel_consumption_samples = 0
+        WHERE fuel_consumption_samples > 0 AND total_laps > 0 AND fuel_consumption_samples * 4 < total_laps)sql",
      .log = "[DB] CVX-4778 migration v32: cleared fuel history on {} row(s) whose samples reached the 10 L "
             "per-lap cap"},
     {.version = 33,
-     .sql = "DELETE FROM setup_telemetry_history AS h WHERE game IS NULL AND EXISTS ("
-            "SELECT 1 FROM setup_telemetry_history known WHERE known.car = h.car AND known.track = h.track "
-            "AND known.condition_key = h.condition_key AND known.game IS NOT NULL)",
+     .sql = R"sql(
+        DELETE FROM setup_telemetry_history AS h WHERE game IS NULL AND EXISTS (
+            SELECT 1 FROM setup_telemetry_history known
+            WHERE known.car = h.car AND known.track = h.track AND known.condition_key = h.condition_key
+                AND known.game IS NOT NULL))sql",
      .log = "[DB] CVX-4865 migration v33: retired {} superseded game-NULL setup_telemetry_history row(s) "
-            "whose totals "
-            "the game-stamped row already carries"},
+            "whose totals the game-stamped row already carries"},
     {.version = 34, .run = fold_goal_tracks},
     {.version = 35,
      .fills = "setup_issues.evaluated_at",
      .sql = "UPDATE setup_issues SET evaluated_at = created_at WHERE evaluated_at IS NULL AND skip_count > 0",
      .log = "[DB] CVX-5094 migration v35: setup_issues.evaluated_at added, {} row(s) backfilled from a "
-            "recorded export "
-            "skip"},
+            "recorded export skip"},
     {.version = 36,
      .log = "[DB] CVX-5304 migration v36: setup_telemetry_history gained the six aid-free balance columns "
-            "(legacy rows "
-            "stay NULL)"},
+            "(legacy rows stay NULL)"},
     {.version = 37, .log = "[DB] CVX-5953 migration v37: setup_issues.superseded_at added"},
     {.version = 38, .fills = "setup_snapshots.median_lap_time", .run = find_setup_pace},
     {.version = 39, .log = "[DB] CVX-6036 migration v39: setup_issues.applied_filed added"},
     {.version = 40,
      .log = "[DB] CVX-6043 migration v40: setup_telemetry_history.aid_rates_debounced added (legacy rows "
-            "stay NULL, "
-            "their TC/ABS rates are ignored)"},
+            "stay NULL, their TC/ABS rates are ignored)"},
     {.version = 41,
      .log = "[DB] CVX-6111 migration v41: setup_snapshots.zero_quads_recorded added (legacy rows stay NULL)"},
     {.version = 42, .log = "[DB] CVX-6209 migration v42: laps.car_name added (legacy rows stay NULL)"},
@@ -385,8 +269,7 @@ constexpr Step steps[] = {
             WHERE s.session_id = c.session_id AND s.started_at < lc.learned_at
                 AND (SELECT MAX(l.completed_at) FROM laps l WHERE l.session_id = s.session_id) > lc.learned_at))sql",
      .log = "[DB] CVX-6285 migration v45: cause-loss rows carry their corner list, {} row(s) spanning a "
-            "relearn marked "
-            "ambiguous (none deleted)"},
+            "relearn marked ambiguous (none deleted)"},
     {.version = 46,
      .fills = "coaching_focus_outcomes.geometry_ambiguous",
      .run = mark_outcomes_of_old_corners},
@@ -398,15 +281,14 @@ constexpr Step steps[] = {
 
     {.fills = "tire_pressure_references.game",
      .count = "SELECT COUNT(*) FROM tire_pressure_references",
-     .log = "[DB] CVX-4890: tire_pressure_references rebuilt with a game column and a unique index over "
-            "IFNULL(game, "
-            "''); {} row(s) carried over, all with game NULL (no session link to backfill from)"},
+     .log =
+         "[DB] CVX-4890: tire_pressure_references rebuilt with a game column and a unique index over "
+         "IFNULL(game, ''); {} row(s) carried over, all with game NULL (no session link to backfill from)"},
     {.fills = "setup_issues.pass_index", .log = "[DB] CVX-4216: setup_issues.pass_index added"},
     {.fills = "setup_snapshots.is_proposal",
      .count = "SELECT COUNT(*) FROM setup_snapshots",
      .log = "[DB] CVX-4216: setup_snapshots rebuilt with is_proposal; driven and proposed setups no longer "
-            "share a row; "
-            "{} row(s) carried over"},
+            "share a row; {} row(s) carried over"},
     {.fills = "pressure_decisions.session_id", .log = "[DB] CVX-4973: pressure_decisions.session_id added"},
 };
 

@@ -77,11 +77,9 @@ Result<> copy_table(Connection& file, const std::string& name, const Table& held
 
     const std::int64_t after = TRY(count_rows(file, name));
     if (after == before) return {};
-    return fail_with(
-        code::constraint,
-        fmt::format("{} rebuild would have lost rows ({} before, {} after); rolling back and leaving the "
-                    "original table in place",
-                    name, before, after));
+    return fail_with(code::constraint, fmt::format("{} rebuild would have lost rows ({} before, {} after); "
+                                                   "rolling back and leaving the original table in place",
+                                                   name, before, after));
 }
 
 // Index by name, its text without the white space, which earlier versions set otherwise.

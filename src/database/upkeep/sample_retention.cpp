@@ -130,8 +130,7 @@ Result<std::int64_t> vacuum_samples_if_needed(Database& db, const std::function<
     if (shrinks_in_steps && (size.free == 0 || (size.free < 500'000'000 && 10 * size.free < size.file))) {
         log.info(
             "[RETENTION] CVX-6177: {:.2f} MB free of {:.0f} MB, below the full VACUUM threshold; incremental "
-            "vacuum "
-            "reclaims it while idle",
+            "vacuum reclaims it while idle",
             free_mb, file_mb);
         return 0;
     }

@@ -19,6 +19,17 @@ std::int64_t bytes_of(double gigabytes) {
     return bytes >= static_cast<double>(most) ? most : static_cast<std::int64_t>(std::max(bytes, 0.0));
 }
 
+// Reads once what the first pages will ask for, so that it is in memory by then.
+void warm_up(Store& store) {
+    const auto db = store.read.lock();
+    const Clock& clock = *db->program().clock;
+    const Instant start = clock.now();
+    static_cast<void>(db->first_row<std::optional<double>>(
+        "SELECT SUM(l.lap_time) FROM sessions s JOIN laps l USING (session_id) WHERE s.started_at > 0"));
+    log_info("[STARTUP] Database read-path warmup complete in {}ms",
+             std::llround(seconds_between(start, clock.now()) * 1000));
+}
+
 void prune(Database& db, const settings::DatabaseConfig& settings, const SessionIsActive& session_is_active) {
     if (settings.telemetry_retention_days != 0) {
         const auto done = cleanup_old_samples(db, settings.telemetry_retention_days);
@@ -27,8 +38,7 @@ void prune(Database& db, const settings::DatabaseConfig& settings, const Session
         else if (done->telemetry_samples_deleted > 0 || done->opponent_samples_deleted > 0)
             log_info(
                 "Sample cleanup complete: deleted {} telemetry samples, {} opponent samples ({:.2f} MB "
-                "reclaimed); "
-                "laps and sessions untouched",
+                "reclaimed); laps and sessions untouched",
                 done->telemetry_samples_deleted, done->opponent_samples_deleted, done->reclaimed_mb);
         else
             log_info("Sample cleanup complete: no old samples to remove");
@@ -119,6 +129,7 @@ Result<> fold_logs(Database& own, bool session_is_active) {
 std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseConfig& settings,
                                        const SessionIsActive& session_is_active) {
     std::vector<std::jthread> workers;
+    workers.push_back(start_thread("database warm-up", [&store](const std::stop_token&) { warm_up(store); }));
     if (settings.auto_cleanup_on_startup
         && (settings.telemetry_retention_days != 0 || settings.telemetry_size_cap_enabled)) {
         log_info("Database cleanup scheduled (non-blocking)");

@@ -33,8 +33,8 @@ protected:
     void best(std::int64_t lap_id, const std::optional<std::string>& layout, bool wet = false) {
         ASSERT_TRUE(
             db.run({"INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at,",
-                    "session_type, game, track_layout, is_wet) VALUES ('spa', 'bmw_m4_gt3', 1, ?1, 1, 10, "
-                    "'acc', ?2, ?3)"},
+                    "session_type, game, track_layout, is_wet)",
+                    "VALUES ('spa', 'bmw_m4_gt3', 1, ?1, 1, 10, 'acc', ?2, ?3)"},
                    lap_id, layout, wet));
     }
 };
@@ -69,9 +69,10 @@ TEST_F(DeleteSession, everything_that_belongs_to_it_goes_or_nothing) {
         ASSERT_TRUE(db.run("INSERT INTO coaching_session_loss_contexts (session_id) VALUES (?1)", id));
     }
     constexpr Sql left =
-        "SELECT (SELECT COUNT(*) FROM sessions) + (SELECT COUNT(*) FROM laps) "
-        "+ (SELECT COUNT(*) FROM samples.telemetry_samples) + (SELECT COUNT(*) FROM samples.opponent_meta) "
-        "+ (SELECT COUNT(*) FROM brake_points) + (SELECT COUNT(*) FROM coaching_session_loss_contexts)";
+        R"sql(
+        SELECT (SELECT COUNT(*) FROM sessions) + (SELECT COUNT(*) FROM laps) + (SELECT COUNT(*) FROM brake_points)
+            + (SELECT COUNT(*) FROM samples.telemetry_samples) + (SELECT COUNT(*) FROM samples.opponent_meta)
+            + (SELECT COUNT(*) FROM coaching_session_loss_contexts))sql";
     ASSERT_TRUE(
         db.run_script("CREATE TRIGGER stop BEFORE DELETE ON sessions BEGIN SELECT RAISE(ABORT, 'no'); END"));
     EXPECT_FALSE(delete_session(db, gone));

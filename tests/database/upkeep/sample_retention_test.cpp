@@ -30,12 +30,12 @@ protected:
              "INSERT INTO samples.telemetry_samples (lap_id, timestamp, distance, speed, brake, throttle)",
              "SELECT ?1, i + 0.1, i, 180.5, 0.25, 0.75 FROM n"},
             lap, frames));
-        EXPECT_TRUE(db.run(
-            {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?2 * 20)",
-             "INSERT INTO samples.opponent_samples (lap_id, timestamp, opponent_id, spline, world_x, "
-             "world_y,",
-             "world_z, heading, speed) SELECT ?1, i + 0.1, i % 20, 0.1, 1.5, 2.5, 3.5, 0.1, 180.1 FROM n"},
-            lap, frames));
+        EXPECT_TRUE(
+            db.run({"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?2 * 20)",
+                    "INSERT INTO samples.opponent_samples (lap_id, timestamp, opponent_id, spline,",
+                    "world_x, world_y, world_z, heading, speed)",
+                    "SELECT ?1, i + 0.1, i % 20, 0.1, 1.5, 2.5, 3.5, 0.1, 180.1 FROM n"},
+                   lap, frames));
     }
     std::vector<std::int64_t> laps_with_samples() {
         return db.rows<std::int64_t>("SELECT DISTINCT lap_id FROM samples.telemetry_samples ORDER BY 1")
@@ -47,8 +47,8 @@ TEST_F(SampleRetention, old_samples_go_but_bests_keep_theirs) {
     for (const int day : {40, 31, 29}) drive(day, 10);
     drive(50, 10, 99);  // the fastest lap
     ASSERT_TRUE(
-        db.run("INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at) "
-               "VALUES ('spa', 'a', 99, 4, 1)"));
+        db.run("INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at) VALUES "
+               "('spa', 'a', 99, 4, 1)"));
     EXPECT_EQ(cleanup_old_samples(db, 0)->telemetry_samples_deleted, 0);
     const auto done = cleanup_old_samples(db, 30).value();
     EXPECT_EQ(done.telemetry_samples_deleted, 20);

@@ -24,8 +24,7 @@ TEST_F(Upkeep, logs_are_folded_into_their_files_and_nobody_waits_while_driving) 
         ASSERT_TRUE(store->write.lock()->run(
             "INSERT INTO sessions (track_name, car_name, started_at) VALUES ('a', 'b', 1)"));
         ASSERT_TRUE(store->samples.lock()->run(
-            "INSERT INTO opponent_meta VALUES (1, (SELECT COUNT(*) FROM opponent_meta), "
-            "NULL, NULL, NULL)"));
+            "INSERT INTO opponent_meta VALUES (1, (SELECT COUNT(*) FROM opponent_meta), NULL, NULL, NULL)"));
     };
     Database own = Database::open_for_maintenance(folder.files, folder.program).value();
     write();
@@ -40,10 +39,10 @@ TEST_F(Upkeep, logs_are_folded_into_their_files_and_nobody_waits_while_driving) 
 
 TEST_F(Upkeep, samples_are_cleaned_up_beside_the_handle_that_writes) {
     ASSERT_TRUE(store->write.lock()->run_script(
-        "INSERT INTO sessions (track_name, car_name, started_at) VALUES ('a', 'b', 1);"
-        "INSERT INTO laps (session_id, lap_number) VALUES (1, 1);"
-        "INSERT INTO samples.telemetry_samples (lap_id, timestamp, distance, speed) "
-        "VALUES (1, 1, 1, 1)"));
+        R"sql(
+        INSERT INTO sessions (track_name, car_name, started_at) VALUES ('a', 'b', 1);
+        INSERT INTO laps (session_id, lap_number) VALUES (1, 1);
+        INSERT INTO samples.telemetry_samples (lap_id, timestamp, distance, speed) VALUES (1, 1, 1, 1))sql"));
     const LogCapture log;
     const settings::DatabaseConfig settings;
     clean_up_samples({}, *store, settings, [] { return true; });
@@ -61,6 +60,7 @@ TEST_F(Upkeep, samples_are_cleaned_up_beside_the_handle_that_writes) {
 TEST_F(Upkeep, the_workers_end_at_once_with_the_program) {
     const LogCapture log;
     start_upkeep(*store, {}, [] { return false; }).clear();
+    EXPECT_TRUE(log.has("read-path warmup complete"));
     EXPECT_TRUE(log.has("[WAL] Checkpoint thread shutting down"));
 }
 
