@@ -1,3 +1,19 @@
+#include "app/entry.h"
 #include "app/startup.h"
 
-int main() { return app::run(); }
+#include <algorithm>
+#include <string_view>
+
+int main(int count, char** all) {
+    const app::Arguments arguments(all, static_cast<std::size_t>(count));
+    if (std::ranges::count(arguments.subspan(1), std::string_view("--set-shortcut-aumid"))) {
+        app::mark_menu_entry();
+        return 0;
+    }
+    // Nothing up to here may use such instructions, the libraries that are loaded with the program included.
+    if (!__builtin_cpu_supports("avx2")) {
+        app::show_cpu_not_supported();
+        return 1;
+    }
+    return app::run(arguments);
+}

@@ -49,11 +49,14 @@ def check_format():
 
 
 def run_google_test(binary, shard, shards):
-    screen = [ROOT / "tools/with_display"] if binary.name.removeprefix("test_") in ON_A_SCREEN else []
+    on_a_screen = binary.name.removeprefix("test_") in ON_A_SCREEN
+    screen = [ROOT / "tools/with_display"] if on_a_screen else []
     with tempfile.TemporaryDirectory() as folder:
         report = pathlib.Path(folder) / "report.json"
         environment = ENVIRONMENT | {"GTEST_TOTAL_SHARDS": str(shards), "GTEST_SHARD_INDEX": str(shard),
                                      "GTEST_OUTPUT": f"json:{report}", "GTEST_BRIEF": "1"}
+        if on_a_screen:  # the web view's libraries keep what they have until the end
+            environment["ASAN_OPTIONS"] += ":detect_leaks=0"
         done = subprocess.run([ROOT / "tools/isolated", *screen, binary], cwd=ROOT, env=environment, text=True, errors="replace",
                               stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         if not report.exists():  # it died half-way, so nobody knows how many would have passed

@@ -1,5 +1,7 @@
 #include "app/permissions.h"
 
+#include "settings/sections/overlays.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -118,60 +120,17 @@ constexpr std::array<Grant, 102> grants{{
     {"windows.toggle_maximise", all},
 }};
 
-constexpr std::array<std::string_view, 45> overlay_windows{
-    "layout-editor",
-    "overlay-battle_box",
-    "overlay-brake_point_marker",
-    "overlay-broadcast_marquee",
-    "overlay-coaching",
-    "overlay-corner_approach",
-    "overlay-corner_name",
-    "overlay-corner_score",
-    "overlay-damage_indicator",
-    "overlay-delta",
-    "overlay-driver_bar",
-    "overlay-driver_comparison",
-    "overlay-driver_tower",
-    "overlay-endurance_timer",
-    "overlay-focus_driver",
-    "overlay-fuel",
-    "overlay-gforce_meter",
-    "overlay-input_trace",
-    "overlay-live_telemetry",
-    "overlay-oversteer_trace",
-    "overlay-penalty_announcement",
-    "overlay-pit-weather",
-    "overlay-pit_strategy",
-    "overlay-pit_tracker",
-    "overlay-proximity_radar",
-    "overlay-race_events",
-    "overlay-race_progress",
-    "overlay-race_stats",
-    "overlay-replay_indicator",
-    "overlay-sector_comparison",
-    "overlay-session_coach",
-    "overlay-setup_engineer",
-    "overlay-setup_engineer_bar",
-    "overlay-speedometer",
-    "overlay-speedometer_pro",
-    "overlay-standings",
-    "overlay-steering_smoothness",
-    "overlay-stint",
-    "overlay-timing_tower",
-    "overlay-tires",
-    "overlay-track_briefing",
-    "overlay-track_map",
-    "overlay-weather",
-    "overlay-weather_conditions",
-    "overlay-wheel_slip",
-};
+// "overlay-fuel". One overlay's window is written otherwise than its settings.
+bool is_overlay_window(std::string_view window) {
+    if (window == "layout-editor" || window == "overlay-pit-weather") return true;
+    return window.starts_with("overlay-") && window != "overlay-pit_weather"
+           && std::ranges::count(settings::overlay_rows, window.substr(8), &settings::OverlayRow::key) > 0;
+}
 
 }
 
 bool may_call(std::string_view operation, std::string_view window) {
-    const unsigned group = window == "main"                                      ? main_only
-                           : std::ranges::binary_search(overlay_windows, window) ? overlays_only
-                                                                                 : 0;
+    const unsigned group = window == "main" ? main_only : is_overlay_window(window) ? overlays_only : 0;
     const auto grant = std::ranges::lower_bound(grants, operation, {}, &Grant::operation);
     return grant != grants.end() && grant->operation == operation && (grant->to & group) != 0;
 }

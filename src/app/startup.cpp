@@ -1,37 +1,101 @@
 #include "app/startup.h"
 
 #include "app/app_context.h"
+#include "app/crash_reports.h"
+#include "app/edition.h"
+#include "app/logging.h"
 #include "app/permissions.h"
+#include "app/services.h"
+#include "app/shutdown.h"
 #include "base/log.h"
-#include "shell/shell.h"
-
-#include <cstdlib>
+#include "commands/all.h"
+#include "commands/main_window.h"
+#include "commands/run.h"
 
 namespace packed {
 extern const shell::AssetSet pages;
 }
 
 namespace app {
+namespace {
 
-int run() {
+using namespace std::chrono_literals;
+
+constexpr int unexpected_end = 101;
+
+void come_forward(AppState& state, const std::vector<std::string>& links) {
+    if (!links.empty()) state.windows.emit("links-opened", to_json(links));
+    if (shell::Window* window = state.windows.find("main")) {
+        window->bring_to_front();
+        log_info("Second instance blocked - focusing existing window");
+    }
+}
+
+// What needs the windows, once they can be made.
+void set_up_windows(const AppContext& context, AppState& state) {
+    shell::WindowSettings main_window = context.main_window;
+    main_window.closing = [&state] { close_program(state); };
+    state.windows.open(main_window);
+    commands::show_main_window_anyway(state.windows, *state.settings, 5s);
+    hear_second_starts([&state](std::vector<std::string> links) {
+        state.windows.post([&state, links = std::move(links)] { come_forward(state, links); });
+    });
+    log_info("[STARTUP] Setup complete");
+}
+
+shell::ShellSettings shell_settings(const AppContext& context, AppState& state, commands::Runner& commands,
+                                    Arguments arguments) {
+    const std::vector<std::string_view> words(arguments.begin() + 1, arguments.end());
+    return {.name = std::string(product_name),
+            .version = std::string(product_version),
+            .identifier = std::string(identifier),
+            .pages = context.pages,
+            .page_policy = context.page_policy,
+            .icon_png = context.icon_png,
+            .newest_only_events = {"overlay-data-update", "input-trace-update", "proximity-radar-update",
+                                   "oversteer-trace-update"},
+            .opened_links = links_among(words),
+            .call = [&commands](shell::PageCall call) { commands.run(std::move(call)); },
+            .may_call = may_call,
+            .exit = [&state] { exit_on_request(state); },
+            .restart = [&state] { restart_on_request(state); }};
+}
+
+// The whole life of the program. An error's code is the exit code.
+Result<> live(const AppContext& context, Arguments arguments) {
+    const names::Edition edition = edition_from_environment();
+    const AppFolders folders = TRY(create_app_folders(edition));
+    const LogFiles logs = TRY(start_logging(folders, edition));
+    const std::unique_ptr<AppState> state = TRY(start_services(folders, edition, logs));
+    commands::Runner commands(
+        commands::all_commands({.edition = edition, .settings = *state->settings, .windows = state->windows}),
+        [&](std::function<void()> work) { state->windows.post(std::move(work)); }, state->clock);
+    TRY(state->windows.start(shell_settings(context, *state, commands, arguments)));
+    set_up_windows(context, *state);
+    state->windows.run();
+    return {};
+}
+
+}
+
+int run(Arguments arguments) {
     const auto context = build_app_context(packed::pages);
     if (!context) {
-        fmt::print(stderr, "Corvex Lumora cannot start: {}\n", context.error().text);
-        return 101;
+        fmt::print(stderr, "{} cannot start: {}\n", product_name, context.error().text);
+        return unexpected_end;
     }
-    shell::Shell shell({.name = std::string(product_name),
-                        .version = std::string(product_version),
-                        .identifier = std::string(identifier),
-                        .pages = context->pages,
-                        .page_policy = context->page_policy,
-                        .icon_png = context->icon_png,
-                        .call = [](const shell::PageCall& call) { call.refuse(R"("no such command")"); },
-                        .may_call = may_call,
-                        .exit = [] { std::_Exit(0); },
-                        .restart = [] { std::_Exit(0); }});
-    shell.open(context->main_window).show();
-    shell.run();
-    return 0;
+    if (!claim_single_instance(arguments)) return 0;
+    CrashReports reports(chosen_report_service());
+
+    Result<> ended;
+    contain_failure("main", [&] { ended = live(*context, arguments); });
+    if (ended) leave(unexpected_end);  // it does not return while all is well
+    fmt::print(stderr, "{}\n", ended.error().text);
+    if (ended.error().code != 0) return ended.error().code;
+    log_error("{}", ended.error().text);
+    file_report({.message = ended.error().text});
+    reports.finish(2s);
+    leave(unexpected_end);
 }
 
 }

@@ -4,9 +4,10 @@ namespace commands {
 
 Commands all_commands(const Modules& modules) {
     Commands commands;
-    add_program(commands, modules.mode);
+    add_program(commands, modules.edition);
     add_settings(commands, modules.settings);
     add_tracks(commands, modules.tracks, modules.database, modules.texts);
+    add_main_window(commands, modules.windows, modules.settings);
     return commands;
 }
 

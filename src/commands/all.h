@@ -1,5 +1,10 @@
 #pragma once
 #include "commands/registry.h"
+#include "names/edition.h"
+
+namespace shell {
+class Shell;
+}
 
 class Texts;
 namespace database {
@@ -14,25 +19,24 @@ struct TrackData;
 
 namespace commands {
 
-enum class AppMode : std::uint8_t { coaching, broadcast };
-constexpr auto description(Of<AppMode>) { return enumeration("AppMode", "coaching", "broadcast"); }
-
 // What the bodies work with, made by src/app: one line a module, as a reference, so that none can be
 // forgotten. A module is named here by a forward declaration.
 struct Modules {
-    AppMode mode;
+    names::Edition edition;
     settings::SettingsStore& settings;
     database::Store& database;
     const Texts& texts;
     const tracks::TrackData& tracks;
+    shell::Shell& windows;
 };
 
 // The topics, one file each. They only register: the test that writes the pages' types has no modules to
 // offer.
-void add_program(Commands& commands, AppMode mode);
+void add_program(Commands& commands, names::Edition edition);
 void add_settings(Commands& commands, settings::SettingsStore& store);
 void add_tracks(Commands& commands, const tracks::TrackData& data, database::Store& store,
                 const Texts& texts);
+void add_main_window(Commands& commands, shell::Shell& windows, const settings::SettingsStore& settings);
 
 [[nodiscard]] Commands all_commands(const Modules& modules);
 

@@ -29,8 +29,8 @@ void log_for_page(const FrontendLog& line) {
 
 }
 
-void add_program(Commands& commands, AppMode mode) {
-    commands.add(In::order, "get_app_mode", [mode] { return mode; });
+void add_program(Commands& commands, names::Edition edition) {
+    commands.add(In::order, "get_app_mode", [edition] { return edition; });
     commands.add(In::order, "get_coaching_languages", coaching_languages);
     commands.add<FrontendLog>(In::order, "frontend_log", log_for_page);
 }

@@ -1,5 +1,6 @@
 #include "shell/page_bridge.h"
 
+#include "base/random.h"
 #include "base/record/json.h"
 #include "base/text.h"
 #include "shell/assets.h"
@@ -10,7 +11,6 @@
 
 #include <array>
 #include <atomic>
-#include <random>
 
 namespace packed {
 extern const shell::AssetSet page_api;
@@ -18,13 +18,6 @@ extern const shell::AssetSet page_api;
 
 namespace shell {
 namespace {
-
-std::string random_token() {
-    std::random_device random;  // the system's own source
-    std::string token;
-    for (int i = 0; i < 4; ++i) token += fmt::format("{:08x}", random());
-    return token;
-}
 
 void add_script(WebKitUserContentManager* manager, const std::string& source) {
     const std::string ours = std::string(page_origin) + "/*";
@@ -78,7 +71,7 @@ void PageReply::answer(std::string_view kind, std::string_view json) const {
 }
 
 PageBridge::PageBridge(std::string_view window, std::function<void(PageMessage)> hear)
-    : token_(random_token()), hear_(std::move(hear)), manager_(webkit_user_content_manager_new()) {
+    : token_(random_hex(16)), hear_(std::move(hear)), manager_(webkit_user_content_manager_new()) {
     const AssetSet& scripts = packed::page_api;
     const std::string core = unpack(scripts.files.front()).value();
     add_script(manager_, fmt::format("({})({}, {})", core, json_quoted(token_), json_quoted(window)));

@@ -7,10 +7,12 @@
 #include "shell/ui_scheme.h"
 #include "shell/window_thread.h"
 
+#include <glib-unix.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 
 namespace shell {
@@ -35,13 +37,14 @@ GLogWriterOutput log_only_errors(GLogLevelFlags level, const GLogField* fields, 
     return G_LOG_WRITER_HANDLED;
 }
 
-void start_gtk(const ShellSettings& settings) {
+Result<> start_gtk(const ShellSettings& settings) {
     gdk_set_allowed_backends("x11,*");  // only there can a program place its windows, overlays above all
     g_set_prgname(settings.identifier.c_str());
     g_set_application_name(settings.name.c_str());
     g_log_set_writer_func(log_only_errors, nullptr, nullptr);
-    if (!gtk_init_check(nullptr, nullptr)) throw std::runtime_error("There is no display to show windows on");
     gdk_set_program_class(settings.identifier.c_str());
+    if (!gtk_init_check(nullptr, nullptr)) return fail("There is no screen to show windows on");
+    return {};
 }
 
 void use_icon(const std::string& png) {
@@ -54,6 +57,23 @@ void use_icon(const std::string& png) {
     g_error_free(error);
 }
 
+// A log-out or an interrupt is a wish to end like any other.
+void end_on_signals(ShellSettings& settings) {
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP})
+        g_unix_signal_add(
+            signal,
+            [](gpointer told) -> gboolean {
+                static_cast<ShellSettings*>(told)->exit();
+                return G_SOURCE_CONTINUE;
+            },
+            &settings);
+}
+
+}
+
+std::string web_view_version() {
+    return fmt::format("{}.{}.{}", webkit_get_major_version(), webkit_get_minor_version(),
+                       webkit_get_micro_version());
 }
 
 struct Shell::Engine {
@@ -65,15 +85,19 @@ struct Shell::Engine {
     bool driven_by_test = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
 };
 
-Shell::Shell(ShellSettings settings) : settings_(std::move(settings)) {
-    start_gtk(settings_);
+Shell::Shell() = default;
+Shell::~Shell() = default;
+
+Result<> Shell::start(ShellSettings settings) {
+    settings_ = std::move(settings);
+    TRY(start_gtk(settings_));
     use_icon(settings_.icon_png);
     engine_ = std::make_unique<Engine>();
     serve_pages(engine_->context.get(), *settings_.pages, settings_.page_policy);
     if (engine_->driven_by_test) let_tests_drive();
+    if (settings_.exit) end_on_signals(settings_);
+    return {};
 }
-
-Shell::~Shell() = default;
 
 void Shell::let_tests_drive() {
     webkit_web_context_set_automation_allowed(engine_->context.get(), TRUE);
@@ -95,12 +119,15 @@ void Shell::let_tests_drive() {
 }
 
 void Shell::post(std::function<void()> work) { on_window_thread(std::move(work)); }
+void Shell::post_later(std::chrono::milliseconds delay, std::function<void()> work) {
+    on_window_thread(std::move(work), delay);
+}
 
 void Shell::emit(std::string_view event, std::string json, std::string_view only_to) {
-    const bool newest_only = std::ranges::count(settings_.newest_only_events, event) > 0;
-    auto sent = std::make_shared<const Event>(
-        Event{std::string(event), fmt::format("[{},{}]", json_quoted(event), json), newest_only});
-    post([this, sent = std::move(sent), only_to = std::string(only_to)] {
+    Event made{.name = std::string(event), .json = fmt::format("[{},{}]", json_quoted(event), json)};
+    post([this, made = std::move(made), only_to = std::string(only_to)]() mutable {
+        made.newest_only = std::ranges::count(settings_.newest_only_events, made.name) > 0;
+        const auto sent = std::make_shared<const Event>(std::move(made));
         for (const auto& [label, window] : windows_)
             if (only_to.empty() || only_to == label) window->page().send(sent);
     });

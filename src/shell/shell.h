@@ -1,8 +1,10 @@
 #pragma once
+#include "base/result.h"
 #include "shell/assets.h"
 #include "shell/page_call.h"
 #include "shell/window.h"
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -26,19 +28,23 @@ struct ShellSettings {
     std::function<void()> exit, restart;
 };
 
+[[nodiscard]] std::string web_view_version();
+
 // The windows, their pages, and the loop that drives them. Lives until the process ends.
 class Shell {
 public:
-    explicit Shell(ShellSettings settings);
+    Shell();
     ~Shell();
     Shell(const Shell&) = delete;
     Shell& operator=(const Shell&) = delete;
 
-    // From any thread; both only queue.
+    // From any thread, also before start; these only queue.
     void post(std::function<void()> work);
+    void post_later(std::chrono::milliseconds delay, std::function<void()> work);
     void emit(std::string_view event, std::string json, std::string_view only_to = {});
 
-    // The rest belongs to the thread that made the shell.
+    // The rest belongs to the thread that starts the shell.
+    Result<> start(ShellSettings settings);  // fails when there is no screen
     void run();
     void stop();
     Window& open(WindowSettings settings);

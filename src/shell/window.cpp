@@ -57,6 +57,14 @@ std::vector<Monitor> monitors() {
     return found;
 }
 
+std::optional<Monitor> monitor_at(Point point) {
+    for (const Monitor& monitor : monitors())
+        if (point.x >= monitor.position.x && point.x < monitor.position.x + monitor.size.width
+            && point.y >= monitor.position.y && point.y < monitor.position.y + monitor.size.height)
+            return monitor;
+    return std::nullopt;
+}
+
 Window::Window(const WindowSettings& settings, const PageHost& host,
                std::function<void(Window&, PageMessage)> hear)
     : label_(settings.label),

@@ -44,6 +44,7 @@ constexpr auto description(Of<Monitor>) {
                   field<&Monitor::scale_factor>());
 }
 [[nodiscard]] std::vector<Monitor> monitors();
+[[nodiscard]] std::optional<Monitor> monitor_at(Point point);  // none between them
 
 struct WindowSettings {
     enum class Kind {

@@ -6,8 +6,9 @@
 
 namespace shell {
 
-void on_window_thread(std::function<void()> work) {
-    GSource* source = g_idle_source_new();
+void on_window_thread(std::function<void()> work, std::chrono::milliseconds delay) {
+    GSource* source =
+        delay.count() > 0 ? g_timeout_source_new(static_cast<guint>(delay.count())) : g_idle_source_new();
     g_source_set_priority(source, G_PRIORITY_DEFAULT);  // as idle work it would wait for every repaint
     g_source_set_callback(
         source,

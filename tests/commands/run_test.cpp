@@ -33,7 +33,7 @@ constexpr auto description(Of<SupportFault>) {
 
 class Run : public testing::Test {
 protected:
-    Run() { add_program(commands, AppMode::broadcast); }
+    Run() { add_program(commands, names::Edition::broadcast); }
     std::future<std::string> ask(std::string command, std::string arguments = "{}") {
         auto answer = std::make_shared<std::promise<std::string>>();
         runner().run(

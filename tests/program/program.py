@@ -9,6 +9,7 @@
 """
 import base64
 import contextlib
+import ctypes
 import json
 import os
 import pathlib
@@ -64,11 +65,14 @@ class Program:
     def start(self, drive=True):
         """`drive`: pages can be looked into. Otherwise the program runs exactly as it does for a user."""
         inspector = f"127.0.0.1:{free_port()}"
-        self.output = open(pathlib.Path(os.environ["TMPDIR"]) / f"output-{time.monotonic_ns()}", "w+b")
-        self.process = subprocess.Popen(
-            [self.binary, *self.arguments], stdout=self.output, stderr=subprocess.STDOUT,
-            env=self.environment | ({"WEBKIT_INSPECTOR_SERVER": inspector} if drive else {}))
+        self.output = pathlib.Path(os.environ["TMPDIR"]) / f"output-{time.monotonic_ns()}"
+        with self.output.open("wb") as output:
+            self.process = subprocess.Popen(
+                [self.binary, *self.arguments], stdout=output, stderr=subprocess.STDOUT,
+                env=self.environment | ({"WEBKIT_INSPECTOR_SERVER": inspector} if drive else {}))
         if drive:
+            # A driver that comes before there is a page would wait for ever
+            wait_until(lambda: "Setup complete" in self.printed() or self.process.poll() is not None, seconds=60, what="the start")
             port = free_port()
             self.address = f"http://127.0.0.1:{port}"
             self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={port}", f"--target={inspector}"],
@@ -99,9 +103,15 @@ class Program:
     def __exit__(self, *_):
         self.stop(signal.SIGKILL)
 
+    def close_window(self):
+        """As the user does with the button of the frame. Answers the program's exit code."""
+        window = subprocess.run(["xdotool", "search", "--all", "--pid", str(self.process.pid), "--name", " - v1"],
+                                check=True, capture_output=True, text=True).stdout.split()[0]
+        ask_to_close(int(window))
+        return self.process.wait(20)
+
     def printed(self):
-        self.output.flush()
-        return pathlib.Path(self.output.name).read_text(errors="replace")
+        return self.output.read_text(errors="replace")
 
     def log(self):
         """The newest log file's text."""
@@ -155,6 +165,19 @@ class Program:
     def screenshot(self, file):
         """The page of the current window, as a picture."""
         pathlib.Path(file).write_bytes(base64.b64decode(self.ask("GET", "/screenshot")))
+
+
+def ask_to_close(window):
+    """What a window manager sends; there is none on a virtual screen."""
+    x = ctypes.CDLL("libX11.so.6")
+    x.XOpenDisplay.restype = ctypes.c_void_p
+    x.XInternAtom.restype = ctypes.c_ulong
+    display = ctypes.c_void_p(x.XOpenDisplay(None))
+    protocols, delete = (x.XInternAtom(display, name, 0) for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW"))
+    client_message, format = 33, 32
+    event = (ctypes.c_long * 24)(client_message, 0, 0, 0, window, protocols, format, delete, 0)
+    x.XSendEvent(display, ctypes.c_ulong(window), 0, ctypes.c_long(0), ctypes.byref(event))
+    x.XCloseDisplay(display)
 
 
 def screen_picture(file):

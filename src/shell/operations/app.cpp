@@ -1,14 +1,7 @@
 #include "shell/operations/operations.h"
 
-#include <webkit2/webkit2.h>
-
 namespace shell {
 namespace {
-
-Result<std::string> shell_version(const OperationCall&) {
-    return json_quoted(fmt::format("{}.{}.{}", webkit_get_major_version(), webkit_get_minor_version(),
-                                   webkit_get_micro_version()));
-}
 
 Result<std::string> current_links(const OperationCall& call) {
     const auto& links = call.shell.settings().opened_links;
@@ -34,7 +27,7 @@ std::span<const Operation> app_operations() {
         {"app.name", [](Call call) -> Answer { return json_quoted(call.shell.settings().name); }},
         {"app.version", [](Call call) -> Answer { return json_quoted(call.shell.settings().version); }},
         {"app.identifier", [](Call call) -> Answer { return json_quoted(call.shell.settings().identifier); }},
-        {"app.shell_version", shell_version},
+        {"app.shell_version", [](Call) -> Answer { return json_quoted(web_view_version()); }},
         {"app.package_kind", [](Call) -> Answer { return "null"; }},  // no installer brought it
         {"deep_link.current", current_links},
         {"process.exit", exit},

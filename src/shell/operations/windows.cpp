@@ -38,19 +38,10 @@ Point pointer_position() {
     return {double(x), double(y)};
 }
 
-// JSON null between the monitors.
-Answer monitor_at(Point point) {
-    for (const Monitor& monitor : monitors())
-        if (point.x >= monitor.position.x && point.x < monitor.position.x + monitor.size.width
-            && point.y >= monitor.position.y && point.y < monitor.position.y + monitor.size.height)
-            return to_json(monitor);
-    return "null";
-}
-
 Answer current_monitor(Call call) {
     const Point corner = call.window.position();
     const Size size = call.window.size();
-    return monitor_at({corner.x + size.width / 2, corner.y + size.height / 2});
+    return to_json(monitor_at({corner.x + size.width / 2, corner.y + size.height / 2}));
 }
 
 Answer primary_monitor(Call) {
@@ -144,7 +135,7 @@ std::span<const Operation> window_operations() {
         {"windows.current_monitor", current_monitor},
         {"windows.primary_monitor", primary_monitor},
         {"windows.monitor_at_point",
-         [](Call call) -> Answer { return monitor_at(TRY(from_json<Point>(call.arguments))); }},
+         [](Call call) -> Answer { return to_json(monitor_at(TRY(from_json<Point>(call.arguments)))); }},
         {"windows.all_monitors", [](Call) -> Answer { return to_json(monitors()); }},
         {"windows.set_position", set_position},
         {"windows.set_size", set_size},

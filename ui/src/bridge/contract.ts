@@ -10,6 +10,7 @@ export interface Commands {
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   save_config(given: { config: Config }): null;
+  show_main_window(): null;
   update_config(given: { updates: unknown }): string[];
 }
 

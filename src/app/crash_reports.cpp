@@ -1,0 +1,161 @@
+#include "app/crash_reports.h"
+
+#include "app/app_context.h"
+#include "app/build_settings.h"
+#include "app/failures.h"
+#include "app/shutdown.h"
+#include "base/random.h"
+#include "base/record/json.h"
+#include "base/text.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <random>
+
+namespace app {
+namespace {
+
+using namespace std::chrono_literals;
+
+double unix_seconds(WallTime time) { return std::chrono::duration<double>(time.time_since_epoch()).count(); }
+
+std::string environment_or(const char* variable, std::string_view otherwise) {
+    const char* value = std::getenv(variable);
+    return std::string(value && *value ? value : otherwise);
+}
+
+// The service's own form of a report.
+struct ServiceEvent {
+    std::string event_id = random_hex(16), platform = "native", server_name = "redacted";
+    std::string release{release_name}, environment = environment_or("SENTRY_ENVIRONMENT", "production");
+    std::string level, message;
+    double timestamp = unix_seconds(std::chrono::system_clock::now());
+    std::map<std::string, std::string> tags;
+    std::map<std::string, JsonText> extra;
+    std::optional<std::vector<std::string>> fingerprint;
+};
+constexpr auto description(Of<ServiceEvent>) {
+    using E = ServiceEvent;
+    return record("ServiceEvent", field<&E::event_id>(), field<&E::platform>(), field<&E::server_name>(),
+                  field<&E::release>(), field<&E::environment>(), field<&E::level>(), field<&E::message>(),
+                  field<&E::timestamp>(), field<&E::tags>(), field<&E::extra>(), field<&E::fingerprint>());
+}
+
+std::string envelope(std::string_view id, std::string_view type, std::string_view json) {
+    return fmt::format("{{\"event_id\":\"{}\"}}\n{{\"type\":\"{}\"}}\n{}\n", id, type, json);
+}
+
+std::string event_of(const Report& report) {
+    constexpr std::string_view levels[] = {"info", "warning", "error"};
+    ServiceEvent event{.level = std::string(levels[static_cast<std::size_t>(report.level)]),
+                       .message = report.message,
+                       .tags = {report.tags.begin(), report.tags.end()}};
+    for (const auto& [name, json] : report.extras) event.extra[name].text = json;
+    if (!report.fingerprint.empty()) event.fingerprint = report.fingerprint;
+    return envelope(event.event_id, "event", to_json(event));
+}
+
+// A start, as the service's "performance transaction".
+struct Trace {
+    std::string trace_id = random_hex(16), span_id = random_hex(8), op = "startup";
+};
+constexpr auto description(Of<Trace>) {
+    return record("Trace", field<&Trace::trace_id>(), field<&Trace::span_id>(), field<&Trace::op>());
+}
+struct StartTransaction {
+    std::string event_id = random_hex(16), type = "transaction", transaction = "app.startup";
+    std::string platform = "native", server_name = "redacted", release{release_name};
+    double start_timestamp = 0, timestamp = 0;
+    std::map<std::string, Trace> contexts{{"trace", {}}};
+};
+constexpr auto description(Of<StartTransaction>) {
+    using T = StartTransaction;
+    return record("StartTransaction", field<&T::event_id>(), field<&T::type>(), field<&T::transaction>(),
+                  field<&T::platform>(), field<&T::server_name>(), field<&T::release>(),
+                  field<&T::start_timestamp>(), field<&T::timestamp>(), field<&T::contexts>());
+}
+
+std::string start_of(WallTime from, WallTime to) {
+    const StartTransaction start{.start_timestamp = unix_seconds(from), .timestamp = unix_seconds(to)};
+    return envelope(start.event_id, start.type, to_json(start));
+}
+
+bool is_failure(const Report& report) {
+    return std::ranges::any_of(report.tags, [](const auto& tag) { return tag.first == "panic.thread"; });
+}
+
+void post(const ReportService& service, const std::string& envelope) {
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(), curl_easy_cleanup);
+    const std::string who =
+        fmt::format("X-Sentry-Auth: Sentry sentry_version=7, sentry_client={}, sentry_key={}",
+                    replace_all(release_name, "@", "/"), service.key);
+    const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(
+        curl_slist_append(curl_slist_append(nullptr, who.c_str()),
+                          "Content-Type: application/x-sentry-envelope"),
+        curl_slist_free_all);
+    curl_easy_setopt(request.get(), CURLOPT_URL, service.address.c_str());
+    curl_easy_setopt(request.get(), CURLOPT_HTTPHEADER, headers.get());
+    curl_easy_setopt(request.get(), CURLOPT_POSTFIELDS, envelope.c_str());
+    curl_easy_setopt(request.get(), CURLOPT_TIMEOUT, 10L);
+    curl_easy_setopt(request.get(), CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(
+        request.get(), CURLOPT_WRITEFUNCTION,
+        +[](char*, std::size_t size, std::size_t count, void*) { return size * count; });
+    curl_easy_perform(request.get());
+}
+
+}
+
+std::optional<ReportService> report_service(const std::string& dsn) {
+    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+    if (curl_url_set(url.get(), CURLUPART_URL, dsn.c_str(), 0) != CURLUE_OK) return std::nullopt;
+    const auto part = [&](CURLUPart which) {
+        char* text = nullptr;
+        if (curl_url_get(url.get(), which, &text, 0) != CURLUE_OK) return std::string();
+        const std::unique_ptr<char, decltype(&curl_free)> owned(text, curl_free);
+        return std::string(text);
+    };
+    const std::string key = part(CURLUPART_USER), path = part(CURLUPART_PATH), port = part(CURLUPART_PORT);
+    const std::size_t project = path.rfind('/') + 1;
+    if (key.empty() || project == path.size()) return std::nullopt;
+    return ReportService{
+        .address = fmt::format("{}://{}{}{}{}api/{}/envelope/", part(CURLUPART_SCHEME), part(CURLUPART_HOST),
+                               port.empty() ? "" : ":", port, path.substr(0, project), path.substr(project)),
+        .key = key};
+}
+
+std::optional<ReportService> chosen_report_service() {
+    return report_service(environment_or("SENTRY_DSN", build_settings::crash_reports));
+}
+
+CrashReports::CrashReports(std::optional<ReportService> service) : service_(std::move(service)) {
+    if (!service_) return;
+    set_report_listener([this](Report report) {
+        if (is_failure(report) && explain_failure(report)) leave(0);
+        send(event_of(report));
+    });
+    fmt::print("[Sentry] Initialized - error tracking and performance monitoring enabled\n");
+}
+
+CrashReports::~CrashReports() { set_report_listener({}); }
+
+void CrashReports::start_took(WallTime from, WallTime to) {
+    constexpr double sent_share = 0.1;
+    if (service_ && std::random_device()() < sent_share * std::random_device::max()) send(start_of(from, to));
+}
+
+void CrashReports::finish(std::chrono::milliseconds limit) {
+    const auto last = last_.lock();
+    if (last->valid()) last->wait_for(limit);
+}
+
+void CrashReports::send(std::string envelope) {
+    // Sent one after another, so the last one's end is the end of all.
+    *last_.lock() =
+        sender_.run("crash-report", [this, envelope = std::move(envelope)] { post(*service_, envelope); });
+}
+
+}

@@ -1,0 +1,48 @@
+#include "app/logging.h"
+
+#include "app/app_context.h"
+#include "base/log.h"
+#include "shell/shell.h"
+
+#include <array>
+#include <ctime>
+
+namespace app {
+
+void remove_old_logs(const std::filesystem::path& folder, std::filesystem::file_time_type now) {
+    const auto oldest = now - std::chrono::days(7);
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
+        std::error_code unreadable;
+        if (entry.path().filename().string().ends_with(".log")
+            && entry.symlink_status(unreadable).type() == std::filesystem::file_type::regular
+            && entry.last_write_time(unreadable) < oldest && !unreadable)
+            std::filesystem::remove(entry.path(), unreadable);
+    }
+}
+
+LogFiles log_files(const AppFolders& folders, names::Edition edition, WallTime start) {
+    const std::time_t seconds = std::chrono::system_clock::to_time_t(start);
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    std::array<char, 32> stamp{};
+    std::strftime(stamp.data(), stamp.size(), "%Y%m%d_%H%M%S", &local);
+    const auto named = [&](std::string_view stem) {
+        return folders.logs / fmt::format("{}_{}.log", stem, stamp.data());
+    };
+    if (edition == names::Edition::broadcast) return {.run = named("corvex_castora"), .coaching = {}};
+    return {.run = named("corvex_lumora"), .coaching = named("coaching_debug")};
+}
+
+Result<LogFiles> start_logging(const AppFolders& folders, names::Edition edition) {
+    remove_old_logs(folders.logs, std::filesystem::file_time_type::clock::now());
+    LogFiles files = log_files(folders, edition, std::chrono::system_clock::now());
+    if (!start_log(files.run.string())) return fail("Failed to open log file");
+    log_info("{} v{} starting...", display_name(edition), product_version);
+    log_info("Log file: {}", files.run.string());
+    log_info("[STARTUP] WebView2 runtime version: {}", shell::web_view_version());
+    if (edition == names::Edition::broadcast) log_info("[APP_MODE] Broadcast mode (VITE_APP_MODE env var)");
+    return files;
+}
+
+}

@@ -1,0 +1,62 @@
+#include "app/services.h"
+
+#include "app/app_context.h"
+#include "app/settings_corrections.h"
+#include "base/log.h"
+#include "database/upkeep/workers.h"
+
+namespace app {
+namespace {
+
+// How far the start has come, for those who wonder what it waits for.
+class Progress {
+public:
+    explicit Progress(const Clock& clock) : clock_(&clock), start_(clock.now()) {}
+
+    [[nodiscard]] Instant start() const { return start_; }
+    void reached(std::string_view what) const {
+        const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(clock_->now() - start_);
+        log_info("[STARTUP] {} at {}ms", what, passed.count());
+    }
+
+private:
+    const Clock* clock_;
+    Instant start_;
+};
+
+}
+
+// One paragraph a subsystem, in the order in which they need each other. A new one gets its members in
+// state.h, its lines here, and hands on just what each module takes.
+Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, names::Edition edition,
+                                                 const LogFiles& logs) {
+    auto state = std::make_unique<AppState>(edition, folders);
+    const Clock& clock = state->clock;
+    const Progress progress(clock);
+
+    state->secrets = std::make_unique<platform::SystemSecretStore>(std::string(display_name(edition)),
+                                                                   (folders.data / "secrets.enc").string());
+    state->settings = std::make_unique<settings::SettingsStore>((folders.data / "settings.toml").string(),
+                                                                *state->secrets, clock);
+    progress.reached("Config loaded");
+    correct_settings(*state->settings, edition);
+    const auto config = state->settings->get();
+
+    state->store = TRY(database::open_at_start({.folder = folders.data.string(),
+                                                .selected_game = config->telemetry.selected_game,
+                                                .program = {.clock = &clock,
+                                                            .version = std::string(product_version),
+                                                            .polling_rate_hz = 1000.0F / 33},
+                                                .program_started = progress.start()}));
+    state->store_upkeep =
+        database::start_upkeep(*state->store, config->database,
+                               [&session = state->session_id] { return session.lock()->has_value(); });
+
+    if (logs.coaching)
+        state->coaching_log = std::make_unique<coaching::CoachingLog>(logs.coaching->string(), clock);
+    else
+        state->coaching_log = std::make_unique<coaching::CoachingLog>();
+    return state;
+}
+
+}

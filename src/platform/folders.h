@@ -1,0 +1,17 @@
+#pragma once
+#include "base/result.h"
+
+#include <filesystem>
+#include <optional>
+
+namespace platform {
+
+// None when neither the environment nor the user database knows it.
+[[nodiscard]] std::optional<std::filesystem::path> home_folder();
+// Where the programs of this user keep what belongs to this machine.
+[[nodiscard]] std::optional<std::filesystem::path> local_data_folder();
+// For sockets and locks: no other user may look into it, and it goes with the session.
+[[nodiscard]] Result<std::filesystem::path> private_runtime_folder();
+[[nodiscard]] std::filesystem::path program_file();
+
+}

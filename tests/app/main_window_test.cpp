@@ -1,0 +1,42 @@
+#include "commands/main_window.h"
+
+#include "base/log.h"
+#include "settings/settings_store.h"
+#include "shell/shell.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace app {
+namespace {
+
+TEST(MainWindow, of_a_page_that_never_asks_for_it_appears_all_the_same) {
+    const LogCapture log;
+    const shell::AssetSet no_pages;
+    platform::SystemSecretStore secrets("test", "secrets");
+    const SystemClock clock;
+    settings::SettingsStore settings(fs::temp_directory_path() / "settings.toml", secrets, clock);
+    ASSERT_TRUE(settings.change([](settings::Config& config) {
+        config.ui.main_window_x = 200;
+        config.ui.main_window_y = 100;
+    }));
+    shell::Shell windows;
+    ASSERT_TRUE(windows.start({.name = "Test", .identifier = "test.app", .pages = &no_pages}));
+    const shell::Window& main = windows.open({.label = "main", .size = {300, 200}});
+    EXPECT_FALSE(main.visible());
+    commands::show_main_window_anyway(windows, settings, 1s);
+    commands::show_main_window_anyway(windows, settings, 2s);  // it is there by then
+    windows.post_later(2500ms, [&] { windows.stop(); });
+    windows.run();
+    EXPECT_TRUE(main.visible());
+    EXPECT_EQ(main.position(), (shell::Point{200, 100}));
+    EXPECT_TRUE(log.has("[STARTUP] Failsafe: showing window after 1s timeout"));
+    EXPECT_EQ(log.count("Failsafe"), 1U);
+}
+
+}
+}

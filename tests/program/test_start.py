@@ -1,0 +1,111 @@
+import contextlib
+import http.server
+import pathlib
+import re
+import signal
+import tempfile
+import threading
+import unittest
+
+from program import Program, Refused, wait_until
+
+
+class Start(unittest.TestCase):
+    """Every test has a data folder of its own, and one program at a time."""
+
+    def setUp(self):
+        self.data = pathlib.Path(tempfile.mkdtemp())
+
+    @contextlib.contextmanager
+    def program(self, *arguments, drive=True, **environment):
+        program = Program(*arguments, data=self.data, **environment)
+        try:
+            yield program.start(drive=drive)
+        finally:
+            program.stop(signal.SIGKILL)
+
+    def test_the_first_start_makes_settings_and_dated_logs(self):
+        with self.program() as program:
+            folder = self.data / "Corvex Durevarudu/Corvex Lumora/data"
+            self.assertIn("always_display_overlays = false", (folder / "settings.toml").read_text())
+            names = sorted(log.name for log in (folder / "logs").iterdir())
+            stamp = re.fullmatch(r"coaching_debug_(\d{8}_\d{6})\.log", names[0])[1]
+            self.assertEqual(names[1:], [f"corvex_lumora_{stamp}.log"])
+            self.assertRegex(program.log(), r"^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d INFO corvex_lumora_lib\] "
+                                            r"Corvex Lumora v1\.7\.0 starting\.\.\.\n")
+
+    def test_the_broadcast_edition_keeps_its_own_files(self):
+        with self.program(VITE_APP_MODE="Broadcast") as program:
+            self.assertEqual(program.command("get_app_mode"), "broadcast")
+            editions = list((self.data / "Corvex Durevarudu").iterdir())
+            self.assertEqual([folder.name for folder in editions], ["Corvex Castora"])
+            self.assertIn("spectator_mode = true", (editions[0] / "data/settings.toml").read_text())
+            logs = [log.name for log in (editions[0] / "data/logs").iterdir()]
+            self.assertRegex(" ".join(logs), r"^corvex_castora_\d{8}_\d{6}\.log$")
+
+    def test_a_second_start_calls_the_first_forward_and_ends(self):
+        with self.program() as first:
+            first.script("window.links = []; await shell.deepLink.onOpen(opened => links.push(...opened))")
+            second = Program("corvex:room/7", "other", data=self.data, VITE_APP_MODE="broadcast").start(drive=False)
+            self.assertEqual(second.process.wait(30), 0)
+            self.assertEqual(second.printed().strip(),
+                             "[SINGLE-INSTANCE] Already running, focusing the existing window and exiting")
+            first.wait_for_log("Second instance blocked - focusing existing window")
+            self.assertEqual(first.script("return links"), ["corvex:room/7"])
+            self.assertEqual(first.script("return document.visibilityState"), "visible")
+
+            first.process.kill()  # the process of its page may live on for a while
+            first.process.wait()
+            with self.program() as third:
+                self.assertNotIn("Already running", third.printed())
+
+    def test_a_route_of_the_pages_gets_the_entry_page_and_its_policy(self):
+        with self.program() as program:
+            policy, text = program.script("const a = await fetch('/settings/voice');"
+                                          "return [a.headers.get('Content-Security-Policy'), await a.text()]")
+            self.assertTrue(policy.startswith("default-src 'self'; script-src 'self' 'unsafe-inline' 'sha256-"), policy)
+            self.assertIn('<div id="page">', text)
+
+    def test_a_foreign_page_in_the_main_window_is_not_heard(self):
+        class Foreign(http.server.BaseHTTPRequestHandler):
+            def do_GET(self):
+                self.send_response(200)
+                self.send_header("Content-Type", "text/html")
+                self.end_headers()
+                self.wfile.write(b"<title>Foreign</title>")
+
+            def log_message(self, *_):
+                pass
+
+        server = http.server.HTTPServer(("127.0.0.1", 0), Foreign)
+        threading.Thread(target=server.serve_forever, daemon=True).start()
+        with self.program() as program:
+            program.script("location.href = arguments[0]", f"http://127.0.0.1:{server.server_port}/")
+            wait_until(lambda: program.script("return document.title") == "Foreign")
+            self.assertEqual(program.script("return typeof shell"), "undefined")
+            for message in ('["", "command", "get_app_mode", "{}"]', '["command", "get_app_mode"]', '"get_app_mode"', "{}"):
+                answer = program.script(f"return await webkit.messageHandlers.shell.postMessage({message})")
+                self.assertEqual(answer, '{"error":"Only the program\'s own pages may call it"}')
+        server.shutdown()
+        server.server_close()
+
+    def test_closing_the_window_ends_everything_at_once(self):
+        with self.program() as program:
+            program.command("show_main_window")
+            self.assertEqual(program.close_window(), 0)
+            self.assertRegex(program.log(), r"Main window closing - shutting down\n.*\] "
+                                            r"Application closing - forcing process exit\n$")
+
+    def test_a_log_out_is_a_clean_end(self):
+        with self.program() as program:
+            program.wait_for_log("Setup complete")
+            self.assertEqual(program.stop(signal.SIGTERM), 0)
+            self.assertIn("[SHUTDOWN] ExitRequested received - forcing clean process exit", program.log())
+
+    def test_without_a_data_folder_it_says_why_it_ends(self):
+        file = self.data / "file"
+        file.touch()
+        program = Program(data=file).start(drive=False)
+        self.assertEqual(program.process.wait(30), 1)
+        self.assertIn(f'Failed to create app data directory "{file}/Corvex Durevarudu/Corvex Lumora/data": ',
+                      program.printed())
