@@ -6,14 +6,12 @@
 namespace app {
 namespace {
 
-// Without folders the program ends with code 1.
 Result<> create(const std::filesystem::path& folder, std::string_view what) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     if (!error) return {};
-    return fail_with(1, fmt::format("Failed to create {} directory \"{}\": {}", what,
-                                    replace_all(replace_all(folder.string(), "\\", "\\\\"), "\"", "\\\""),
-                                    error.message()));
+    return fail("Failed to create {} directory \"{}\": {}", what,
+                replace_all(replace_all(folder.string(), "\\", "\\\\"), "\"", "\\\""), error.message());
 }
 
 }

@@ -4,6 +4,9 @@
 #include "app/settings_corrections.h"
 #include "base/log.h"
 #include "database/upkeep/workers.h"
+#include "tracks/builtin_tracks.h"
+
+#include <random>
 
 namespace app {
 namespace {
@@ -52,10 +55,18 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
         database::start_upkeep(*state->store, config->database,
                                [&session = state->session_id] { return session.lock()->has_value(); });
 
+    state->texts = std::make_unique<Texts>(std::random_device()());
+    state->texts->set_language(config->audio.voice_language);
+
     if (logs.coaching)
         state->coaching_log = std::make_unique<coaching::CoachingLog>(logs.coaching->string(), clock);
     else
         state->coaching_log = std::make_unique<coaching::CoachingLog>();
+
+    tracks::init_corner_data(*state->store->write.lock());
+    progress.reached("Corner data initialized");
+    state->tracks = std::make_unique<tracks::TrackData>();
+    progress.reached("Track data initialized");
     return state;
 }
 

@@ -21,7 +21,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int unexpected_end = 101;
+constexpr int without_folders = 1, unexpected_end = 101;
 
 void come_forward(AppState& state, const std::vector<std::string>& links) {
     if (!links.empty()) state.windows.emit("links-opened", to_json(links));
@@ -61,19 +61,23 @@ shell::ShellSettings shell_settings(const AppContext& context, AppState& state, 
             .restart = [&state] { restart_on_request(state); }};
 }
 
-// The whole life of the program. An error's code is the exit code.
-Result<> live(const AppContext& context, Arguments arguments) {
-    const names::Edition edition = edition_from_environment();
-    const AppFolders folders = TRY(create_app_folders(edition));
+// Answers only when something is missing without which the program cannot go on.
+Result<> live(const AppContext& context, names::Edition edition, const AppFolders& folders,
+              Arguments arguments) {
     const LogFiles logs = TRY(start_logging(folders, edition));
     const std::unique_ptr<AppState> state = TRY(start_services(folders, edition, logs));
     commands::Runner commands(
-        commands::all_commands({.edition = edition, .settings = *state->settings, .windows = state->windows}),
+        commands::all_commands({.edition = edition,
+                                .settings = *state->settings,
+                                .database = *state->store,
+                                .texts = *state->texts,
+                                .tracks = *state->tracks,
+                                .windows = state->windows}),
         [&](std::function<void()> work) { state->windows.post(std::move(work)); }, state->clock);
     TRY(state->windows.start(shell_settings(context, *state, commands, arguments)));
     set_up_windows(context, *state);
     state->windows.run();
-    return {};
+    return fail("The event loop of the windows ended");
 }
 
 }
@@ -86,14 +90,19 @@ int run(Arguments arguments) {
     }
     if (!claim_single_instance(arguments)) return 0;
     CrashReports reports(chosen_report_service());
+    const names::Edition edition = edition_from_environment();
+    const auto folders = create_app_folders(edition);
+    if (!folders) {
+        fmt::print(stderr, "{}\n", folders.error().text);
+        return without_folders;
+    }
 
-    Result<> ended;
-    contain_failure("main", [&] { ended = live(*context, arguments); });
-    if (ended) leave(unexpected_end);  // it does not return while all is well
-    fmt::print(stderr, "{}\n", ended.error().text);
-    if (ended.error().code != 0) return ended.error().code;
-    log_error("{}", ended.error().text);
-    file_report({.message = ended.error().text});
+    contain_failure("main", [&] {
+        const auto ended = live(*context, edition, *folders, arguments);
+        fmt::print(stderr, "{}\n", ended.error().text);
+        log_error("{}", ended.error().text);
+        file_report({.message = ended.error().text});
+    });
     reports.finish(2s);
     leave(unexpected_end);
 }
