@@ -25,7 +25,8 @@ SpectatorState Camera::spectator_state() const {
     }
     const auto& session = client->heard().session;
     if (!session) return state;
-    state.focused_car_index = session->focused_car_index;
+    if (session->focused_car_index >= 0)
+        state.focused_car_index = static_cast<std::uint16_t>(session->focused_car_index);
     state.active_camera_set = session->active_camera_set;
     state.active_camera = session->active_camera;
     state.current_hud_page = session->current_hud_page;

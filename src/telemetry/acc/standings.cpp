@@ -33,6 +33,30 @@ bool drives(const SessionCar& car, const std::string& name) {
            });
 }
 
+const SessionCar* find_player(const CarTable<SessionCar>& cars, const std::string& name,
+                              const Page& graphics) {
+    const auto found = std::ranges::find_if(cars, [&](const SessionCar& car) { return drives(car, name); });
+    if (!name.empty() && found != cars.end()) return &*found;
+    if (const SessionCar* car = cars.find(graphics[graphics::player_car_index])) return car;
+    const std::int32_t position = graphics[graphics::position];
+    const auto placed = std::ranges::find_if(cars, [&](const SessionCar& car) {
+        return position > 0 && car.is_active && car.position == position;
+    });
+    return placed != cars.end() ? &*placed : nullptr;
+}
+
+void fill_player(SessionOpponents& block, const Runner& own, const Ranking& ranking) {
+    OpponentData self = opponent_of(own);
+    block.player_position = own.position;
+    block.player_last_lap_time_ms = self.last_lap_time_ms;
+    block.player_best_lap_time_ms = self.best_lap_time_ms;
+    block.player_class_position = self.class_position;
+    block.player_car_class = std::move(self.car_class);
+    block.player_car_number = std::move(self.car_number);
+    if (const Runner* ahead = ranking.at(own.position - 1)) block.car_ahead_id = ahead->car->car_index;
+    if (const Runner* behind = ranking.at(own.position + 1)) block.car_behind_id = behind->car->car_index;
+}
+
 std::optional<std::int32_t> place_on_the_road(const CarTable<SessionCar>& cars, const SessionCar* player) {
     const Ranking order = acc_race_order(cars);
     const Runner* runner = order.of(player);
@@ -132,18 +156,6 @@ void SpokenPosition::take(std::int32_t position, std::string_view reason) {
 
 void DriverStandings::begin_session() { *this = {}; }
 
-const SessionCar* DriverStandings::find_player(const CarTable<SessionCar>& cars, const std::string& name,
-                                               const Page& graphics) {
-    const auto found = std::ranges::find_if(cars, [&](const SessionCar& car) { return drives(car, name); });
-    if (!name.empty() && found != cars.end()) return &*found;
-    if (const SessionCar* car = cars.find(graphics[graphics::player_car_index])) return car;
-    const std::int32_t position = graphics[graphics::position];
-    const auto placed = std::ranges::find_if(cars, [&](const SessionCar& car) {
-        return position > 0 && car.is_active && car.position == position;
-    });
-    return placed != cars.end() ? &*placed : nullptr;
-}
-
 void DriverStandings::log_player(const SessionCar* player, const std::string& name, std::size_t cars,
                                  const Page& graphics, Instant now) {
     const std::int32_t position = graphics[graphics::position], index = graphics[graphics::player_car_index];
@@ -184,28 +196,18 @@ Standings DriverStandings::update(const CarTable<SessionCar>& cars, const Pages&
     log_player(player, block.player_name, cars.size(), graphics, circumstances.now);
     Ranking ranking = official_order(cars);
     const PlayerGaps gaps = gaps_.measure(ranking, player, circumstances);
+    block.total_cars = static_cast<std::int32_t>(ranking.runners.size());
     for (const Runner& runner : ranking.runners) {
         if (runner.car == player) continue;
-        block.opponents.push_back(opponent_of(runner));
-        if (const auto position = positions.of(runner.car->car_index))
-            block.opponents.back().world_position = position;
+        OpponentData& opponent = block.opponents.emplace_back(opponent_of(runner));
+        if (const auto seen = positions.of(runner.car->car_index)) opponent.world_position = seen;
     }
-    block.total_cars = static_cast<std::int32_t>(block.opponents.size()) + 1;
-
     const Runner* own = ranking.of(player);
     fill_gaps(standings, gaps, own ? own->delta_to_leader_ms : std::nullopt);
     if (!own) return standings;
-    const OpponentData self = opponent_of(*own);
-    block.player_position = own->position;
-    block.player_last_lap_time_ms = self.last_lap_time_ms;
-    block.player_best_lap_time_ms = self.best_lap_time_ms;
-    block.player_class_position = self.class_position;
-    block.player_car_class = self.car_class;
-    block.player_car_number = self.car_number;
+    fill_player(block, *own, ranking);
     const auto on_the_road = circumstances.is_race ? place_on_the_road(cars, player) : own->position;
     block.spoken_position = spoken_.update(own->position, on_the_road, circumstances.now);
-    if (const Runner* ahead = ranking.at(own->position - 1)) block.car_ahead_id = ahead->car->car_index;
-    if (const Runner* behind = ranking.at(own->position + 1)) block.car_behind_id = behind->car->car_index;
     return standings;
 }
 

@@ -51,8 +51,6 @@ public:
     void begin_session();
 
 private:
-    const SessionCar* find_player(const CarTable<SessionCar>& cars, const std::string& name,
-                                  const Page& graphics);
     void log_player(const SessionCar* player, const std::string& name, std::size_t cars, const Page& graphics,
                     Instant now);
 

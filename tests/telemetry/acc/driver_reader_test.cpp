@@ -47,15 +47,26 @@ TEST(AccDriver, sees_every_lap_and_sector_of_a_practice) {
 }
 
 TEST(AccDriver, measures_race_gaps_by_passing_the_same_points) {
-    StandInGame game({.kind = simulator::Kind::race, .cars = 5, .laps = 1});
+    StandInGame game({.kind = simulator::Kind::race, .cars = 3, .laps = 1});
+    // Each car drives as the first one did 1.4 s earlier, so that they are now far apart and now close.
+    game.moment_at = [&](double time) {
+        simulator::Moment moment = game.drive.at(time);
+        for (int car = 0; car < 3; ++car) {
+            moment.cars[static_cast<std::size_t>(car)] = game.drive.at(time - 1.4 * car).cars[0];
+            moment.cars[static_cast<std::size_t>(car)].position = car + 1;
+        }
+        return moment;
+    };
     ASSERT_TRUE(game.connect());
-    // Cars cross the line 0.7 s apart and drive alike at first.
-    const TelemetryData frame = game.after(30);
-    const auto third = std::ranges::find(frame.opponents.opponents, 2, &OpponentData::id);
-    EXPECT_NEAR(*third->delta_to_leader_ms, 1400, 100);
-    EXPECT_NEAR(*frame.opponents.gap_to_ahead, 0.7, 0.15);
-    EXPECT_EQ(third->lap_number, 1);
-    EXPECT_EQ(frame.opponents.car_ahead_id, 3);
+    game.after(10);
+    while (game.time < 150) {
+        const TelemetryData frame = game.after(0.5);
+        const OpponentData& second = frame.opponents.opponents[1];
+        ASSERT_NEAR(*second.delta_to_leader_ms, 1400, 20) << game.time;
+        ASSERT_NEAR(*frame.opponents.gap_to_ahead, 1.4, 0.02) << game.time;
+        ASSERT_NEAR(*frame.opponents.gap_to_leader, 2.8, 0.04) << game.time;
+        ASSERT_EQ(second.laps_behind_leader, 0);
+    }
 }
 
 TEST(AccDriver, keeps_the_cars_of_a_lost_broadcast_as_inactive_and_finds_it_again) {

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <thread>
 
 // The stand-in game and the real reader on one clock, so that minutes of driving take a moment.
@@ -33,10 +34,11 @@ struct StandInGame {
     }
 
     void publish() {
-        pages.publish(drive.at(time), screen, session);
+        const simulator::Moment moment = moment_at(time);
+        pages.publish(moment, screen, session);
         if (!is_broadcasting) return;
         broadcast.answer();
-        broadcast.send(drive.at(time), session);
+        broadcast.send(moment, session);
     }
 
     // The game's next moment, and what the reader makes of it.
@@ -54,6 +56,7 @@ struct StandInGame {
     }
 
     simulator::Drive drive;
+    std::function<simulator::Moment(double)> moment_at = [this](double at) { return drive.at(at); };
     std::string folder = testing::TempDir() + "game";
     simulator::AccPages pages{folder};
     simulator::AccBroadcast broadcast;

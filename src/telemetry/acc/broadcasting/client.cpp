@@ -103,10 +103,9 @@ void Client::take_as(std::span<const std::byte> datagram) {
     auto message = parse<Message>(datagram.subspan(1));
     if (!message) return log_cut_off(message.error(), datagram);
     const auto type = std::to_integer<std::uint8_t>(datagram[0]);
-    if constexpr (
-        std::is_same_v<
-            Message,
-            RegistrationResult> || std::is_same_v<Message, EntryList> || std::is_same_v<Message, EntryListCar>)
+    const bool comes_all_the_time =
+        std::is_same_v<Message, RealtimeUpdate> || std::is_same_v<Message, RealtimeCarUpdate>;
+    if (!comes_all_the_time)
         target.info("ACC Broadcasting: Received {} (type={}, {} bytes)", name_of(type), type,
                     datagram.size());
     handle(*std::move(message));
@@ -117,11 +116,15 @@ bool Client::is_worth_a_line(std::uint8_t type) const { return counts_[type < me
 
 void Client::log_cut_off(const CutOff& cut_off, std::span<const std::byte> datagram) const {
     constexpr std::string_view error = "unexpected end of data";
+    constexpr std::size_t shortest_event = 6;  // without its type
     const auto type = std::to_integer<std::uint8_t>(datagram[0]);
     if (!is_worth_a_line(type)) return;
     if (!cut_off.field.empty())
         target.info("RealtimeUpdate parse failed at {} (pos {}, len {}): {}", cut_off.field, cut_off.position,
                     datagram.size() - 1, error);
+    if (type == static_cast<std::uint8_t>(MessageType::BroadcastingEvent)
+        && datagram.size() <= shortest_event)
+        return target.info("ACC Broadcasting: Event packet too short ({} bytes)", datagram.size() - 1);
     const auto shown = datagram.first(std::min<std::size_t>(datagram.size(), 64));
     target.info("ACC Broadcasting: Failed to parse {} message ({} bytes): {}", name_of(type), datagram.size(),
                 error);
