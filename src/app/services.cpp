@@ -66,7 +66,10 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
     tracks::init_corner_data(*state->store->write.lock());
     progress.reached("Corner data initialized");
     state->tracks = std::make_unique<tracks::TrackData>();
-    progress.reached("Track data initialized");
+    if (state->tracks->briefings.empty())
+        log_info("[STARTUP] Failed to initialize track briefings: Failed to load track briefings");
+    else
+        progress.reached("Track briefings initialized");
     return state;
 }
 

@@ -17,7 +17,7 @@ namespace {
 TEST(MainWindow, of_a_page_that_never_asks_for_it_appears_all_the_same) {
     const LogCapture log;
     const shell::AssetSet no_pages;
-    platform::SystemSecretStore secrets("test", "secrets");
+    platform::SystemSecretStore secrets("test", fs::temp_directory_path() / "secrets");
     const SystemClock clock;
     settings::SettingsStore settings(fs::temp_directory_path() / "settings.toml", secrets, clock);
     ASSERT_TRUE(settings.change([](settings::Config& config) {
