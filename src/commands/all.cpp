@@ -8,6 +8,7 @@ Commands all_commands(const Modules& modules) {
     add_settings(commands, modules.settings);
     add_tracks(commands, modules.tracks, modules.database, modules.texts);
     add_main_window(commands, modules.windows, modules.settings);
+    add_game_connection(commands, modules.game, modules.settings, modules.clock);
     return commands;
 }
 

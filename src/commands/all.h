@@ -1,4 +1,5 @@
 #pragma once
+#include "base/clock.h"
 #include "commands/registry.h"
 #include "names/edition.h"
 
@@ -16,6 +17,9 @@ class SettingsStore;
 namespace tracks {
 struct TrackData;
 }
+namespace telemetry {
+struct GameConnection;
+}
 
 namespace commands {
 
@@ -28,6 +32,8 @@ struct Modules {
     const Texts& texts;
     const tracks::TrackData& tracks;
     shell::Shell& windows;
+    telemetry::GameConnection& game;
+    const Clock& clock;
 };
 
 // The topics, one file each. They only register: the test that writes the pages' types has no modules to
@@ -37,6 +43,8 @@ void add_settings(Commands& commands, settings::SettingsStore& store);
 void add_tracks(Commands& commands, const tracks::TrackData& data, database::Store& store,
                 const Texts& texts);
 void add_main_window(Commands& commands, shell::Shell& windows, const settings::SettingsStore& settings);
+void add_game_connection(Commands& commands, telemetry::GameConnection& connection,
+                         settings::SettingsStore& settings, const Clock& clock);
 
 [[nodiscard]] Commands all_commands(const Modules& modules);
 

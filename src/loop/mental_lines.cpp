@@ -10,15 +10,15 @@ namespace loop {
 namespace {
 
 std::string key_for(MentalState before, MentalState now) {
-    if (before == MentalState::Flow) return {};  // whoever leaves the flow is not told so
+    if (before == MentalState::flow) return {};  // whoever leaves the flow is not told so
     switch (now) {
-        case MentalState::Flow: return "mental.flow";
-        case MentalState::Pressing: return "mental.pressing";
-        case MentalState::Hesitant: return "mental.hesitant";
-        case MentalState::Tilt: return "mental.tilt";
-        case MentalState::Calm: break;
+        case MentalState::flow: return "mental.flow";
+        case MentalState::pressing: return "mental.pressing";
+        case MentalState::hesitant: return "mental.hesitant";
+        case MentalState::tilt: return "mental.tilt";
+        case MentalState::calm: break;
     }
-    return before == MentalState::Calm ? "" : key_for(MentalState::Calm, before) + "_recovery";
+    return before == MentalState::calm ? "" : key_for(MentalState::calm, before) + "_recovery";
 }
 
 std::string_view base_key(std::string_view key) {
@@ -27,11 +27,6 @@ std::string_view base_key(std::string_view key) {
     return key;
 }
 
-}
-
-MentalState mental_state_from(std::uint8_t cell) {
-    return cell <= static_cast<std::uint8_t>(MentalState::Tilt) ? static_cast<MentalState>(cell)
-                                                                : MentalState::Calm;
 }
 
 std::string MentalLines::step(MentalState state, double now) {

@@ -1,13 +1,12 @@
 #pragma once
-#include <cstdint>
+#include "coaching/queue/modes.h"
+
 #include <string>
 #include <vector>
 
 namespace loop {
 
-enum class MentalState : std::uint8_t { Calm, Flow, Pressing, Hesitant, Tilt };
-// From the focus engine's cell; what it does not know is calm.
-[[nodiscard]] MentalState mental_state_from(std::uint8_t cell);
+using coaching::MentalState;
 
 // What to say when the driver's state of mind changes, and not to say it, or its opposite, again within 90 s.
 class MentalLines {
@@ -23,7 +22,7 @@ private:
         std::string key;
         double at;
     };
-    MentalState last_ = MentalState::Calm;
+    MentalState last_ = MentalState::calm;
     std::vector<std::string> pending_;
     std::vector<Spoken> spoken_;
 };

@@ -17,8 +17,8 @@ public:
     };
     enum class Coaching : std::uint8_t { open, closed };
     struct Decision {
-        Coaching coaching = Coaching::open;   // closed: nothing else may be said from the line on
-        std::optional<Result> announce = {};  // repeated until `announced` is called
+        Coaching coaching = Coaching::open;  // closed: nothing else may be said from the line on
+        std::optional<Result> announce = {};
     };
 
     Decision step(const telemetry::TelemetryData& frame, bool spectator, Instant now);

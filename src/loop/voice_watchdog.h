@@ -15,8 +15,8 @@ public:
     };
 
     void line_handed_over(Instant now) { waiting_since_ = now; }
-    std::optional<Stuck> step(bool lines_wait, telemetry::LapPhase phase, std::optional<Instant> last_sound,
-                              Instant now);
+    // `last_sound`: the epoch when there was none yet.
+    std::optional<Stuck> step(bool lines_wait, telemetry::LapPhase phase, Instant last_sound, Instant now);
 
 private:
     std::optional<Instant> waiting_since_;

@@ -4,6 +4,7 @@
 #include "platform/processes.h"
 #include "platform/shared_memory.h"
 #include "platform/udp_ports.h"
+#include "telemetry/shared/kunos_games.h"
 
 #include <algorithm>
 #include <array>
@@ -15,13 +16,6 @@ using names::GameKind;
 namespace {
 
 using Programs = std::vector<std::string>;
-
-template <std::size_t n>
-bool runs_any(const Programs& programs, const std::array<std::string_view, n>& wanted) {
-    return std::ranges::any_of(programs, [&](const std::string& program) {
-        return std::ranges::find(wanted, lower_ascii(program)) != wanted.end();
-    });
-}
 
 bool runs_ams2(const Programs& programs) {
     return std::ranges::any_of(programs, [](const std::string& program) {
@@ -41,19 +35,12 @@ bool runs_f1(const Programs& programs) {
 }
 
 std::optional<GameKind> acc_or_ac(const GameEvidence& evidence) {
-    if (const auto by_process = acc_or_ac_by_process(evidence.programs)) return by_process;
+    if (const auto by_process = kunos_game_among(evidence.programs)) return by_process;
     const std::string version = evidence.kunos_version();
     if (version.empty()) return std::nullopt;
-    return is_ac_version(version) ? GameKind::AC : GameKind::ACC;
+    return is_version_of_assetto_corsa(version) ? GameKind::AC : GameKind::ACC;
 }
 
-}
-
-std::optional<GameKind> acc_or_ac_by_process(const Programs& programs) {
-    const bool ac = runs_any(programs, std::array<std::string_view, 3>{"acs.exe", "acs_x86.exe", "ac.exe"});
-    const bool acc = runs_any(programs, std::array<std::string_view, 2>{"ac2-win64-shipping.exe", "acc.exe"});
-    if (ac == acc) return std::nullopt;
-    return ac ? GameKind::AC : GameKind::ACC;
 }
 
 std::string kunos_game_version(const std::string& shared_memory_folder) {
@@ -73,7 +60,7 @@ std::optional<GameKind> detect_game(const GameEvidence& evidence) {
     const auto kunos_game = kunos ? acc_or_ac(evidence) : std::nullopt;
     if (kunos && kunos_game != GameKind::AC) return GameKind::ACC;
     if (evidence.block_in_use("acevo_pmf_graphics")) return GameKind::ACEvo;
-    if (kunos || acc_or_ac_by_process(evidence.programs) == GameKind::AC) return GameKind::AC;
+    if (kunos || kunos_game_among(evidence.programs) == GameKind::AC) return GameKind::AC;
     if (runs_ams2(evidence.programs)) return GameKind::AMS2;
     if (std::ranges::find(evidence.programs, "ForzaMotorsport.exe") != evidence.programs.end())
         return GameKind::Forza;

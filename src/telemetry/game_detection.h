@@ -22,10 +22,7 @@ struct GameEvidence {
 [[nodiscard]] std::optional<names::GameKind> detect_game(
     const std::string& shared_memory_folder = "/dev/shm");
 
-// ACC and AC publish the same blocks: their process tells them apart. None: both run, or neither.
-[[nodiscard]] std::optional<names::GameKind> acc_or_ac_by_process(const std::vector<std::string>& programs);
-// The game version that the static page holds; AC's begins with "1.16".
+// The game version that the static page holds.
 [[nodiscard]] std::string kunos_game_version(const std::string& shared_memory_folder = "/dev/shm");
-[[nodiscard]] constexpr bool is_ac_version(std::string_view version) { return version.starts_with("1.16"); }
 
 }

@@ -186,20 +186,19 @@ TEST_F(Stages, a_state_of_mind_is_said_once_in_ninety_seconds) {
         }
         return key;
     };
-    EXPECT_EQ(say(MentalState::Tilt, 10), "mental.tilt");
-    EXPECT_EQ(say(MentalState::Calm, 50), "") << "its opposite was just said";
+    EXPECT_EQ(say(MentalState::tilt, 10), "mental.tilt");
+    EXPECT_EQ(say(MentalState::calm, 50), "") << "its opposite was just said";
     EXPECT_TRUE(log.has("CVX-5274 muted mental.tilt_recovery: reverses mental.tilt spoken 40s ago"));
-    EXPECT_EQ(say(MentalState::Flow, 60), "mental.flow");
-    EXPECT_EQ(say(MentalState::Pressing, 70), "") << "nobody is told that the flow is over";
-    EXPECT_EQ(say(MentalState::Calm, 80), "mental.pressing_recovery");
-    EXPECT_EQ(say(MentalState::Tilt, 100), "mental.tilt");
-    EXPECT_EQ(mental_state_from(7), MentalState::Calm);
+    EXPECT_EQ(say(MentalState::flow, 60), "mental.flow");
+    EXPECT_EQ(say(MentalState::pressing, 70), "") << "nobody is told that the flow is over";
+    EXPECT_EQ(say(MentalState::calm, 80), "mental.pressing_recovery");
+    EXPECT_EQ(say(MentalState::tilt, 100), "mental.tilt");
 }
 
 TEST_F(Stages, a_silent_voice_is_noticed_only_on_the_track) {
     VoiceWatchdog watchdog;
-    EXPECT_FALSE(watchdog.step(true, LapPhase::InPitBox, {}, start));
-    EXPECT_FALSE(watchdog.step(true, LapPhase::HotLap, {}, at(60s)));
+    EXPECT_FALSE(watchdog.step(true, LapPhase::InPitBox, Instant(), start));
+    EXPECT_FALSE(watchdog.step(true, LapPhase::HotLap, Instant(), at(60s)));
     EXPECT_FALSE(watchdog.step(true, LapPhase::HotLap, at(80s), at(90s))) << "it spoke ten seconds ago";
     const auto stuck = watchdog.step(true, LapPhase::HotLap, at(80s), at(96s));
     ASSERT_TRUE(stuck);

@@ -46,7 +46,7 @@ void speak_line(const SpokenLine& line, Guarded<MessageQueue>& queue, const Spea
     queue.with([&](MessageQueue& q) {
         VoiceLink& voice = *q.voice;
         if (spoken) {
-            voice.last_audio_unix_s = std::chrono::system_clock::to_time_t(clock.wall_now());
+            voice.last_sound = clock.now();
         } else {
             q.log->error(fmt::format("TTS synthesis failed: {} | msg: {}", spoken.error().text,
                                      first_characters(line.text, 60)));

@@ -1,4 +1,6 @@
 #pragma once
+#include "base/clock.h"
+
 #include <atomic>
 #include <cstdint>
 
@@ -13,8 +15,8 @@ struct VoiceLink {
     std::atomic<bool> line_in_flight = false;   // a line's task is still running
     std::atomic<std::uint64_t> generation = 0;  // of the last line handed over
     std::atomic<std::uint64_t> delivery_epoch =
-        0;  // raised when what is on its way must not be heard any more
-    std::atomic<std::int64_t> last_audio_unix_s = 0;  // 0: never
+        0;                                        // raised when what is on its way must not be heard any more
+    std::atomic<Instant> last_sound = Instant();  // the epoch: none yet
 };
 
 }

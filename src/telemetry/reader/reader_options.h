@@ -1,4 +1,6 @@
 #pragma once
+#include "settings/sections/telemetry.h"
+
 #include <cstdint>
 #include <string>
 
@@ -14,5 +16,13 @@ struct ReaderOptions {
     float frames_per_second = 1000.0F / 33;  // how often frames are asked for
     std::string shared_memory_folder = "/dev/shm";
 };
+
+[[nodiscard]] inline ReaderOptions reader_options(const settings::TelemetryConfig& config) {
+    return {.acc_broadcasting_port = config.acc_broadcasting_port,
+            .acc_broadcasting_password = config.acc_broadcasting_password,
+            .spectator_mode = config.spectator_mode,
+            .forza_udp_port = config.forza_udp_port,
+            .f1_udp_port = config.f1_udp_port};
+}
 
 }

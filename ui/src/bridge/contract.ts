@@ -1,21 +1,30 @@
 // Printed from the program's own tables: ./test commands writes it anew. Do not edit.
 
 export interface Commands {
+  connect_to_game(given: { gameId: string }): null;
+  detect_running_game(): string | null;
   frontend_log(given: { message: string }): null;
   get_app_mode(): AppMode;
   get_coaching_languages(): [string, string][];
   get_config(): Config;
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
+  get_telemetry(): TelemetryData | null;
   get_track_briefing(given: { trackName: string }): TrackBriefing | null;
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
+  reload_acc_broadcasting(): null;
   save_config(given: { config: Config }): null;
   show_main_window(): null;
   update_config(given: { updates: unknown }): string[];
 }
 
 export interface Events {
+  "always-display-overlays-changed": boolean;
   "coaching-config-changed": CoachingConfig;
+  "connection-status-changed": ConnectionStatus;
+  "performance-status-changed": PerformanceStatus;
+  "session-changed": SessionChange;
+  "setup-recommendations-refresh": null;
 }
 
 export interface AICoachConfig {
@@ -42,6 +51,16 @@ export interface AudioConfig {
   input_device: string;
 }
 export type BanterLevel = "low" | "medium" | "high";
+export interface BroadcastEvent {
+  event_type: BroadcastEventType;
+  message: string;
+  time_ms: number;
+  car_index: number;
+  driver_name: string | null;
+  driver2_name: string | null;
+  detail: string | null;
+}
+export type BroadcastEventType = "GreenFlag" | "SessionOver" | "Penalty" | "Accident" | "LapCompleted" | "BestSessionLap" | "BestPersonalLap" | "PitEntry" | "PitExit" | "Overtake" | "Battle" | "Unknown";
 export interface BroadcastMarqueeSettings {
   ad_text: string;
   show_ad: boolean;
@@ -52,6 +71,7 @@ export interface BroadcastSessionRules {
   pit_window_close_seconds: number | null;
 }
 export type ButtonAction = "PushToTalk" | "ToggleCoaching" | "ToggleRaceEngineer" | "RequestRaceUpdate" | "ToggleOverlays" | "PositionOverlays" | "TogglePositioningMode";
+export type CarLocation = "OnTrack" | "PitEntry" | "InPitLane" | "InPitBox" | "PitExit";
 export interface CoachingConfig {
   enabled: boolean;
   intensity: string;
@@ -94,6 +114,11 @@ export interface Config {
   haptic: HapticConfig;
   livery: LiveryConfig;
 }
+export interface ConnectionStatus {
+  connected: boolean;
+  game_id: string;
+  broadcasting_connected: boolean | null;
+}
 export type CornerNaming = "names" | "numbers" | "both";
 export interface CustomServer {
   name: string;
@@ -111,6 +136,7 @@ export interface DatabaseConfig {
   telemetry_size_cap_enabled: boolean;
 }
 export type DisplayUnits = "metric" | "imperial";
+export type GameSessionStatus = "Active" | "Paused" | "MenuOrInactive" | "Replay" | "Unknown";
 export interface GeometryStats {
   track: string;
   game: string;
@@ -147,6 +173,38 @@ export interface LanServersConfig {
 }
 export interface LiveryConfig {
   id_salt: string;
+}
+export interface OpponentData {
+  id: number;
+  name: string;
+  lap_number: number;
+  lap_distance: number;
+  is_active: boolean;
+  race_position: number | null;
+  world_position: [number, number, number] | null;
+  heading: number | null;
+  speed: number | null;
+  last_lap_time_ms: number | null;
+  best_lap_time_ms: number | null;
+  current_lap_time_ms: number | null;
+  delta_to_leader_ms: number | null;
+  laps_behind_leader: number | null;
+  pit_status: CarLocation | null;
+  pit_stops: number | null;
+  car_number: string | null;
+  class_position: number | null;
+  car_class: string | null;
+  current_sector: number | null;
+  gap_to_front_ms: number | null;
+  penalties_seconds: number | null;
+  tyre_compound_name: string | null;
+  lap_valid: boolean | null;
+  team_name: string | null;
+  car_model: string | null;
+  incidents: number | null;
+  gap_to_behind_ms: number | null;
+  gap_to_player_seconds: number | null;
+  live_delta_ms: number | null;
 }
 export interface OverlayConfig {
   enabled: boolean;
@@ -220,8 +278,75 @@ export interface OverlaysConfig {
   endurance_timer: OverlayConfig;
   driver_bar: OverlayConfig;
 }
+export type PacketStatus = "Stable" | "MinorDrops" | "Unstable" | "Critical";
 export type PerformanceMode = "auto" | "ultra" | "full" | "balanced" | "efficiency";
+export interface PerformanceStatus {
+  status: PacketStatus;
+  stability_score: number;
+  telemetry_rate_hz: number;
+  jitter_ms: number;
+}
+export type PitLaneRule = "Closed" | "LeadLapOnly" | "Open";
 export type PttButtonBinding = { "Keyboard": { key_code: number; key_name: string } } | { "Gamepad": { device_id: number; button_id: number } } | "Disabled";
+export interface SessionChange {
+  session_phase: number;
+  new_session: boolean;
+}
+export interface SessionContext {
+  session_type: number | null;
+  session_phase: number | null;
+  track_temp: number | null;
+  ambient_temp: number | null;
+  rain_level: number | null;
+  wetness: number | null;
+  clouds: number | null;
+  time_remaining_ms: number | null;
+  total_race_laps: number | null;
+  rain_in_10min: number | null;
+  rain_in_30min: number | null;
+  time_of_day: number | null;
+  rain_intensity: number | null;
+  track_grip: number | null;
+  track_grip_is_surface: boolean;
+  safety_car_status: number | null;
+  flag_status: number | null;
+  global_yellow: boolean | null;
+  pit_lane: PitLaneRule | null;
+  pit_window_start_seconds: number | null;
+  pit_window_end_seconds: number | null;
+  mandatory_pit_done: boolean | null;
+  missing_mandatory_pits: number | null;
+  session_elapsed_ms: number | null;
+  session_index: number | null;
+  penalty_type: number | null;
+  penalty_time_seconds: number | null;
+  wind_speed: number | null;
+  wind_direction: number | null;
+  stint_time_remaining_ms: number | null;
+  total_stint_time_remaining_ms: number | null;
+  broadcasting_connected: boolean | null;
+  session_ending: boolean;
+  ve_fraction: number | null;
+  ve_per_lap: number | null;
+}
+export interface SessionOpponents {
+  opponents: OpponentData[];
+  player_position: number;
+  total_cars: number;
+  gap_to_ahead: number | null;
+  gap_to_behind: number | null;
+  gap_to_leader: number | null;
+  focused_car_id: number | null;
+  player_name: string;
+  player_last_lap_time_ms: number | null;
+  player_best_lap_time_ms: number | null;
+  player_class_position: number | null;
+  player_car_class: string | null;
+  spoken_position: number | null;
+  player_car_number: string | null;
+  car_ahead_id: number | null;
+  car_behind_id: number | null;
+}
 export interface SetupEngineerConfig {
   auto_apply_enabled: boolean;
   pit_strategy_enabled: boolean;
@@ -252,6 +377,130 @@ export interface TelemetryConfig {
   spectator_mode: boolean;
   forza_udp_port: number;
   f1_udp_port: number;
+}
+export interface TelemetryData {
+  timestamp: number;
+  distance: number;
+  speed: number;
+  gear: number;
+  brake: number;
+  throttle: number;
+  clutch: number;
+  lap_number: number;
+  sector_index: number;
+  last_sector_time: number;
+  is_valid_lap: boolean;
+  lap_invalidated_by_rollback: boolean;
+  tyre_core_temp: [number, number, number, number];
+  tyre_surface_temp: [number, number, number, number];
+  fuel: number;
+  track: string;
+  track_layout: string | null;
+  car: string;
+  rpms: number;
+  max_rpms: number;
+  shift_rpm: number;
+  steer_angle: number;
+  tc: number;
+  abs: number;
+  g_lat: number;
+  g_lon: number;
+  brake_temp: [number, number, number, number];
+  kerb_vibration: number;
+  kerb_vibration_published: boolean;
+  normalized_position: number | null;
+  suspension_travel: [number, number, number, number];
+  max_suspension_travel: [number, number, number, number];
+  tyre_pressure: [number, number, number, number];
+  brake_bias: number;
+  wheel_slip: [number, number, number, number];
+  slip_angle: [number, number, number, number];
+  path_lateral: number;
+  track_edge: number;
+  track_surface: number;
+  last_lap_time_ms: number;
+  current_lap_time_ms: number;
+  is_in_pit: boolean;
+  is_in_pit_lane: boolean;
+  last_impact_time: number;
+  last_impact_magnitude: number;
+  damage_total: number;
+  drs_available: boolean;
+  drs_active: boolean;
+  drs_activation_distance: number;
+  ers_store_energy: number;
+  ers_deploy_mode: number;
+  ers_deployed_this_lap: number;
+  p2p_activations_remaining: number | null;
+  p2p_active: boolean;
+  tyre_compound: number;
+  tyre_compound_name: string;
+  tyre_wear: [number, number, number, number];
+  tyre_age_laps: number;
+  tyre_set: number;
+  tc_level: number;
+  tc2_level: number;
+  abs_level: number;
+  engine_map: number;
+  tc_in_action: boolean;
+  abs_in_action: boolean;
+  cold_tyre_pressure: [number, number, number, number];
+  ride_height: [number, number];
+  tyre_dirty_level: [number, number, number, number];
+  penalty_type: number;
+  penalty_time_seconds: number;
+  car_damage_aero: number;
+  car_damage_suspension: number;
+  car_damage_front: number;
+  car_damage_rear: number;
+  car_damage_left: number;
+  car_damage_right: number;
+  suspension_damage: [number, number, number, number];
+  is_off_track: boolean;
+  finish_status: number;
+  fuel_capacity: number;
+  engine_overheating: boolean;
+  tyre_inner_temp: [[number, number, number], [number, number, number], [number, number, number], [number, number, number]];
+  vehicle_class: string;
+  speed_limiter: boolean;
+  slip_ratio: [number, number, number, number];
+  tyre_lateral_force: [number, number, number, number];
+  wheel_load: [number, number, number, number];
+  water_temp: number;
+  oil_temp: number;
+  turbo_pressure: number;
+  brake_pressure: [number, number, number, number];
+  brake_compound_front: number;
+  brake_compound_rear: number;
+  pad_life: [number, number, number, number];
+  disc_life: [number, number, number, number];
+  fuel_estimated_laps: number;
+  delta_to_best_ms: number;
+  delta_to_best_positive: boolean;
+  surface_grip: number;
+  performance_meter: number;
+  exhaust_temperature: number;
+  front_downforce: number;
+  rear_downforce: number;
+  aero_drag: number;
+  kers_current_kj: number;
+  ideal_line_on: boolean;
+  setup_menu_visible: boolean;
+  local_velocity: [number, number, number];
+  local_acceleration: [number, number, number];
+  orientation_matrix: [[number, number, number], [number, number, number], [number, number, number]];
+  scheduled_stops: number;
+  detached: boolean;
+  player_world_position: [number, number, number] | null;
+  player_heading: number | null;
+  session: SessionContext;
+  opponents: SessionOpponents;
+  unsmoothed_gap_to_ahead: number | null;
+  unsmoothed_gap_to_behind: number | null;
+  broadcast_events: BroadcastEvent[];
+  is_engine_running: boolean;
+  mfd_fuel_to_add: number;
+  game_session_status: GameSessionStatus;
 }
 export interface TrackBriefing {
   name: string;

@@ -1,0 +1,109 @@
+#include "commands/game_connection.h"
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "commands/all.h"
+#include "settings/overlay_layouts.h"
+#include "telemetry/game_detection.h"
+
+namespace commands {
+
+using telemetry::TelemetryData;
+
+namespace {
+
+struct ConnectToGame {
+    std::string game_id;
+};
+constexpr auto description(Of<ConnectToGame>) {
+    return record("ConnectToGame", field<&ConnectToGame::game_id>("gameId"));
+}
+
+void select_game(settings::SettingsStore& settings, std::string_view id) {
+    const std::string before = settings.get()->telemetry.selected_game;
+    if (before == id) return;
+    log_info("Saving game selection to config: {} -> {}", before, id);
+    const auto saved = settings.change([&](settings::Config& config) {
+        settings::switch_overlay_layout(config, settings::layout_key_for(config, id));
+        config.telemetry.selected_game = id;
+    });
+    if (saved)
+        log_info("Game selection saved to config file");
+    else
+        log_info("Failed to save game selection to config file: {}", saved.error().text);
+}
+
+void disconnect(std::optional<telemetry::ActiveReader>& slot) {
+    if (!slot) return;
+    log_info("Disconnecting from {} before reconnecting...", slot->reader->game_name());
+    slot->reader->disconnect();
+    slot.reset();
+}
+
+Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
+    select_game(parts.settings, game.id);
+    disconnect(*parts.connection.reader.lock());
+    const telemetry::ReaderOptions options = telemetry::reader_options(parts.settings.get()->telemetry);
+    log_info("Connecting to {} (spectator_mode: {}, port: {})", game.id, options.spectator_mode,
+             options.acc_broadcasting_port);
+    auto reader = parts.connect(game.kind, options);
+    if (!reader) return fail("Failed to connect to {}: {}", game.id, reader.error().text());
+    parts.connection.reader.with([&](auto& slot) { slot = std::move(*reader); });
+    parts.connection.last_error.with([](auto& text) { text.reset(); });
+    log_info("Successfully connected to {}", game.id);
+    return {};
+}
+
+// The frame that the loop has read last. Asking for it costs the loop nothing.
+std::optional<TelemetryData> latest_frame(const telemetry::GameConnection& connection, const Clock& clock) {
+    const auto last = connection.last_frame.get();
+    if (!last->frame || clock.now() - last->at > std::chrono::seconds(1)) return std::nullopt;
+    TelemetryData frame = *last->frame;
+    frame.timestamp = last->session_seconds;
+    return frame;
+}
+
+std::optional<std::string> detect_running_game() {
+    const auto game = telemetry::detect_game();
+    return game ? std::optional(std::string(names::game(*game).id)) : std::nullopt;
+}
+
+}
+
+Result<> switch_game(const GameSwitch& parts, std::string_view id) {
+    log_info("Manual game selection: {}", id);
+    const auto game = names::game_id_from_str(id);
+    if (!game) return fail("Unknown game type: {}", id);
+    const auto replacing = parts.connection.replacing.lock();  // the loop does not try meanwhile
+    Result<> done;
+    const auto thrown =
+        contain_failure("game-connect", [&] { done = replace_reader(parts, names::game(*game)); });
+    return thrown ? fail("Game connect task failed: {}", *thrown) : done;
+}
+
+Result<> reload_acc_broadcasting(const GameSwitch& parts) {
+    log_info("Reloading ACC broadcasting with new configuration (port/password)");
+    const bool connected = parts.connection.reader.with(
+        [](const auto& slot) { return slot && slot->game == names::GameKind::ACC; });
+    if (!connected) {
+        log_info("Not connected to ACC - new configuration will be used on next connection");
+        return {};
+    }
+    log_info("ACC is connected - reconnecting with new broadcasting configuration");
+    return switch_game(parts, names::game(names::GameKind::ACC).id);
+}
+
+void add_game_connection(Commands& commands, telemetry::GameConnection& connection,
+                         settings::SettingsStore& settings, const Clock& clock) {
+    const GameSwitch parts{connection, settings, [&clock](names::GameKind game, const auto& options) {
+                               return telemetry::create_telemetry_reader(game, options, clock);
+                           }};
+    commands.add<ConnectToGame>(In::pool, "connect_to_game", [parts](const ConnectToGame& given) {
+        return switch_game(parts, given.game_id);
+    });
+    commands.add(In::pool, "reload_acc_broadcasting", [parts] { return reload_acc_broadcasting(parts); });
+    commands.add(In::order, "get_telemetry", [&] { return latest_frame(connection, clock); });
+    commands.add(In::pool, "detect_running_game", detect_running_game);
+}
+
+}

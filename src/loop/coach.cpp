@@ -1,0 +1,266 @@
+#include "loop/coach.h"
+
+#include "base/log.h"
+#include "coaching/levels.h"
+#include "loop/overlay_layout.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <utility>
+
+namespace loop {
+
+using coaching::CoachingMessage;
+using coaching::MentalState;
+using coaching::MessageQueue;
+using coaching::Priority;
+using telemetry::FrameTick;
+using telemetry::LapPhase;
+using telemetry::PhaseChange;
+using telemetry::TelemetryData;
+
+namespace {
+
+MentalState mental_state_from(std::uint8_t cell) {
+    return cell <= static_cast<std::uint8_t>(MentalState::tilt) ? static_cast<MentalState>(cell)
+                                                                : MentalState::calm;
+}
+
+std::string lap_time_text(std::int32_t ms) {
+    return fmt::format("{}:{:02}.{:03}", ms / 60'000, ms / 1000 % 60, ms % 1000);
+}
+
+// "You finished 12th of 20." and how to take it.
+std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
+    const NamedValue position{"p", std::to_string(result.position)};
+    const auto place = [&]() -> std::string {
+        if (result.position <= 3) return texts.translate(fmt::format("racefinish.p{}", result.position));
+        if (result.position <= 5) return texts.translate("racefinish.top5", {position});
+        if (result.position <= 10) return texts.translate("racefinish.top10", {position});
+        if (result.field < 1) return texts.translate("racefinish.plain", {position});
+        return texts.translate("racefinish.of_total", {position, {"t", std::to_string(result.field)}});
+    }();
+    const auto closing = [&]() -> std::string {
+        if (result.best_lap_ms)
+            return texts.translate("racefinish.best_lap", {{"bl", lap_time_text(*result.best_lap_ms)}});
+        if (result.position == 1) return texts.translate("racefinish.closer_win");
+        if (result.position <= 3) return texts.translate("racefinish.closer_podium");
+        return texts.translate(result.position <= 10 ? "racefinish.closer_points"
+                                                     : "racefinish.closer_tough");
+    }();
+    return place + closing;
+}
+
+std::string_view session_name(const TelemetryData& frame) {
+    const auto kind = kind_of(frame.session);
+    if (!kind) return "Unknown";
+    return *kind == SessionKind::race ? "Race" : *kind == SessionKind::practice ? "Practice" : "Qualifying";
+}
+
+}
+
+// ---- every tick -------------------------------------------------------------------------------------------
+
+void Coach::serve(const settings::Config& config, LapPhase phase, double session_seconds, Instant now) {
+    now_ = session_seconds;
+    auto queue = parts_.queue.try_lock();
+    if (!queue) return;
+    run_pending(*queue);
+    offer_mental_line(*queue, config.coaching);
+    queue->next_message(now_);
+    if (config.telemetry.spectator_mode)
+        queue->clear();
+    else
+        hand_line_to_voice(*queue, config.audio.voice_pack, now);
+    if (queue->take_interrupt() && parts_.stop_playback) parts_.stop_playback();
+    watch_voice(*queue, phase, now);
+    if (auto rows = queue->take_unspoken_rows(); !rows.empty() && parts_.reopen_rows)
+        parts_.reopen_rows(std::move(rows));
+}
+
+void Coach::with_queue(std::function<void(MessageQueue&)> work) {
+    pending_.push_back(std::move(work));
+    if (auto queue = parts_.queue.try_lock()) run_pending(*queue);
+}
+
+void Coach::run_pending(MessageQueue& queue) {
+    for (const auto& work : std::exchange(pending_, {})) work(queue);
+}
+
+void Coach::offer_mental_line(MessageQueue& queue, const settings::CoachingConfig& config) {
+    const MentalState state = mental_state_from(parts_.mental_state ? parts_.mental_state->load() : 0);
+    queue.modes.set_focus_state(state);
+    const std::string key = mental_lines_.step(state, now_);
+    if (key.empty() || !coaching::coaching_level_category_allowed(config, 5, "mental_coaching")) return;
+    const bool taken = queue.push({.key = key,
+                                   .priority = Priority::medium,
+                                   .expiry_s = 8,
+                                   .trigger = "focus_mental",
+                                   .category = "mental_coaching"},
+                                  now_);
+    if (taken) mental_lines_.accepted(key);
+}
+
+void Coach::hand_line_to_voice(MessageQueue& queue, const std::string& voice, Instant now) {
+    const std::string key = queue.current ? queue.current->line.key : std::string();
+    auto line = coaching::hand_over(queue, voice);
+    if (!line) return;
+    mental_lines_.handed_over(key, now_);
+    watchdog_.line_handed_over(now);
+    parts_.speak(std::move(*line));
+}
+
+void Coach::watch_voice(MessageQueue& queue, LapPhase phase, Instant now) {
+    const auto stuck = watchdog_.step(queue.lines_waiting() > 0, phase, queue.voice->last_sound, now);
+    if (!stuck) return;
+    const std::string text =
+        fmt::format("TTS WATCHDOG: messages queued for {}s, no audio in {}s, flushing {} stale message(s)",
+                    stuck->waited_s, stuck->silent_s, queue.lines_waiting());
+    log_info("[TTS_WATCHDOG] {}", text);
+    parts_.log.error(text);
+    queue.clear();
+    queue.voice->line_in_flight = false;
+}
+
+void Coach::apply(const settings::CoachingConfig& config) {
+    log_info("[COACHING] Config reloaded (enabled={}, cooldown_mult={})", config.enabled,
+             coaching::cooldown_factor(coaching::coaching_tier(config)));
+    with_queue([config](MessageQueue& queue) { queue.apply_settings(config); });
+}
+
+void Coach::see(const FrameTick& tick, float lap_length) {
+    // Only this frame's facts are of use: when the queue is busy, the next frame brings its own.
+    parts_.queue.try_with([&](MessageQueue& queue) {
+        queue.situation.frame_at = tick.session_seconds;
+        queue.situation.distance_m = tick.frame->distance;
+        queue.situation.lap_length_m = lap_length;
+        queue.situation.driver_busy = tick.frame->driver_busy();
+        queue.set_lap(tick.frame->lap_number);
+    });
+}
+
+// ---- the session ------------------------------------------------------------------------------------------
+
+void Coach::react(Liveness::Change change, bool race_finish_announced) {
+    if (change == Liveness::Change::none) return;
+    if (change == Liveness::Change::paused) {
+        with_queue([](MessageQueue& queue) { queue.set_paused(); });
+        log_info(
+            "[COACHING] Session paused - cleared transient messages (cooldowns preserved for smooth resume)");
+        return;
+    }
+    with_queue([race_finish_announced](MessageQueue& queue) {
+        queue.clear();
+        queue.reopen_after_session(race_finish_announced, "session left live");
+        queue.reset_cooldowns();
+    });
+    log_info("[COACHING] Session ended (menu/inactive/replay) - cleared message queue and reset cooldowns");
+}
+
+void Coach::close() {
+    with_queue([](MessageQueue& queue) {
+        queue.clear();
+        queue.close_after_session();
+    });
+}
+
+void Coach::announce(const RaceFinish::Result& result) {
+    CoachingMessage line{.priority = Priority::high,
+                         .expiry_s = 10,
+                         .trigger = "race_finish",
+                         .category = "race_result",
+                         .text = result_text(parts_.texts, result),
+                         .standalone = true};
+    with_queue([this, line = std::move(line)](MessageQueue& queue) {
+        queue.closed = false;  // for this one line
+        queue.push(line, now_);
+        queue.close_after_session();
+    });
+}
+
+void Coach::begin_anew(SessionBreak why) {
+    mental_lines_.reset();
+    intro_timer_.reset();
+    // A game that changes its mind about the session right after the start does not get a second
+    // introduction.
+    constexpr double same_start_s = 30;
+    if (why == SessionBreak::new_session && intro_.done_at && now_ - *intro_.done_at < same_start_s)
+        log_info("[SESSION_INTRO] Session change {:.0f}s after the intro, keeping it played",
+                 now_ - *intro_.done_at);
+    else
+        intro_ = {};
+    with_queue([](MessageQueue& queue) {
+        queue.clear();
+        queue.reset_cooldowns();
+        queue.closed = false;
+    });
+}
+
+void Coach::follow(const FrameTick& tick, const PhaseChange& phase, const RaceFinish& race) {
+    if (phase.changed()) {
+        if (!tick.spectator) log_phase(tick, phase);
+        react_to_phase(tick, phase, race);
+    }
+    if (!tick.spectator && !intro_.done_at && intro_timer_.step(*tick.frame, now_)) offer_intro(tick);
+}
+
+void Coach::log_phase(const FrameTick& tick, const PhaseChange& phase) {
+    const std::int32_t position = tick.frame->opponents.player_position;
+    parts_.log.write("SESSION",
+                     fmt::format("{} -> {} (Type: {}, Lap {}{})", name_of(phase.from), name_of(phase.to),
+                                 session_name(*tick.frame), tick.frame->lap_number,
+                                 position > 0 ? fmt::format(", P{}", position) : ""));
+}
+
+void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, const RaceFinish& race) {
+    const bool over = phase.to == LapPhase::PostSession || race.is_announced();
+    switch (phase.to) {
+        case LapPhase::InLap:
+        case LapPhase::PostSession:
+            with_queue([over](MessageQueue& queue) {
+                queue.clear();
+                if (over) queue.close_after_session();
+            });
+            log_info("[SESSION] Session state {} - cleared coaching message queue", name_of(phase.to));
+            if (phase.from == LapPhase::HotLap && phase.to == LapPhase::InLap) say_in_lap(tick, race);
+            return;
+        case LapPhase::OutLap:
+        case LapPhase::HotLap:
+            with_queue([announced = race.is_announced(), reason = name_of(phase.to)](MessageQueue& queue) {
+                queue.reopen_after_session(announced, reason);
+            });
+            if (phase.to == LapPhase::OutLap && tick.frame->speed > 5 && !tick.spectator) offer_intro(tick);
+            return;
+        default: return;
+    }
+}
+
+void Coach::offer_intro(const FrameTick& tick) {
+    // The intro remembers when it was given, so it may only be asked with the queue in hand.
+    auto queue = parts_.queue.try_lock();
+    if (!queue) return;
+    const auto outcome = intro_.offer(tick.settings->coaching, *queue, tick.frame->session, now_);
+    if (outcome == coaching::SessionIntro::Outcome::nothing_to_do && parts_.warn_no_features)
+        parts_.warn_no_features();
+}
+
+void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {
+    const TelemetryData& frame = *tick.frame;
+    const bool in_race = race.was_in_race() || frame.session.counts_laps();
+    if (in_race && frame.is_finished()) {
+        log_info("[SESSION] InLap during race end - suppressing pit entry message (finish_status={})",
+                 frame.finish_status);
+        return;
+    }
+    with_queue([this, in_race](MessageQueue& queue) {
+        queue.push({.key = in_race ? "session.inlap_race" : "session.inlap_practice",
+                    .priority = Priority::low,
+                    .expiry_s = 5,
+                    .trigger = "inlap_start",
+                    .category = "in_lap"},
+                   now_);
+    });
+    log_info("[SESSION] In lap - {} message (was_in_race={}, is_race={})",
+             in_race ? "race pit" : "practice cooldown", race.was_in_race(), frame.session.counts_laps());
+}
+
+}

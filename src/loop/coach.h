@@ -1,0 +1,70 @@
+#pragma once
+#include "coaching/queue/line_task.h"
+#include "coaching/session_intro.h"
+#include "loop/intro_timer.h"
+#include "loop/liveness.h"
+#include "loop/mental_lines.h"
+#include "loop/race_finish.h"
+#include "loop/steps.h"
+#include "loop/voice_watchdog.h"
+
+#include <atomic>
+#include <functional>
+#include <vector>
+
+namespace loop {
+
+// What the loop needs to speak. The references live longer than it does.
+struct CoachParts {
+    Guarded<coaching::MessageQueue>& queue;
+    const Texts& texts;
+    coaching::CoachingLog& log;
+    std::function<void(coaching::SpokenLine)> speak;  // starts the line's own task
+    std::function<void()> stop_playback;
+    std::function<void(std::vector<coaching::InCarRow>)> reopen_rows;  // setup changes that nobody heard of
+    std::function<void()> warn_no_features;                   // coaching is on, but everything in it is off
+    const std::atomic<std::uint8_t>* mental_state = nullptr;  // written by the focus engine
+};
+
+// The loop's dealings with the coaching queue. Somebody else may hold the queue in this tick: then what was
+// to be done with it waits, in its order, for the next.
+class Coach {
+public:
+    explicit Coach(CoachParts parts) : parts_(std::move(parts)) {}
+
+    // Every tick, with or without a game: chooses the next line and hands it to the voice.
+    void serve(const settings::Config& config, telemetry::LapPhase phase, double session_seconds,
+               Instant now);
+    void apply(const settings::CoachingConfig& config);
+    void see(const telemetry::FrameTick& tick, float lap_length);
+
+    void react(Liveness::Change change, bool race_finish_announced);
+    void follow(const telemetry::FrameTick& tick, const telemetry::PhaseChange& phase,
+                const RaceFinish& race);
+    void close();
+    void announce(const RaceFinish::Result& result);
+    void begin_anew(SessionBreak why);
+
+private:
+    using Queue = coaching::MessageQueue;
+    void with_queue(std::function<void(Queue&)> work);
+    void run_pending(Queue& queue);
+    void offer_mental_line(Queue& queue, const settings::CoachingConfig& config);
+    void hand_line_to_voice(Queue& queue, const std::string& voice, Instant now);
+    void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
+    void offer_intro(const telemetry::FrameTick& tick);
+    void say_in_lap(const telemetry::FrameTick& tick, const RaceFinish& race);
+    void react_to_phase(const telemetry::FrameTick& tick, const telemetry::PhaseChange& phase,
+                        const RaceFinish& race);
+    void log_phase(const telemetry::FrameTick& tick, const telemetry::PhaseChange& phase);
+
+    CoachParts parts_;
+    std::vector<std::function<void(Queue&)>> pending_;
+    double now_ = 0;  // of the queue's clock
+    IntroTimer intro_timer_;
+    coaching::SessionIntro intro_;
+    MentalLines mental_lines_;
+    VoiceWatchdog watchdog_;
+};
+
+}

@@ -1,0 +1,26 @@
+#include "loop/loop_thread.h"
+
+#include "base/log.h"
+#include "base/threads.h"
+
+namespace loop {
+
+Instant next_tick(Instant first, Instant now) {
+    constexpr std::chrono::milliseconds period{33};
+    return first + ((now - first) / period + 1) * period;
+}
+
+std::jthread start_telemetry_loop(std::unique_ptr<TelemetryLoop> loop) {
+    return start_thread(
+        "telemetry-loop", [loop = std::shared_ptr(std::move(loop))](const std::stop_token& stop) {
+            const Instant first = std::chrono::steady_clock::now();
+            Faults faults;
+            while (!stop.stop_requested()) {
+                faults.contain([&] { loop->tick(); });
+                std::this_thread::sleep_until(next_tick(first, std::chrono::steady_clock::now()));
+            }
+            log_info("[TELEMETRY] Shutdown requested - exiting telemetry loop");
+        });
+}
+
+}

@@ -1,0 +1,350 @@
+#include "loop/telemetry_loop.h"
+
+#include "base/log.h"
+#include "loop/events.h"
+#include "names/track_identity.h"
+#include "settings/overlay_layouts.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/reader/reader_options.h"
+
+#include <cmath>
+#include <utility>
+
+namespace loop {
+
+using namespace std::chrono_literals;
+using telemetry::ActiveReader;
+using telemetry::FrameTick;
+using telemetry::GameSessionStatus;
+using telemetry::LapPhase;
+using telemetry::LoopStage;
+using telemetry::PhaseChange;
+using telemetry::TelemetryData;
+
+namespace {
+
+constexpr std::uint32_t samples_every = 30, pages_every = 61, focus_every = 6;  // ticks
+constexpr std::uint32_t lost_after = 182;                                       // ticks without a frame
+
+float lap_position(const TelemetryData& frame, float lap_length) {
+    return frame.distance > 0 && lap_length > 0 ? std::fmod(frame.distance, lap_length) / lap_length : 0;
+}
+
+}
+
+TelemetryLoop::TelemetryLoop(LoopParts parts)
+    : parts_(std::move(parts)), now_(parts_.clock.now()), session_started_(now_) {}
+
+void TelemetryLoop::tick() {
+    begin_tick();
+    if (tick_ % samples_every == 0) {
+        mark(LoopStage::flush_buffer);
+        if (parts_.flush_samples) parts_.flush_samples();
+    }
+    if (tick_ % pages_every == 0) setup_recommendations_refresh.tell(parts_.emit);
+    mark(LoopStage::message_queue_update);
+    parts_.coach.serve(*settings_, phase_, parts_.connection.session_seconds, now_);
+    if (parts_.session.keep_ids) parts_.session.keep_ids();
+    if (keep_connection() == Next::end_tick) return;
+
+    auto slot = parts_.connection.reader.try_lock();  // held until the frame has been worked on
+    if (!slot) return note_busy_reader();
+    mark(LoopStage::telemetry_read);
+    if (!*slot) return;
+    if (auto frame = telemetry::telemetry_read_frame(**slot, now_))
+        on_frame(std::move(*frame), **slot);
+    else
+        on_no_frame(*slot);
+}
+
+void TelemetryLoop::begin_tick() {
+    ++tick_;
+    mark(LoopStage::loop_start);
+    parts_.profiler.begin_tick();
+    beat();
+    now_ = parts_.clock.now();
+    parts_.connection.session_seconds = seconds_between(session_started_, now_);
+    const auto before = std::exchange(settings_, parts_.settings());
+    if (before != settings_) {
+        parts_.coach.apply(settings_->coaching);
+        cadence_ = telemetry::cadence_of(settings_->system.performance_mode);
+    }
+}
+
+// ---- a frame ----------------------------------------------------------------------------------------------
+
+void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
+    no_frame_ticks_ = 0;
+    const bool frozen = frozen_data_.step(frame);
+    if (!std::exchange(had_frame_, true)) greet_connection();
+    FrameTick tick = make_tick(std::move(frame), reader);
+    publish_frame(tick, reader);
+    for (const Steps::Step& step : parts_.steps.each_frame) run(step, tick);
+    if (tick_ % focus_every == 0) {
+        mark(LoopStage::focus_tick);
+        run(parts_.steps.focus, tick);
+    }
+    parts_.coach.see(tick, lap_length_);
+    watch_packet_rate(tick);
+
+    mark(LoopStage::session_state_update);
+    parts_.coach.react(liveness_.step(*tick.frame), race_finish_.is_announced());
+    if (tick_ % pages_every == 0) tell_connected(true, tick.frame->session.broadcasting_connected);
+    mark(LoopStage::setup_engineer);
+    run(parts_.steps.setup, tick);
+    mark(LoopStage::overlay_broadcast);
+    run(parts_.steps.overlays, tick);
+    choose_layout(tick);
+    if (frozen) return run(parts_.steps.frozen, tick);
+    run(parts_.steps.setup_evidence, tick);
+    follow_session(tick);
+    mark(LoopStage::driving_processing);
+    const GameSessionStatus status = tick.frame->game_session_status;
+    if (status != GameSessionStatus::MenuOrInactive && status != GameSessionStatus::Replay)
+        run(parts_.steps.driving, tick);
+}
+
+void TelemetryLoop::greet_connection() {
+    layout_ = OverlayLayout();
+    parts_.windows.layout_ready(false);
+    log_info("[CONNECTION] First telemetry read - emitting connection-status-changed immediately");
+    tell_connected(true);
+    setup_recommendations_refresh.tell(parts_.emit);
+    parts_.windows.restore();
+    if (parts_.packet_monitor.try_with([](telemetry::PacketMonitor& monitor) { monitor.reset(); }))
+        log_info("[PERFORMANCE] Monitor reset for new session");
+}
+
+FrameTick TelemetryLoop::make_tick(TelemetryData frame, ActiveReader& reader) {
+    if (frame.track != track_ || frame.track_layout != layout_name_) {
+        track_ = frame.track;
+        layout_name_ = frame.track_layout;
+        lap_length_ = resolve_track_alias(track_, layout_name_).known_length().value_or(lap_length_);
+    }
+    return {.frame = std::make_shared<const TelemetryData>(std::move(frame)),
+            .settings = settings_,
+            .game = reader.game,
+            .game_name = reader.reader->game_name(),
+            .features = reader.reader->feature_flags(),
+            .phase = phase_,
+            .now = now_,
+            .session_seconds = parts_.connection.session_seconds,
+            .tick = tick_,
+            .cadence = cadence_,
+            .spectator = settings_->telemetry.spectator_mode,
+            .settle = &settle_};
+}
+
+void TelemetryLoop::publish_frame(const FrameTick& tick, ActiveReader& reader) {
+    parts_.connection.last_frame.set({tick.frame, tick.session_seconds, tick.now});
+    if (telemetry::SpectatorControls* controls = tick.spectator ? reader.reader->spectator() : nullptr)
+        parts_.connection.spectator_state.set(controls->spectator_state());
+    telemetry::DrivenCombination driven{tick.frame->track, tick.frame->car, tick.frame->track_layout};
+    if (!driven.track.empty() && !driven.car.empty() && driven != *parts_.connection.last_driven.get())
+        parts_.connection.last_driven.set(std::move(driven));
+}
+
+void TelemetryLoop::watch_packet_rate(const FrameTick& tick) {
+    const auto snapshot = parts_.packet_monitor.try_with([&](telemetry::PacketMonitor& monitor) {
+        monitor.record(tick.now, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
+        return monitor.snapshot();
+    });
+    if (!snapshot || snapshot->status == told_status_) return;
+    told_status_ = snapshot->status;
+    log_info("[PERFORMANCE] Status: {} (stability={:.1f}, rate={:.1f}Hz)", name_of(snapshot->status),
+             snapshot->stability_score, snapshot->telemetry_rate_hz);
+    performance_status_changed.tell(parts_.emit, {.status = snapshot->status,
+                                                  .stability_score = snapshot->stability_score,
+                                                  .telemetry_rate_hz = snapshot->telemetry_rate_hz,
+                                                  .jitter_ms = snapshot->packet_jitter_ms});
+}
+
+void TelemetryLoop::choose_layout(const FrameTick& tick) {
+    const auto request = layout_.step(*tick.frame, tick.now);
+    if (!request) return;
+    const auto kind = request->kind ? std::optional(name_of(*request->kind)) : std::nullopt;
+    const std::string key = settings::layout_key_for(*settings_, settings_->telemetry.selected_game, kind);
+    if (settings_->ui.always_display_overlays || key == settings::active_layout_key(*settings_))
+        parts_.windows.layout_ready(true);
+    else
+        parts_.windows.show_layout(key);
+}
+
+// ---- the session ------------------------------------------------------------------------------------------
+
+void TelemetryLoop::follow_session(FrameTick& tick) {
+    const TelemetryData& frame = *tick.frame;
+    caution_.step(frame);
+    const PhaseChange phase = follow_lap_phase(frame);
+    tick.phase = phase.to;
+    if (new_session_.step(frame, phase, now_)) {
+        race_finish_.reset();
+        parts_.coach.begin_anew(SessionBreak::new_session);
+        reset_pending_ = SessionBreak::new_session;
+    }
+    reset_session_while_pending();
+    publish_phase(phase, tick);
+
+    const RaceFinish::Decision finish = race_finish_.step(frame, tick.spectator, now_);
+    parts_.coach.follow(tick, phase, race_finish_);
+    if (finish.coaching == RaceFinish::Coaching::closed) parts_.coach.close();
+    if (finish.announce) {
+        parts_.coach.announce(*finish.announce);
+        race_finish_.announced();
+    }
+
+    if (parts_.hot_lap_active)
+        *parts_.hot_lap_active = phase.to == LapPhase::HotLap && frame.speed > 5 && !tick.spectator;
+}
+
+PhaseChange TelemetryLoop::follow_lap_phase(const TelemetryData& frame) {
+    const auto step = [&](telemetry::LapPhaseTracker& tracker) { return tracker.step(frame); };
+    const PhaseChange phase = parts_.lap_phase.try_with(step).value_or(PhaseChange{phase_, phase_});
+    phase_ = phase.to;
+    return phase;
+}
+
+void TelemetryLoop::reset_session_while_pending() {
+    if (!reset_pending_) return;
+    bool done = !parts_.session.reset || parts_.session.reset(*reset_pending_);
+    if (*reset_pending_ == SessionBreak::disconnected)
+        done = parts_.lap_phase.try_with([](telemetry::LapPhaseTracker& tracker) { tracker = {}; }) && done;
+    if (!done) return;
+    log_info("[SESSION] Session-scoped analyzers reset for {}",
+             *reset_pending_ == SessionBreak::new_session ? "new session" : "disconnect");
+    reset_pending_.reset();
+}
+
+void TelemetryLoop::publish_phase(const PhaseChange& phase, const FrameTick& tick) {
+    if (!phase.into(LapPhase::PreSession) && !phase.into(LapPhase::OutLap)) return;
+    const SessionChange change{
+        .session_phase = tick.frame->session.session_phase.value_or(telemetry::session_phase::running),
+        .new_session = phase.to != LapPhase::OutLap || tick.frame->lap_number < 2};
+    session_changed.tell(parts_.emit, change);
+    log_info("[SESSION] Emitted session-changed event for overlay reset (phase={}, new_session={})",
+             change.session_phase, change.new_session);
+    if (!settings_->ui.always_display_overlays) return;
+    parts_.change_settings([](settings::Config& config) { config.ui.always_display_overlays = false; });
+    log_info("[CONFIG] Auto-disabled positioning mode (session started)");
+    always_display_overlays_changed.tell(parts_.emit, false);
+    parts_.windows.end_positioning();
+}
+
+// ---- the connection ---------------------------------------------------------------------------------------
+
+TelemetryLoop::Next TelemetryLoop::keep_connection() {
+    mark(LoopStage::connection_check);
+    {
+        const auto slot = parts_.connection.reader.try_lock();
+        if (!slot || *slot) {  // whoever holds the reader has one
+            reconnection_.connected();
+            return Next::go_on;
+        }
+    }
+    if (!reconnection_.is_disconnected()) clean_up_after_disconnect();
+    reset_session_while_pending();
+    const auto game =
+        names::game_id_from_str(settings_->telemetry.selected_game).value_or(names::GameKind::ACC);
+    const auto attempt = reconnection_.step(game, settings_->telemetry.spectator_mode, now_);
+    return attempt ? reconnect(*attempt, game) : Next::go_on;
+}
+
+void TelemetryLoop::clean_up_after_disconnect() {
+    mark(LoopStage::disconnect_cleanup);
+    reconnection_.disconnected(now_);
+    session_started_ = now_;
+    parts_.connection.session_seconds = 0;
+    had_frame_ = false;
+    phase_ = LapPhase::PreSession;
+    parts_.connection.last_frame.set(telemetry::LastFrame{});
+    parts_.coach.begin_anew(SessionBreak::disconnected);
+    reset_pending_ = SessionBreak::disconnected;
+    log_info("[DISCONNECTED] Disconnected from {}", settings_->telemetry.selected_game);
+    mark(LoopStage::emit_connection_event);
+    tell_connected(false);
+    mark(LoopStage::disconnect_cleanup);
+    parts_.windows.hide_all();
+}
+
+TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attempt, names::GameKind game) {
+    mark(LoopStage::connection_reconnect);
+    const auto replacing = parts_.connection.replacing.try_lock();
+    if (!replacing) {
+        log_info("[RECONNECT] Manual game connect in flight, skipping this attempt");
+        return Next::end_tick;
+    }
+    auto reader =
+        parts_.connector.attempt(game, telemetry::reader_options(settings_->telemetry), [this] { beat(); });
+    mark(LoopStage::reconnect_post_process);
+    if (!reader) {
+        reconnection_.failed(attempt, reader.error().text());
+        parts_.connection.last_error.try_with([&](auto& text) { text = reader.error().text(); });
+        return Next::go_on;
+    }
+    const std::string name(reader->reader->game_name());
+    if (!parts_.connection.reader.try_with([&](auto& slot) { slot = std::move(*reader); })) {
+        log_info("[RECONNECT] Reader locked by frontend, deferring assignment to next cycle");
+        return Next::end_tick;
+    }
+    parts_.connection.last_error.try_with([](auto& text) { text.reset(); });
+    new_session_.reader_installed(now_);
+    settle_.reader_installed(now_);
+    reconnection_.succeeded(attempt, name);
+    mark(LoopStage::emit_connection_event);
+    tell_connected(true);
+    return Next::go_on;
+}
+
+void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
+    if (slot->menu_context && parts_.steps.in_menus) parts_.steps.in_menus(*slot->menu_context);
+    ++no_frame_ticks_;
+    if (no_frame_ticks_ < lost_after || !had_frame_) return;
+    if (!slot->reader->is_paused()) return end_session(slot);
+    if (no_frame_ticks_ == lost_after)
+        log_info("[TELEMETRY] {} paused; keeping the session and its lap state", slot->reader->game_name());
+}
+
+void TelemetryLoop::end_session(std::optional<ActiveReader>& slot) {
+    if (parts_.session.finish_session && !parts_.session.finish_session()) return;  // again on the next tick
+    const std::string name(slot->reader->game_name());
+    if (slot->reader->is_in_menus()) {
+        log_info(
+            "[SETUP] CVX-5142: ACC left the session (status OFF); the next session re-exports its setup");
+        if (parts_.session.left_through_menus) parts_.session.left_through_menus();
+    }
+    slot->reader->disconnect();
+    slot.reset();
+    parts_.connection.last_error.try_with([&](auto& text) { text = name + " connection lost - will retry"; });
+    had_frame_ = false;
+    no_frame_ticks_ = 0;
+    log_info(
+        "[DISCONNECTED] {} disconnected (stale data detected) - clearing coaching state and resetting "
+        "connection",
+        name);
+    tell_connected(false);
+}
+
+// ---- small things -----------------------------------------------------------------------------------------
+
+void TelemetryLoop::tell_connected(bool connected, std::optional<bool> broadcasting) {
+    connection_status_changed.tell(parts_.emit, {.connected = connected,
+                                                 .game_id = settings_->telemetry.selected_game,
+                                                 .broadcasting_connected = broadcasting});
+}
+
+void TelemetryLoop::note_busy_reader() {
+    if (++busy_reader_ticks_ % 100 == 0)
+        log_info("[TELEMETRY] Reader lock contention: {} skipped reads (frontend polling too fast?)",
+                 busy_reader_ticks_);
+}
+
+void TelemetryLoop::beat() {
+    if (parts_.heartbeat) ++*parts_.heartbeat;
+}
+
+void TelemetryLoop::run(const Steps::Step& step, const FrameTick& tick) {
+    if (!step) return;
+    faults_.contain([&] { step(tick); });
+}
+
+}

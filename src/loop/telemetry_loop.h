@@ -1,0 +1,109 @@
+#pragma once
+#include "loop/caution.h"
+#include "loop/coach.h"
+#include "loop/connector.h"
+#include "loop/faults.h"
+#include "loop/frozen_data.h"
+#include "loop/liveness.h"
+#include "loop/new_session.h"
+#include "loop/overlay_layout.h"
+#include "loop/race_finish.h"
+#include "loop/reconnection.h"
+#include "loop/steps.h"
+#include "settings/settings.h"
+#include "shell/page_call.h"
+#include "telemetry/game_connection.h"
+#include "telemetry/loop_stage.h"
+#include "telemetry/packet_monitor.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+namespace loop {
+
+// What the loop works with. The references live longer than it does.
+struct LoopParts {
+    const Clock& clock;
+    Profiler& profiler;
+    telemetry::GameConnection& connection;
+    Guarded<telemetry::PacketMonitor>& packet_monitor;
+    Guarded<telemetry::LapPhaseTracker>& lap_phase;
+    std::function<std::shared_ptr<const settings::Config>()> settings;
+    std::function<void(std::function<void(settings::Config&)>)> change_settings;  // on a thread of its own
+    shell::Emit emit;
+    Connector connector;
+    Coach coach;
+    Steps steps;
+    SessionHooks session;
+    OverlayWindows windows;
+    std::function<void()> flush_samples = {};  // every thirty ticks
+    std::atomic<std::uint64_t>* heartbeat = nullptr;
+    std::atomic<bool>* hot_lap_active = nullptr;
+};
+
+// The heartbeat of the program. Thirty times a second it reads one frame of the simulator and hands it to
+// everything that works on frames, in a fixed order. It never waits for a lock: what could not be done in
+// this tick stays pending and is done in the next. The one exception is an attempt to connect, while there is
+// no game anyway.
+class TelemetryLoop {
+public:
+    explicit TelemetryLoop(LoopParts parts);
+    void tick();
+
+private:
+    enum class Next : std::uint8_t { go_on, end_tick };
+
+    void begin_tick();
+
+    void on_frame(telemetry::TelemetryData frame, telemetry::ActiveReader& reader);
+    void greet_connection();
+    [[nodiscard]] telemetry::FrameTick make_tick(telemetry::TelemetryData frame,
+                                                 telemetry::ActiveReader& reader);
+    void publish_frame(const telemetry::FrameTick& tick, telemetry::ActiveReader& reader);
+    void watch_packet_rate(const telemetry::FrameTick& tick);
+    void choose_layout(const telemetry::FrameTick& tick);
+
+    void follow_session(telemetry::FrameTick& tick);
+    telemetry::PhaseChange follow_lap_phase(const telemetry::TelemetryData& frame);
+    void reset_session_while_pending();
+    void publish_phase(const telemetry::PhaseChange& phase, const telemetry::FrameTick& tick);
+
+    Next keep_connection();
+    void clean_up_after_disconnect();
+    Next reconnect(const Reconnection::Attempt& attempt, names::GameKind game);
+    void on_no_frame(std::optional<telemetry::ActiveReader>& slot);
+    void end_session(std::optional<telemetry::ActiveReader>& slot);
+
+    void mark(telemetry::LoopStage stage) { telemetry::mark(parts_.profiler, stage); }
+    void run(const Steps::Step& step, const telemetry::FrameTick& tick);
+    void tell_connected(bool connected, std::optional<bool> broadcasting = {});
+    void note_busy_reader();
+    void beat();
+
+    LoopParts parts_;
+    std::shared_ptr<const settings::Config> settings_;  // of this tick
+    telemetry::Cadence cadence_;
+    std::uint32_t tick_ = 0, no_frame_ticks_ = 0;
+    std::uint64_t busy_reader_ticks_ = 0;
+    Instant now_, session_started_;
+    bool had_frame_ = false;  // since the game was connected
+    telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
+    std::optional<SessionBreak> reset_pending_;
+    std::optional<telemetry::PacketStatus> told_status_;
+    std::string track_;  // of the last frame, with its layout: the length is looked up only when they change
+    std::optional<std::string> layout_name_;
+    float lap_length_ = 0;
+
+    Reconnection reconnection_;
+    FrozenData frozen_data_;
+    Liveness liveness_;
+    Caution caution_;
+    NewSession new_session_;
+    RaceFinish race_finish_;
+    OverlayLayout layout_;
+    telemetry::SettleWindow settle_;
+    Faults faults_;
+};
+
+}

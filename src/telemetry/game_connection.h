@@ -1,0 +1,41 @@
+#pragma once
+#include "base/guarded.h"
+#include "telemetry/reader/active_reader.h"
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace telemetry {
+
+// What the loop read last, for those who only want to look.
+struct LastFrame {
+    std::shared_ptr<const TelemetryData> frame;  // null before the first, and when the game is gone
+    double session_seconds = 0;
+    Instant at = {};
+};
+
+// What was driven last; it stays when the game is gone.
+struct DrivenCombination {
+    std::string track, car;
+    std::optional<std::string> layout;
+
+    bool operator==(const DrivenCombination&) const = default;
+};
+
+// The simulator that the program is connected to: shared by the loop, which reads it, and the commands that
+// switch and steer it.
+struct GameConnection {
+    Guarded<std::optional<ActiveReader>> reader;  // none: no game
+    // Held by whoever is replacing the reader. The loop holds it only for one attempt, and never waits for
+    // it.
+    Guarded<std::monostate> replacing;
+    Guarded<std::optional<std::string>> last_error;  // why there is none, for people
+    Snapshot<LastFrame> last_frame;
+    Snapshot<DrivenCombination> last_driven;
+    Snapshot<std::optional<SpectatorState>> spectator_state;  // while the program watches a race
+    std::atomic<double> session_seconds = 0;                  // the loop's clock, as of this tick
+};
+
+}

@@ -1,0 +1,323 @@
+#include "base/log.h"
+#include "loop/events.h"
+#include "loop/loop_thread.h"
+#include "loop/telemetry_loop.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <thread>
+
+using namespace loop;
+using namespace std::chrono_literals;
+using telemetry::FrameTick;
+using telemetry::LoopStage;
+using telemetry::TelemetryData;
+using telemetry::TelemetryError;
+
+namespace {
+
+// What the game is doing: it publishes `frame`, or nothing.
+struct Game {
+    std::optional<TelemetryData> frame;
+    bool paused = false;
+};
+
+struct ScriptedReader final : telemetry::TelemetryReader {
+    explicit ScriptedReader(Game& game) : game(game) {}
+    Game& game;
+
+    tl::expected<void, TelemetryError> connect() override { return {}; }
+    tl::expected<TelemetryData, TelemetryError> read_frame() override {
+        if (game.frame) return *game.frame;
+        return tl::unexpected(TelemetryError{TelemetryError::Kind::NoNewData});
+    }
+    void disconnect() override {}
+    [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa Competizione"; }
+    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
+    [[nodiscard]] bool is_paused() const override { return game.paused; }
+};
+
+// The real loop and the real queue, with a game, a voice and windows that only remember.
+struct Loop : testing::Test {
+    LogCapture log;
+    ManualClock clock;
+    Game game;
+    int failures_left = 0;  // of attempts to connect
+    Profiler profiler{clock, 83'000};
+    telemetry::GameConnection connection;
+    Guarded<telemetry::PacketMonitor> monitor;
+    Guarded<telemetry::LapPhaseTracker> lap_phase;
+    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
+    Texts texts{1};
+    coaching::CoachingLog coaching_log;
+    coaching::VoiceLink voice;
+    std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
+        make_channel<coaching::TipEvent>();
+    Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
+    BlockingPool pool;
+
+    std::map<std::string, int> calls;
+    std::vector<std::pair<int, std::string>> events;  // tick, "name payload"
+    std::vector<std::string> spoken;
+    std::function<void()> in_driving = [] {};
+    int ticks = 0;
+    std::unique_ptr<TelemetryLoop> loop;
+
+    Loop() {
+        config->ui.always_display_overlays = false;
+        loop = std::make_unique<TelemetryLoop>(parts());
+    }
+
+    telemetry::ActiveReader reader() {
+        return {.reader = std::make_unique<ScriptedReader>(game), .game = names::GameKind::ACC};
+    }
+    auto count(std::string name) {
+        return [this, name] { ++calls[name]; };
+    }
+    Steps::Step count_frames(std::string name) {
+        return [this, name](const FrameTick&) { ++calls[name]; };
+    }
+
+    LoopParts parts() {
+        return {
+            .clock = clock,
+            .profiler = profiler,
+            .connection = connection,
+            .packet_monitor = monitor,
+            .lap_phase = lap_phase,
+            .settings = [this] { return config; },
+            .change_settings = [](auto) {},
+            .emit = [this](std::string_view name,
+                           std::string json) { events.emplace_back(ticks, std::string(name) + " " + json); },
+            .connector =
+                Connector(pool,
+                          [this](names::GameKind, const auto&) -> Connector::Connected {
+                              if (failures_left-- > 0)
+                                  return tl::unexpected(TelemetryError{TelemetryError::Kind::GameNotRunning});
+                              return reader();
+                          }),
+            .coach = Coach({.queue = queue,
+                            .texts = texts,
+                            .log = coaching_log,
+                            .speak =
+                                [this](const coaching::SpokenLine& line) {
+                                    spoken.push_back(line.text);
+                                    voice.line_in_flight = false;
+                                    voice.idle = true;
+                                }}),
+            .steps = {.focus = count_frames("focus"),
+                      .setup = count_frames("setup"),
+                      .overlays = count_frames("overlays"),
+                      .driving =
+                          [this](const FrameTick&) {
+                              ++calls["driving"];
+                              in_driving();
+                          }},
+            .session = {},
+            .windows = {.hide_all = count("hide"),
+                        .restore = count("restore"),
+                        .layout_ready = [this](bool) { ++calls["layout"]; },
+                        .show_layout = [this](const std::string&) { ++calls["show_layout"]; },
+                        .end_positioning = count("end_positioning")},
+            .flush_samples = count("flush")};
+    }
+
+    void run(int count) {
+        for (int i = 0; i < count; ++i) {
+            ++ticks;
+            loop->tick();
+            clock.advance(33ms);
+            if (game.frame) game.frame->distance += game.frame->speed / 3.6F * 0.033F;
+        }
+    }
+    std::vector<int> ticks_of(std::string_view event) const {
+        std::vector<int> found;
+        for (const auto& [tick, text] : events)
+            if (text.starts_with(event)) found.push_back(tick);
+        return found;
+    }
+};
+
+TelemetryData practice(float speed) {
+    TelemetryData frame;
+    frame.track = "Spa";
+    frame.car = "Porsche 911 GT3 R";
+    frame.lap_number = 1;
+    frame.speed = speed;
+    frame.session.session_type = telemetry::session_type::practice;
+    frame.session.session_phase = telemetry::session_phase::running;
+    return frame;
+}
+
+TEST_F(Loop, a_quiet_start) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(305);
+    const std::vector<int> expected{1, 61, 122, 183, 244, 305};
+    EXPECT_EQ(ticks_of(R"(connection-status-changed {"connected":true,"game_id":"acc")"), expected);
+    EXPECT_EQ(ticks_of("setup-recommendations-refresh"), expected);
+    EXPECT_EQ(ticks_of(R"(performance-status-changed {"status":"Stable","stability_score":0.0)"),
+              std::vector{1});
+    EXPECT_EQ(ticks_of(R"(session-changed {"session_phase":5,"new_session":true})"), std::vector{1});
+    const std::map<LoopStage, std::uint64_t> stages{
+        {LoopStage::loop_start, 305},           {LoopStage::flush_buffer, 10},
+        {LoopStage::message_queue_update, 305}, {LoopStage::connection_check, 305},
+        {LoopStage::telemetry_read, 305},       {LoopStage::session_state_update, 305},
+        {LoopStage::setup_engineer, 305},       {LoopStage::focus_tick, 50},
+        {LoopStage::overlay_broadcast, 305},    {LoopStage::driving_processing, 304}};
+    for (const auto& [stage, count] : stages)
+        EXPECT_EQ(profiler.totals()[static_cast<std::size_t>(stage)].count, count) << static_cast<int>(stage);
+}
+
+TEST_F(Loop, a_game_that_closes_and_comes_back) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(100);
+    game.frame.reset();
+    failures_left = 2;
+    run(181);
+    EXPECT_TRUE(connection.reader.lock()->has_value());
+    run(1);
+    EXPECT_FALSE(connection.reader.lock()->has_value());
+    EXPECT_EQ(*connection.last_error.lock(), "Assetto Corsa Competizione connection lost - will retry");
+    EXPECT_FALSE(log.has("[DISCONNECTED] Disconnected from acc"));
+    run(1);
+    EXPECT_TRUE(log.has("[DISCONNECTED] Disconnected from acc"));
+    EXPECT_EQ(calls["hide"], 1);
+    run(59);
+    EXPECT_EQ(log.count("Attempting"), 0U);
+    run(1);
+    EXPECT_EQ(log.count("Attempting"), 1U);
+    run(61);
+    EXPECT_EQ(log.count("failed: Game not running"), 2U);
+    game.frame = practice(180);
+    run(60);
+    EXPECT_EQ(calls["restore"], 1);
+    run(1);
+    EXPECT_TRUE(log.has("Successfully connected to Assetto Corsa Competizione after 3 attempts (6s)!"));
+    EXPECT_EQ(calls["restore"], 2);
+    EXPECT_EQ(log.count("Monitor reset"), 2U);
+    EXPECT_EQ(connection.last_frame.get()->frame->track, "Spa");
+}
+
+TEST_F(Loop, a_paused_game_keeps_its_session) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(10);
+    game.frame.reset();
+    game.paused = true;
+    run(1000);
+    EXPECT_TRUE(connection.reader.lock()->has_value());
+    EXPECT_EQ(log.count("paused; keeping the session"), 1U);
+}
+
+TEST_F(Loop, frozen_data_reaches_the_overlays_but_not_the_coach) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(120);
+    for (int i = 0; i < 200; ++i) {
+        game.frame->distance = 500;
+        run(1);
+    }
+    game.frame->distance = 501;
+    run(1);
+    EXPECT_EQ(calls["overlays"], 201);
+    EXPECT_EQ(calls["driving"], 122);
+}
+
+TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->session.session_type = telemetry::session_type::race;
+    game.frame->opponents.player_position = 12;
+    game.frame->opponents.total_cars = 20;
+    game.frame->opponents.player_best_lap_time_ms = 65'432;
+    game.frame->lap_number = 10;
+    run(1899);
+    spoken.clear();
+    game.frame->session.session_phase = telemetry::session_phase::over;
+    run(100);
+    game.frame->lap_number = 11;
+    run(61);
+    EXPECT_TRUE(spoken.empty());
+    run(5);
+    ASSERT_EQ(spoken.size(), 1U);
+    EXPECT_EQ(spoken[0], "You finish P12 of 20. Your best lap was 1:05.432.");
+    run(300);
+    EXPECT_EQ(spoken.size(), 1U);
+    EXPECT_TRUE(queue.lock()->closed);
+}
+
+TEST_F(Loop, a_command_that_sits_on_the_reader_costs_only_frames) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(10);
+    {
+        const auto held = connection.reader.lock();
+        std::thread([&] { run(250); }).join();
+    }
+    EXPECT_EQ(log.count("Reader lock contention"), 2U);
+    EXPECT_EQ(calls["driving"], 10);
+    EXPECT_EQ(calls["flush"], 8);
+    EXPECT_FALSE(log.has("[DISCONNECTED]"));
+    run(1);
+    EXPECT_EQ(calls["driving"], 11);
+}
+
+TEST_F(Loop, what_a_step_throws_is_reported_once) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    in_driving = [] { throw std::runtime_error("no corner 17"); };
+    run(100);
+    EXPECT_EQ(calls["driving"], 100);
+    EXPECT_EQ(log.count("no corner 17"), 1U);
+}
+
+TEST_F(Loop, work_for_a_busy_queue_is_done_later) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->game_session_status = telemetry::GameSessionStatus::Active;
+    run(10);
+    queue.lock()->push(
+        {.priority = coaching::Priority::high, .trigger = "t", .category = "weather", .text = "rain"}, 0);
+    game.frame->game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    {
+        const auto held = queue.lock();
+        std::thread([&] { run(1); }).join();
+    }
+    run(1);
+    EXPECT_EQ(queue.lock()->lines_waiting(), 0U);
+}
+
+TEST(LoopThread, a_late_tick_is_not_made_up_for) {
+    const Instant first = std::chrono::steady_clock::now();
+    EXPECT_EQ(next_tick(first, first + 1ms), first + 33ms);
+    EXPECT_EQ(next_tick(first, first + 133ms), first + 165ms);
+}
+
+TEST(Connector, starts_nothing_while_an_old_attempt_hangs) {
+    const LogCapture log;
+    BlockingPool pool;
+    std::promise<void> release;
+    const std::shared_future<void> released = release.get_future().share();
+    Connector connector(
+        pool,
+        [released](names::GameKind, const auto&) -> Connector::Connected {
+            released.wait();
+            return tl::unexpected(TelemetryError{TelemetryError::Kind::GameNotRunning});
+        },
+        1ms);
+    int waited = 0;
+    EXPECT_EQ(connector.attempt(names::GameKind::LMU, {}, [&] { ++waited; }).error().text(),
+              "Connection failed: Connection timed out after 10s");
+    EXPECT_EQ(waited, 9);
+    EXPECT_EQ(connector.attempt(names::GameKind::LMU, {}, [] {}).error().text(),
+              "Connection failed: the previous attempt has not returned yet");
+    release.set_value();
+    while (pool.running() > 0) std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(connector.attempt(names::GameKind::LMU, {}, [] {}).error().kind,
+              TelemetryError::Kind::GameNotRunning);
+}
+
+}
