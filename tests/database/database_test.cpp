@@ -29,6 +29,7 @@ TEST_F(DatabaseTest, nothing_is_written_through_the_handle_that_reads) {
     ASSERT_TRUE(reader.attach_samples());
     EXPECT_EQ(reader.run("INSERT INTO tracks (name, display_name, length) VALUES ('a', 'A', 1)").error().code,
               code::read_only);
+    EXPECT_EQ(reader.run("DELETE FROM samples.opponent_meta").error().code, code::read_only);
     EXPECT_EQ(reader.row<int>("SELECT COUNT(*) FROM tracks").value(), 0);
 }
 

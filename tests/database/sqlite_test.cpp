@@ -87,6 +87,9 @@ TEST(Sqlite, errors_carry_the_primary_code_and_wrong_counts_of_values_are_errors
     EXPECT_EQ(db.run("INSERT INTO t VALUES (?1)", 1).error().code, code::constraint);
     EXPECT_FALSE(db.run("INSERT INTO t VALUES (?1)"));
     EXPECT_FALSE(db.run("INSERT INTO t VALUES (?1)", 2, 3));
+    for (int i = 0; i < 2; ++i)
+        EXPECT_FALSE(db.run("DELETE FROM t; DELETE FROM t")) << "only the first would run";
+    EXPECT_FALSE(db.run(" "));
     EXPECT_EQ(db.row<int>("SELECT COUNT(*) FROM t").value(), 1);
 }
 

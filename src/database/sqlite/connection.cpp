@@ -1,5 +1,7 @@
 #include "database/sqlite/connection.h"
 
+#include "base/text.h"
+
 #include <sqlite3.h>
 
 #include <mutex>
@@ -75,14 +77,20 @@ void Connection::set_busy_timeout(std::chrono::milliseconds time) {
 Result<Statement> Connection::prepare(const Sql& sql) {
     const std::string text = sql.text();
     std::vector<sqlite3_stmt*>* idle = sql.is_constant() ? &core_->idle[text] : nullptr;
-    sqlite3_stmt* statement = nullptr;
     if (idle && !idle->empty()) {
-        statement = idle->back();
+        sqlite3_stmt* statement = idle->back();
         idle->pop_back();
-    } else if (sqlite3_prepare_v3(core_->handle, text.c_str(), static_cast<int>(text.size()),
-                                  idle ? SQLITE_PREPARE_PERSISTENT : 0, &statement, nullptr)
-               != SQLITE_OK) {
+        return Statement(Statement::Handle(statement, {idle}));
+    }
+    sqlite3_stmt* statement = nullptr;
+    const char* rest = nullptr;
+    if (sqlite3_prepare_v3(core_->handle, text.c_str(), static_cast<int>(text.size()),
+                           idle ? SQLITE_PREPARE_PERSISTENT : 0, &statement, &rest)
+        != SQLITE_OK)
         return last_error(core_->handle);
+    if (!statement || !trim(rest).empty()) {
+        sqlite3_finalize(statement);
+        return fail_with(SQLITE_MISUSE, "Not one statement: " + text);
     }
     return Statement(Statement::Handle(statement, {idle}));
 }
