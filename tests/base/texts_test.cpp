@@ -101,7 +101,7 @@ TEST(BuiltInTexts, are_whole_in_english_and_name_the_same_values_in_every_langua
     const auto& english = catalogs.at("en-us");
     for (const auto& [language, texts] : catalogs)
         for (const auto& [key, wordings] : texts) {
-            SCOPED_TRACE(language + " " + key);
+            SCOPED_TRACE(fmt::format("{} {}", language, key));
             ASSERT_FALSE(wordings.empty());
             ASSERT_TRUE(english.contains(key));
             const auto known = placeholders(english.at(key));

@@ -31,7 +31,7 @@ struct TipsWriterTest : testing::Test {
     std::optional<std::int64_t> session = 3;
     std::vector<std::string> told;
     TipsWriter writer{store, [this] { return session; },
-                      [this](std::string_view event, std::string json) {
+                      [this](std::string_view event, const std::string& json) {
                           told.push_back(std::string(event) + " " + json);
                       }};
 };

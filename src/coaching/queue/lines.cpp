@@ -158,7 +158,7 @@ void cut_current(MessageQueue& queue, std::string_view reason) {
         queue.memory.categories[current.line.category] = current.undo->category;
         queue.memory.families = std::move(current.undo->families);
     }
-    skip(queue, current.line, reason);
+    if (!current.heard) skip(queue, current.line, reason);
 }
 
 }

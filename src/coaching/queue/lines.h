@@ -47,9 +47,10 @@ void number_and_tell(MessageQueue& queue, CoachingMessage& line);
 void insert_by_priority(Lines& lines, CoachingMessage line);
 
 [[nodiscard]] Lines take_if(Lines& lines, auto&& matches) {
-    const auto taken = std::ranges::stable_partition(lines, [&](const auto& line) { return !matches(line); });
-    Lines result(std::make_move_iterator(taken.begin()), std::make_move_iterator(taken.end()));
-    lines.erase(taken.begin(), taken.end());
+    const auto taken =
+        std::stable_partition(lines.begin(), lines.end(), [&](const auto& line) { return !matches(line); });
+    Lines result(std::make_move_iterator(taken), std::make_move_iterator(lines.end()));
+    lines.erase(taken, lines.end());
     return result;
 }
 

@@ -11,7 +11,7 @@ struct LapPlace {
     std::uint64_t lap_epoch = 0;
     double distance_m = 0;
 
-    auto operator<=>(const LapPlace&) const = default;
+    auto operator<=>(const LapPlace&) const = default;  // NOLINT(modernize-use-nullptr): there is none
 };
 
 // What a line of the loop carries beside its text.

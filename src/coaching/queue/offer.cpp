@@ -67,7 +67,7 @@ bool MessageQueue::push(CoachingMessage line, double now) {
                          category_name(offer.line), quote(offer.line));
             else if (!offer.words->empty())
                 log_info("{}", *offer.words);
-            refuse(*this, std::move(offer.line), reason, now);
+            refuse(*this, offer.line, reason, now);
         }
         return answer == Answer::taken;
     }

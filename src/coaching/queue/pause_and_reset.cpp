@@ -52,7 +52,10 @@ void remove_all(MessageQueue& queue, std::string_view reason, std::string_view h
     std::ranges::move(std::exchange(queue.dynamic, {}), std::back_inserter(queued));
     drop_all(queue, queued, reason);
     refuse_all(queue, take_held(queue, every_line), held_reason);
-    if (queue.current && !queue.current->handed_over) drop(queue, queue.current->line, reason);
+    if (queue.current && is_loop_line(queue.current->line) && !queue.current->heard)
+        cut_current(queue, reason);
+    else if (queue.current && !queue.current->handed_over)
+        drop(queue, queue.current->line, reason);
     queue.current.reset();
     queue.last_spoken_at = never;
     ++queue.voice->delivery_epoch;
@@ -83,6 +86,7 @@ void MessageQueue::reset_cooldowns() {
         "cooldowns",
         memory.categories.size(), memory.corner_labels.size(), memory.fingerprints.size(),
         memory.shared.size());
+    reset_delivery(false);
     refuse_all(*this, take_held(*this, every_line), "cooldowns_reset");
     forget_moment(*this);
     memory = {};

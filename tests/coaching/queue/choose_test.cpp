@@ -133,6 +133,24 @@ TEST_F(Choosing, keeps_to_the_limits_in_a_flood_of_lines) {
     for (std::size_t i = 1; i < heard.size(); ++i) EXPECT_GT(heard[i] - heard[i - 1], 2.9);
 }
 
+TEST_F(Choosing, gives_the_same_lines_for_the_same_drive) {
+    const auto drive = [] {
+        Coach replay;
+        std::vector<std::string> heard;
+        for (int i = 0; i < 300; ++i) {
+            replay.offer({.key = i % 2 ? "weather.rain_start_light" : "racefinish.p1",
+                          .priority = static_cast<Priority>(i % 4),
+                          .trigger = "test",
+                          .category = fmt::format("c{}", i % 7)});
+            std::ranges::move(replay.drive_until(replay.now + 2), std::back_inserter(heard));
+        }
+        return heard;
+    };
+    const std::vector<std::string> first = drive();
+    EXPECT_GT(first.size(), 10U);
+    EXPECT_EQ(first, drive());
+}
+
 TEST_F(Choosing, tells_once_why_a_line_is_refused_for_a_minute) {
     const CoachingMessage hint{
         .priority = low, .category = "wind", .corner_label = "Four", .text = "Gusts in four."};

@@ -13,7 +13,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 const CoachingMessage rain{.key = "weather.rain_start_light",
                            .priority = Priority::high,
@@ -57,7 +56,7 @@ struct LineTask : testing::Test {
     Guarded<MessageQueue> queue{std::in_place, coach.texts, coach.log, coach.voice, coach.tips.first};
     StoreFolder folder;
     Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
-    TipsWriter writer{store, [] { return 1; }, [](std::string_view, std::string) {}};
+    TipsWriter writer{store, [] { return 1; }, [](std::string_view, const std::string&) {}};
     std::vector<std::string> heard;
     Speak speak = [this](const SpokenLine& line) -> Result<> {
         heard.push_back(line.text);

@@ -13,7 +13,7 @@ using enum Priority;
 
 // One row for each way in which the queue says no.
 TEST(Offering, is_refused_with_a_reason) {
-    const auto played = [](CoachingMessage spoken) {
+    const auto played = [](const CoachingMessage& spoken) {
         return [spoken](Coach& coach) {
             EXPECT_TRUE(coach.offer(spoken));
             coach.drive_until(coach.now + 8);
