@@ -1,4 +1,4 @@
-// A page as it looks with recorded answers: `npx vite`, then /pictures/?now-driving or /pictures/?now-driving&de
+// A page as it looks with recorded answers. `npx vite`, then /pictures/ lists them all.
 import { play } from "../src/bridge/recorded";
 import { pictures, recording } from "./recordings";
 
@@ -7,16 +7,18 @@ const translations = import.meta.glob<Record<string, string>>("../../assets/text
 const [name = "", language = "en-us"] = location.search.slice(1).split("&");
 const picture = pictures[name];
 if (picture) {
+  performance.now = () => 0; // the lap clock stands still
   const answers = recording(picture);
-  const config = answers.get_config as unknown as { audio: object };
-  const program = play({
-    ...answers,
-    get_config: { ...config, audio: { ...config.audio, voice_language: language } } as never,
-    get_ui_texts: await translations[`../../assets/texts/pages/${language}.json`]!(),
-  });
+  const { audio } = answers.get_config as { audio?: { voice_language: string } };
+  if (audio) audio.voice_language = language;
+  const program = play({ ...answers, get_ui_texts: await translations[`../../assets/texts/pages/${language}.json`]!() });
   history.replaceState(null, "", picture.path);
   await import("../src/main");
   for (const { event, payload } of picture.told ?? []) program.tell(event as never, payload as never);
+
+  // Long enough for what comes late: the shape of a page that loads
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await document.fonts.ready;
   document.documentElement.dataset.ready = "";
 } else {
   for (const each of Object.keys(pictures)) {

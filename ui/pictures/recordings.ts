@@ -1,5 +1,5 @@
 import type { Answer } from "../src/bridge/program";
-import type { Recording } from "../src/bridge/recorded";
+import { type Recording, refused, silent } from "../src/bridge/recorded";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
 
@@ -21,6 +21,15 @@ export const frame = {
   game_session_status: "Active",
 } as Frame;
 
+const basics = {
+  basic_technique: true,
+  brake_analysis: true,
+  sector_feedback: true,
+  lap_completion: true,
+  fuel_management: true,
+  tire_management: true,
+  race_awareness: true,
+};
 export const config = {
   telemetry: {
     selected_game: "acc",
@@ -53,7 +62,7 @@ export const config = {
     levels: Object.fromEntries(
       ["1", "2", "3", "4", "5", "6"].map((level) => [
         level,
-        { enabled: level === "1", intensity: "balanced", categories: level === "1" ? { brake_analysis: true } : {} },
+        { enabled: level === "1", intensity: "balanced", categories: level === "1" ? basics : {} },
       ]),
     ),
   },
@@ -77,13 +86,45 @@ const lines = [
   line(3, 7, "Carry more speed through Pouhon, the car has grip left.", "Pouhon", null),
 ];
 
+const drives = [
+  ["Spa-Francorchamps", "Porsche 992 GT3 R", "acc", 137.902],
+  ["Monza", "Ferrari 296 GT3", "acc", 107.331],
+  ["Circuit de la Sarthe", "Toyota GR010 Hybrid", "lmu", 208.465],
+  ["Nürburgring 24h", "BMW M4 GT3", "acc", 0],
+  ["Mount Panorama Circuit", "Mercedes-AMG GT3 Evo", "acc", 121.074],
+] as const;
+const sessions = (count: number) =>
+  Array.from({ length: count }, (_, n) => {
+    const [track_name, car_name, game, best_lap_time] = drives[n % drives.length]!;
+    return {
+      session_id: count - n,
+      track_name,
+      car_name,
+      started_at: 1773516900 - n * 90000,
+      total_laps: best_lap_time ? 4 + ((n * 7) % 21) : 1,
+      best_lap_time,
+      average_lap_time: best_lap_time && best_lap_time + 0.934,
+      consistency_std_dev: 0.61,
+      game,
+      session_type: 0,
+    };
+  });
+const laps = [9.1, 1.744, 0.812, 0, 0.541, 14.2, 0.305, 0.662, 2.3, 0.118, 0.977, 0.429].map((behind, n) => ({
+  lap_id: n + 1,
+  lap_number: n + 1,
+  lap_time: 137.902 + behind,
+  is_valid: n !== 8,
+  is_pit_lap: n === 5,
+}));
+const long = "Müller-Großmannsdörfer <img src=x onerror=alert(1)> 🏁 \u202eedoc ".repeat(8);
+
 export interface Picture {
   path: string;
   answers?: Recording;
   told?: { event: string; payload: unknown }[];
 }
 
-const everything: Recording = {
+export const everything: Recording = {
   get_app_mode: "coaching",
   get_config: config,
   get_telemetry: null,
@@ -92,6 +133,9 @@ const everything: Recording = {
   show_main_window: null,
   update_config: [],
   frontend_log: null,
+  get_user_games: ["acc", "lmu"],
+  get_sessions_with_tips: sessions(2000),
+  get_session_lap_options: laps,
 };
 export const recording = (picture: Picture): Recording => ({ ...everything, ...picture.answers });
 
@@ -115,5 +159,25 @@ export const pictures: Record<string, Picture> = {
       },
     },
     told: [connected],
+  },
+  "settings-coaching": { path: "/settings/coaching" },
+  "settings-voice": { path: "/settings/voice" },
+  "settings-simulators": { path: "/settings/simulators" },
+  "settings-data": { path: "/settings/data" },
+  "now-refused": { path: "/", answers: { get_config: refused("Failed to save config: disk full") } },
+  sessions: { path: "/review/sessions" },
+  "sessions-one": { path: "/review/sessions", answers: { get_user_games: ["acc"], get_sessions_with_tips: sessions(1) } },
+  "sessions-nothing": { path: "/review/sessions", answers: { get_user_games: [], get_sessions_with_tips: [] } },
+  "sessions-loading": { path: "/review/sessions", answers: { get_sessions_with_tips: silent } },
+  "sessions-refused": {
+    path: "/review/sessions",
+    answers: { get_sessions_with_tips: refused("database disk image is malformed") },
+  },
+  "sessions-long": {
+    path: "/review/sessions",
+    answers: {
+      get_sessions_with_tips: sessions(9).map((session) => ({ ...session, track_name: long, car_name: long })),
+      get_session_lap_options: [],
+    },
   },
 };

@@ -17,7 +17,8 @@ async function start() {
   await Promise.all([texts.speak(settings.config.audio.voice_language), connection.start(), coaching.start()]);
 }
 const started = start();
+const fonts = Promise.all([...document.fonts].map((font) => font.load())); // so that no text jumps
 mount(App, { target: document.getElementById("page")!, props: { started } });
-await started.catch(() => {});
+await Promise.allSettled([started, fonts]);
 // Not when it is painted: a hidden window never paints.
 await program.show_main_window();

@@ -1,16 +1,33 @@
 import type { Component } from "svelte";
 
+import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
 import Now from "./drive/Now.svelte";
+import Sessions from "./review/Sessions.svelte";
+import Coaching from "./settings/Coaching.svelte";
+import Data from "./settings/Data.svelte";
+import Simulators from "./settings/Simulators.svelte";
+import Voice from "./settings/Voice.svelte";
 
 interface Page {
   path: string;
   title: TextKey;
   page: Component;
+  only?: Answer<"get_app_mode">; // the edition that it belongs to
 }
 
 // The navigation, from top to bottom. A page that is not here does not exist.
 export const sections: { title: TextKey; pages: Page[] }[] = [
   { title: "section.drive", pages: [{ path: "/", title: "page.now", page: Now }] },
+  { title: "section.review", pages: [{ path: "/review/sessions", title: "page.sessions", page: Sessions }] },
+  {
+    title: "section.settings",
+    pages: [
+      { path: "/settings/coaching", title: "page.coaching", page: Coaching, only: "coaching" },
+      { path: "/settings/voice", title: "page.voice", page: Voice },
+      { path: "/settings/simulators", title: "page.simulators", page: Simulators },
+      { path: "/settings/data", title: "page.data", page: Data },
+    ],
+  },
 ];
 export const pages = sections.flatMap((section) => section.pages);

@@ -4,9 +4,15 @@ import { reason } from "./texts.svelte";
 
 // The chosen game, and whether the program hears it.
 class Connection {
-  game = $state("acc");
   connected = $state(false);
   trouble = $state("");
+
+  get game() {
+    return settings.config.telemetry.selected_game;
+  }
+  set game(selected_game) {
+    settings.know({ telemetry: { selected_game } });
+  }
 
   async start() {
     await listen("connection-status-changed", (status) => {
@@ -14,7 +20,6 @@ class Connection {
       this.game = status.game_id;
       if (status.connected) this.trouble = "";
     });
-    this.game = settings.config.telemetry.selected_game;
     this.connected = (await program.get_telemetry().catch(() => null)) !== null;
   }
 

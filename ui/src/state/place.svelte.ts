@@ -14,7 +14,7 @@ class Place {
   // Links within the program open without loading it anew.
   follow = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest("a") : null;
-    if (!link || link.origin !== location.origin) return;
+    if (!link || link.target || link.origin !== location.origin) return;
     event.preventDefault();
     this.go(link.pathname);
   };

@@ -12,18 +12,26 @@ export type ValueOf<Path extends string, T = Config> = Path extends `${infer Key
   ? ValueOf<Rest, T[Key & keyof T]>
   : T[Path & keyof T];
 
-// Settings that another command than update_config writes.
-const doors: { [Path in Setting]?: (value: ValueOf<Path>) => Promise<unknown> } = {};
+// What else a setting asks for, besides being written.
+const afterwards: { [Path in Setting]?: () => Promise<unknown> } = {
+  "telemetry.f1_udp_port": () => reconnect("f1"),
+  "telemetry.forza_udp_port": () => reconnect("forza"),
+};
+async function reconnect(game: string) {
+  if (settings.config.telemetry.selected_game !== game) return;
+  await program.connect_to_game({ gameId: game }).catch(() => {}); // not there yet: the program goes on trying
+}
 
 type Tree = { [key: string]: unknown };
 const keys = (path: string) => path.split(".");
 
 class Settings {
   config = $state.raw({} as Config);
+  edition = $state<Answer<"get_app_mode">>("coaching"); // as which the program was started
 
   async start() {
     await listen("coaching-config-changed", (coaching) => (this.config = { ...this.config, coaching }));
-    this.config = await program.get_config();
+    [this.edition, this.config] = await Promise.all([program.get_app_mode(), program.get_config()]);
   }
 
   get<Path extends Setting>(path: Path): ValueOf<Path> {
@@ -33,8 +41,13 @@ class Settings {
   // Throws the program's reason when it refuses the value; the setting is then as it was.
   async change<Path extends Setting>(path: Path, value: ValueOf<Path>) {
     const updates = keys(path).reduceRight<unknown>((inner, key) => ({ [key]: inner }), value) as Tree;
-    const door = doors[path] as ((value: ValueOf<Path>) => Promise<unknown>) | undefined;
-    await (door ? door(value) : program.update_config({ updates }));
+    await program.update_config({ updates });
+    this.know(updates);
+    await afterwards[path]?.();
+  }
+
+  // What the program has written
+  know(updates: Tree) {
     this.config = merged(this.config as unknown as Tree, updates) as unknown as Config;
   }
 }

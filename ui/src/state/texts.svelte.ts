@@ -17,6 +17,8 @@ class Texts {
     document.documentElement.lang = language;
   }
 
+  find = (key: string): string | undefined => this.#texts[key];
+
   // A value of 1 takes the text under the key's name with "_one" behind it, where there is one.
   say(key: string, values: Values = {}): string {
     const single = Object.values(values).includes(1) ? this.#texts[key + "_one"] : undefined;

@@ -1,14 +1,14 @@
 import { render, screen } from "@testing-library/svelte";
 import { expect, test } from "vitest";
 
-import { config, frame } from "../../../pictures/recordings";
+import { everything, frame } from "../../../pictures/recordings";
 import { play, type Recording, refused } from "../../bridge/recorded";
 import { connection } from "../../state/connection.svelte";
 import { settings } from "../../state/settings.svelte";
 import Now from "./Now.svelte";
 
 async function open(recording: Recording) {
-  const program = play({ get_config: config, get_telemetry: null, detect_running_game: null, ...recording });
+  const program = play({ ...everything, ...recording });
   await settings.start();
   await connection.start();
   const { container } = render(Now);

@@ -1,0 +1,64 @@
+// @vitest-environment node
+import { execFileSync } from "node:child_process";
+import { copyFileSync, mkdirSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+
+import { afterAll, beforeAll, expect, test } from "vitest";
+
+import { openBrowser } from "./browser.mjs";
+import { pictures } from "./recordings.ts";
+
+const approved = fileURLToPath(new URL("approved", import.meta.url));
+const taken = fileURLToPath(new URL("../../build/pictures", import.meta.url));
+const approve = process.env.APPROVE !== undefined;
+
+let browser;
+beforeAll(async () => {
+  mkdirSync(taken, { recursive: true });
+  browser = await openBrowser();
+}, 60_000);
+afterAll(() => browser.close());
+
+// Kept at half their size, and compared at a quarter, where only what moved, came or went stands out.
+const differing = (one, other) =>
+  Number(
+    execFileSync("convert", [
+      ...[one, other, "-resize", "50%"],
+      ...["-metric", "AE", "-fuzz", "10%", "-compare", "-format", "%[distortion]", "info:"],
+    ]),
+  );
+
+test.each(Object.keys(pictures))("%s looks as approved", { timeout: 20_000 }, async (name) => {
+  await browser.show(name);
+  const [now, then] = [`${taken}/${name}.png`, `${approved}/${name}.png`];
+  execFileSync("convert", ["-", "-resize", "50%", "-strip", "+dither", "-colors", "64", now], {
+    input: await browser.picture(),
+  });
+  if (approve) copyFileSync(now, then);
+  expect(differing(now, then), `${now} is not ${then}. To approve it: APPROVE= npx vitest run pictures`).toBeLessThan(100);
+});
+
+async function tabTo(role) {
+  for (let steps = 0; steps < 20; ++steps) {
+    await browser.press("Tab");
+    if (await browser.run(`return document.activeElement.matches('${role}')`)) return;
+  }
+  throw new Error(`${role} cannot be reached`);
+}
+
+test("a game is chosen and a session read by keys alone", { timeout: 20_000 }, async () => {
+  const heading = (level) => browser.run(`return document.querySelector("main h${level}").textContent`);
+  await browser.show("now-waiting");
+  await tabTo("input[type=radio]");
+  await browser.press("ArrowDown", "ArrowDown");
+  expect(await heading(1)).toBe("Assetto Corsa EVO");
+
+  await browser.run("document.activeElement.blur()");
+  await tabTo('a[href="/review/sessions"]');
+  await browser.press("Enter");
+  await tabTo("[role=listbox]");
+  await browser.press("ArrowDown");
+  await expect.poll(() => heading(2)).toBe("Monza");
+  await browser.press("End");
+  await expect.poll(() => heading(2)).toBe("Mount Panorama Circuit");
+});
