@@ -1,6 +1,7 @@
 #include "app/services.h"
 
 #include "app/app_context.h"
+#include "app/live_coaching.h"
 #include "app/settings_corrections.h"
 #include "base/log.h"
 #include "database/upkeep/workers.h"
@@ -62,6 +63,8 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
         state->coaching_log = std::make_unique<coaching::CoachingLog>(logs.coaching->string(), clock);
     else
         state->coaching_log = std::make_unique<coaching::CoachingLog>();
+
+    start_coaching_queue(*state);
 
     tracks::init_corner_data(*state->store->write.lock());
     progress.reached("Corner data initialized");

@@ -3,6 +3,7 @@
 #include "app/app_context.h"
 #include "app/crash_reports.h"
 #include "app/edition.h"
+#include "app/live_coaching.h"
 #include "app/logging.h"
 #include "app/permissions.h"
 #include "app/services.h"
@@ -72,10 +73,13 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
                                 .database = *state->store,
                                 .texts = *state->texts,
                                 .tracks = *state->tracks,
-                                .windows = state->windows}),
+                                .windows = state->windows,
+                                .game = state->game,
+                                .clock = state->clock}),
         [&](std::function<void()> work) { state->windows.post(std::move(work)); }, state->clock);
     TRY(state->windows.start(shell_settings(context, *state, commands, arguments)));
     set_up_windows(context, *state);
+    start_loop(*state);
     state->windows.run();
     return fail("The event loop of the windows ended");
 }

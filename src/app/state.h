@@ -2,13 +2,19 @@
 #include "app/app_folders.h"
 #include "base/clock.h"
 #include "base/guarded.h"
+#include "base/profiler.h"
 #include "base/texts.h"
+#include "base/threads.h"
 #include "coaching/coaching_log.h"
+#include "coaching/queue/message_queue.h"
 #include "database/open_at_start.h"
 #include "names/edition.h"
 #include "platform/secret_store.h"
 #include "settings/settings_store.h"
 #include "shell/shell.h"
+#include "telemetry/game_connection.h"
+#include "telemetry/lap_phase.h"
+#include "telemetry/packet_monitor.h"
 #include "tracks/track_data.h"
 
 #include <atomic>
@@ -39,6 +45,19 @@ struct AppState {
     std::unique_ptr<Texts> texts;
     std::unique_ptr<coaching::CoachingLog> coaching_log;
     std::unique_ptr<tracks::TrackData> tracks;
+
+    coaching::VoiceLink voice;
+    std::unique_ptr<Guarded<coaching::MessageQueue>> queue;
+    std::jthread tips_writer;
+
+    BlockingPool pool;  // for what waits: a game that connects, a line that is spoken
+    telemetry::GameConnection game;
+    Guarded<telemetry::PacketMonitor> packet_monitor;
+    Guarded<telemetry::LapPhaseTracker> lap_phase;
+    Profiler profiler{clock, 83'000};
+    std::atomic<std::uint64_t> loop_heartbeat = 0;
+    std::atomic<bool> hot_lap_active = false;
+    std::jthread loop;
 };
 
 }

@@ -11,7 +11,8 @@ std::vector<EventType> all_events() {
             loop::session_changed,
             loop::performance_status_changed,
             loop::setup_recommendations_refresh,
-            loop::always_display_overlays_changed};
+            loop::always_display_overlays_changed,
+            loop::coaching_warning};
 }
 
 }

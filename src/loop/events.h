@@ -44,4 +44,12 @@ inline constexpr shell::PageEvent<PerformanceStatus> performance_status_changed{
 inline constexpr shell::PageEvent<> setup_recommendations_refresh{"setup-recommendations-refresh"};
 inline constexpr shell::PageEvent<bool> always_display_overlays_changed{"always-display-overlays-changed"};
 
+struct CoachingWarning {
+    std::string type, message;
+};
+constexpr auto description(Of<CoachingWarning>) {
+    return record("CoachingWarning", field<&CoachingWarning::type>(), field<&CoachingWarning::message>());
+}
+inline constexpr shell::PageEvent<CoachingWarning> coaching_warning{"coaching-warning"};
+
 }

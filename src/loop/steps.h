@@ -39,11 +39,12 @@ struct SessionHooks {
 
 // The overlay windows, as far as the loop speaks with them. Only queues; nothing here waits for a window.
 struct OverlayWindows {
-    std::function<void()> hide_all;
-    std::function<void()> restore;
-    std::function<void(bool ready)> layout_ready;
-    std::function<void(std::string key)> show_layout;  // and then says that it is ready
-    std::function<void()> end_positioning;
+    std::function<void()> hide_all = [] {};
+    std::function<void()> restore = [] {};
+    std::function<void(bool ready)> layout_ready = [](bool) {};
+    std::function<void(std::string key)> show_layout = [](const std::string&) {
+    };  // and then says that it is ready
+    std::function<void()> end_positioning = [] {};
 };
 
 }

@@ -1,0 +1,74 @@
+#include "app/live_coaching.h"
+
+#include "base/log.h"
+#include "coaching/tips_writer.h"
+#include "loop/events.h"
+#include "loop/loop_thread.h"
+
+namespace app {
+namespace {
+
+shell::Emit emit_to_pages(AppState& state) {
+    return [&state](std::string_view event, std::string json) { state.windows.emit(event, std::move(json)); };
+}
+
+loop::CoachParts coach_parts(AppState& state) {
+    const coaching::Speak speak = [](const coaching::SpokenLine&) -> Result<> {
+        return fail("TTS engine not initialized");
+    };
+    return {.queue = *state.queue,
+            .texts = *state.texts,
+            .log = *state.coaching_log,
+            .speak =
+                [&state, speak](coaching::SpokenLine line) {
+                    state.pool.run("in-car-line", [&state, speak, line = std::move(line)] {
+                        coaching::speak_line(line, *state.queue, speak, state.clock);
+                    });
+                },
+            .warn_no_features =
+                [emit = emit_to_pages(state)] {
+                    loop::coaching_warning.tell(
+                        emit, {.type = "no_features_enabled",
+                               .message = "Coaching is enabled but no features are selected. "
+                                          "Enable features in Settings."});
+                }};
+}
+
+}
+
+void start_coaching_queue(AppState& state) {
+    auto [tips, written] = make_channel<coaching::TipEvent>();
+    state.queue = std::make_unique<Guarded<coaching::MessageQueue>>(
+        std::in_place, *state.texts, *state.coaching_log, state.voice, std::move(tips));
+    const auto session = [&state] { return *state.session_id.lock(); };
+    state.tips_writer = coaching::start_tips_writer(
+        std::move(written), coaching::TipsWriter(state.store->write, session, emit_to_pages(state)));
+}
+
+void start_loop(AppState& state) {
+    const auto change_settings = [&state](std::function<void(settings::Config&)> edit) {
+        state.pool.run("change-settings",
+                       [&state, edit = std::move(edit)] { return state.settings->change(edit); });
+    };
+    const auto connect = [&state](names::GameKind game, const telemetry::ReaderOptions& options) {
+        return telemetry::create_telemetry_reader(game, options, state.clock);
+    };
+    state.loop = loop::start_telemetry_loop(std::make_unique<loop::TelemetryLoop>(
+        loop::LoopParts{.clock = state.clock,
+                        .profiler = state.profiler,
+                        .connection = state.game,
+                        .packet_monitor = state.packet_monitor,
+                        .lap_phase = state.lap_phase,
+                        .settings = [&state] { return state.settings->get(); },
+                        .change_settings = change_settings,
+                        .emit = emit_to_pages(state),
+                        .connector = loop::Connector(state.pool, connect),
+                        .coach = loop::Coach(coach_parts(state)),
+                        .steps = {},
+                        .session = {},
+                        .windows = {},
+                        .heartbeat = &state.loop_heartbeat,
+                        .hot_lap_active = &state.hot_lap_active}));
+}
+
+}
