@@ -21,6 +21,7 @@ export interface Commands {
 export interface Events {
   "always-display-overlays-changed": boolean;
   "coaching-config-changed": CoachingConfig;
+  "coaching-warning": CoachingWarning;
   "connection-status-changed": ConnectionStatus;
   "performance-status-changed": PerformanceStatus;
   "session-changed": SessionChange;
@@ -88,6 +89,10 @@ export interface CoachingLevel {
   enabled: boolean;
   intensity: string;
   categories: Record<string, boolean>;
+}
+export interface CoachingWarning {
+  type: string;
+  message: string;
 }
 export interface CommentaryConfig {
   model_size: string;
