@@ -50,7 +50,7 @@ std::string ask(Runner& runner, const char* command) {
 void answer_while_others_run(benchmark::State& state) {
     const SystemClock clock;
     Commands commands;
-    add_program(commands, AppMode::coaching);
+    add_program(commands, names::Edition::coaching);
     std::promise<void> release;
     const std::shared_future<void> released = release.get_future().share();
     commands.add(In::pool, "slow", [released] { released.wait(); });

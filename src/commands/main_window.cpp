@@ -6,7 +6,9 @@
 #include "shell/shell.h"
 
 namespace commands {
+namespace {
 
+// Nothing happens to a window that is there already.
 void show_main_window(shell::Shell& windows, const settings::SettingsStore& settings) {
     shell::Window* window = windows.find("main");
     if (!window || window->visible()) return;
@@ -16,6 +18,8 @@ void show_main_window(shell::Shell& windows, const settings::SettingsStore& sett
         if (shell::monitor_at(corner)) window->move_to(corner);
     }
     window->show();
+}
+
 }
 
 void show_main_window_anyway(shell::Shell& windows, const settings::SettingsStore& settings,
