@@ -1,0 +1,36 @@
+import subprocess
+import unittest
+
+from program import ROOT, Program, Refused, wait_until
+
+
+def simulator(game, *arguments, named="simulator"):
+    """The stand-in simulator, running under the name of the real game's program."""
+    program = ROOT / "build/address/simulator"
+    return subprocess.Popen([named, "--game", game, *arguments], executable=program, stdin=subprocess.PIPE,
+                            stdout=subprocess.DEVNULL, text=True)
+
+
+class Game(unittest.TestCase):
+    def test_a_game_starts_is_driven_and_crashes(self):
+        with Program() as program:
+            self.assertIsNone(program.command("detect_running_game"))
+            self.assertIsNone(program.command("get_telemetry"))
+            with self.assertRaisesRegex(Refused, "Unknown game type: ACC"):
+                program.command("connect_to_game", gameId="ACC")
+
+            game = simulator("acc", "--kind", "practice", "--cars", "8", named="AC2-Win64-Shipping.exe")
+            frame = wait_until(lambda: program.command("get_telemetry"), what="a frame")
+            self.assertEqual((frame["track"], frame["opponents"]["total_cars"]), ("Spa", 8))
+            self.assertEqual(program.command("detect_running_game"), "acc")
+            program.wait_for_log("Connected to Assetto Corsa Competizione")
+
+            game.kill()
+            game.communicate()
+            self.assertIsNone(program.command("detect_running_game"))
+            program.wait_for_log("Assetto Corsa Competizione disconnected (stale data detected)")
+            self.assertIsNone(program.command("get_telemetry"))
+
+
+if __name__ == "__main__":
+    unittest.main()
