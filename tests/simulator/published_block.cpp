@@ -9,7 +9,8 @@
 namespace simulator {
 
 PublishedBlock::PublishedBlock(const std::string& folder, const std::string& name, std::size_t size)
-    : path_(std::filesystem::path(folder) / name), next_(size) {
+    : WrittenFields({}), path_(std::filesystem::path(folder) / name), next_(size) {
+    bytes_ = next_;
     const auto check = [&](bool done) {
         if (!done) throw std::system_error(errno, std::generic_category(), path_);
     };

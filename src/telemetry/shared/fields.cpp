@@ -1,5 +1,7 @@
 #include "telemetry/shared/fields.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 namespace telemetry {
@@ -35,6 +37,12 @@ std::string utf8_from_utf16(std::u16string_view text) {
         }
     }
     return result;
+}
+
+std::string Fields::operator[](Utf8Text text) const {
+    if (text.offset + text.bytes > bytes_.size()) return {};
+    const auto* begin = reinterpret_cast<const char*>(bytes_.data() + text.offset);
+    return repair_utf8({begin, strnlen(begin, text.bytes)});
 }
 
 std::string Fields::operator[](Utf16Text text) const {

@@ -29,9 +29,17 @@ struct Field {
 struct Flag {  // a 32-bit number that is 1 for yes
     std::size_t offset;
 };
+struct Utf8Text {
+    std::size_t offset;
+    std::size_t bytes;  // ends at its first zero, or here
+};
 struct Utf16Text {
     std::size_t offset;
-    std::size_t units;  // ends at its first zero, or here
+    std::size_t units;  // the same
+};
+// Records of one size, one behind the other: cars, wheels.
+struct Rows {
+    std::size_t offset, size, count;
 };
 
 // Half a pair becomes U+FFFD.
@@ -54,13 +62,26 @@ public:
 
     template <class T>
     T operator[](Field<T> field) const {
+        return only_finite(as_published(field));
+    }
+    bool operator[](Flag flag) const { return (*this)[Field<std::int32_t>{flag.offset}] == 1; }
+    std::string operator[](Utf8Text text) const;
+    std::string operator[](Utf16Text text) const;
+
+    // For whom a number that is none says something of its own.
+    template <class T>
+    T as_published(Field<T> field) const {
         T value{};
         if (field.offset + sizeof(T) <= bytes_.size())
             std::memcpy(&value, bytes_.data() + field.offset, sizeof(T));
-        return only_finite(value);
+        return value;
     }
-    bool operator[](Flag flag) const { return (*this)[Field<std::int32_t>{flag.offset}] == 1; }
-    std::string operator[](Utf16Text text) const;
+    // One record, whose fields count from its own beginning. Beyond the last one all is zero.
+    [[nodiscard]] Fields row(Rows rows, std::size_t index) const {
+        const std::size_t begin = rows.offset + rows.size * index;
+        if (index >= rows.count || begin + rows.size > bytes_.size()) return Fields({});
+        return Fields(bytes_.subspan(begin, rows.size));
+    }
 
 private:
     std::span<const std::byte> bytes_;

@@ -22,8 +22,9 @@ public:
     [[nodiscard]] bool is_there() const { return !bytes_.empty(); }
     template <class F>
     [[nodiscard]] auto operator[](F field) const {
-        return Fields(bytes_)[field];
+        return fields()[field];
     }
+    [[nodiscard]] Fields fields() const { return Fields(bytes_); }
 
 private:
     platform::SharedBlock block_;
