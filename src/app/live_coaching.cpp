@@ -4,6 +4,7 @@
 #include "coaching/tips_writer.h"
 #include "loop/events.h"
 #include "loop/loop_thread.h"
+#include "loop/watchdog.h"
 
 namespace app {
 namespace {
@@ -69,6 +70,7 @@ void start_loop(AppState& state) {
                         .windows = {},
                         .heartbeat = &state.loop_heartbeat,
                         .hot_lap_active = &state.hot_lap_active}));
+    state.watchdog = loop::start_watchdog({state.profiler, state.loop_heartbeat, state.hot_lap_active});
 }
 
 }

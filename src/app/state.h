@@ -57,7 +57,7 @@ struct AppState {
     Profiler profiler{clock, 83'000};
     std::atomic<std::uint64_t> loop_heartbeat = 0;
     std::atomic<bool> hot_lap_active = false;
-    std::jthread loop;
+    std::jthread loop, watchdog;
 };
 
 }
