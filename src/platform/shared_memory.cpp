@@ -67,11 +67,13 @@ bool SharedBlock::open() {
     return false;
 }
 
-bool SharedBlock::copy(std::span<std::byte> into) {
-    if (into.size() > size()) return false;
+bool SharedBlock::copy(std::span<std::byte> into, std::size_t from) {
+    const std::size_t there = size();
+    if (from > there || into.size() > there - from) return false;
     std::size_t got = 0;
     while (got < into.size()) {
-        const ssize_t read = pread(file_, into.data() + got, into.size() - got, static_cast<off_t>(got));
+        const ssize_t read =
+            pread(file_, into.data() + got, into.size() - got, static_cast<off_t>(from + got));
         if (read < 0) return false;
         if (read == 0) break;
         got += static_cast<std::size_t>(read);

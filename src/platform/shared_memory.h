@@ -16,10 +16,10 @@ public:
     SharedBlock& operator=(SharedBlock&& other) noexcept;
     ~SharedBlock();
 
-    // Fills `into` from the start of the block. What the block lacks reads as zero up to the end of its last
-    // memory page. False: there is no such block, or it is smaller than that. A publisher that comes back is
-    // found again.
-    bool copy(std::span<std::byte> into);
+    // Fills `into` with the block's bytes from there on. What the block lacks reads as zero up to the end of
+    // its last memory page. False: there is no such block, or it is smaller than that. A publisher that comes
+    // back is found again.
+    bool copy(std::span<std::byte> into, std::size_t from = 0);
     // In whole memory pages; 0 when there is no such block.
     [[nodiscard]] std::size_t size();
 

@@ -38,6 +38,10 @@ TEST_F(SharedMemory, follows_its_publisher) {
     EXPECT_TRUE(block.copy(bytes));
     EXPECT_EQ(text(bytes), "abcd");
     EXPECT_EQ(bytes[4], std::byte{0});
+    EXPECT_TRUE(block.copy(bytes, 2));
+    EXPECT_EQ(text(bytes), std::string_view("cd\0\0", 4));
+    EXPECT_FALSE(block.copy(bytes, 4090));
+    EXPECT_FALSE(block.copy(bytes, std::string::npos));
     publish("page", "efgh");
     EXPECT_TRUE(block.copy(bytes));
     EXPECT_EQ(text(bytes), "efgh");

@@ -1,9 +1,11 @@
 #pragma once
 #include "drive.h"
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 
 namespace simulator {
 
@@ -27,5 +29,13 @@ public:
 };
 
 [[nodiscard]] std::unique_ptr<Game> acc(const Outlets& outlets);
+
+struct GameOf {
+    std::string_view id;
+    std::unique_ptr<Game> (*make)(const Outlets& outlets);
+};
+inline constexpr std::array games{
+    GameOf{"acc", acc},
+};
 
 }

@@ -21,12 +21,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-struct GameOf {
-    std::string_view id;
-    std::unique_ptr<Game> (*make)(const Outlets& outlets);
-};
-constexpr std::array<GameOf, 1> games{{{"acc", acc}}};
-
 volatile std::sig_atomic_t told_to_quit = 0;
 
 class Session {

@@ -1,0 +1,65 @@
+#pragma once
+#include "simulator/game.h"
+#include "telemetry/reader/active_reader.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <thread>
+
+// Any stand-in game and its real reader on one clock, so that minutes of driving take a moment.
+struct LockStep {
+    LockStep(std::string_view id, const simulator::Plan& plan)
+        : kind(names::game_id_from_str(id).value()), drive(plan) {
+        const auto* row = std::ranges::find(simulator::games, id, &simulator::GameOf::id);
+        if (row == simulator::games.end()) throw std::invalid_argument(std::string(id));
+        options.shared_memory_folder = folder;
+        game = row->make({.folder = folder});
+    }
+
+    // Connecting takes its time on the real clock; the game goes on meanwhile.
+    tl::expected<void, telemetry::TelemetryError> connect() {
+        const std::jthread running([this](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                go_on(0.02);
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            }
+        });
+        auto connected = telemetry::create_telemetry_reader(kind, options, clock);
+        if (!connected) return tl::unexpected(std::move(connected).error());
+        active = std::move(*connected);
+        return {};
+    }
+
+    void go_on(double seconds) {
+        if (screen == simulator::Screen::driving) time += seconds;
+        clock.advance(std::chrono::duration_cast<std::chrono::nanoseconds>(Seconds(seconds)));
+        if (is_publishing) game->publish(drive.at(time), screen);
+    }
+
+    // The game's next moment, and what the reader makes of it.
+    tl::expected<telemetry::TelemetryData, telemetry::TelemetryError> step(double seconds = 0.1) {
+        go_on(seconds);
+        return active->reader->read_frame();
+    }
+    telemetry::TelemetryData after(double seconds) {
+        telemetry::TelemetryData last;
+        for (double passed = 0; passed < seconds; passed += 0.1)
+            if (auto frame = step()) last = *std::move(frame);
+        return last;
+    }
+
+    names::GameKind kind;
+    simulator::Drive drive;
+    std::string folder = std::filesystem::temp_directory_path() / "lock_step";
+    std::unique_ptr<simulator::Game> game;
+    telemetry::ReaderOptions options;
+    ManualClock clock;
+    std::optional<telemetry::ActiveReader> active;
+    simulator::Screen screen = simulator::Screen::driving;
+    double time = 0;
+    bool is_publishing = true;
+};
