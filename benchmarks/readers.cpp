@@ -3,6 +3,8 @@
 #include "simulator/acc_broadcast.h"
 #include "simulator/acc_pages.h"
 #include "telemetry/acc/reader.h"
+#include "telemetry/iracing/session_text.h"
+#include "telemetry/stand_in/lock_step.h"
 
 #include <benchmark/benchmark.h>
 
@@ -65,15 +67,13 @@ void send(Game& game, Mail mail, int frame) {
 }
 
 // Median and 99th percentile: the loop has to live with the slow frames too.
-void read_frames(benchmark::State& state, bool spectator, Mail mail) {
-    Game game(spectator);
+template <class Publish>
+void time_frames(benchmark::State& state, telemetry::TelemetryReader& reader, Publish publish) {
     std::vector<double> microseconds;
-    int frame = 0;
     for (auto _ : state) {
-        game.publish();
-        send(game, mail, frame++);
+        publish();
         const auto start = std::chrono::steady_clock::now();
-        benchmark::DoNotOptimize(game.reader->read_frame());
+        benchmark::DoNotOptimize(reader.read_frame());
         const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
         state.SetIterationTime(passed.count());
         microseconds.push_back(passed.count() * 1e6);
@@ -81,6 +81,38 @@ void read_frames(benchmark::State& state, bool spectator, Mail mail) {
     std::ranges::sort(microseconds);
     state.counters["median_us"] = microseconds[microseconds.size() / 2];
     state.counters["p99_us"] = microseconds[microseconds.size() * 99 / 100];
+    state.counters["max_us"] = microseconds.back();
+}
+
+void read_frames(benchmark::State& state, bool spectator, Mail mail) {
+    Game game(spectator);
+    int frame = 0;
+    time_frames(state, *game.reader, [&] {
+        game.publish();
+        send(game, mail, frame++);
+    });
+}
+
+// Any other game, with as many cars as it may have.
+void frames_of(benchmark::State& state, const char* game_id, int cars) {
+    const LogCapture log;
+    LockStep game(game_id, {.cars = cars, .laps = 50});
+    if (!game.connect()) std::abort();
+    time_frames(state, *game.active->reader, [&] { game.go_on(0.033); });
+}
+
+// iRacing writes its text anew whenever a car ends a lap, and the reader reads it within a frame.
+void iracing_session_text(benchmark::State& state) {
+    std::string text = "DriverInfo:\n Drivers:\n";
+    for (int car = 0; car < 60; ++car) {
+        text += fmt::format(
+            " - CarIdx: {0}\n   UserName: Ann Other\n   TeamName: Others\n   CarNumber: \"{0}\"\n", car);
+        for (int i = 0; i < 120; ++i) text += fmt::format("   CarDesignStr{}: 4,ff0000,00ff00\n", i);
+        text += "   IsSpectator: 0\n";
+    }
+    const auto bytes = std::as_bytes(std::span(text));
+    for (auto _ : state) benchmark::DoNotOptimize(telemetry::iracing::parse_session_text(bytes).value());
+    state.counters["bytes"] = static_cast<double>(text.size());
 }
 
 void acc_driver(benchmark::State& state) { read_frames(state, false, Mail::all_cars_every_third_frame); }
@@ -92,5 +124,7 @@ void acc_driver_with_20_datagrams_waiting(benchmark::State& state) {
 BENCHMARK(acc_driver)->UseManualTime()->Iterations(10'000);
 BENCHMARK(acc_spectator)->UseManualTime()->Iterations(10'000);
 BENCHMARK(acc_driver_with_20_datagrams_waiting)->UseManualTime()->Iterations(10'000);
+BENCHMARK_CAPTURE(frames_of, iracing, "iracing", 60)->UseManualTime()->Iterations(10'000);
+BENCHMARK(iracing_session_text)->Unit(benchmark::kMillisecond);
 
 }

@@ -29,6 +29,7 @@ public:
 };
 
 [[nodiscard]] std::unique_ptr<Game> acc(const Outlets& outlets);
+[[nodiscard]] std::unique_ptr<Game> iracing(const Outlets& outlets);
 
 struct GameOf {
     std::string_view id;
@@ -36,6 +37,7 @@ struct GameOf {
 };
 inline constexpr std::array games{
     GameOf{"acc", acc},
+    GameOf{"iracing", iracing},
 };
 
 }

@@ -1,9 +1,10 @@
 #include "names/track_identity.h"
-#include "stand_in/lock_step.h"
+#include "telemetry/stand_in/lock_step.h"
 
 #include <gtest/gtest.h>
 
-#include <cmath>
+#include <cstdlib>
+#include <limits>
 #include <set>
 
 // The same two laps of Spa in every game: whatever the simulator, the program sees the same drive.
@@ -12,20 +13,43 @@ using telemetry::TelemetryData;
 
 namespace {
 
+// What a game publishes beside its own car
 struct Row {
     std::string_view game, track;
+    bool has_sector_times = true, has_standings = true;
 };
+
+std::int32_t distance(const std::set<std::int32_t>& times, std::int32_t from) {
+    std::int32_t nearest = std::numeric_limits<std::int32_t>::max();
+    for (const std::int32_t time : times) nearest = std::min(nearest, std::abs(time - from));
+    return nearest;
+}
+
+void expect_standings(const TelemetryData& frame, const simulator::Moment& truth) {
+    EXPECT_EQ(frame.opponents.player_position, truth.cars[static_cast<std::size_t>(truth.player)].position);
+    ASSERT_EQ(frame.opponents.opponents.size(), truth.cars.size() - 1);
+    for (const telemetry::OpponentData& car : frame.opponents.opponents) {
+        const simulator::CarState& there = truth.cars[static_cast<std::size_t>(car.id)];
+        const simulator::Driver driver = simulator::driver_of(car.id);
+        EXPECT_TRUE(car.is_active);
+        EXPECT_EQ(car.name, driver.first_name + " " + driver.last_name);
+        EXPECT_EQ(car.race_position, there.position);
+        EXPECT_EQ(car.lap_number, there.completed_laps + 1);
+        EXPECT_NEAR(car.last_lap_time_ms.value_or(0), *there.last_lap * 1000, 1);
+    }
+}
 
 struct InEveryGame : testing::TestWithParam<Row> {};
 
 TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     LockStep game(GetParam().game, {.cars = 12, .laps = 2});
     const auto start = std::chrono::steady_clock::now();
-    ASSERT_TRUE(game.connect());
+    const auto connected = game.connect();
+    ASSERT_TRUE(connected) << connected.error().text();
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 
     const auto player = static_cast<std::size_t>(game.drive.at(0).player);
-    std::set<std::int32_t> lap_times;
+    std::set<std::int32_t> lap_times, sector_times;
     float fastest = 0, slowest = 1000;
     TelemetryData before;
     int lap = -2;
@@ -33,6 +57,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         const auto read = game.step();
         ASSERT_TRUE(read) << read.error().text() << " at " << game.time;
         lap_times.insert(read->last_lap_time_ms);
+        sector_times.insert(read->last_sector_time);
         const simulator::CarState truth = game.drive.at(game.time).cars[player];
         ASSERT_NEAR(read->distance, truth.metres, 1) << game.time;
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
@@ -48,15 +73,20 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     EXPECT_NEAR(slowest, 62, 1.5);
     EXPECT_EQ(resolve_track_alias(before.track, before.track_layout).key, GetParam().track);
 
+    // A game that does not time its sectors leaves it to the reader, which sees a frame every 100 ms here.
     for (const Happening& happening : game.drive.happenings()) {
-        if (happening.what != Happening::What::lap || *happening.car != static_cast<int>(player)) continue;
-        const auto near = lap_times.lower_bound(*happening.time_ms - 1);
-        ASSERT_NE(near, lap_times.end());
-        EXPECT_LE(*near, *happening.time_ms + 1);
+        if (happening.car != static_cast<int>(player)) continue;
+        if (happening.what == Happening::What::lap) {
+            EXPECT_LE(distance(lap_times, *happening.time_ms), 1);
+        }
+        if (happening.what == Happening::What::sector && GetParam().has_sector_times) {
+            EXPECT_LE(distance(sector_times, *happening.time_ms), 200) << *happening.sector;
+        }
     }
+    if (GetParam().has_standings) expect_standings(before, game.drive.at(game.time));
 }
 
-INSTANTIATE_TEST_SUITE_P(Game, InEveryGame, testing::Values(Row{"acc", "spa"}),
+INSTANTIATE_TEST_SUITE_P(Game, InEveryGame, testing::Values(Row{"acc", "spa"}, Row{"iracing", "spa"}),
                          [](const auto& row) { return std::string(row.param.game); });
 
 }

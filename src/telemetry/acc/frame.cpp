@@ -11,16 +11,6 @@
 namespace telemetry::acc {
 namespace {
 
-template <std::size_t n>
-std::array<float, n> times(std::array<float, n> values, float factor) {
-    for (float& value : values) value *= factor;
-    return values;
-}
-template <std::size_t n>
-std::array<float, n> millimetres(const std::array<float, n>& metres) {
-    return times(metres, 1000);
-}
-
 std::string known(const std::string& text) { return text.empty() ? "Unknown" : text; }
 
 float heading_of(const Vec3& velocity, float last_heading) {
@@ -32,7 +22,6 @@ void fill_controls(TelemetryData& frame, const Pages& pages) {
     namespace p = physics_page;
     const Page& physics = pages.physics;
     constexpr float steering_lock = 240;  // degrees to either side
-    constexpr float g = 9.81F;
     frame.speed = physics[p::speed];
     frame.gear = within_32_bits(std::int64_t{physics[p::gear]} - 1);
     frame.throttle = physics[p::throttle];
@@ -46,7 +35,7 @@ void fill_controls(TelemetryData& frame, const Pages& pages) {
     const Vec3 acceleration = physics[p::acceleration];
     frame.g_lat = acceleration[0];
     frame.g_lon = acceleration[2];
-    frame.local_acceleration = times(acceleration, g);
+    frame.local_acceleration = times(acceleration, standard_gravity);
     frame.local_velocity = physics[p::local_velocity];
     frame.water_temp = physics[p::water_temp];
     frame.turbo_pressure = physics[p::turbo_boost];
@@ -85,9 +74,9 @@ void fill_wheels(TelemetryData& frame, const Pages& pages) {
     frame.tyre_compound_name = wet ? "WET" : "DRY";
     frame.tyre_set = pages.graphics[graphics::tyre_set];
 
-    frame.suspension_travel = millimetres(physics[p::suspension_travel]);
-    frame.max_suspension_travel = millimetres(pages.statics[statics::max_suspension_travel]);
-    frame.ride_height = millimetres(physics[p::ride_height]);
+    frame.suspension_travel = times(physics[p::suspension_travel], mm_of_m);
+    frame.max_suspension_travel = times(pages.statics[statics::max_suspension_travel], mm_of_m);
+    frame.ride_height = times(physics[p::ride_height], mm_of_m);
 
     frame.brake_temp = physics[p::brake_temp];
     frame.brake_pressure = physics[p::brake_pressure];

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "telemetry/acc/reader.h"
+#include "telemetry/iracing/reader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,9 +18,10 @@ struct ReaderOfGame {
     names::GameKind game;
     std::unique_ptr<TelemetryReader> (*make)(const ReaderOptions& options, const Clock& clock);
 };
-constexpr std::array<ReaderOfGame, 1> readers{{
-    {names::GameKind::ACC, acc::make_reader},
-}};
+constexpr std::array readers{
+    ReaderOfGame{names::GameKind::ACC, acc::make_reader},
+    ReaderOfGame{names::GameKind::IRacing, iracing::make_reader},
+};
 
 void drop_impossible(std::optional<Vec3>& position) {
     constexpr float farthest = 100'000;

@@ -1,7 +1,8 @@
 #include "telemetry/shared/units.h"
 
+#include "base/numbers.h"
+
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 namespace telemetry {
@@ -12,10 +13,8 @@ std::int32_t within_32_bits(std::int64_t count) {
     return static_cast<std::int32_t>(std::clamp<std::int64_t>(count, Limits::min(), Limits::max()));
 }
 
-std::int32_t whole_milliseconds(double seconds) {
-    if (std::isnan(seconds)) return 0;
-    return static_cast<std::int32_t>(std::clamp<double>(seconds * 1000, Limits::min(), Limits::max()));
-}
+std::int32_t whole_milliseconds(double seconds) { return saturated<std::int32_t>(seconds * 1000); }
+std::int32_t whole_milliseconds(float seconds) { return saturated<std::int32_t>(seconds * 1000); }
 
 std::optional<std::uint8_t> whole_degrees(float celsius) {
     if (!(celsius >= 1)) return std::nullopt;

@@ -1,14 +1,28 @@
 #pragma once
+#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 
 // From what simulators publish to what a frame carries. Anything may stand in a game's memory.
 namespace telemetry {
 
+inline constexpr float kmh_of_ms = 3.6F;
+inline constexpr float psi_of_kpa = 0.145038F;
+inline constexpr float mm_of_m = 1000;
+inline constexpr float standard_gravity = 9.81F;  // m/s²
+
+template <std::size_t n>
+[[nodiscard]] std::array<float, n> times(std::array<float, n> values, float factor) {
+    for (float& value : values) value *= factor;
+    return values;
+}
+
 // What a wild count comes to after some arithmetic.
 [[nodiscard]] std::int32_t within_32_bits(std::int64_t count);
 // Toward zero, at most what fits; 0 for what is no number.
 [[nodiscard]] std::int32_t whole_milliseconds(double seconds);
+[[nodiscard]] std::int32_t whole_milliseconds(float seconds);  // 90.1 is 90,100, however it is stored
 // 0 to 255 °C; absent for 0, which is what games without a thermometer say.
 [[nodiscard]] std::optional<std::uint8_t> whole_degrees(float celsius);
 // A race over 1 to 1000 laps; anything else means that it is not run over laps.

@@ -22,6 +22,7 @@ struct LockStep {
 
     // Connecting takes its time on the real clock; the game goes on meanwhile.
     tl::expected<void, telemetry::TelemetryError> connect() {
+        go_on(0);
         const std::jthread running([this](const std::stop_token& stop) {
             while (!stop.stop_requested()) {
                 go_on(0.02);
@@ -37,7 +38,11 @@ struct LockStep {
     void go_on(double seconds) {
         if (screen == simulator::Screen::driving) time += seconds;
         clock.advance(std::chrono::duration_cast<std::chrono::nanoseconds>(Seconds(seconds)));
-        if (is_publishing) game->publish(drive.at(time), screen);
+        if (!is_publishing) return;
+        const auto& happenings = drive.happenings();
+        for (; announced < happenings.size() && happenings[announced].at <= time; ++announced)
+            game->announce(happenings[announced]);
+        game->publish(drive.at(time), screen);
     }
 
     // The game's next moment, and what the reader makes of it.
@@ -61,5 +66,6 @@ struct LockStep {
     std::optional<telemetry::ActiveReader> active;
     simulator::Screen screen = simulator::Screen::driving;
     double time = 0;
+    std::size_t announced = 0;
     bool is_publishing = true;
 };

@@ -1,0 +1,58 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+#include "telemetry/iracing/block.h"
+#include "telemetry/iracing/session_text.h"
+
+#include <optional>
+
+namespace telemetry::iracing {
+
+// Counts how much fuel a lap takes, since the simulator does not.
+class FuelUse {
+public:
+    // How many laps the tank will last; 0 until a lap has been driven.
+    float laps_left(std::int32_t lap, float fuel);
+
+private:
+    struct LapStart {
+        std::int32_t lap;
+        float fuel;
+    };
+    std::optional<LapStart> start_;
+    float per_lap_ = 0;
+};
+
+// Times the sectors, since the simulator does not.
+class SectorClock {
+public:
+    // ms that the last whole sector took; 0 until one has been driven.
+    std::int32_t last_sector(std::int32_t sector, std::int32_t lap_time);
+
+private:
+    std::int32_t sector_ = -1, lap_time_ = 0, last_ = 0;
+    std::optional<std::int32_t> started_at_;  // ms into the lap
+};
+[[nodiscard]] std::int32_t sector_at(float lap_fraction, const std::optional<SectorStarts>& starts);
+
+// Metres are counted from a point near the first position that was seen.
+class Ground {
+public:
+    std::optional<Vec3> position(const Row& row);
+
+private:
+    struct Place {
+        double latitude, longitude;  // degrees
+    };
+    std::optional<Place> origin_;
+};
+
+struct CarMemory {
+    FuelUse fuel;
+    SectorClock sectors;
+};
+
+// What the simulator says of the driver's own car. `text` may be null.
+[[nodiscard]] TelemetryData car_frame(const Row& row, const SessionText* text,
+                                      const std::optional<SectorStarts>& sectors, CarMemory& memory);
+
+}

@@ -1,0 +1,221 @@
+#include "telemetry/iracing/reader.h"
+
+#include "base/guarded.h"
+#include "telemetry/iracing/frame.h"
+#include "telemetry/iracing/log_target.h"
+#include "telemetry/iracing/session.h"
+#include "telemetry/iracing/standings.h"
+#include "telemetry/shared/liveness.h"
+#include "telemetry/shared/now_and_then.h"
+
+namespace telemetry::iracing {
+namespace {
+
+using Kind = TelemetryError::Kind;
+using Outcome = tl::expected<void, TelemetryError>;
+
+tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
+
+// Every attempt is made by a new reader, so what they have said outlives them: the first three attempts at a
+// block that stands still, then one a minute.
+class StillBlock {
+public:
+    bool is_worth_a_line(Instant now) {
+        constexpr int always_said = 3;
+        constexpr std::chrono::seconds pause{60};
+        if (++count > always_said && said_at_ && now - *said_at_ < pause) return false;
+        said_at_ = now;
+        return true;
+    }
+    int count = 0;
+
+private:
+    std::optional<Instant> said_at_;
+};
+Guarded<StillBlock> still_block;
+
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock)
+        : clock_(clock), block_(block_name, options.shared_memory_folder) {}
+
+    Outcome connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "iRacing"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override { return {.grip_feedback = true}; }
+
+private:
+    tl::expected<Header, TelemetryError> read_header();
+    Outcome check_alive();
+    Outcome read_variables(const Header& header);
+    void follow_session_text(const Header& header);
+    std::optional<std::vector<std::byte>> copy(std::size_t from, std::size_t size);
+    const SessionOpponents& standings_at(Instant now, const Row& row);
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        bool is_connected = false;
+        Variables variables;
+        std::optional<SessionText> text;
+        std::int32_t text_update = -1;
+        std::optional<SectorStarts> sectors;
+        CarMemory car;
+        std::int32_t last_tick = -1;
+        StaleTimer stale_timer;
+        SessionOpponents standings;
+        std::optional<Instant> standings_made_at;
+        NowAndThen tells_of_long_text{std::chrono::seconds(10)};
+    };
+
+    const Clock& clock_;
+    platform::SharedBlock block_;
+    Ground ground_;
+    Memory memory_;
+};
+
+tl::expected<Header, TelemetryError> Reader::read_header() {
+    std::array<std::byte, header::size> bytes{};
+    if (!block_.copy(bytes)) return failed(Kind::SharedMemoryNotFound);
+    const auto header = header_of(Fields(bytes));
+    if (!header) return failed(Kind::GameNotRunning);
+    return *header;
+}
+
+std::optional<std::vector<std::byte>> Reader::copy(std::size_t from, std::size_t size) {
+    if (from + size > block_.size()) return std::nullopt;
+    std::vector<std::byte> bytes(size);
+    if (!block_.copy(bytes, from)) return std::nullopt;
+    return bytes;
+}
+
+Outcome Reader::connect() {
+    if (block_.size() < smallest_block) return failed(Kind::SharedMemoryNotFound);
+    if (auto alive = check_alive(); !alive) return alive;
+    auto header = read_header();
+    if (!header) return tl::unexpected(std::move(header).error());
+    if (auto read = read_variables(*header); !read) return read;
+    follow_session_text(*header);
+    memory_.is_connected = true;
+    target.info("Connected to iRacing");
+    target.info("   Found {} telemetry variables", memory_.variables.size());
+    if (memory_.text) {
+        const auto& drivers = memory_.text->driver_info;
+        target.info("   Session has {} drivers on {}", drivers ? drivers->drivers.size() : 0,
+                    memory_.text->track());
+    }
+    return {};
+}
+
+Outcome Reader::check_alive() {
+    const auto [first, second] = taken_twice([&] { return read_header(); });
+    for (const auto* sample : {&first, &second})
+        if (!*sample) return tl::unexpected(sample->error());
+    const Header::Row &before = first->newest, &now = second->newest;
+    auto still = still_block.lock();
+    if (before.tick == now.tick) {
+        if (still->is_worth_a_line(clock_.now()))
+            target.info(
+                "[IRACING] Shared memory is stale (tick={}, buf_idx={}, connected={}, count={}) - game "
+                "not running",
+                before.tick, before.index, first->is_connected, still->count);
+        return failed(Kind::GameNotRunning);
+    }
+    *still = {};
+    target.info("[IRACING] Validation passed: tick {} -> {} (buf {}->{}), connected={}, mapped_region={}",
+                before.tick, now.tick, before.index, now.index, second->is_connected, block_.size());
+    return {};
+}
+
+Outcome Reader::read_variables(const Header& header) {
+    const std::size_t size = header.variables * descriptor::size;
+    const std::size_t end = header.variables_offset + size;
+    const auto descriptors = copy(header.variables_offset, size);
+    if (!descriptors) {
+        target.info("[IRACING] Var headers exceed mapped region (end={}, mapped={}), will retry", end,
+                    block_.size());
+        return failed(Kind::GameNotRunning);
+    }
+    target.info("[IRACING] Reading var headers: offset={}, num_vars={}, var_headers_end={}",
+                header.variables_offset, header.variables, end);
+    if (header.variables == 0) {
+        target.info("[IRACING] Belt-and-suspenders bounds check triggered: num_vars=0");
+        return failed(Kind::GameNotRunning);
+    }
+    memory_.variables = variables_of(*descriptors, header.row_length);
+    target.info("[IRACING] Var headers read successfully ({} variables)", memory_.variables.size());
+    return {};
+}
+
+void Reader::follow_session_text(const Header& header) {
+    if (header.text_update == memory_.text_update || header.text_length == 0) return;
+    const auto published = copy(header.text_offset, header.text_length);
+    if (!published) {
+        if (memory_.tells_of_long_text.is_due(clock_.now()))
+            target.info(
+                "[IRACING] Session YAML exceeds mapped region: offset={}, len={}, end={}, mapped_size={}",
+                header.text_offset, header.text_length, header.text_offset + header.text_length,
+                block_.size());
+        return;
+    }
+    memory_.text_update = header.text_update;
+    auto text = parse_session_text(*published);
+    if (!text) {
+        target.info("[IRACING] Failed to parse session YAML: {}", text.error().text);
+        return;
+    }
+    memory_.sectors = text->split_times ? std::optional(three_sectors(*text->split_times)) : std::nullopt;
+    memory_.text = *std::move(text);
+    target.info("[IRACING] Parsed session YAML ({} bytes, update #{})", header.text_length,
+                header.text_update);
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    if (!memory_.is_connected) return failed(Kind::GameNotRunning);
+    const Instant now = clock_.now();
+    auto header = read_header();
+    if (!header) return tl::unexpected(std::move(header).error());
+    if (!header->is_connected) return failed(Kind::GameNotRunning);
+    const bool changed = std::exchange(memory_.last_tick, header->newest.tick) != header->newest.tick;
+    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(10)))
+        return failed(Kind::ConnectionStale);
+    follow_session_text(*header);
+    const auto values = copy(static_cast<std::size_t>(header->newest.offset), header->row_length);
+    if (!values) return failed(Kind::GameNotRunning);
+
+    const Row row(memory_.variables, *values);
+    const SessionText* text = memory_.text ? &*memory_.text : nullptr;
+    const std::int32_t session = row.whole("SessionNum", -1);
+    TelemetryData frame = car_frame(row, text, memory_.sectors, memory_.car);
+    frame.player_world_position = ground_.position(row);
+    frame.session = session_context(row, text ? text->session(session) : nullptr);
+    frame.game_session_status = game_session_status(row);
+    const ResultsEntry* results = text ? text->results(session, row.whole("PlayerCarIdx")) : nullptr;
+    constexpr std::uint8_t retired = 2;
+    frame.finish_status = results && results->reason_out.value_or(0) != 0 ? retired : 0;
+    frame.opponents = standings_at(now, row);
+    return frame;
+}
+
+// Looks up everything about every car, which is not worth doing for each frame.
+const SessionOpponents& Reader::standings_at(Instant now, const Row& row) {
+    constexpr std::chrono::milliseconds lifetime{166};
+    if (!memory_.standings_made_at || now - *memory_.standings_made_at >= lifetime) {
+        memory_.standings = standings(row, memory_.text ? &*memory_.text : nullptr);
+        memory_.standings_made_at = now;
+    }
+    return memory_.standings;
+}
+
+void Reader::disconnect() {
+    memory_ = {};
+    target.info("[DISCONNECTED] Disconnected from iRacing");
+}
+
+}
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+}

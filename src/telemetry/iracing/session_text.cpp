@@ -1,0 +1,89 @@
+#include "telemetry/iracing/session_text.h"
+
+#include "base/text.h"
+#include "telemetry/iracing/log_target.h"
+#include "telemetry/iracing/yaml.h"
+#include "telemetry/shared/fields.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace telemetry::iracing {
+namespace {
+
+// The code page that the simulator writes names in which have no UTF-8.
+std::string from_windows_1252(std::string_view text) {
+    constexpr std::u16string_view from_0x80 =
+        u"\u20AC\uFFFD\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152\uFFFD\u017D\uFFFD"
+        u"\uFFFD\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153\uFFFD\u017E\u0178";
+    std::u16string letters;
+    for (const char c : text) {
+        const auto code = static_cast<unsigned char>(c);
+        letters += code >= 0x80 && code < 0xA0 ? from_0x80[code - 0x80U] : static_cast<char16_t>(code);
+    }
+    return utf8_from_utf16(letters);
+}
+
+template <class List, class Member, class Value>
+auto find_in(const List& list, Member member, const Value& value) {
+    const auto found = std::ranges::find(list, value, member);
+    return found == list.end() ? nullptr : &*found;
+}
+
+}
+
+Result<SessionText> parse_session_text(std::span<const std::byte> published) {
+    const auto end = std::ranges::find(published, std::byte{0});
+    const std::string_view text(reinterpret_cast<const char*>(published.data()),
+                                static_cast<std::size_t>(end - published.begin()));
+    return is_utf8(text) ? from_yaml<SessionText>(text) : from_yaml<SessionText>(from_windows_1252(text));
+}
+
+SectorStarts three_sectors(const SplitTimeInfo& info) {
+    std::vector<float> starts;
+    for (const SectorEntry& sector : info.sectors)
+        if (sector.start >= 0 && sector.start <= 1) starts.push_back(sector.start);
+    std::ranges::sort(starts);
+    const std::vector<float> splits(std::ranges::upper_bound(starts, 0.0F), starts.end());
+
+    const auto nearest = [](auto from, auto to, float place) {
+        return std::min_element(
+            from, to, [&](float a, float b) { return std::fabs(a - place) < std::fabs(b - place); });
+    };
+    constexpr float third = 1.0F / 3, two_thirds = 2.0F / 3;
+    SectorStarts three{0, third, two_thirds};
+    if (splits.size() >= 2) {
+        const auto first = nearest(splits.begin(), splits.end() - 1, third);
+        three = {0, *first, *nearest(first + 1, splits.end(), two_thirds)};
+    }
+    target.info("[IRACING] Sector boundaries: {} (folded from {} splits {})", three, starts.size(), starts);
+    return three;
+}
+
+std::optional<std::string> DriverEntry::known_class() const {
+    const std::string_view name = trim(car_class ? std::string_view(*car_class) : std::string_view());
+    return name.empty() ? std::nullopt : std::optional(std::string(name));
+}
+
+std::string SessionText::track() const {
+    if (!weekend) return "Unknown";
+    return weekend->track_display_name.value_or(weekend->track_name.value_or("Unknown"));
+}
+
+const SessionEntry* SessionText::session(std::int32_t number) const {
+    return session_info ? find_in(session_info->sessions, &SessionEntry::number, number) : nullptr;
+}
+
+const DriverEntry* SessionText::driver(std::int32_t car_index) const {
+    return driver_info ? find_in(driver_info->drivers, &DriverEntry::car_index, car_index) : nullptr;
+}
+
+const ResultsEntry* SessionText::results(std::int32_t session_number, std::int32_t car_index) const {
+    const SessionEntry* entry = session(session_number);
+    if (!entry && session_info && !session_info->sessions.empty()) entry = &session_info->sessions.back();
+    return entry && entry->results ? find_in(*entry->results, &ResultsEntry::car_index, car_index) : nullptr;
+}
+
+}

@@ -1,0 +1,87 @@
+#include "base/log.h"
+#include "simulator/published_block.h"
+#include "telemetry/iracing/block.h"
+#include "telemetry/stand_in/lock_step.h"
+
+#include <gtest/gtest.h>
+
+using namespace telemetry;
+using Kind = TelemetryError::Kind;
+
+namespace {
+
+TEST(IracingReader, leaves_a_game_that_stands_still_after_ten_seconds) {
+    LockStep game("iracing", {.cars = 3, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    ASSERT_TRUE(game.step());
+    game.is_publishing = false;
+    EXPECT_TRUE(game.step());
+    EXPECT_TRUE(game.step(9.9));
+    EXPECT_EQ(game.step(0.2).error().kind, Kind::ConnectionStale);
+    game.is_publishing = true;
+    EXPECT_TRUE(game.step());
+}
+
+TEST(IracingReader, says_now_and_then_that_a_block_stands_still) {
+    LockStep game("iracing", {.cars = 2, .laps = 1});
+    game.go_on(0);
+    const LogCapture log;
+    const auto lines_after = [&](int attempts) {
+        for (int i = 0; i < attempts; ++i)
+            EXPECT_EQ(create_telemetry_reader(game.kind, game.options, game.clock).error().kind,
+                      Kind::GameNotRunning);
+        return log.count("[IRACING] Shared memory is stale (tick=1, buf_idx=1, connected=true, count=");
+    };
+    EXPECT_EQ(lines_after(5), 3U);
+    game.clock.advance(std::chrono::seconds(60));
+    EXPECT_EQ(lines_after(2), 4U);
+}
+
+// Whatever stands in the header, nothing outside the block is read.
+TEST(IracingReader, survives_anything_in_the_header) {
+    const std::string folder = std::filesystem::temp_directory_path() / "wild";
+    simulator::PublishedBlock block(folder, "IRSDKMemMapFileName", iracing::smallest_block);
+    const ReaderOptions options{.shared_memory_folder = folder};
+    const ManualClock clock;
+    namespace h = iracing::header;
+    const auto connect_with = [&](std::int32_t variables, std::int32_t variables_at, std::int32_t rows,
+                                  std::int32_t row_length, std::int32_t row_at, std::int32_t text_at) {
+        std::atomic<std::int32_t> tick = 0;
+        const auto publish = [&] {
+            block.set(h::status, 1);
+            block.set(h::variables, variables);
+            block.set(h::variables_offset, variables_at);
+            block.set(h::rows, rows);
+            block.set(h::row_length, row_length);
+            block.set(h::text_offset, text_at);
+            block.set(h::text_length, 5000);
+            block.row(h::row_places, 0).set(h::row_tick, ++tick);
+            block.row(h::row_places, 0).set(h::row_offset, row_at);
+            block.publish();
+        };
+        publish();
+        const std::jthread game([&](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                publish();
+            }
+        });
+        auto connected = create_telemetry_reader(names::GameKind::IRacing, options, clock);
+        if (!connected) return connected.error().text();
+        auto frame = connected->reader->read_frame();
+        return frame ? "frame" : frame.error().text();
+    };
+    const std::string refused = "Game not running";
+    EXPECT_EQ(connect_with(10, 4096, 1, 1000, 50'000, 60'000), "frame");
+    EXPECT_EQ(connect_with(10, 4096, 1, 1000, 50'000, 100'000), "frame");  // without its text
+    EXPECT_EQ(connect_with(10, 4096, 0, 1000, 50'000, 60'000), refused);
+    EXPECT_EQ(connect_with(10, 4096, 5, 1000, 50'000, 60'000), refused);
+    EXPECT_EQ(connect_with(10, 4096, 1, -1, 50'000, 60'000), refused);
+    EXPECT_EQ(connect_with(10, 4096, 1, 1000, -4, 60'000), refused);
+    EXPECT_EQ(connect_with(10, 4096, 1, 1000, 102'000, 60'000), refused);
+    EXPECT_EQ(connect_with(10'000, 4096, 1, 1000, 50'000, 60'000), refused);
+    EXPECT_EQ(connect_with(-1, 4096, 1, 1000, 50'000, 60'000), refused);
+    EXPECT_EQ(connect_with(0, 4096, 1, 1000, 50'000, 60'000), refused);
+}
+
+}
