@@ -1,5 +1,6 @@
 #include "names/raceroom_cars.h"
 
+#include "base/text.h"
 #include "names/car_keys.h"
 
 #include <algorithm>
@@ -87,4 +88,11 @@ std::string cross_sim_car_key(std::string_view name) {
     std::string key = normalize_car_key(name);
     const auto other = std::ranges::find(other_names, key, &decltype(other_names)::value_type::first);
     return other == other_names.end() ? key : std::string(other->second);
+}
+
+std::int32_t normalize_truck_gear(std::optional<names::GameKind> game, std::string_view car,
+                                  std::int32_t gear) {
+    const bool is_truck =
+        game == names::GameKind::RaceRoom && lower_ascii(car).find("truck") != std::string::npos;
+    return is_truck && gear > 0 ? gear - gear / 2 : gear;
 }

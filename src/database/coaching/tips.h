@@ -38,4 +38,9 @@ Result<CoachingTipRow> insert_coaching_tip(Database& db, CoachingTipRow tip);
 Result<> mark_tip_played(Database& db, std::int64_t tip_id, double played_time, std::string_view text);
 Result<> mark_tip_skipped(Database& db, std::int64_t tip_id, std::string_view reason);
 
+// That a tip `ct` is shown with its session: it was not refused, and not written when the next one had begun.
+inline constexpr std::string_view tip_is_shown =
+    "(ct.status <> 'rejected' AND NOT EXISTS (SELECT 1 FROM sessions later "
+    "WHERE later.session_id > ct.session_id AND ct.created_at >= later.started_at - 2))";
+
 }

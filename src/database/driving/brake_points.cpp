@@ -25,4 +25,34 @@ CREATE TABLE IF NOT EXISTS brake_release_points (
 CREATE INDEX IF NOT EXISTS idx_brake_release_points_lap ON brake_release_points(lap_id);
 )sql";
 
+Result<> insert_brake_point(Database& db, std::int64_t lap_id, const BrakePointRow& point) {
+    return db.run("INSERT INTO brake_points (lap_id, distance, speed, brake_pressure) VALUES (?, ?, ?, ?)",
+                  lap_id, point);
+}
+
+Result<LapBrakePoints> get_brake_points(Database& db, std::int64_t lap_id) {
+    const auto rate = TRY(db.first_row<std::optional<float>>(
+        "SELECT s.polling_rate_hz FROM laps l JOIN sessions s USING (session_id) WHERE l.lap_id = ?1",
+        lap_id));
+    return LapBrakePoints{
+        .points = TRY(db.rows<BrakePointRow>("SELECT distance, speed, brake_pressure FROM brake_points "
+                                             "WHERE lap_id = ?1 ORDER BY distance",
+                                             lap_id)),
+        .polling_rate_hz = rate.value_or(std::nullopt)};
+}
+
+Result<> insert_brake_release_point(Database& db, std::int64_t lap_id, const BrakeReleaseRow& point) {
+    return db.run(
+        "INSERT INTO brake_release_points (lap_id, distance, speed, peak_pressure, brake_duration) "
+        "VALUES (?, ?, ?, ?, ?)",
+        lap_id, point);
+}
+
+Result<std::vector<BrakeReleaseRow>> get_pb_release_points(Database& db, std::int64_t lap_id) {
+    return db.rows<BrakeReleaseRow>(
+        "SELECT distance, speed, peak_pressure, brake_duration FROM brake_release_points "
+        "WHERE lap_id = ?1 ORDER BY distance",
+        lap_id);
+}
+
 }

@@ -6,10 +6,22 @@
 // Which laps count for what. The texts are conditions of SQL over a lap `l`.
 namespace database {
 
+struct LapData;
+
 // Known to be wet: by the state of the surface where the simulator tells it, else by rain or grip.
 inline constexpr std::string_view is_wet_lap =
     "(CASE WHEN l.track_grip_is_surface = 1 AND l.track_grip_max IS NOT NULL THEN l.track_grip_max >= 5 "
     "ELSE IFNULL(l.rain_intensity_max, 0) >= 1 OR IFNULL(l.track_grip_max, 0) >= 5 END)";
+
+// Timed, valid, and good enough to learn from.
+inline constexpr std::string_view is_good_lap =
+    "(l.is_valid = 1 AND l.lap_time > 0 AND l.excluded_from_coaching = 0)";
+// Below 50 km/h it began in the pits or after a stop. Exactly 0 means that nobody knows.
+inline constexpr std::string_view began_at_speed =
+    "NOT (IFNULL(l.start_speed, 0) > 0 AND l.start_speed < 50)";
+
+// All of these, and no visit to the pit lane.
+[[nodiscard]] bool is_clean_timed_lap(const LapData& lap);
 
 using SectorTimes = std::array<std::optional<double>, 3>;  // seconds
 

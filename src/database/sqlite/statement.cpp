@@ -178,6 +178,10 @@ Result<> Row::read(const Type& type, void* value) {
         for (const records::Field& field : type.fields) TRY(read(*field.type, field.member(value)));
         return {};
     }
+    if (type.kind == Kind::list && type.length > 0) {
+        for (std::size_t i = 0; i < type.length; ++i) TRY(read(*type.element, type.at(value, i)));
+        return {};
+    }
     if (column_ >= sqlite3_data_count(statement_))
         return fail_with(code::mismatch, "The row has too few columns");
     const int column = column_++;

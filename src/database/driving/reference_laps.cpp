@@ -1,0 +1,78 @@
+#include "database/driving/reference_laps.h"
+
+#include "database/driving/lap_rules.h"
+
+#include <algorithm>
+
+namespace database {
+namespace {
+
+using Names = std::pair<std::string, std::string>;  // track, car
+
+// The names under which laps of this track and car are stored: simulators spell them in many ways.
+Result<std::vector<Names>> stored_names(Database& db, const TrackName& track, const CarName& car,
+                                        const std::optional<std::string>& game) {
+    std::vector<Names> names;
+    for (auto& [stored_track, stored_car] : TRY(db.rows<std::string, std::string>(
+             "SELECT DISTINCT s.track_name, IFNULL(l.car_name, s.car_name) "
+             "FROM sessions s JOIN laps l USING (session_id) WHERE s.game IS NULL OR s.game = ?1",
+             game)))
+        if (TrackName{stored_track}.folded() == track.folded() && CarName{stored_car}.key() == car.key())
+            names.emplace_back(std::move(stored_track), std::move(stored_car));
+    return names;
+}
+
+}
+
+Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const ReferenceSearch& search) {
+    const auto game = db.last_game();
+    std::vector<ReferenceLap> laps;
+    for (const auto& [track, car] : TRY(stored_names(db, search.track, search.car, game))) {
+        const auto found = TRY(db.rows<ReferenceLap>(
+            {"SELECT l.lap_id, l.lap_time FROM sessions s JOIN laps l USING (session_id)",
+             "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name) = ?2",
+             "AND (s.game IS NULL OR s.game = ?3) AND l.track_layout IS NULLIF(?4, '') AND", is_wet_lap,
+             "= ?5 AND l.lap_id IS NOT ?6 AND l.completed_at IS NOT NULL AND l.visited_pit_lane = 0 AND",
+             is_good_lap, "AND", began_at_speed,
+             "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id",
+             "LIMIT 1 OFFSET MAX(?7, 1) - 1)",
+             "AND (?8 OR l.lap_id > (SELECT MIN(e.lap_id) FROM laps e WHERE e.session_id = l.session_id)",
+             "AND l.lap_id < (SELECT MAX(e.lap_id) FROM laps e WHERE e.session_id = l.session_id))",
+             "ORDER BY l.lap_time, l.lap_id LIMIT ?9"},
+            track, car, game, search.layout, search.wet, search.except_lap, search.least_samples,
+            search.session_edges, search.most_laps));
+        laps.insert(laps.end(), found.begin(), found.end());
+    }
+    std::ranges::stable_sort(laps, {}, &ReferenceLap::lap_time);
+    if (laps.size() > search.most_laps) laps.resize(search.most_laps);
+    return laps;
+}
+
+Result<std::optional<std::int64_t>> latest_coached_lap(Database& db, const TrackName& track,
+                                                       const CarName& car) {
+    return db.row<std::optional<std::int64_t>>(
+        "SELECT MAX(l.lap_id) FROM sessions s JOIN laps l USING (session_id) WHERE s.track_name = ?1 "
+        "AND IFNULL(l.car_name, s.car_name) = ?2 AND l.excluded_from_coaching = 0",
+        track.text, car.display_name());
+}
+
+Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, const TrackName& track,
+                                                               const CarName& car, std::int64_t lap_id) {
+    return db.first_row<std::int64_t>(
+        {"SELECT l.lap_id FROM sessions s JOIN laps l USING (session_id)",
+         "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name) = ?2 AND l.lap_id <> ?3",
+         "AND l.track_layout IS (SELECT track_layout FROM laps WHERE lap_id = ?3) AND", is_good_lap,
+         "ORDER BY l.lap_time LIMIT 1"},
+        track.text, car.display_name(), lap_id);
+}
+
+Result<std::optional<TracedLap>> latest_traced_lap(Database& db) {
+    return db.first_row<TracedLap>(
+        "SELECT l.lap_id, s.track_name, IFNULL(l.car_name, s.car_name) "
+        "FROM laps l JOIN sessions s USING (session_id) "
+        "WHERE l.excluded_from_coaching = 0 AND l.lap_time IS NOT NULL "
+        "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id) "
+        "ORDER BY l.lap_id DESC LIMIT 1");
+}
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+#include "database/database.h"
+
+namespace database {
+
+// Laps to compare another one with.
+
+struct ReferenceLap {
+    std::int64_t lap_id = 0;
+    double lap_time = 0;  // seconds
+};
+constexpr auto description(Of<ReferenceLap>) {
+    return record("ReferenceLap", field<&ReferenceLap::lap_id>(), field<&ReferenceLap::lap_time>());
+}
+
+struct ReferenceSearch {
+    TrackName track;  // in whatever form, as the car
+    CarName car;
+    std::optional<std::string> layout;
+    bool wet = false;
+    std::optional<std::int64_t> except_lap;
+    std::uint32_t least_samples = 1;
+    // Also the first and last laps of a session, before or after which no samples show how the line was
+    // crossed
+    bool session_edges = false;
+    std::uint32_t most_laps = 5;
+};
+// Clean laps with recorded samples, the fastest first, of the current game.
+Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const ReferenceSearch& search);
+
+// ---- by the names as they are stored ----------------------------------------------------------------------
+
+// The newest lap that is not excluded, be it still open.
+Result<std::optional<std::int64_t>> latest_coached_lap(Database& db, const TrackName& track,
+                                                       const CarName& car);
+// The fastest one on the layout of that lap.
+Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, const TrackName& track,
+                                                               const CarName& car, std::int64_t lap_id);
+
+struct TracedLap {
+    std::int64_t lap_id = 0;
+    std::string track_name;
+    std::string car_name;
+};
+constexpr auto description(Of<TracedLap>) {
+    return record("TracedLap", field<&TracedLap::lap_id>(), field<&TracedLap::track_name>(),
+                  field<&TracedLap::car_name>());
+}
+// The newest completed lap of all that has samples.
+Result<std::optional<TracedLap>> latest_traced_lap(Database& db);
+
+}

@@ -1,0 +1,115 @@
+#include "database/driving/session_history.h"
+
+#include "base/record/json.h"
+#include "database/coaching/tips.h"
+#include "database/driving/lap_rules.h"
+#include "database/driving/sessions_and_laps.h"
+#include "names/track_identity.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace database {
+namespace {
+
+void add_times(SessionStats& stats, const std::vector<double>& times) {
+    if (times.empty()) return;
+    const auto count = static_cast<double>(times.size());
+    double sum = 0, squares = 0;
+    for (const double time : times) sum += time;
+    stats.best_lap_time = std::ranges::min(times);
+    stats.average_lap_time = sum / count;
+    for (const double time : times) squares += std::pow(time - stats.average_lap_time, 2);
+    stats.consistency_std_dev = std::sqrt(squares / count);
+}
+
+}
+
+Result<SessionStats> get_session_stats(Database& db, std::int64_t session_id) {
+    SessionStats stats{.track_name = "Unknown", .car_name = "Unknown"};
+    bool is_imported = false;
+    const auto session = db.row<std::string, std::string, bool>(
+        "SELECT track_name, car_name, imported_reference FROM sessions WHERE session_id = ?1", session_id);
+    if (session) std::tie(stats.track_name, stats.car_name, is_imported) = *session;
+
+    std::vector<double> clean;
+    for (const LapData& lap : TRY(get_session_laps(db, session_id))) {
+        if (!lap.is_completed || is_imported) continue;
+        ++stats.total_laps;
+        if (is_clean_timed_lap(lap)) clean.push_back(lap.lap_time);
+    }
+    stats.valid_laps = static_cast<std::int32_t>(clean.size());
+    stats.invalid_laps = stats.total_laps - stats.valid_laps;
+    add_times(stats, clean);
+    return stats;
+}
+
+Result<std::vector<SessionInfo>> get_sessions_for_track(Database& db, const TrackName& track,
+                                                        const CarName& car,
+                                                        std::optional<std::string_view> game) {
+    auto sessions = TRY(db.rows<SessionInfo>(
+        "SELECT session_id, track_name, car_name, started_at, 0, 0, 0, 0, game, session_type FROM sessions "
+        "WHERE track_name = ?1 AND car_name = ?2 AND imported_reference = 0 "
+        "AND (?3 IS NULL OR game IS NULL OR game = ?3) ORDER BY started_at DESC",
+        track.text, car.text, game));
+    for (SessionInfo& session : sessions) {
+        const auto stats = get_session_stats(db, session.session_id);
+        if (!stats) continue;
+        session.total_laps = stats->total_laps;
+        session.best_lap_time = stats->best_lap_time;
+        session.average_lap_time = stats->average_lap_time;
+        session.consistency_std_dev = stats->consistency_std_dev;
+    }
+    return sessions;
+}
+
+Result<std::vector<SessionInfo>> list_sessions(Database& db, const SessionFilter& filter) {
+    std::vector<std::string> games = filter.games;
+    std::erase(games, "");
+    auto sessions = TRY(db.rows<SessionInfo>(
+        {"SELECT s.session_id, s.track_name, s.car_name, s.started_at, COUNT(l.lap_time),",
+         "IFNULL(MIN(l.lap_time) FILTER (WHERE", is_good_lap, "), 0), IFNULL(AVG(l.lap_time) FILTER (WHERE",
+         is_good_lap, "), 0),",
+         // For the spread: SQLite may have been built without a square root
+         "IFNULL(AVG(l.lap_time * l.lap_time) FILTER (WHERE", is_good_lap, "), 0), s.game, s.session_type",
+         "FROM sessions s LEFT JOIN laps l USING (session_id) WHERE s.imported_reference = 0",
+         "AND (?1 OR EXISTS (SELECT 1 FROM coaching_tips ct WHERE ct.session_id = s.session_id AND",
+         tip_is_shown, "))", "AND (?2 = '[]' OR s.game IN (SELECT value FROM json_each(?2)))",
+         "GROUP BY s.session_id ORDER BY s.started_at DESC"},
+        filter.without_tips, to_json(games)));
+    for (SessionInfo& session : sessions) {
+        const double variance =
+            session.consistency_std_dev - session.average_lap_time * session.average_lap_time;
+        session.consistency_std_dev = std::sqrt(std::max(variance, 0.0));
+    }
+    return sessions;
+}
+
+Result<std::vector<std::string>> get_user_games(Database& db) {
+    return db.rows<std::string>("SELECT DISTINCT game FROM sessions WHERE game IS NOT NULL ORDER BY game");
+}
+
+Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const TrackName& track,
+                                                         const CarName& car) {
+    return db.rows<std::int64_t>(
+        "SELECT DISTINCT session_id FROM sessions s JOIN laps l USING (session_id) WHERE s.track_name = ?1 "
+        "AND IFNULL(l.car_name, s.car_name) = ?2 AND l.lap_time IS NOT NULL",
+        resolve_track_alias(track.text).key, car.display_name());
+}
+
+Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db) {
+    std::vector<SessionLapTimes> sessions;
+    auto laps =
+        TRY(db.query({"SELECT s.track_name, s.session_id, s.started_at, l.lap_time",
+                      "FROM sessions s JOIN laps l USING (session_id)", "WHERE s.imported_reference = 0 AND",
+                      is_good_lap, "ORDER BY s.started_at, s.session_id, l.lap_number"}));
+    while (auto lap = TRY(laps.next<std::string, std::int64_t, std::int64_t, float>())) {
+        auto& [track, session_id, started_at, lap_time] = *lap;
+        if (sessions.empty() || sessions.back().session_id != session_id)
+            sessions.push_back({std::move(track), session_id, started_at, {}});
+        sessions.back().lap_times.push_back(lap_time);
+    }
+    return sessions;
+}
+
+}

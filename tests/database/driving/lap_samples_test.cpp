@@ -1,0 +1,178 @@
+#include "database/driving/lap_samples.h"
+
+#include "database/driving/driver.h"
+#include "simulator/frames.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+using namespace database;
+using telemetry::TelemetryData;
+using telemetry::Vec3;
+using testing::ElementsAre;
+using testing::Optional;
+
+namespace {
+
+constexpr float inf = std::numeric_limits<float>::infinity();
+
+class LapSamples : public DrivingTest {
+protected:
+    static SampleBatchEntry entry(TelemetryData frame, std::int64_t lap = 1) {
+        return {lap, std::make_shared<const TelemetryData>(std::move(frame))};
+    }
+    Result<std::size_t> write(std::vector<TelemetryData> frames) {
+        std::vector<SampleBatchEntry> batch;
+        for (TelemetryData& frame : frames) batch.push_back(entry(std::move(frame)));
+        return insert_sample_batch(samples, batch);
+    }
+    template <class... Columns>
+    auto stored(const char* columns) {
+        const std::string sql = fmt::format("SELECT {} FROM telemetry_samples", columns);
+        return samples.row<Columns...>(Sql::assembled(sql)).value();
+    }
+    std::int64_t count(const char* table) {
+        const std::string sql = fmt::format("SELECT COUNT(*) FROM {}", table);
+        return samples.row<std::int64_t>(Sql::assembled(sql)).value();
+    }
+};
+
+TEST_F(LapSamples, a_driven_lap_reads_back) {
+    start({.track = "spa", .car = "Porsche 911 GT3 R"});
+    const std::int64_t lap = drive({});
+    std::vector<TelemetryData> driven;
+    for (TelemetryData& frame : simulator::lap_as_frames(simulator::Drive({.cars = 3}), 2))
+        if (driven.empty() || frame.timestamp > driven.back().timestamp + 0.09)
+            driven.push_back(std::move(frame));
+    ASSERT_GT(driven.size(), 500);
+    driven[0].fuel_capacity = 1;
+    driven[1].kerb_vibration = 0.4F;
+    driven[1].kerb_vibration_published = true;
+    ASSERT_THAT(write(driven), Optional(driven.size()));
+
+    const auto read = get_lap_samples(db, lap).value();
+    ASSERT_EQ(read.size(), driven.size());
+    EXPECT_THAT(count_lap_samples(db, lap), Optional(driven.size()));
+    for (std::size_t i = 0; i < read.size(); i += 100) {
+        EXPECT_EQ(read[i].timestamp, driven[i].timestamp);
+        EXPECT_EQ(read[i].distance, std::trunc(driven[i].distance));
+        EXPECT_EQ(read[i].speed, driven[i].speed);
+        EXPECT_EQ(read[i].gear, driven[i].gear);
+        EXPECT_EQ(read[i].steer_angle, driven[i].steer_angle);
+        EXPECT_EQ(read[i].tyre_core_temp, driven[i].tyre_core_temp);
+        EXPECT_EQ(read[i].brake_temp, driven[i].brake_temp);
+        EXPECT_EQ(read[i].player_world_position, driven[i].player_world_position);
+        EXPECT_EQ(read[i].sector_index, driven[i].sector_index);
+        EXPECT_EQ(read[i].car, "Porsche 911 GT3 R");
+    }
+    EXPECT_EQ(std::tuple(read[0].fuel, read[0].fuel_capacity), std::tuple(0, 1));
+    EXPECT_EQ(std::tuple(read[1].fuel, read[1].fuel_capacity), std::tuple(driven[1].fuel, 0));
+    EXPECT_EQ(read[1].kerb_vibration_opt(), 0.4F);
+    EXPECT_EQ(count("opponent_samples"), 2 * static_cast<std::int64_t>(driven.size()));
+    EXPECT_EQ(count("opponent_meta"), 2);
+    EXPECT_FALSE(get_lap_samples(db, 99)) << "a lap without a session";
+}
+
+TEST_F(LapSamples, one_bad_frame_costs_nothing_but_itself) {
+    start({});
+    const std::int64_t lap = drive({});
+    const TelemetryData good{.timestamp = 1, .speed = 100};
+    TelemetryData bad = good, odd = good;
+    bad.speed = NAN;
+    odd.timestamp = 2;
+    odd.distance = inf;
+    odd.steer_angle = odd.tc = odd.brake = odd.throttle = odd.rpms = odd.g_lat = odd.fuel = NAN;
+    odd.tyre_core_temp = {NAN, inf, 80, 81};
+    odd.player_world_position = Vec3{1, 2, NAN};
+    EXPECT_THAT(write({good, bad, odd}), Optional(2));
+    const auto read = get_lap_samples(db, lap).value();
+    ASSERT_EQ(read.size(), 2);
+    EXPECT_EQ(read[1].steer_angle, 0);
+    EXPECT_THAT(read[1].tyre_core_temp, ElementsAre(0, 0, 80, 81));
+    EXPECT_EQ(read[1].player_world_position, std::nullopt);
+}
+
+TEST_F(LapSamples, what_is_derived_from_a_frame) {
+    TelemetryData frame{
+        .distance = 1234.9F, .brake = 0.11F, .throttle = 0.1F, .rpms = -50, .g_lat = 9.5F, .g_lon = -12};
+    frame.slip_ratio = {0, -0.13F, 0.5F, 0};
+    frame.wheel_slip = {0.1F, -0.1F, 0.3F, 0.1F};
+    frame.local_acceleration = {0, 250, 0};
+    frame.kerb_vibration = 0.4F;  // but the game publishes none
+    frame.opponents.gap_to_ahead = inf;
+    frame.unsmoothed_gap_to_behind = 1.5F;
+    ASSERT_TRUE(write({frame}));
+    EXPECT_EQ((stored<int, double, double, double, double>("distance, rpms, g_lat, g_lon, vert_accel_ms2")),
+              std::tuple(1234, 0, 7, -7, 100));
+    EXPECT_EQ((stored<bool, bool>("lockup, wheelspin")), std::tuple(true, false));
+    EXPECT_FLOAT_EQ(stored<float>("slip_balance"), 0.1F);
+    using Maybe = std::optional<double>;
+    EXPECT_EQ((stored<Maybe, Maybe, Maybe>("kerb_vibration, gap_to_ahead_s, gap_to_behind_raw_s")),
+              std::tuple(std::nullopt, std::nullopt, 1.5));
+}
+
+TEST_F(LapSamples, of_other_cars_the_place_and_the_first_name_are_kept) {
+    const telemetry::OpponentData seen{
+        .id = 7, .name = "A. First", .is_active = true, .world_position = Vec3{1, 2, 3}, .car_number = "12"};
+    auto renamed = seen, gone = seen, nowhere = seen, lost = seen;
+    renamed.name = "B. Second";
+    gone.is_active = false;
+    nowhere.world_position.reset();
+    lost.world_position = Vec3{1, NAN, 3};
+    TelemetryData first, second;
+    first.opponents.opponents = {seen, gone, nowhere, lost};
+    second.opponents.opponents = {renamed};
+    ASSERT_TRUE(write({first, second}));
+    EXPECT_EQ(count("opponent_samples"), 2);
+    EXPECT_THAT((samples.rows<int, std::string, std::string>(
+                     "SELECT opponent_id, car_number, name FROM opponent_meta"))
+                    .value(),
+                ElementsAre(std::tuple(7, "12", "A. First")));
+}
+
+TEST_F(LapSamples, a_batch_is_stored_as_a_whole) {
+    ASSERT_TRUE(
+        samples.run_script("CREATE TRIGGER full BEFORE INSERT ON telemetry_samples WHEN NEW.timestamp = 3 "
+                           "BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
+    EXPECT_EQ(write({{.timestamp = 1}, {.timestamp = 2}, {.timestamp = 3}}).error().text, "disk full");
+    EXPECT_EQ(count("telemetry_samples"), 0);
+}
+
+TEST_F(LapSamples, the_loop_keeps_its_frames_while_the_file_is_in_use) {
+    Guarded<Database> shared(std::move(samples));
+    SampleBuffer buffer(shared);
+    const LogCapture logged;
+    const auto add = [&](double time) {
+        buffer.add(1, std::make_shared<const TelemetryData>(TelemetryData{.timestamp = time}));
+    };
+    add(1);
+    {
+        const auto somebody_else = shared.lock();
+        buffer.flush();
+    }
+    add(2);
+    {
+        const auto clean_up = db.begin().value();
+        ASSERT_TRUE(db.run("DELETE FROM samples.telemetry_samples"));
+        const auto start = std::chrono::steady_clock::now();
+        buffer.flush();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    }
+    EXPECT_EQ(logged.text(),
+              "INFO [TELEMETRY] DB locked, will retry batch insert next cycle\n"
+              "INFO [TELEMETRY] DB locked, will retry batch insert next cycle\n");
+    add(3);
+    buffer.flush();
+    EXPECT_TRUE(buffer.is_empty());
+    EXPECT_THAT(db.rows<double>("SELECT timestamp FROM samples.telemetry_samples").value(),
+                ElementsAre(1, 2, 3));
+
+    ASSERT_TRUE(shared.lock()->run_script("DROP TABLE telemetry_samples"));
+    add(4);
+    buffer.flush();
+    EXPECT_TRUE(logged.has("Failed to batch insert telemetry: no such table"));
+    EXPECT_TRUE(buffer.is_empty());
+}
+
+}

@@ -1,0 +1,106 @@
+#include "database/driving/session_history.h"
+
+#include "database/coaching/tips.h"
+#include "database/driving/driver.h"
+
+#include <gmock/gmock.h>
+
+using namespace database;
+using testing::ElementsAre;
+using testing::Field;
+using testing::IsEmpty;
+
+namespace {
+
+class SessionHistory : public DrivingTest {
+protected:
+    void tip(std::int64_t session, const char* status = "played") {
+        ASSERT_TRUE(
+            insert_coaching_tip(db, {.session_id = session, .text = "Brake later", .status = status}));
+    }
+    std::vector<std::int64_t> listed(const SessionFilter& filter) {
+        std::vector<std::int64_t> ids;
+        const auto sessions = list_sessions(db, filter).value();
+        for (const SessionInfo& session : sessions) ids.push_back(session.session_id);
+        return ids;
+    }
+};
+
+TEST_F(SessionHistory, figures_come_from_clean_laps_alone) {
+    start({});
+    drive({.time = 95});
+    drive({.time = 97, .start_speed = 0});  // nobody knows how it began
+    drive({.time = 80, .start_speed = 49.9});
+    drive({.time = 81, .pits = true});
+    drive({.time = 0});
+    const SessionStats stats = get_session_stats(db, 1).value();
+    EXPECT_EQ(std::tuple(stats.total_laps, stats.valid_laps, stats.invalid_laps), std::tuple(4, 2, 2));
+    EXPECT_EQ(std::tuple(stats.best_lap_time, stats.average_lap_time, stats.consistency_std_dev),
+              std::tuple(95, 96, 1));
+
+    EXPECT_EQ(get_session_stats(db, 99)->track_name, "Unknown");
+    ASSERT_TRUE(db.run("UPDATE sessions SET imported_reference = 1"));
+    EXPECT_EQ(get_session_stats(db, 1)->total_laps, 0);
+    EXPECT_EQ(get_session_stats(db, 1)->best_lap_time, 0);
+    EXPECT_THAT(get_sessions_for_track(db, {"spa"}, {"Porsche 911 GT3 R"}, "acc").value(), IsEmpty());
+    EXPECT_THAT(listed({.without_tips = true}), IsEmpty());
+    EXPECT_THAT(get_improvement_history(db).value(), IsEmpty());
+}
+
+TEST_F(SessionHistory, the_list_counts_slow_starts_and_pit_laps_too) {
+    start({.game = "lmu", .type = 10});
+    drive({.time = 95});
+    drive({.time = 97, .start_speed = 20});
+    drive({.time = 99, .pits = true});
+    drive({.time = 60, .valid = false});
+    start({.game = std::nullopt});
+    const auto sessions = list_sessions(db, {.without_tips = true}).value();
+    ASSERT_EQ(sessions.size(), 2);
+    EXPECT_EQ(sessions[0].game, std::nullopt);
+    EXPECT_EQ(std::tuple(sessions[0].total_laps, sessions[0].best_lap_time), std::tuple(0, 0));
+    const SessionInfo& race = sessions[1];
+    EXPECT_EQ(std::tuple(race.total_laps, race.best_lap_time, race.average_lap_time, race.session_type),
+              std::tuple(4, 95, 97, 10));
+    EXPECT_NEAR(race.consistency_std_dev, 1.633, 0.001);
+}
+
+TEST_F(SessionHistory, the_list_is_chosen_by_game_and_by_what_the_coach_said) {
+    const std::int64_t acc = start({.game = "acc"}), lmu = start({.game = "lmu"}),
+                       silent = start({.game = "acc"}), refused = start({.game = "f1"}),
+                       late = start({.game = "ams2"});
+    tip(refused, "rejected");
+    tip(lmu);  // it was written when later sessions had begun: that is no tip of this one
+    clock.advance(-std::chrono::hours(4));
+    tip(acc);
+    clock.advance(std::chrono::hours(5));
+    tip(late);
+    EXPECT_THAT(listed({}), ElementsAre(late, acc));
+    EXPECT_THAT(listed({.without_tips = true}), ElementsAre(late, refused, silent, lmu, acc));
+    EXPECT_THAT(listed({.games = {"", "acc", "lmu"}, .without_tips = true}), ElementsAre(silent, lmu, acc));
+    EXPECT_THAT(listed({.games = {""}}), ElementsAre(late, acc));
+    EXPECT_THAT(get_user_games(db).value(), ElementsAre("acc", "ams2", "f1", "lmu"));
+}
+
+TEST_F(SessionHistory, sessions_of_a_track_and_their_laps) {
+    const std::int64_t first = start({}), elsewhere = start({.track = "monza"}),
+                       unknown = start({.game = {}});
+    drive({.session = first, .time = 101, .number = 2});
+    drive({.session = first, .time = 100, .number = 1, .car = "Ferrari 296 GT3"});
+    drive({.session = first, .time = 99, .number = 3, .excluded = "cruise"});
+    drive({.session = elsewhere, .time = 110});
+    drive({.session = unknown, .time = 0});
+    EXPECT_THAT(
+        get_sessions_for_track(db, {"spa"}, {"Porsche 911 GT3 R"}, "acc").value(),
+        ElementsAre(Field(&SessionInfo::session_id, unknown), Field(&SessionInfo::average_lap_time, 100.5)));
+    EXPECT_THAT(get_sessions_for_track(db, {"spa"}, {"Porsche 911 GT3 R"}, "lmu").value(),
+                testing::SizeIs(1));
+    EXPECT_THAT(get_sessions_with_laps(db, {"Spa-Francorchamps"}, {"Porsche 911 GT3 R #91"}).value(),
+                ElementsAre(first));
+
+    const auto history = get_improvement_history(db).value();
+    ASSERT_EQ(history.size(), 2);
+    EXPECT_THAT(history[0].lap_times, ElementsAre(100, 101));
+    EXPECT_EQ(history[1].track_name, "monza");
+}
+
+}
