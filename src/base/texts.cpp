@@ -54,6 +54,15 @@ TextCatalogs built_in_texts() {
     return catalogs;
 }
 
+std::map<std::string, std::string> ui_texts_for_locale(std::string_view locale) {
+    using PageTexts = std::map<std::string, std::string>;
+    PageTexts texts;
+    for (const std::string_view wanted : {locale, Texts::english})
+        if (auto found = asset(fmt::format("texts/pages/{}.json", wanted)).and_then(from_json<PageTexts>))
+            texts.merge(*found);
+    return texts;
+}
+
 Texts::Texts(std::uint64_t seed, TextCatalogs catalogs)
     : catalogs_(std::move(catalogs)), turns_(std::in_place, Turns{std::mt19937_64(seed), {}}) {}
 

@@ -21,6 +21,9 @@ using TextCatalogs = std::map<std::string, std::map<std::string, std::vector<std
 // The built-in ones. A language whose file is broken is logged and left out.
 [[nodiscard]] TextCatalogs built_in_texts();
 
+// What the pages show, by key: assets/texts/pages/<locale>.json, in English what a language lacks.
+[[nodiscard]] std::map<std::string, std::string> ui_texts_for_locale(std::string_view locale);
+
 // What the program says, by key. A key that a language lacks is said in English; one that English lacks too
 // stands for itself. Several wordings of a key take turns by chance: equal seeds give equal turns.
 //

@@ -40,6 +40,7 @@ struct Modules {
 // offer.
 void add_program(Commands& commands, names::Edition edition);
 void add_settings(Commands& commands, settings::SettingsStore& store);
+void add_sessions(Commands& commands, database::Store& store);
 void add_tracks(Commands& commands, const tracks::TrackData& data, database::Store& store,
                 const Texts& texts);
 void add_main_window(Commands& commands, shell::Shell& windows, const settings::SettingsStore& settings);

@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "base/text.h"
+#include "base/texts.h"
 #include "commands/all.h"
 
 #include <array>
@@ -15,6 +16,11 @@ const std::vector<Language>& coaching_languages() {
                                                  {"hi", "Hindi"}};
     return languages;
 }
+
+struct Locale {
+    std::string locale;
+};
+constexpr auto description(Of<Locale>) { return record("Locale", field<&Locale::locale>()); }
 
 struct FrontendLog {
     std::string message;
@@ -32,6 +38,8 @@ void log_for_page(const FrontendLog& line) {
 void add_program(Commands& commands, names::Edition edition) {
     commands.add(In::order, "get_app_mode", [edition] { return edition; });
     commands.add(In::order, "get_coaching_languages", coaching_languages);
+    commands.add<Locale>(In::order, "get_ui_texts",
+                         [](const Locale& asked) { return ui_texts_for_locale(asked.locale); });
     commands.add<FrontendLog>(In::order, "frontend_log", log_for_page);
 }
 

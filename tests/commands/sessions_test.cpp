@@ -1,0 +1,48 @@
+#include "base/texts.h"
+#include "commands/all.h"
+#include "database/driving/sessions_and_laps.h"
+#include "database/open_at_start.h"
+#include "database/store.h"
+
+#include <gmock/gmock.h>
+
+using testing::StartsWith;
+
+namespace commands {
+namespace {
+
+class SessionCommands : public testing::Test {
+protected:
+    SessionCommands() { add_sessions(commands, *store); }
+    std::string ask(std::string_view command, const std::string& arguments = "{}") {
+        return commands.find(command)->run({.window = "main", .arguments = arguments}).json;
+    }
+
+    StoreFolder folder;
+    std::unique_ptr<database::Store> store = database::open_at_start({.folder = folder.path,
+                                                                      .selected_game = "acc",
+                                                                      .program = folder.program,
+                                                                      .program_started = folder.clock.now()})
+                                                 .value();
+    Commands commands;
+};
+
+TEST_F(SessionCommands, list_what_was_driven) {
+    EXPECT_EQ(ask("get_user_games"), "[]");
+    ASSERT_TRUE(create_session(*store->write.lock(), {{"spa"}, {"BMW M4 GT3 #7"}, 10, "lmu"}));
+    EXPECT_EQ(ask("get_user_games"), R"(["lmu"])");
+    EXPECT_EQ(ask("get_sessions_with_tips"), "[]") << "the coach said nothing";
+    EXPECT_EQ(ask("get_sessions_with_tips", R"({"games":["acc"],"includeWithoutTips":true})"), "[]");
+    EXPECT_THAT(ask("get_sessions_with_tips", R"({"games":["lmu"],"includeWithoutTips":true})"),
+                StartsWith(R"([{"session_id":1,"track_name":"spa","car_name":"BMW M4 GT3",)"));
+    EXPECT_EQ(ask("get_session_lap_options", R"({"sessionId":1})"), "[]");
+}
+
+TEST(PageTexts, are_english_where_a_language_lacks_them) {
+    const auto english = ui_texts_for_locale("en-us");
+    EXPECT_GT(english.size(), 20);
+    EXPECT_EQ(ui_texts_for_locale("../en-us"), english);
+}
+
+}
+}
