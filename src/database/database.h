@@ -19,9 +19,11 @@
 //                Database&. Two texts or two numbers side by side go into a struct, so that no caller can
 //                swap them; a track and a car have types of their own (names/stored_names.h).
 //   the source   from top to bottom: the CREATE text of the tables in their final form, which schema.cpp
-//   lists;
-//                the column lists that several queries share; the queries, each with its SQL as a literal in
-//                the function that runs it.
+//                lists; the column lists that several queries share; the queries, each with its SQL as a
+//                literal in the function that runs it.
+//
+// A question over several tables has a pair of files of its own, named after what it asks: session_history,
+// reference_laps.
 //
 // A query is one line of SQL and one call: rows<Record>(...) reads a row into a record, by its description
 // and strictly; rows<double>(...) and rows<std::int64_t, std::string>(...) serve where a record would say no

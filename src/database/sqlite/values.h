@@ -40,7 +40,7 @@ public:
 
     // A record takes a column for each of its fields, a std::array one for each of its elements.
     Result<> read(const records::Type& type, void* value);
-    Result<> end() const;                                   // an error when columns are left
+    Result<> end() const;  // an error when columns are left
 
 private:
     sqlite3_stmt* statement_;

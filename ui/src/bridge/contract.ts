@@ -8,9 +8,13 @@ export interface Commands {
   get_coaching_languages(): [string, string][];
   get_config(): Config;
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
+  get_session_lap_options(given: { sessionId: number }): LapOption[];
+  get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
   get_telemetry(): TelemetryData | null;
   get_track_briefing(given: { trackName: string }): TrackBriefing | null;
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
+  get_ui_texts(given: { locale: string }): Record<string, string>;
+  get_user_games(): string[];
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
   save_config(given: { config: Config }): null;
@@ -176,6 +180,13 @@ export interface LanServersConfig {
   refresh_interval: number;
   hide_practice_servers: boolean;
 }
+export interface LapOption {
+  lap_id: number;
+  lap_number: number;
+  lap_time: number;
+  is_valid: boolean;
+  is_pit_lap: boolean;
+}
 export interface LiveryConfig {
   id_salt: string;
 }
@@ -333,6 +344,18 @@ export interface SessionContext {
   session_ending: boolean;
   ve_fraction: number | null;
   ve_per_lap: number | null;
+}
+export interface SessionInfo {
+  session_id: number;
+  track_name: string;
+  car_name: string;
+  started_at: number;
+  total_laps: number;
+  best_lap_time: number;
+  average_lap_time: number;
+  consistency_std_dev: number;
+  game: string | null;
+  session_type: number | null;
 }
 export interface SessionOpponents {
   opponents: OpponentData[];

@@ -3,11 +3,7 @@
 export interface Commands {
   connect_to_game(given: { gameId: string }): null;
   detect_running_game(): string | null;
-  get_session_lap_options(given: { sessionId: number }): LapOption[];
-  get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
   get_telemetry(): TelemetryData | null;
-  get_ui_texts(given: { locale: string }): Record<string, string>;
-  get_user_games(): string[];
   show_main_window(): null;
 }
 
@@ -50,25 +46,4 @@ export interface TelemetryData {
   session: { session_type: number | null; broadcasting_connected: boolean | null };
   opponents: { player_position: number; total_cars: number; player_best_lap_time_ms: number | null };
   game_session_status: "Active" | "Paused" | "MenuOrInactive" | "Replay" | "Unknown";
-}
-
-export interface SessionInfo {
-  session_id: number;
-  track_name: string;
-  car_name: string;
-  started_at: number;
-  total_laps: number;
-  best_lap_time: number;
-  average_lap_time: number;
-  consistency_std_dev: number;
-  game: string | null;
-  session_type: number | null;
-}
-
-export interface LapOption {
-  lap_id: number;
-  lap_number: number;
-  lap_time: number;
-  is_valid: boolean;
-  is_pit_lap: boolean;
 }
