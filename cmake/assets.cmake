@@ -1,17 +1,39 @@
-# Every file below assets/ becomes data of the program; src/base/assets.h finds it by its name there.
+# Every text below assets/ becomes data of the program, packed; src/base/assets.h finds it by its name there.
+set(tables tracks/sections)    # folders that are read as a whole: one piece of data each
+set(carried_otherwise icons)
+
+add_executable(pack_asset tools/pack_asset.cpp src/base/packed_assets.cpp src/base/cipher.cpp src/base/text.cpp)
+target_include_directories(pack_asset PRIVATE src)
+link_packages(pack_asset PRIVATE fmt libutf8proc blake3 libcrypto libzstd)
+
 set(folder ${CMAKE_SOURCE_DIR}/assets)
+set(out ${CMAKE_BINARY_DIR}/assets)
+function(pack_asset name)
+  add_custom_command(OUTPUT ${out}/${name} COMMAND pack_asset ${out}/${name} ${folder}/${name}
+    DEPENDS pack_asset ${ARGN} VERBATIM)
+endfunction()
+
 file(GLOB_RECURSE names CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*)
+list(FILTER names EXCLUDE REGEX "^(${carried_otherwise})/")
+foreach(table ${tables})
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS ${folder}/${table}/*)
+  list(FILTER names EXCLUDE REGEX "^${table}/")
+  pack_asset(${table} ${files})
+endforeach()
+foreach(name ${names})
+  pack_asset(${name} ${folder}/${name})
+endforeach()
+
+list(APPEND names ${tables})
 list(SORT names)
 set(rows)
 set(contents)
-set(files)
 foreach(name ${names})
-  list(LENGTH files n)
-  list(APPEND files ${folder}/${name})
-  string(APPEND rows "  .quad name_${n}, data_${n}, end_${n} - data_${n}\n")
-  string(APPEND contents "name_${n}: .asciz \"${name}\"\ndata_${n}: .incbin \"${name}\"\nend_${n}:\n")
+  string(MAKE_C_IDENTIFIER ${name} id)
+  string(APPEND rows "  .quad name_${id}, data_${id}, end_${id} - data_${id}\n")
+  string(APPEND contents "name_${id}: .asciz \"${name}\"\ndata_${id}: .incbin \"${name}\"\nend_${id}:\n")
 endforeach()
-list(LENGTH files count)
+list(LENGTH names count)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/assets.S @ONLY CONTENT [[
   .section .data.rel.ro, "aw"
   .balign 8
@@ -21,6 +43,7 @@ built_in_assets:
   .section .rodata
 @contents@  .section .note.GNU-stack, "", @progbits
 ]])
+list(TRANSFORM names PREPEND ${out}/)
 set_source_files_properties(${CMAKE_BINARY_DIR}/assets.S PROPERTIES
-  COMPILE_OPTIONS "-Wa,-I${folder}" OBJECT_DEPENDS "${files}")
+  COMPILE_OPTIONS "-Wa,-I${out}" OBJECT_DEPENDS "${names}")
 target_sources(base PRIVATE ${CMAKE_BINARY_DIR}/assets.S)

@@ -13,11 +13,17 @@ struct BuiltInAsset {
 extern "C" const BuiltInAsset built_in_assets[];
 extern "C" const std::size_t built_in_asset_count;
 
-Result<std::string> asset(std::string_view name) {
+static Result<std::string_view> find_packed(std::string_view name) {
     const std::span all(built_in_assets, built_in_asset_count);
     const auto found = std::ranges::find(all, name, &BuiltInAsset::name);
     if (found == all.end()) return fail("No asset named {}", name);
-    return std::string(found->data, found->size);
+    return std::string_view(found->data, found->size);
+}
+
+Result<std::string> asset(std::string_view name) { return find_packed(name).and_then(open_embedded_asset); }
+
+Result<StringTable> asset_table(std::string_view folder) {
+    return find_packed(folder).and_then(decrypt_embedded_asset);
 }
 
 std::vector<std::string_view> asset_names(std::string_view beginning) {

@@ -46,13 +46,10 @@ SectionData read_section_data(const Result<std::string>& names,
 }
 
 SectionData built_in_section_data() {
-    constexpr std::string_view folder = "tracks/sections/", ending = ".json";
-    std::map<std::string, std::string> documents;
-    for (const std::string_view file : asset_names(folder)) {
-        const std::string_view name = file.substr(folder.size(), file.size() - folder.size() - ending.size());
-        documents.emplace(name, asset(file).value_or(""));
-    }
-    return read_section_data(asset("tracks/section_names.json"), documents);
+    const auto documents = asset_table("tracks/sections");
+    if (!documents)
+        log_info("[CREWCHIEF] Failed to load embedded CrewChief section data: {}", documents.error().text);
+    return read_section_data(asset("tracks/section_names.json"), documents.value_or(StringTable{}));
 }
 
 }
