@@ -86,7 +86,9 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     if (GetParam().has_standings) expect_standings(before, game.drive.at(game.time));
 }
 
-INSTANTIATE_TEST_SUITE_P(Game, InEveryGame, testing::Values(Row{"acc", "spa"}, Row{"iracing", "spa"}),
+INSTANTIATE_TEST_SUITE_P(Game, InEveryGame,
+                         testing::Values(Row{"acc", "spa"}, Row{"iracing", "spa"},
+                                         Row{"lmu", "spa", true, false}),
                          [](const auto& row) { return std::string(row.param.game); });
 
 }

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "telemetry/acc/reader.h"
 #include "telemetry/iracing/reader.h"
+#include "telemetry/lmu/reader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,6 +22,7 @@ struct ReaderOfGame {
 constexpr std::array readers{
     ReaderOfGame{names::GameKind::ACC, acc::make_reader},
     ReaderOfGame{names::GameKind::IRacing, iracing::make_reader},
+    ReaderOfGame{names::GameKind::LMU, lmu::make_reader},
 };
 
 void drop_impossible(std::optional<Vec3>& position) {

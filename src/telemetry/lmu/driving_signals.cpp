@@ -1,0 +1,96 @@
+#include "telemetry/lmu/driving_signals.h"
+
+#include "telemetry/lmu/conversions.h"
+#include "telemetry/lmu/log_target.h"
+#include "telemetry/shared/units.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace telemetry::lmu {
+
+float ThrottleCut::step(const Fields& motion, Instant now) {
+    constexpr std::chrono::milliseconds shift{150};
+    constexpr double pressed = 0.05;
+    const std::int32_t gear = motion[motion::gear];
+    if (gear_ && gear != *gear_) shifted_at_ = now;
+    gear_ = gear;
+    const bool shifts = shifted_at_ && now - *shifted_at_ <= shift;
+    const double pedal = motion[motion::throttle];
+    if (shifts || gear < 1 || motion[motion::pit_limiter] != 0 || motion[motion::brake] > pressed
+        || pedal < pressed)
+        return 0;
+    return static_cast<float>(std::clamp((pedal - motion[motion::applied_throttle]) / pedal, 0.0, 1.0));
+}
+
+namespace {
+
+// Of two sums over the lap, the later one being valid only when both are
+std::int32_t second_sector(double first, double both) {
+    return first > 0 && both > 0 ? lap_milliseconds(both - first) : 0;
+}
+
+std::int32_t first_driven(std::initializer_list<std::int32_t> times) {
+    const auto* driven = std::ranges::find_if(times, [](std::int32_t time) { return time > 0; });
+    return driven == times.end() ? 0 : *driven;
+}
+
+}
+
+void SectorSplits::cross(int from, int to, const Fields& standing, std::int32_t lap_time) {
+    const double first = standing[scoring::sector_1], both = standing[scoring::sectors_1_2];
+    if (from == 1 && to == 2) {
+        const std::int32_t sector = first > 0 ? lap_milliseconds(first) : lap_time;
+        if (sector >= 1) first_ = sector;
+        target.info("[LMU][SECTOR] S1 line: individual={}ms (cur_sector1={:.3f}s, live_lap={}ms)", sector,
+                    first, lap_time);
+    }
+    if (from == 2 && to == 0) {
+        std::int32_t sector = second_sector(first, both);
+        if (sector == 0 && first_ > 0) sector = lap_time - first_;
+        if (sector >= 1) second_ = sector;
+        target.info(
+            "[LMU][SECTOR] S2 line: individual={}ms (cur_sector2={:.3f}s cumulative, live_lap={}ms, "
+            "s1_cum={}ms)",
+            sector, both, lap_time, first_);
+    }
+}
+
+std::int32_t SectorSplits::step(const Fields& standing, std::int32_t lap, std::int32_t lap_time) {
+    if (lap != lap_) first_ = second_ = 0;
+    lap_ = lap;
+    const int sector = counted_sector(standing[scoring::sector]);
+    if (sector_ && *sector_ != sector) cross(*sector_, sector, standing, lap_time);
+    sector_ = sector;
+
+    const double first = standing[scoring::sector_1], last_first = standing[scoring::last_sector_1];
+    const double both = standing[scoring::sectors_1_2], last_both = standing[scoring::last_sectors_1_2];
+    if (sector == 2) return first_driven({first_, lap_milliseconds(first), lap_milliseconds(last_first)});
+    if (sector == 0)
+        return first_driven({second_, second_sector(first, both), second_sector(last_first, last_both)});
+    return second_sector(last_both, standing[scoring::last_lap]);  // the third is what is left of the lap
+}
+
+void HybridSystem::step(const Scene& scene) {
+    constexpr double noise = 0.01;
+    const std::string car_class = scene.standing[scoring::car_class];
+    if (car_class != car_class_) {
+        car_class_ = car_class;
+        is_fitted_ = false;
+        target.info(
+            "[LMU] Vehicle class changed to '{}' (vehicle_name='{}', class_raw=[{:02x}]), resetting hybrid "
+            "detection",
+            car_class, scene.standing[scoring::vehicle],
+            fmt::join(scene.standing[scoring::class_bytes], " "));
+    }
+    const double battery = scene.motion[motion::battery],
+                 torque = std::fabs(scene.motion[motion::boost_torque]);
+    if (is_fitted_ || (battery <= noise && torque <= noise)) return;
+    is_fitted_ = true;
+    target.info("[LMU] Hybrid system detected for vehicle class '{}' (battery={:.3f}, boost_torque={:.3f})",
+                car_class, battery, torque);
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include "base/clock.h"
+#include "telemetry/lmu/scene.h"
+
+#include <optional>
+#include <string>
+
+// What the game does not publish, but what successive frames show.
+namespace telemetry::lmu {
+
+// How much of the throttle the traction control takes away, 0 to 1.
+class ThrottleCut {
+public:
+    float step(const Fields& motion, Instant now);
+
+private:
+    std::optional<std::int32_t> gear_;
+    std::optional<Instant> shifted_at_;
+};
+
+// The time of the last completed sector, ms. The game publishes sums over the lap, some of them late.
+class SectorSplits {
+public:
+    std::int32_t step(const Fields& standing, std::int32_t lap, std::int32_t lap_time);
+
+private:
+    void cross(int from, int to, const Fields& standing, std::int32_t lap_time);
+
+    std::int32_t lap_ = -1;
+    std::optional<int> sector_;
+    std::int32_t first_ = 0, second_ = 0;  // 0: not driven yet
+};
+
+// Whether cars of this class have a hybrid system.
+class HybridSystem {
+public:
+    void step(const Scene& scene);
+    [[nodiscard]] bool is_fitted() const { return is_fitted_; }
+
+private:
+    std::string car_class_;
+    bool is_fitted_ = false;
+};
+
+}

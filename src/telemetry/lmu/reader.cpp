@@ -1,0 +1,96 @@
+#include "telemetry/lmu/reader.h"
+
+#include "telemetry/lmu/conversions.h"
+#include "telemetry/lmu/frame.h"
+#include "telemetry/lmu/log_target.h"
+#include "telemetry/shared/log_text.h"
+
+#include <cmath>
+
+namespace telemetry::lmu {
+
+using Kind = TelemetryError::Kind;
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+tl::expected<void, TelemetryError> Reader::connect() {
+    if (!blocks_.motion.copy() || !blocks_.scoring.copy())
+        return tl::unexpected(TelemetryError{Kind::SharedMemoryNotFound});
+    const auto [first, second] = taken_twice([&] {
+        blocks_.motion.copy();
+        return blocks_.motion[version_end];
+    });
+    const bool is_live = first != second;
+    target.info("Connection validation: version {} -> {} (live: {})", first, second, is_live);
+    if (!is_live) {
+        target.info("Shared memory found but game not running (stale data from previous session)");
+        return tl::unexpected(TelemetryError{Kind::GameNotRunning});
+    }
+    is_connected_ = true;
+    target.info("Connected to Le Mans Ultimate ({})",
+                blocks_.camera.copy() ? "with spectator mode support"
+                                      : "no spectator mode - Graphics buffer unavailable");
+    return {};
+}
+
+tl::expected<void, Kind> Reader::copy_blocks(Instant now) {
+    const auto is_whole = [](const Page& block) { return block[version_begin] == block[version_end]; };
+    if (!is_connected_) return tl::unexpected(Kind::GameNotRunning);
+    if (!blocks_.motion.copy_frame() || !blocks_.scoring.copy_frame())
+        return tl::unexpected(Kind::SharedMemoryNotFound);
+    if (!is_whole(blocks_.motion) || !is_whole(blocks_.scoring)) return tl::unexpected(Kind::NoNewData);
+    const std::uint32_t version = blocks_.motion[version_begin];
+    const bool is_new = std::exchange(memory_.version, version) != version;
+    if (memory_.stale_timer.check(is_new, now, std::chrono::seconds(10)))
+        return tl::unexpected(Kind::ConnectionStale);
+    return {};
+}
+
+std::optional<std::int32_t> Reader::watched_car(Instant now) {
+    if (!blocks_.camera.copy() || blocks_.camera[version_begin] != blocks_.camera[version_end])
+        return std::nullopt;
+    const std::int32_t car = blocks_.camera[camera::car];
+    if (car >= 0) return car;
+    if (memory_.misses_camera.is_due(now))
+        target.info("[LMU] Graphics buffer has invalid focused car ID: {}", car);
+    return std::nullopt;
+}
+
+tl::expected<Scene, Kind> Reader::look(Instant now) {
+    if (const auto copied = copy_blocks(now); !copied) return tl::unexpected(copied.error());
+    auto scene = Scene::of(blocks_, watched_car(now));
+    if (scene && !scene->has_player && memory_.says_whom_it_watches.is_due(now))
+        target.info("[LMU] Spectator mode: focused_car_id={}, focused_idx={}", option_text(scene->watched),
+                    scene->car);
+    return scene;
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    const Instant now = clock_.now();
+    const auto scene = look(now);
+    if (!scene) return tl::unexpected(TelemetryError{scene.error()});
+    if (scene->session[scoring::phase] == before_session) {
+        memory_.throttle_cut = {};
+        return tl::unexpected(TelemetryError{Kind::GameInMenus});
+    }
+    if (!std::isfinite(kmh(scene->motion.as_published(motion::velocity))))
+        return tl::unexpected(TelemetryError{Kind::NoNewData});
+
+    TelemetryData frame = car_frame(*scene);
+    frame.tc = memory_.throttle_cut.step(scene->motion, now);
+    frame.last_sector_time =
+        memory_.sectors.step(scene->standing, frame.lap_number, frame.current_lap_time_ms);
+    memory_.hybrid.step(*scene);
+    return frame;
+}
+
+void Reader::disconnect() {
+    blocks_ = Blocks(folder_);
+    is_connected_ = false;
+    memory_ = {};
+    target.info("[DISCONNECTED] Disconnected from Le Mans Ultimate");
+}
+
+}

@@ -1,0 +1,51 @@
+#pragma once
+#include "telemetry/lmu/driving_signals.h"
+#include "telemetry/lmu/scene.h"
+#include "telemetry/reader/reader_options.h"
+#include "telemetry/reader/telemetry_reader.h"
+#include "telemetry/shared/liveness.h"
+#include "telemetry/shared/now_and_then.h"
+
+#include <memory>
+
+namespace telemetry::lmu {
+
+// Le Mans Ultimate, as its plug-in publishes it.
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock)
+        : folder_(options.shared_memory_folder), clock_(clock), blocks_(folder_) {}
+
+    tl::expected<void, TelemetryError> connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "Le Mans Ultimate"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override {
+        return {.boost_systems = memory_.hybrid.is_fitted(), .grip_feedback = true};
+    }
+
+private:
+    tl::expected<void, TelemetryError::Kind> copy_blocks(Instant now);
+    [[nodiscard]] std::optional<std::int32_t> watched_car(Instant now);
+    tl::expected<Scene, TelemetryError::Kind> look(Instant now);
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        std::uint32_t version = 0;
+        StaleTimer stale_timer;
+        ThrottleCut throttle_cut;
+        SectorSplits sectors;
+        HybridSystem hybrid;
+        NowAndThen says_whom_it_watches{std::chrono::seconds(5)}, misses_camera{std::chrono::seconds(5)};
+    };
+
+    std::string folder_;
+    const Clock& clock_;
+    Blocks blocks_;
+    bool is_connected_ = false;
+    Memory memory_;
+};
+
+[[nodiscard]] std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock);
+
+}
