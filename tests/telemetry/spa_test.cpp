@@ -88,7 +88,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
 
 INSTANTIATE_TEST_SUITE_P(Game, InEveryGame,
                          testing::Values(Row{"acc", "spa"}, Row{"iracing", "spa"},
-                                         Row{"lmu", "spa", true, false}),
+                                         Row{"lmu", "spa"}),
                          [](const auto& row) { return std::string(row.param.game); });
 
 }

@@ -22,5 +22,8 @@ inline constexpr double psi_per_kpa = 0.145038;
 [[nodiscard]] std::int32_t lap_milliseconds(double seconds);
 [[nodiscard]] std::optional<std::int32_t> driven_milliseconds(double seconds);
 [[nodiscard]] std::optional<float> lap_fraction(double metres, double lap_length);
+[[nodiscard]] inline std::optional<std::string> if_any(std::string text) {
+    return text.empty() ? std::nullopt : std::optional(std::move(text));
+}
 
 }

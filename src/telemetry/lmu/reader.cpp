@@ -3,6 +3,8 @@
 #include "telemetry/lmu/conversions.h"
 #include "telemetry/lmu/frame.h"
 #include "telemetry/lmu/log_target.h"
+#include "telemetry/lmu/session.h"
+#include "telemetry/lmu/standings.h"
 #include "telemetry/shared/log_text.h"
 
 #include <cmath>
@@ -73,17 +75,37 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!scene) return tl::unexpected(TelemetryError{scene.error()});
     if (scene->session[scoring::phase] == before_session) {
         memory_.throttle_cut = {};
+        memory_.events = {};
         return tl::unexpected(TelemetryError{Kind::GameInMenus});
     }
     if (!std::isfinite(kmh(scene->motion.as_published(motion::velocity))))
         return tl::unexpected(TelemetryError{Kind::NoNewData});
 
     TelemetryData frame = car_frame(*scene);
-    frame.tc = memory_.throttle_cut.step(scene->motion, now);
-    frame.last_sector_time =
-        memory_.sectors.step(scene->standing, frame.lap_number, frame.current_lap_time_ms);
-    memory_.hybrid.step(*scene);
+    fill_signals(frame, *scene, now);
+    fill_session(frame, *scene, {}, now);
     return frame;
+}
+
+void Reader::fill_signals(TelemetryData& frame, const Scene& scene, Instant now) {
+    frame.tc = memory_.throttle_cut.step(scene.motion, now);
+    frame.last_sector_time =
+        memory_.sectors.step(scene.standing, frame.lap_number, frame.current_lap_time_ms);
+    memory_.hybrid.step(scene);
+}
+
+void Reader::fill_session(TelemetryData& frame, const Scene& scene, const LiveValues& live, Instant now) {
+    if (memory_.says_which_session.is_due(now))
+        target.info("[LMU] Raw session value: {}, game_phase: {}", scene.session[scoring::session],
+                    scene.session[scoring::phase]);
+    frame.session = session_context(scene, live);
+    Standings cars = standings(scene, *live.standings);
+    if (cars.unmatched > 0 && memory_.misses_cars.is_due(now))
+        target.info("[LMU_API] standings join: {} of {} cars unmatched ({} rows)", cars.unmatched,
+                    cars.opponents.opponents.size(), live.standings->size());
+    frame.opponents = std::move(cars.opponents);
+    const auto& events = memory_.events.step(scene);
+    frame.broadcast_events.assign(events.begin(), events.end());
 }
 
 void Reader::disconnect() {

@@ -1,5 +1,7 @@
 #pragma once
 #include "telemetry/lmu/driving_signals.h"
+#include "telemetry/lmu/race_events.h"
+#include "telemetry/lmu/rest/live_values.h"
 #include "telemetry/lmu/scene.h"
 #include "telemetry/reader/reader_options.h"
 #include "telemetry/reader/telemetry_reader.h"
@@ -28,6 +30,8 @@ private:
     tl::expected<void, TelemetryError::Kind> copy_blocks(Instant now);
     [[nodiscard]] std::optional<std::int32_t> watched_car(Instant now);
     tl::expected<Scene, TelemetryError::Kind> look(Instant now);
+    void fill_signals(TelemetryData& frame, const Scene& scene, Instant now);
+    void fill_session(TelemetryData& frame, const Scene& scene, const LiveValues& live, Instant now);
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
@@ -36,7 +40,9 @@ private:
         ThrottleCut throttle_cut;
         SectorSplits sectors;
         HybridSystem hybrid;
-        NowAndThen says_whom_it_watches{std::chrono::seconds(5)}, misses_camera{std::chrono::seconds(5)};
+        RaceEvents events;
+        NowAndThen says_whom_it_watches{std::chrono::seconds(5)}, misses_camera{std::chrono::seconds(5)},
+            says_which_session{std::chrono::seconds(5)}, misses_cars{std::chrono::seconds(30)};
     };
 
     std::string folder_;

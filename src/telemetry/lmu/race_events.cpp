@@ -1,0 +1,166 @@
+#include "telemetry/lmu/race_events.h"
+
+#include "base/text.h"
+#include "telemetry/lmu/conversions.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <limits>
+
+namespace telemetry::lmu {
+namespace {
+
+using Type = BroadcastEventType;
+
+std::string lap_text(double seconds) {
+    const auto time = std::llround(seconds * 1000);
+    return fmt::format("{}:{:02}.{:03}", time / 60'000, time / 1000 % 60, time % 1000);
+}
+
+std::int32_t event_time(double seconds) {
+    return static_cast<std::int32_t>(
+        std::min<double>(std::round(seconds * 1000), std::numeric_limits<std::int32_t>::max()));
+}
+
+void append(std::vector<BroadcastEvent>& events, std::vector<BroadcastEvent> more) {
+    std::ranges::move(more, std::back_inserter(events));
+}
+
+}
+
+bool RaceEvents::Car::is_close_to(const Car& other) const {
+    constexpr double close = 100;
+    return laps == other.laps && std::fabs(lap_distance - other.lap_distance) <= close;
+}
+
+RaceEvents::Cars RaceEvents::cars_of(const Scene& scene) {
+    constexpr std::int32_t highest_id = 65'535;
+    constexpr double slowest_lap = 1200;
+    Cars cars;
+    for (std::size_t i = 0; i < scene.cars(); ++i) {
+        const Fields standing = scene.standing_of(i);
+        const std::int32_t id = standing[scoring::id];
+        const int place = standing[scoring::place];
+        if (id < 0 || id > highest_id || place == 0) continue;
+        const double best = standing[scoring::best_lap];
+        cars[id] = {.driver = std::string(trim(standing[scoring::driver])),
+                    .best_lap = best > 0 && best <= slowest_lap ? std::optional(best) : std::nullopt,
+                    .lap_distance = standing.as_published(scoring::lap_distance),
+                    .laps = standing[scoring::laps],
+                    .penalties = standing[scoring::penalties],
+                    .place = place,
+                    .in_pits = standing[scoring::in_pits] == 1,
+                    .in_garage = standing[scoring::in_garage] == 1,
+                    .has_finished = standing[scoring::finish] != still_racing};
+    }
+    return cars;
+}
+
+BroadcastEvent RaceEvents::event(Type type, const Cars::value_type& car) {
+    return {.event_type = type, .car_index = car.first, .driver_name = if_any(car.second.driver)};
+}
+
+RaceEvents::Events RaceEvents::penalties_and_pits(const Cars& cars) const {
+    Events events;
+    for (const auto& each : cars) {
+        const auto& [id, car] = each;
+        const auto found = before_.find(id);
+        if (found == before_.end()) continue;
+        const Car& before = found->second;
+        if (car.penalties > before.penalties) events.push_back(event(Type::Penalty, each));
+        if (!car.in_garage && !before.in_garage && car.in_pits != before.in_pits)
+            events.push_back(event(car.in_pits ? Type::PitEntry : Type::PitExit, each));
+    }
+    return events;
+}
+
+RaceEvents::Events RaceEvents::new_best_lap(const Cars& cars, std::optional<double> best_lap) const {
+    if (!best_lap || (best_lap_ && *best_lap_ <= *best_lap)) return {};
+    for (const auto& each : cars) {
+        const auto before = before_.find(each.first);
+        if (each.second.best_lap != best_lap || before == before_.end()) continue;
+        if (before->second.best_lap && *before->second.best_lap <= *best_lap) continue;
+        BroadcastEvent best = event(Type::BestSessionLap, each);
+        best.detail = lap_text(*best_lap);
+        return {std::move(best)};
+    }
+    return {};
+}
+
+void RaceEvents::find_passes(const Cars& cars, double now) {
+    struct Racer {
+        std::int32_t id;
+        const Car *car, *before;
+    };
+    std::vector<Racer> racers;
+    for (const auto& [id, car] : cars) {
+        const auto before = before_.find(id);
+        if (car.is_racing() && before != before_.end() && before->second.is_racing())
+            racers.push_back({id, &car, &before->second});
+    }
+    for (const Racer& a : racers)
+        for (const Racer& b : racers) {
+            const bool a_passed = a.car->place < b.car->place && a.before->place > b.before->place;
+            if (a_passed && a.car->is_close_to(*b.car) && a.before->is_close_to(*b.before))
+                passes_.try_emplace({a.id, b.id}, Pass{.seen_at = now, .place_before = a.before->place});
+        }
+}
+
+// Side by side, two cars change places several times; a pass counts when it is a little older.
+RaceEvents::Events RaceEvents::settled_passes(const Cars& cars, double now) {
+    constexpr double settled = 0.3;
+    Events events;
+    for (auto& [pair, pass] : passes_) {
+        const auto passer = cars.find(pair.first), passed = cars.find(pair.second);
+        if (pass.is_told || now - pass.seen_at < settled || passer == cars.end() || passed == cars.end())
+            continue;
+        pass.is_told = true;
+        BroadcastEvent overtake = event(Type::Overtake, *passer);
+        overtake.detail = fmt::format("P{}->P{}", pass.place_before, passer->second.place);
+        overtake.driver2_name = if_any(passed->second.driver);
+        events.push_back(std::move(overtake));
+    }
+    return events;
+}
+
+RaceEvents::Events RaceEvents::since_before(const Cars& cars, std::optional<double> best_lap, double now) {
+    Events events = penalties_and_pits(cars);
+    append(events, new_best_lap(cars, best_lap));
+    find_passes(cars, now);
+    append(events, settled_passes(cars, now));
+    for (BroadcastEvent& event : events) event.time_ms = event_time(now);
+    return events;
+}
+
+const std::deque<BroadcastEvent>& RaceEvents::step(const Scene& scene) {
+    const double now = scene.session.as_published(scoring::now);
+    Session session{.track = scene.session[scoring::track],
+                    .number = scene.session[scoring::session],
+                    .start = scene.session[scoring::start_bits]};
+    const bool has_clock = std::isfinite(now) && now >= 0;
+    if (!has_clock || session != session_ || last_time_ > now) *this = {};
+    if (!has_clock) return recent_.all();
+    session_ = std::move(session);
+
+    Cars cars = cars_of(scene);
+    std::optional<double> best_lap;
+    for (const auto& [id, car] : cars)
+        if (car.best_lap) best_lap = std::min(*car.best_lap, best_lap.value_or(*car.best_lap));
+
+    const std::uint8_t phase = scene.session[scoring::phase];
+    Events events;
+    if (phase != green_flag && phase != full_course_yellow)
+        passes_.clear();
+    else if (last_time_ < now && last_time_)
+        events = since_before(cars, best_lap, now);
+    if (best_lap) best_lap_ = std::min(*best_lap, best_lap_.value_or(*best_lap));
+    before_ = std::move(cars);
+    last_time_ = now;
+    recent_.add(std::move(events), event_time(now));
+    return recent_.all();
+}
+
+}
