@@ -87,8 +87,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Game, InEveryGame,
-                         testing::Values(Row{"acc", "spa"}, Row{"iracing", "spa"},
-                                         Row{"lmu", "spa"}),
+                         testing::Values(Row{"acc", "spa"}, Row{"iracing", "spa"}, Row{"lmu", "spa"}),
                          [](const auto& row) { return std::string(row.param.game); });
 
 }
