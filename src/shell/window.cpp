@@ -39,6 +39,15 @@ void lay_over_everything(GtkWindow* frame) {
     gtk_window_set_focus_on_map(frame, FALSE);
 }
 
+// The frame shows until the page is painted: no flash of the desktop's own light colour.
+void darken(GtkWindow* frame) {
+    GtkCssProvider* dark = gtk_css_provider_new();
+    gtk_css_provider_load_from_data(dark, "window { background: #050505; }", -1, nullptr);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STYLE_PROVIDER(dark),
+                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    g_object_unref(dark);
+}
+
 }
 
 std::vector<Monitor> monitors() {
@@ -79,7 +88,7 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
     gtk_window_set_default_size(frame_, whole(settings.size.width), whole(settings.size.height));
     gtk_widget_set_size_request(GTK_WIDGET(view_), whole(settings.least_size.width),
                                 whole(settings.least_size.height));
-    if (overlay) lay_over_everything(frame_);
+    overlay ? lay_over_everything(frame_) : darken(frame_);
     webkit_web_view_set_background_color(view_, overlay ? &clear : &near_black);
     gtk_container_add(GTK_CONTAINER(frame_), GTK_WIDGET(view_));
     gtk_widget_show(GTK_WIDGET(view_));

@@ -1,6 +1,16 @@
 import { settings } from "../state/settings.svelte";
 import { texts } from "../state/texts.svelte";
 
+// Some games tell only an id: "porsche_992_gt3_r" -> "Porsche 992 GT3 R", "brands_hatch" -> "Brands Hatch"
+export const carName = (id: string) => inWords(id, (word) => word.length < 4 || /\d/.test(word));
+export const trackName = (id: string) => inWords(id, () => false);
+
+function inWords(id: string, isShort: (word: string) => boolean): string {
+  if (id !== id.toLowerCase()) return id;
+  const written = (word: string) => (isShort(word) ? word.toUpperCase() : word.charAt(0).toUpperCase() + word.slice(1));
+  return id.split("_").map(written).join(" ");
+}
+
 // Values come in metric units and milliseconds. One that the game does not know comes as null or 0.
 export const none = "–";
 
