@@ -13,13 +13,16 @@ class Pages(unittest.TestCase):
 
             shows("Waiting for", "Assetto Corsa Competizione")
             game = simulator("acc", "--kind", "practice", "--cars", "8", named="AC2-Win64-Shipping.exe")
+            self.addCleanup(game.communicate)
+            self.addCleanup(game.kill)  # first
             shows("Practice", "Spa", "Porsche 992 GT3 R", "/ 8", "0:0")
             game.stdin.write("pause\n")
             game.stdin.flush()
             shows("Paused", "Spa")
+            shows("Waiting for", "The game is running")  # paused, it sends nothing more
             game.kill()
-            game.communicate()
-            shows("Waiting for")
+            game.wait()
+            shows("Waiting for", "Start the game")
 
     def test_a_setting_that_is_changed_on_its_page_is_kept(self):
         with Program() as program:
