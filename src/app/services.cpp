@@ -1,5 +1,6 @@
 #include "app/services.h"
 
+#include "ai_coach/gpu_choice.h"
 #include "app/app_context.h"
 #include "app/live_coaching.h"
 #include "app/settings_corrections.h"
@@ -37,6 +38,8 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
     auto state = std::make_unique<AppState>(edition, folders);
     const Clock& clock = state->clock;
     const Progress progress(clock);
+
+    ai_coach::choose_language_model_gpu();
 
     state->secrets = std::make_unique<platform::SystemSecretStore>(std::string(display_name(edition)),
                                                                    (folders.data / "secrets.enc").string());

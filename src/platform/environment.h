@@ -1,0 +1,10 @@
+#pragma once
+#include <string>
+
+namespace platform {
+
+// For libraries that take their settings from there, and for every program that is started from here on. Call
+// it before there are threads that might read the environment.
+void set_environment(const std::string& name, const std::string& value);
+
+}

@@ -1,0 +1,69 @@
+#include "ai_coach/gpu_choice.h"
+
+#include "base/log.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+using platform::VulkanDevice;
+
+namespace {
+
+using Devices = std::vector<VulkanDevice>;
+
+const VulkanDevice integrated{"Intel UHD", 0x8086, VulkanDevice::integrated_gpu};
+const VulkanDevice geforce{"NVIDIA GeForce RTX 3070", 0x10de, VulkanDevice::discrete_gpu};
+const VulkanDevice unbranded{"Graphics Card", 0x1002, VulkanDevice::discrete_gpu};
+const VulkanDevice software{"llvmpipe", 0x10005, VulkanDevice::cpu};
+const VulkanDevice future{"nvidia something", 0x10de, static_cast<VulkanDevice::Type>(9)};
+
+TEST(GpuChoice, takes_the_card_that_somebody_bought) {
+    const struct {
+        Devices devices;
+        std::optional<std::size_t> chosen;
+    } cases[] = {
+        {{integrated, geforce}, 1},
+        {{unbranded, geforce}, 1},
+        {{integrated, unbranded, unbranded}, 1},
+        {{integrated, software}, std::nullopt},
+        {{integrated, future}, std::nullopt},
+        {{integrated}, 0},
+        {{software}, std::nullopt},
+        {{}, std::nullopt},
+    };
+    for (const auto& [devices, chosen] : cases) EXPECT_EQ(ai_coach::choose_gpu(devices), chosen);
+}
+
+struct GpuChoiceForTheProcess : testing::Test {
+    LogCapture log;
+    ~GpuChoiceForTheProcess() override {
+        unsetenv("VK_LOADER_LAYERS_DISABLE");
+        unsetenv("GGML_VK_VISIBLE_DEVICES");
+    }
+};
+
+TEST_F(GpuChoiceForTheProcess, reaches_the_engine_through_the_environment) {
+    ai_coach::choose_language_model_gpu([] { return Devices{integrated, geforce}; });
+    EXPECT_STREQ(std::getenv("VK_LOADER_LAYERS_DISABLE"), "*");
+    EXPECT_STREQ(std::getenv("GGML_VK_VISIBLE_DEVICES"), "1");
+    EXPECT_TRUE(log.has("Vulkan device 0: 'Intel UHD' vendor=0x8086 type=INTEGRATED_GPU"));
+}
+
+TEST_F(GpuChoiceForTheProcess, leaves_alone_what_the_user_has_set) {
+    setenv("VK_LOADER_LAYERS_DISABLE", "", 1);
+    setenv("GGML_VK_VISIBLE_DEVICES", "", 1);
+    ai_coach::choose_language_model_gpu([] { return Devices{geforce}; });
+    EXPECT_STREQ(std::getenv("VK_LOADER_LAYERS_DISABLE"), "");
+    EXPECT_STREQ(std::getenv("GGML_VK_VISIBLE_DEVICES"), "");
+}
+
+TEST_F(GpuChoiceForTheProcess, says_why_there_is_none) {
+    ai_coach::choose_language_model_gpu([] { return Devices{}; });
+    EXPECT_TRUE(log.has("[VK_PICKER] No physical devices reported by Vulkan"));
+    EXPECT_TRUE(log.has("[VK_PICKER] No clear discrete GPU to pin; leaving llama.cpp Vulkan defaults"));
+    ai_coach::choose_language_model_gpu();  // whatever this machine has
+    EXPECT_GT(log.count("[VK_PICKER]"), 3);
+}
+
+}
