@@ -58,6 +58,7 @@ struct AppState {
     std::atomic<std::uint64_t> loop_heartbeat = 0;
     std::atomic<bool> hot_lap_active = false;
     std::jthread loop, watchdog;
+    std::jthread monitor_watch;
 };
 
 }

@@ -1,12 +1,15 @@
 #include "commands/events.h"
 
 #include "loop/events.h"
+#include "overlays/monitor_watch.h"
 #include "settings/exchange.h"
 
 namespace commands {
 
 std::vector<EventType> all_events() {
     return {settings::coaching_config_changed,
+            settings::overlay_settings_update,
+            overlays::monitor_set_changed,
             loop::connection_status_changed,
             loop::session_changed,
             loop::performance_status_changed,

@@ -14,6 +14,9 @@ Result<> save_config(SettingsStore& store, Config received);
 // Merges an object with any part of the record into it. Answers its top-level keys.
 Result<std::vector<std::string>> update_config(SettingsStore& store, const JsonText& updates);
 
+// The overlays alone: the rest of their section holds secrets, and overlay pages are open to a stream.
+inline constexpr shell::PageEvent<OverlaysConfig> overlay_settings_update{"overlay-settings-update"};
+
 inline constexpr shell::PageEvent<CoachingConfig> coaching_config_changed{"coaching-config-changed"};
 // Whoever changed it: a page, or a button on the wheel. Ends with the handle.
 [[nodiscard]] std::shared_ptr<void> tell_pages(SettingsStore& store, shell::Emit emit);

@@ -27,6 +27,8 @@ export interface Events {
   "coaching-config-changed": CoachingConfig;
   "coaching-warning": CoachingWarning;
   "connection-status-changed": ConnectionStatus;
+  "monitor-set-changed": null;
+  "overlay-settings-update": OverlaysConfig;
   "performance-status-changed": PerformanceStatus;
   "session-changed": SessionChange;
   "setup-recommendations-refresh": null;

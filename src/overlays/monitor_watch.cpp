@@ -1,0 +1,83 @@
+#include "overlays/monitor_watch.h"
+
+#include "base/log.h"
+#include "base/record/json.h"
+#include "base/threads.h"
+#include "settings/exchange.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+
+namespace overlays {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::vector<std::string> fingerprints(const std::vector<MonitorInfo>& monitors) {
+    std::vector<std::string> all;
+    for (const MonitorInfo& monitor : monitors) all.push_back(monitor.fingerprint);
+    return all;
+}
+
+// The same for the same screens, in whatever order they are listed.
+std::string signature(const std::vector<MonitorInfo>& monitors) {
+    std::vector<std::string> all = fingerprints(monitors);
+    std::ranges::sort(all);
+    return fmt::format("{}", fmt::join(all, "|"));
+}
+
+}
+
+void MonitorWatch::refresh() {
+    const std::vector<MonitorInfo> before = std::exchange(monitors_, known_monitors(list_()));
+    if (fingerprints(before) != fingerprints(monitors_))
+        log_info("[MONITOR] Refreshed: {} -> {} monitor(s)", before.size(), monitors_.size());
+}
+
+int MonitorWatch::put_overlays_right(std::string_view tag, std::string_view what) {
+    const auto checked = settings_.get();
+    settings::OverlaysConfig right = checked->ui.overlays;
+    const int fixes = validate_overlay_positions({monitors_, tag}, right);
+    if (fixes == 0) return 0;
+    settings_.correct(what, [&](settings::Config& now) {
+        for (std::size_t i = 0; i < right.all.size(); ++i) {
+            const bool moved_meanwhile = !same_record(now.ui.overlays.all[i], checked->ui.overlays.all[i]);
+            if (!moved_meanwhile) now.ui.overlays.all[i] = right.all[i];
+        }
+    });
+    settings::overlay_settings_update.tell(emit_, settings_.get()->ui.overlays);
+    return fixes;
+}
+
+void MonitorWatch::look_at_start() {
+    refresh();
+    last_set_ = signature(monitors_);
+    if (monitors_.empty()) return log_info("[STARTUP] No monitors detected, skipping position validation");
+    if (const int fixes = put_overlays_right("STARTUP", "the validated overlay positions"))
+        log_info("[STARTUP] Overlay position validation: {} fixes applied", fixes);
+    else
+        log_info("[STARTUP] Overlay position validation: all positions valid");
+}
+
+void MonitorWatch::look() {
+    refresh();
+    const std::string set = signature(monitors_);
+    if (set == last_set_) return;
+    log_info("[MONITOR_POLL] Monitor set changed ({} -> {}), re-validating overlays", last_set_, set);
+    last_set_ = set;
+    if (monitors_.empty()) return log_info("[MONITOR_POLL] No monitors currently detected");
+    put_overlays_right("MONITOR_POLL", "the revalidated overlay positions");
+    monitor_set_changed.tell(emit_);
+}
+
+std::jthread start_monitor_watch(MonitorWatch watch) {
+    return start_thread("monitor-watch", [watch = std::move(watch)](const std::stop_token& stop) mutable {
+        if (!sleep_unless_stopped(stop, 3s)) return;
+        watch.look_at_start();
+        while (sleep_unless_stopped(stop, 5s)) watch.look();
+    });
+}
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+#include "settings/sections/overlays.h"
+#include "shell/window.h"
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace overlays {
+
+// A screen of the desktop, in physical pixels.
+struct MonitorInfo {
+    std::string id;           // "monitor_0", by its place in the list: this is how older settings name it
+    std::string fingerprint;  // "fp:5bc07c03a8670d15": the same screen in the same place, in every run
+    std::string name;
+    std::int32_t x = 0, y = 0;
+    std::uint32_t width = 0, height = 0;
+    double scale_factor = 1;
+    bool is_primary = false;
+};
+
+[[nodiscard]] std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& listed);
+// By what a setting calls it: fingerprint, id or name. Null when it is not there now.
+[[nodiscard]] const MonitorInfo* find_monitor(std::span<const MonitorInfo> monitors,
+                                              std::string_view reference);
+
+// Screens come and go; an overlay must stay where somebody can see it.
+struct OverlayCheck {
+    std::span<const MonitorInfo> monitors;
+    std::string_view tag;  // whose lines they are in the log
+};
+// How many things were put right: the name of its screen, its position.
+int check_overlay_position(const OverlayCheck& check, std::string_view overlay_name,
+                           settings::OverlayConfig& overlay);
+int validate_overlay_positions(const OverlayCheck& check, settings::OverlaysConfig& overlays);
+
+}
