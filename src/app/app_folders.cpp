@@ -18,9 +18,7 @@ Result<> create(const std::filesystem::path& folder, std::string_view what) {
 
 Result<AppFolders> create_app_folders(names::Edition edition) {
     const auto local = platform::local_data_folder();
-    if (!local)
-        return fail_with(
-            1, fmt::format("Failed to determine system data directories for '{}'", display_name(edition)));
+    if (!local) return fail("Failed to determine system data directories for '{}'", display_name(edition));
     const std::filesystem::path data = *local / "Corvex Durevarudu" / display_name(edition) / "data";
     const std::filesystem::path logs = data / "logs";
     TRY(create(data, "app data"));

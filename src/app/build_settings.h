@@ -9,8 +9,8 @@ inline constexpr std::string_view support_address = "support@corvex-durevarudu.e
 inline constexpr std::string_view web_site = "https://corvex-durevarudu.example";
 
 // Where pages may connect to, besides this machine and the maker's web site: blank-separated https sources.
-inline constexpr std::string_view services_of_pages = "";
+inline constexpr std::string_view services_of_pages{};
 // https://KEY@HOST/PROJECT; the environment's SENTRY_DSN goes before it.
-inline constexpr std::string_view crash_reports = "";
+inline constexpr std::string_view crash_reports{};
 
 }

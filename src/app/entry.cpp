@@ -2,9 +2,14 @@
 
 #include "app/app_context.h"
 #include "app/build_settings.h"
+#include "base/text.h"
 #include "platform/desktop_entry.h"
 #include "platform/folders.h"
+#include "settings/bundled_webview.h"
 #include "shell/message_box.h"
+
+#include <cstdlib>
+#include <vector>
 
 namespace app {
 
@@ -27,6 +32,20 @@ void show_cpu_not_supported() {
                     "- AMD Ryzen series, or AMD FX-9590 or newer\n\n"
                     "The app will now close. Please contact {} if you have questions.",
                     product_name, build_settings::support_address));
+}
+
+void explain_web_view() {
+    const char* own_choice = std::getenv("WEBVIEW2_BROWSER_EXECUTABLE_FOLDER");
+    if (own_choice && is_utf8(own_choice)) return;
+    const char* environment = std::getenv("CORVEX_USE_BUNDLED_WEBVIEW2");
+    std::vector<std::string> files;
+    if (const auto data = platform::local_data_folder()) files.push_back(*data / identifier / "config.toml");
+    files.push_back(platform::program_file().parent_path() / "config.toml");
+    if (settings::bundled_webview2_enabled(
+            environment ? std::optional<std::string>(environment) : std::nullopt, files))
+        fmt::print(stderr,
+                   "[WEBVIEW2] Warning: Bundled WebView2 enabled but runtime not found. Falling back to "
+                   "system Evergreen.\n");
 }
 
 }

@@ -8,4 +8,7 @@ void mark_menu_entry();
 
 void show_cpu_not_supported();
 
+// There is only the system's web view here: who asked for a bundled one is told.
+void explain_web_view();
+
 }

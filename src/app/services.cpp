@@ -35,7 +35,7 @@ private:
 // state.h, its lines here, and hands on just what each module takes.
 Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, names::Edition edition,
                                                  const LogFiles& logs) {
-    auto state = std::make_unique<AppState>(edition, folders);
+    std::unique_ptr<AppState> state(new AppState{.edition = edition, .folders = folders});
     const Clock& clock = state->clock;
     const Progress progress(clock);
 

@@ -50,7 +50,7 @@ struct AppState {
     std::unique_ptr<Guarded<coaching::MessageQueue>> queue;
     std::jthread tips_writer;
 
-    BlockingPool pool;  // for what waits: a game that connects, a line that is spoken
+    BlockingPool pool{};  // for what waits: a game that connects, a line that is spoken
     telemetry::GameConnection game;
     Guarded<telemetry::PacketMonitor> packet_monitor;
     Guarded<telemetry::LapPhaseTracker> lap_phase;

@@ -2,7 +2,6 @@
 
 #include "base/random.h"
 #include "base/record/json.h"
-#include "base/text.h"
 #include "shell/assets.h"
 #include "shell/gobject.h"
 #include "shell/window_thread.h"
@@ -67,7 +66,7 @@ PageReply::PageReply(JSCValue* message, WebKitScriptMessageReply* reply)
 
 void PageReply::answer(std::string_view kind, std::string_view json) const {
     if (pending_->answered.exchange(true)) return;
-    pending_->answer(fmt::format(R"({{"{}":{}}})", kind, repair_utf8(json)));
+    pending_->answer(fmt::format(R"({{"{}":{}}})", kind, json));
 }
 
 PageBridge::PageBridge(std::string_view window, std::function<void(PageMessage)> hear)

@@ -1,5 +1,6 @@
 #pragma once
 #include "shell/event_box.h"
+#include "shell/toolkit.h"
 
 #include <functional>
 #include <memory>
@@ -7,17 +8,13 @@
 #include <string>
 #include <string_view>
 
-typedef struct _JSCValue JSCValue;
-typedef struct _WebKitScriptMessageReply WebKitScriptMessageReply;
-typedef struct _WebKitUserContentManager WebKitUserContentManager;
-
 namespace shell {
 
 // What our pages send as their Origin; the servers that only they may use compare with it.
 inline constexpr std::string_view page_origin = "app://localhost";
 
-// The answer to one message of a page. Whichever copy answers first counts, from any thread; when the last
-// copy goes without a word, the page is told so.
+// The answer to one message of a page, as JSON in valid UTF-8. Whichever copy answers first counts, from any
+// thread; when the last copy goes without a word, the page is told so.
 class PageReply {
 public:
     PageReply(JSCValue* message, WebKitScriptMessageReply* reply);

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/record/json.h"
+#include "base/text.h"
 #include "shell/gobject.h"
 #include "shell/operations/operations.h"
 #include "shell/ui_scheme.h"
@@ -123,8 +124,9 @@ void Shell::post_later(std::chrono::milliseconds delay, std::function<void()> wo
     on_window_thread(std::move(work), delay);
 }
 
-void Shell::emit(std::string_view event, std::string json, std::string_view only_to) {
-    Event made{.name = std::string(event), .json = fmt::format("[{},{}]", json_quoted(event), json)};
+void Shell::emit(std::string_view event, std::string_view json, std::string_view only_to) {
+    Event made{.name = std::string(event),
+               .json = fmt::format("[{},{}]", json_quoted(event), repair_utf8(json))};
     post([this, made = std::move(made), only_to = std::string(only_to)]() mutable {
         made.newest_only = std::ranges::count(settings_.newest_only_events, made.name) > 0;
         const auto sent = std::make_shared<const Event>(std::move(made));
@@ -169,11 +171,12 @@ std::vector<Window*> Shell::windows() {
 void Shell::hear(Window& window, PageMessage message) {
     const PageReply reply = std::move(message.reply);
     if (message.kind == PageMessage::Kind::command)
-        return settings_.call({.window = window.label(),
-                               .command = std::move(message.name),
-                               .arguments = std::move(message.arguments),
-                               .succeed = [reply](const std::string& json) { reply.succeed(json); },
-                               .refuse = [reply](const std::string& json) { reply.refuse(json); }});
+        return settings_.call(
+            {.window = window.label(),
+             .command = std::move(message.name),
+             .arguments = std::move(message.arguments),
+             .succeed = [reply](const std::string& json) { reply.succeed(repair_utf8(json)); },
+             .refuse = [reply](const std::string& json) { reply.refuse(repair_utf8(json)); }});
 
     const bool waits_for_events = message.name == "events.next";
     const std::string_view granted = waits_for_events ? "events.listen" : std::string_view(message.name);

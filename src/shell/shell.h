@@ -41,7 +41,7 @@ public:
     // From any thread, also before start; these only queue.
     void post(std::function<void()> work);
     void post_later(std::chrono::milliseconds delay, std::function<void()> work);
-    void emit(std::string_view event, std::string json, std::string_view only_to = {});
+    void emit(std::string_view event, std::string_view json, std::string_view only_to = {});
 
     // The rest belongs to the thread that starts the shell.
     Result<> start(ShellSettings settings);  // fails when there is no screen

@@ -1,9 +1,8 @@
 #pragma once
 #include "shell/assets.h"
+#include "shell/toolkit.h"
 
 #include <string>
-
-typedef struct _WebKitWebContext WebKitWebContext;
 
 namespace shell {
 

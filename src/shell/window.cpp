@@ -1,6 +1,8 @@
 #include "shell/window.h"
 
+#include "base/log.h"
 #include "shell/gobject.h"
+#include "shell/window_thread.h"
 
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
@@ -23,6 +25,14 @@ WebKitWebView* create_view(const PageHost& host, WebKitUserContentManager* manag
     return WEBKIT_WEB_VIEW(g_object_new(
         WEBKIT_TYPE_WEB_VIEW, "web-context", host.context, "user-content-manager", manager, "settings",
         host.settings, "is-controlled-by-automation", gboolean{host.driven_by_test}, nullptr));
+}
+
+// A page's process can crash, or be ended when memory is short. A little later, so that one that always fails
+// does not keep the machine busy.
+void load_again(WebKitWebView* view, const std::string& label) {
+    log_warning("[WINDOW] The page of {} ended unexpectedly, loading it again", label);
+    const std::shared_ptr<WebKitWebView> kept(WEBKIT_WEB_VIEW(g_object_ref(view)), g_object_unref);
+    on_window_thread([kept] { webkit_web_view_reload(kept.get()); }, std::chrono::seconds(1));
 }
 
 void lay_over_everything(GtkWindow* frame) {
@@ -104,6 +114,12 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
         view_, "load-changed",
         +[](WebKitWebView*, WebKitLoadEvent event, gpointer self) {
             if (event == WEBKIT_LOAD_COMMITTED) static_cast<Window*>(self)->page_.page_left();
+        },
+        this);
+    on_signal(
+        view_, "web-process-terminated",
+        +[](WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer self) {
+            load_again(view, static_cast<Window*>(self)->label_);
         },
         this);
     webkit_web_view_load_uri(view_, (std::string(page_origin) + settings.page).c_str());

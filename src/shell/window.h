@@ -1,17 +1,13 @@
 #pragma once
 #include "base/record/describe.h"
 #include "shell/page_bridge.h"
+#include "shell/toolkit.h"
 
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
-
-typedef struct _GtkWindow GtkWindow;
-typedef struct _WebKitWebView WebKitWebView;
-typedef struct _WebKitWebContext WebKitWebContext;
-typedef struct _WebKitSettings WebKitSettings;
 
 namespace shell {
 

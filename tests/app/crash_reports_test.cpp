@@ -24,7 +24,7 @@ public:
     ReportServer() {
         sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
-        bind(door_, reinterpret_cast<const sockaddr*>(&address), size);
+        EXPECT_EQ(bind(door_, reinterpret_cast<const sockaddr*>(&address), size), 0);
         getsockname(door_, reinterpret_cast<sockaddr*>(&address), &size);
         listen(door_, 4);
         port = ntohs(address.sin_port);

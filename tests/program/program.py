@@ -71,30 +71,41 @@ class Program:
                 [self.binary, *self.arguments], stdout=output, stderr=subprocess.STDOUT,
                 env=self.environment | ({"WEBKIT_INSPECTOR_SERVER": inspector} if drive else {}))
         if drive:
-            # A driver that comes before there is a page would wait for ever
-            wait_until(lambda: "Setup complete" in self.printed() or self.process.poll() is not None, seconds=60, what="the start")
+            self._drive(inspector)
+        return self
+
+    def _drive(self, inspector):
+        # A driver that comes before there is a page waits for ever
+        wait_until(lambda: "Setup complete" in self.printed() or self.process.poll() is not None, 60, "the start")
+        for _ in range(4):
             port = free_port()
             self.address = f"http://127.0.0.1:{port}"
             self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={port}", f"--target={inspector}"],
                                            stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-            self.session = wait_until(self._attach, what="a page to drive")
-        return self
+            with contextlib.suppress(TimeoutError):  # rarely, on a busy machine, it misses the program's answer
+                self.session = wait_until(self._attach, what="a page to drive")
+                return
+            self._end_driver()
+        raise TimeoutError("no page could be driven")
 
     def _attach(self):
         if self.process.poll() is not None:
             raise RuntimeError(f"the program ended with {self.process.returncode}:\n{self.printed()}")
         with contextlib.suppress(urllib.error.URLError, ConnectionError):
-            return self._ask("POST", "/session", {"capabilities": {"alwaysMatch": {}}})["sessionId"]
+            return self._ask("POST", "/session", {"capabilities": {"alwaysMatch": {}}}, 15)["sessionId"]
+
+    def _end_driver(self):
+        if self.driver:
+            self.driver.kill()
+            self.driver.wait()
+            self.driver = None
 
     def stop(self, how=signal.SIGTERM):
         """Its exit code."""
         if self.process.poll() is None:
             self.process.send_signal(how)
         code = self.process.wait(20)
-        if self.driver:
-            self.driver.kill()
-            self.driver.wait()
-            self.driver = None
+        self._end_driver()
         return code
 
     def __enter__(self):
@@ -123,12 +134,12 @@ class Program:
 
     # Pages
 
-    def _ask(self, method, path, body=None):
+    def _ask(self, method, path, body=None, seconds=60):
         request = urllib.request.Request(self.address + path, method=method,
                                          data=None if body is None else json.dumps(body).encode(),
                                          headers={"Content-Type": "application/json"})
         try:
-            with urllib.request.urlopen(request, timeout=60) as answer:
+            with urllib.request.urlopen(request, timeout=seconds) as answer:
                 return json.load(answer)["value"]
         except urllib.error.HTTPError as error:
             raise RuntimeError(json.load(error)["value"]["message"]) from None
@@ -149,6 +160,10 @@ class Program:
 
     def command(self, name, **arguments):
         return self.script("return await shell.invoke(arguments[0], arguments[1])", name, arguments)
+
+    def click(self, selector):
+        element = self.ask("POST", "/element", {"using": "css selector", "value": selector})
+        self.ask("POST", f"/element/{next(iter(element.values()))}/click", {})
 
     def windows(self):
         """The label of every window that can be driven, with its handle."""

@@ -80,8 +80,15 @@ class Start(unittest.TestCase):
         server = http.server.HTTPServer(("127.0.0.1", 0), Foreign)
         threading.Thread(target=server.serve_forever, daemon=True).start()
         with self.program() as program:
-            program.script("location.href = arguments[0]", f"http://127.0.0.1:{server.server_port}/")
-            wait_until(lambda: program.script("return document.title") == "Foreign")
+            program.script("document.body.innerHTML = `<a href='${arguments[0]}'>There</a>`",
+                           f"http://127.0.0.1:{server.server_port}/")
+            program.click("a")
+
+            def foreign_page():
+                with contextlib.suppress(RuntimeError):  # between two pages there is none to ask
+                    return program.ask("GET", "/title") == "Foreign"
+
+            wait_until(foreign_page)
             self.assertEqual(program.script("return typeof shell"), "undefined")
             for message in ('["", "command", "get_app_mode", "{}"]', '["command", "get_app_mode"]', '"get_app_mode"', "{}"):
                 answer = program.script(f"return await webkit.messageHandlers.shell.postMessage({message})")

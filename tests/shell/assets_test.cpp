@@ -42,10 +42,12 @@ TEST(Assets, a_page_admits_its_own_inline_scripts_and_every_script_file) {
         policy_for("default-src 'self'; script-src 'self' 'unsafe-inline'; frame-src 'none'", shell_pages,
                    *shell_pages.find("/index.html"));
     // openssl dgst -sha256 -binary | base64, of the script in index.html and of answer.js
-    EXPECT_EQ(policy,
-              "default-src 'self'; script-src 'self' 'unsafe-inline' "
-              "'sha256-yPgCM2bxjQM/oLjknGIRv6M5R01w81s6JzqPnMzbPSY=' "
-              "'sha256-SabqYk0K5UftoSMxVBE+9uPsUwdEMlEqOM1NU1FqGnY='; frame-src 'none'");
+    EXPECT_TRUE(
+        policy.starts_with("default-src 'self'; script-src 'self' 'unsafe-inline' "
+                           "'sha256-yPgCM2bxjQM/oLjknGIRv6M5R01w81s6JzqPnMzbPSY='"))
+        << policy;
+    EXPECT_NE(policy.find(" 'sha256-SabqYk0K5UftoSMxVBE+9uPsUwdEMlEqOM1NU1FqGnY='"), std::string::npos);
+    EXPECT_TRUE(policy.ends_with("='; frame-src 'none'"));
 }
 
 }

@@ -1,5 +1,6 @@
 #include "shell/shell.h"
 
+#include "base/log.h"
 #include "shell/driven_shell.h"
 
 #include <gtest/gtest.h>
@@ -90,6 +91,16 @@ TEST_F(Pages, a_page_that_is_loaded_again_starts_with_no_events) {
                         "await shell.events.emit('tip', 2); while (!got.length)"
                         "await new Promise(next => setTimeout(next)); return got"),
               "[2]");
+}
+
+TEST_F(Pages, a_page_whose_process_dies_comes_back) {
+    const LogCapture log;
+    Window& window = shell.open({.label = "main"});
+    shell.run(window, "window.old = true");
+    webkit_web_view_terminate_web_process(window.view());
+    shell.wait([&] { return shell.run(window, "return window.shell ? 'old' in window : 1") == "false"; });
+    EXPECT_EQ(shell.run(window, "return await shell.app.name()"), R"("Test")");
+    EXPECT_TRUE(log.has("The page of main ended unexpectedly"));
 }
 
 TEST_F(Pages, a_refused_operation_changes_nothing) {
