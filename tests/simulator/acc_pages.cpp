@@ -1,6 +1,8 @@
 #include "acc_pages.h"
 
 #include "circuit.h"
+#include "floats.h"
+#include "physics_page.h"
 #include "telemetry/acc/pages.h"
 
 #include <cmath>
@@ -15,17 +17,6 @@ namespace physics = telemetry::physics_page;
 
 constexpr float tank = 120;
 constexpr double fuel_per_lap = 2.9;
-
-std::array<float, 4> floats(const Wheels& wheels) {
-    std::array<float, 4> result{};
-    std::ranges::transform(wheels, result.begin(), [](double value) { return static_cast<float>(value); });
-    return result;
-}
-std::array<float, 3> floats(const std::array<double, 3>& vector) {
-    return {static_cast<float>(vector[0]), static_cast<float>(vector[1]), static_cast<float>(vector[2])};
-}
-std::u16string utf16(const std::string& text) { return std::filesystem::path(text).u16string(); }
-std::array<float, 4> all_wheels(float value) { return {value, value, value, value}; }
 
 std::int32_t milliseconds(std::optional<double> seconds) {
     constexpr std::int32_t none = std::numeric_limits<std::int32_t>::max();
@@ -81,9 +72,7 @@ void AccPages::publish(const Moment& moment, Screen screen, int session) {
     set_lap(car);
     set_positions(moment);
     graphics_.publish();
-    physics_.set(physics::packet, packet_);
-    set_physics(car);
-    physics_.publish();
+    publish_physics(physics_, car, packet_);
 }
 
 void AccPages::set_session(const Moment& moment, int session) {
@@ -133,37 +122,6 @@ void AccPages::set_positions(const Moment& moment) {
     graphics_.set(graphics::car_positions, positions);
     graphics_.set(graphics::car_indices, indices);
     graphics_.set(graphics::player_car_index, moment.player);
-}
-
-void AccPages::set_physics(const CarState& car) {
-    const auto as_float = [](double value) { return static_cast<float>(value); };
-    constexpr double g = 9.81, steering_lock = 240, kmh = 3.6;
-    physics_.set(physics::throttle, as_float(car.throttle));
-    physics_.set(physics::brake, as_float(car.brake));
-    physics_.set(physics::fuel, as_float(car.fuel));
-    physics_.set(physics::gear, car.gear + 1);
-    physics_.set(physics::rpm, static_cast<std::int32_t>(car.rpm));
-    physics_.set(physics::steering, as_float(car.wheel_angle / steering_lock));
-    physics_.set(physics::speed, as_float(car.speed * kmh));
-    physics_.set(physics::velocity, floats(car.velocity));
-    physics_.set(physics::acceleration, {as_float(-car.to_right / g), 0, as_float(car.forward / g)});
-    physics_.set(physics::local_velocity, {0, 0, as_float(car.speed)});
-    physics_.set(physics::heading, as_float(-car.direction));
-    physics_.set(physics::tyre_pressure, floats(car.tyre_pressure));
-    physics_.set(physics::tyre_core_temp, floats(car.tyre_temp));
-    physics_.set(physics::tyre_surface_temp, floats(car.tyre_temp));
-    physics_.set(physics::tyre_wear, all_wheels(as_float(car.tyre_wear)));
-    physics_.set(physics::suspension_travel, all_wheels(0.04F));
-    physics_.set(physics::ride_height, {0.055F, 0.07F});
-    physics_.set(physics::brake_temp, floats(car.brake_temp));
-    physics_.set(physics::brake_bias, 0.57F);
-    physics_.set(physics::pad_life, all_wheels(29));
-    physics_.set(physics::disc_life, all_wheels(32));
-    physics_.set(physics::pit_limiter, car.place != Place::track);
-    physics_.set(physics::air_temp, 22);
-    physics_.set(physics::road_temp, 30);
-    physics_.set(physics::water_temp, 88);
-    physics_.set(physics::engine_runs, car.place != Place::box);
 }
 
 }

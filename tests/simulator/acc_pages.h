@@ -16,7 +16,6 @@ private:
     void set_session(const Moment& moment, int session);
     void set_lap(const CarState& car);
     void set_positions(const Moment& moment);
-    void set_physics(const CarState& car);
 
     PublishedBlock physics_, graphics_, statics_;
     std::int32_t packet_ = 0;

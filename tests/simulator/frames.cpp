@@ -1,5 +1,6 @@
 #include "frames.h"
 
+#include "floats.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
@@ -12,13 +13,6 @@ using telemetry::OpponentData, telemetry::TelemetryData, telemetry::Vec3;
 
 constexpr double tick = 0.033;
 
-float as_float(double value) { return static_cast<float>(value); }
-template <std::size_t n>
-std::array<float, n> floats(const std::array<double, n>& values) {
-    std::array<float, n> result{};
-    std::ranges::transform(values, result.begin(), as_float);
-    return result;
-}
 int milliseconds(double seconds) { return static_cast<int>(std::lround(seconds * 1000)); }
 std::optional<int> milliseconds(std::optional<double> seconds) {
     return seconds ? std::optional(milliseconds(*seconds)) : std::nullopt;

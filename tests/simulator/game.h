@@ -29,6 +29,7 @@ public:
 };
 
 [[nodiscard]] std::unique_ptr<Game> acc(const Outlets& outlets);
+[[nodiscard]] std::unique_ptr<Game> ac(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> iracing(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> lmu(const Outlets& outlets);
 
@@ -38,6 +39,7 @@ struct GameOf {
 };
 inline constexpr std::array games{
     GameOf{"acc", acc},
+    GameOf{"ac", ac},
     GameOf{"iracing", iracing},
     GameOf{"lmu", lmu},
 };

@@ -1,4 +1,4 @@
-#include "circuit.h"
+#include "floats.h"
 #include "game.h"
 #include "iracing_row.h"
 #include "published_block.h"
@@ -19,8 +19,6 @@ constexpr std::size_t variables_at = 4096, most_variables = 256, row_size = 16'3
 constexpr std::size_t rows_at = variables_at + most_variables * iracing::descriptor::size;
 constexpr std::size_t text_at = rows_at + rows * row_size, text_size = 262'144;
 constexpr float red_line = 9250;
-
-float as_float(double value) { return static_cast<float>(value); }
 
 std::string_view session_name(Kind kind) {
     constexpr std::array<std::string_view, 3> names{"Practice", "Lone Qualify", "Race"};

@@ -13,10 +13,15 @@ using telemetry::TelemetryData;
 
 namespace {
 
-// What a game publishes beside its own car
 struct Row {
-    std::string_view game, track;
+    std::string_view game, track = "spa";
     bool has_sector_times = true, has_standings = true;
+};
+constexpr std::array rows{
+    Row{.game = "acc"},
+    Row{.game = "ac", .has_standings = false},
+    Row{.game = "iracing"},
+    Row{.game = "lmu"},
 };
 
 std::int32_t distance(const std::set<std::int32_t>& times, std::int32_t from) {
@@ -86,8 +91,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     if (GetParam().has_standings) expect_standings(before, game.drive.at(game.time));
 }
 
-INSTANTIATE_TEST_SUITE_P(Game, InEveryGame,
-                         testing::Values(Row{"acc", "spa"}, Row{"iracing", "spa"}, Row{"lmu", "spa"}),
+INSTANTIATE_TEST_SUITE_P(Game, InEveryGame, testing::ValuesIn(rows),
                          [](const auto& row) { return std::string(row.param.game); });
 
 }

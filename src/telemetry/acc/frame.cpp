@@ -4,7 +4,6 @@
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <numeric>
 
@@ -13,44 +12,19 @@ namespace {
 
 std::string known(const std::string& text) { return text.empty() ? "Unknown" : text; }
 
-float heading_of(const Vec3& velocity, float last_heading) {
-    const auto [x, up, z] = velocity;
-    return x * x + z * z > 2 ? std::atan2(-x, z) : last_heading;
-}
-
 void fill_controls(TelemetryData& frame, const Pages& pages) {
     namespace p = physics_page;
     const Page& physics = pages.physics;
-    constexpr float steering_lock = 240;  // degrees to either side
-    frame.speed = physics[p::speed];
-    frame.gear = within_32_bits(std::int64_t{physics[p::gear]} - 1);
-    frame.throttle = physics[p::throttle];
-    frame.brake = physics[p::brake];
-    frame.clutch = physics[p::clutch];
-    frame.rpms = static_cast<float>(physics[p::rpm]);
     frame.max_rpms = static_cast<float>(pages.statics[statics::max_rpm]);
-    frame.steer_angle = physics[p::steering] * steering_lock;
-    frame.speed_limiter = physics[p::pit_limiter];
     frame.is_engine_running = physics[p::engine_runs];
     const Vec3 acceleration = physics[p::acceleration];
     frame.g_lat = acceleration[0];
     frame.g_lon = acceleration[2];
     frame.local_acceleration = times(acceleration, standard_gravity);
-    frame.local_velocity = physics[p::local_velocity];
-    frame.water_temp = physics[p::water_temp];
-    frame.turbo_pressure = physics[p::turbo_boost];
     frame.exhaust_temperature = pages.graphics[graphics::exhaust_temp];
-    frame.performance_meter = physics[p::performance_meter];
-    frame.kers_current_kj = physics[p::kinetic_energy];
-    frame.kerb_vibration = physics[p::kerb_vibration];
     frame.kerb_vibration_published = true;
-}
-
-void fill_electronics(TelemetryData& frame, const Pages& pages) {
-    frame.tc = pages.physics[physics_page::traction_control];
-    frame.abs = pages.physics[physics_page::abs];
-    frame.tc_in_action = pages.physics[physics_page::traction_control_acts];
-    frame.abs_in_action = pages.physics[physics_page::abs_acts];
+    frame.tc = physics[p::traction_control];
+    frame.abs = physics[p::abs];
     frame.tc_level = pages.graphics[graphics::tc_level];
     frame.tc2_level = pages.graphics[graphics::tc_cut_level];
     frame.engine_map = pages.graphics[graphics::engine_map];
@@ -62,27 +36,14 @@ void fill_wheels(TelemetryData& frame, const Pages& pages) {
     const Page& physics = pages.physics;
     frame.tyre_core_temp = physics[p::tyre_core_temp];
     frame.tyre_surface_temp = physics[p::tyre_surface_temp];
-    frame.tyre_pressure = physics[p::tyre_pressure];
-    for (float& psi : frame.tyre_pressure) psi = std::clamp(psi, 0.0F, 50.0F);
     frame.tyre_wear = physics[p::tyre_wear];
-    frame.tyre_dirty_level = physics[p::tyre_dirt];
-    frame.wheel_slip = physics[p::wheel_slip];
     frame.slip_angle = physics[p::slip_angle];
-    frame.slip_ratio = physics[p::slip_ratio];
     const bool wet = lower(pages.graphics[graphics::tyre_compound]).find("wet") != std::string::npos;
     frame.tyre_compound = wet ? 1 : 0;
     frame.tyre_compound_name = wet ? "WET" : "DRY";
     frame.tyre_set = pages.graphics[graphics::tyre_set];
-
-    frame.suspension_travel = times(physics[p::suspension_travel], mm_of_m);
     frame.max_suspension_travel = times(pages.statics[statics::max_suspension_travel], mm_of_m);
-    frame.ride_height = times(physics[p::ride_height], mm_of_m);
-
-    frame.brake_temp = physics[p::brake_temp];
     frame.brake_pressure = physics[p::brake_pressure];
-    frame.brake_bias = physics[p::brake_bias] * 100;
-    frame.brake_compound_front = physics[p::front_pad_compound];
-    frame.brake_compound_rear = physics[p::rear_pad_compound];
     frame.pad_life = physics[p::pad_life];
     frame.disc_life = physics[p::disc_life];
 }
@@ -94,8 +55,6 @@ void fill_damage(TelemetryData& frame, const Page& physics) {
     frame.car_damage_left = damage[2];
     frame.car_damage_right = damage[3];
     frame.damage_total = std::accumulate(damage.begin(), damage.end(), 0.0F) / damage.size();
-    frame.suspension_damage = physics[physics_page::suspension_damage];
-    frame.car_damage_suspension = std::ranges::max(frame.suspension_damage);
 }
 
 void fill_fuel(TelemetryData& frame, const Pages& pages) {
@@ -104,11 +63,6 @@ void fill_fuel(TelemetryData& frame, const Pages& pages) {
     frame.fuel_capacity = pages.statics.is_there() ? pages.statics[statics::tank] : usual_tank;
     frame.fuel_estimated_laps = pages.graphics[graphics::laps_left_on_fuel];
     frame.mfd_fuel_to_add = pages.graphics[graphics::chosen_fuel];
-}
-
-// Some tracks have more timing sectors than the three that everybody speaks of.
-std::int32_t sector_of_three(std::int32_t sector, std::int32_t count) {
-    return count >= 3 ? within_32_bits(std::int64_t{sector} * 3 / count) : sector;
 }
 
 // The largest number stands for a lap that has not been driven.
@@ -147,9 +101,9 @@ TelemetryData car_frame(const Pages& pages, float track_length, float last_headi
     TelemetryData frame;
     frame.track = known(pages.statics[statics::track]);
     frame.car = known(pages.statics[statics::car]);
-    frame.player_heading = heading_of(pages.physics[physics_page::velocity], last_heading);
+    frame.player_heading = physics_page::heading_of(pages.physics[physics_page::velocity], last_heading);
+    physics_page::fill(frame, pages.physics);
     fill_controls(frame, pages);
-    fill_electronics(frame, pages);
     fill_wheels(frame, pages);
     fill_damage(frame, pages.physics);
     fill_fuel(frame, pages);

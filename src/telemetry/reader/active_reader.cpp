@@ -1,6 +1,7 @@
 #include "telemetry/reader/active_reader.h"
 
 #include "base/log.h"
+#include "telemetry/ac/reader.h"
 #include "telemetry/acc/reader.h"
 #include "telemetry/iracing/reader.h"
 #include "telemetry/lmu/reader.h"
@@ -21,6 +22,7 @@ struct ReaderOfGame {
 };
 constexpr std::array readers{
     ReaderOfGame{names::GameKind::ACC, acc::make_reader},
+    ReaderOfGame{names::GameKind::AC, ac::make_reader},
     ReaderOfGame{names::GameKind::IRacing, iracing::make_reader},
     ReaderOfGame{names::GameKind::LMU, lmu::make_reader},
 };

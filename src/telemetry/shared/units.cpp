@@ -21,6 +21,10 @@ std::optional<std::uint8_t> whole_degrees(float celsius) {
     return static_cast<std::uint8_t>(std::min(celsius, 255.0F));
 }
 
+std::int32_t sector_of_three(std::int32_t sector, std::int32_t count) {
+    return count >= 3 ? within_32_bits(std::int64_t{sector} * 3 / count) : sector;
+}
+
 std::optional<std::int32_t> race_laps(std::int64_t count) {
     return count >= 1 && count <= 1000 ? std::optional(static_cast<std::int32_t>(count)) : std::nullopt;
 }

@@ -25,6 +25,8 @@ template <std::size_t n>
 [[nodiscard]] std::int32_t whole_milliseconds(float seconds);  // 90.1 is 90,100, however it is stored
 // 0 to 255 °C; absent for 0, which is what games without a thermometer say.
 [[nodiscard]] std::optional<std::uint8_t> whole_degrees(float celsius);
+// Some tracks have more timing sectors than the three that everybody speaks of.
+[[nodiscard]] std::int32_t sector_of_three(std::int32_t sector, std::int32_t count);
 // A race over 1 to 1000 laps; anything else means that it is not run over laps.
 [[nodiscard]] std::optional<std::int32_t> race_laps(std::int64_t count);
 

@@ -1,0 +1,175 @@
+#include "telemetry/ac/frame.h"
+
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+namespace telemetry::ac {
+namespace {
+
+template <class T>
+std::optional<T> when_positive(T value) {
+    return value > 0 ? std::optional(value) : std::nullopt;
+}
+
+void fill_car(TelemetryData& frame, const Page& physics) {
+    namespace p = physics_page;
+    constexpr int idle = 100;  // rpm
+    p::fill(frame, physics);
+    p::fill_boost_systems(frame, physics);
+    frame.fuel = physics[p::fuel];
+    const Vec3 acceleration = physics[p::acceleration];
+    frame.g_lat = acceleration[0];
+    frame.g_lon = acceleration[2];
+    frame.player_heading = p::heading_of(physics[p::velocity], physics[p::heading]);
+    frame.is_engine_running = physics[p::engine_runs] || physics[p::rpm] > idle;
+    frame.is_off_track = physics[p::wheels_off_track] >= 2;
+    const auto damage = physics[p::damage];
+    frame.car_damage_front = frame.car_damage_aero = damage[0];
+    frame.car_damage_rear = damage[1];
+    frame.car_damage_left = damage[2];
+    frame.car_damage_right = damage[3];
+    frame.damage_total = std::accumulate(damage.begin(), damage.end(), 0.0F);
+}
+
+void fill_wheels(TelemetryData& frame, const Page& physics) {
+    namespace p = physics_page;
+    const Wheels inner = physics[p::tyre_temp_inner], middle = physics[p::tyre_temp_middle],
+                 outer = physics[p::tyre_temp_outer];
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        frame.tyre_inner_temp[wheel] = {inner[wheel], middle[wheel], outer[wheel]};
+        frame.tyre_surface_temp[wheel] = (inner[wheel] + middle[wheel] + outer[wheel]) / 3;
+    }
+    frame.tyre_core_temp = physics[p::tyre_core_temp];
+    frame.slip_angle = times(physics[p::slip_angle], std::numbers::pi_v<float> / 180);
+    frame.brake_pressure = physics[p::brake_pressure];
+    frame.pad_life = physics[p::pad_life];
+    frame.disc_life = physics[p::disc_life];
+}
+
+void fill_lap(TelemetryData& frame, const Page& page) {
+    namespace g = graphics;
+    frame.timestamp = page[g::clock];
+    frame.lap_number = within_32_bits(std::int64_t{page[g::completed_laps]} + 1);
+    frame.current_lap_time_ms = page[g::current_lap_time];
+    frame.last_lap_time_ms = page[g::last_lap_time];
+    frame.last_sector_time = page[g::last_sector_time];
+    frame.delta_to_best_ms = page[g::delta_to_best];
+    frame.delta_to_best_positive = page[g::delta_is_positive];
+    frame.is_in_pit = page[g::in_pit];
+    frame.is_in_pit_lane = page[g::in_pit_lane];
+    frame.player_world_position = page.fields().as_published(g::car_position);
+    frame.opponents.player_position = page[g::position];
+    frame.opponents.total_cars = 1;
+
+    frame.tyre_compound_name = page[g::tyre_compound];
+    frame.surface_grip = page[g::surface_grip];
+    frame.ideal_line_on = page[g::ideal_line];
+    frame.setup_menu_visible = page[g::setup_menu_visible];
+    frame.tc_level = page[g::tc_level];
+    frame.tc2_level = page[g::tc_cut_level];
+    frame.abs_level = page[g::abs_level];
+    frame.exhaust_temperature = page[g::exhaust_temp];
+    frame.fuel_estimated_laps = page[g::laps_left_on_fuel];
+}
+
+// What the static page adds, as soon as it is filled.
+void fill_from_statics(TelemetryData& frame, const Pages& pages) {
+    constexpr float usual_length = 5000;
+    const Page& page = pages.statics;
+    frame.track = page[statics::track];
+    frame.car = page[statics::car];
+    if (std::string layout = page[statics::layout]; !layout.empty()) frame.track_layout = std::move(layout);
+    frame.sector_index = pages.graphics[graphics::sector];
+    frame.normalized_position = std::clamp(pages.graphics[graphics::lap_fraction], 0.0F, 1.0F);
+    frame.distance = usual_length * *frame.normalized_position;
+    if (!is_filled(page)) return;
+    frame.sector_index = sector_of_three(frame.sector_index, page[statics::sectors]);
+    frame.distance = page[statics::track_length] * *frame.normalized_position;
+    frame.max_rpms = static_cast<float>(page[statics::max_rpm]);
+    frame.fuel_capacity = page[statics::tank];
+    frame.max_suspension_travel = times(page[statics::max_suspension_travel], mm_of_m);
+    frame.session.pit_window_start_seconds = when_positive(page[statics::pit_window_start]);
+    frame.session.pit_window_end_seconds = when_positive(page[statics::pit_window_end]);
+}
+
+std::optional<std::uint8_t> session_type_of(std::int32_t code) {
+    constexpr std::array types{session_type::practice, session_type::qualifying, session_type::race,
+                               session_type::practice, session_type::practice,   session_type::practice,
+                               session_type::practice};
+    const auto index = static_cast<std::size_t>(code);
+    return index < types.size() ? std::optional(types[index]) : std::nullopt;
+}
+
+std::uint8_t flag_of(std::int32_t code) {
+    using namespace flag_status;
+    constexpr std::array flags{none, blue, yellow, black, white, chequered};
+    const auto index = static_cast<std::size_t>(code);
+    return index < flags.size() ? flags[index] : none;
+}
+
+GameSessionStatus status_of(std::int32_t status) {
+    if (status == status_live) return GameSessionStatus::Active;
+    return status == status_pause ? GameSessionStatus::Paused : GameSessionStatus::Unknown;
+}
+
+void fill_session(SessionContext& session, const Pages& pages) {
+    namespace g = graphics;
+    const Page& page = pages.graphics;
+    session.session_type = session_type_of(page[g::session_type]);
+    session.session_phase = page[g::status] <= status_pause ? session_phase::running : 0;
+    if (const float left = page[g::session_time_left]; left > 0) session.time_remaining_ms = left * 1000;
+    session.total_race_laps = race_laps(page[g::race_laps]);
+    session.flag_status = flag_of(page[g::flag]);
+    session.track_grip = track_grip(page[g::surface_grip]);
+    session.track_temp = whole_degrees(pages.physics[physics_page::road_temp]);
+    session.ambient_temp = whole_degrees(pages.physics[physics_page::air_temp]);
+    session.wind_speed = page[g::wind_speed];
+    session.wind_direction = page[g::wind_direction];
+    session.mandatory_pit_done = page[g::mandatory_stop_done];
+    session.missing_mandatory_pits = page[g::missing_mandatory_stops];
+    session.penalty_time_seconds = when_positive(page[g::penalty_time]);
+    session.stint_time_remaining_ms = when_positive(page[g::stint_time_left]);
+    session.total_stint_time_remaining_ms = when_positive(page[g::driver_time_left]);
+}
+
+}
+
+bool LapValidity::check(std::int32_t completed_laps, std::int32_t wheels_off_track, Instant now) {
+    constexpr std::chrono::milliseconds patience{250};
+    if (lap_ != completed_laps) {
+        lap_ = completed_laps;
+        is_valid_ = true;
+        off_since_.reset();
+    }
+    if (wheels_off_track < 4)
+        off_since_.reset();
+    else if (!off_since_)
+        off_since_ = now;
+    else if (now - *off_since_ >= patience)
+        is_valid_ = false;
+    return is_valid_;
+}
+
+std::optional<std::int32_t> track_grip(float surface_grip) {
+    if (surface_grip >= 0.97F) return 2;
+    if (surface_grip >= 0.93F) return 1;
+    return surface_grip >= 0.8F ? std::optional(0) : std::nullopt;
+}
+
+TelemetryData car_frame(const Pages& pages) {
+    TelemetryData frame;
+    fill_car(frame, pages.physics);
+    fill_wheels(frame, pages.physics);
+    fill_lap(frame, pages.graphics);
+    fill_from_statics(frame, pages);
+    fill_session(frame.session, pages);
+    frame.game_session_status = status_of(pages.graphics[graphics::status]);
+    return frame;
+}
+
+}

@@ -1,0 +1,159 @@
+#include "telemetry/ac/reader.h"
+
+#include "base/numbers.h"
+#include "telemetry/ac/frame.h"
+#include "telemetry/ac/log_target.h"
+#include "telemetry/shared/kunos_games.h"
+#include "telemetry/shared/liveness.h"
+#include "telemetry/shared/log_text.h"
+#include "telemetry/shared/now_and_then.h"
+#include "telemetry/shared/probes.h"
+
+#include <array>
+#include <atomic>
+#include <cmath>
+
+namespace telemetry::ac {
+namespace {
+
+using Kind = TelemetryError::Kind;
+using Outcome = tl::expected<void, TelemetryError>;
+
+tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
+
+// Every attempt is made by a new reader: said once until one succeeds.
+std::atomic<bool> refusal_logged;
+
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock)
+        : folder_(options.shared_memory_folder), clock_(clock), pages_(folder_) {}
+
+    Outcome connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override {
+        return {.boost_systems = true, .grip_feedback = true};
+    }
+
+private:
+    Outcome check_alive();
+    Outcome check_is_this_game();
+    void follow_statics(Instant now);
+    void log_what_is_unsure(Instant now);
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        std::optional<std::int32_t> last_packet;
+        StaleTimer stale_timer;
+        LapValidity lap_validity;
+        std::optional<std::array<std::int32_t, 4>> rain;  // as it was last logged
+        NowAndThen tells_of_statics{std::chrono::seconds(5)}, tells_slip_angles{std::chrono::seconds(2)};
+    };
+
+    std::string folder_;
+    const Clock& clock_;
+    Pages pages_;
+    Memory memory_;
+};
+
+Outcome Reader::connect() {
+    if (!pages_.graphics.copy() || !pages_.physics.copy()) return failed(Kind::SharedMemoryNotFound);
+    target.info("[AC] Validating connection...");
+    if (auto alive = check_alive(); !alive) return alive;
+    if (auto ours = check_is_this_game(); !ours) return ours;
+    target.info("Connected to Assetto Corsa");
+    return {};
+}
+
+Outcome Reader::check_alive() {
+    const auto [before, after] = taken_twice([&] {
+        return pages_.graphics.copy() ? std::optional(pages_.graphics[graphics::packet]) : std::nullopt;
+    });
+    if (!before || !after) return failed(Kind::SharedMemoryNotFound);
+    if (before == after) {
+        target.info("[AC] Validation FAILED: packet_id unchanged (stale data)");
+        return failed(Kind::ConnectionStale);
+    }
+    target.info("[AC] Validation PASSED: packet_id changed (AC is running)");
+    return {};
+}
+
+Outcome Reader::check_is_this_game() {
+    pages_.statics.copy();
+    const auto running = running_kunos_game();
+    const std::string memory = pages_.statics[statics::memory_version],
+                      version = pages_.statics[statics::game_version];
+    const bool is_other_version = !version.empty() && !is_version_of_assetto_corsa(version);
+    if (running == names::GameKind::ACC || is_other_version) {
+        if (!refusal_logged.exchange(true))
+            target.info(
+                "[AC] Refusing connection: shared memory belongs to Assetto Corsa Competizione "
+                "(process={}, versions={})",
+                running ? names::game(*running).display_name : "unknown",
+                pages_.statics.is_there() ? memory + ", " + version : "unknown");
+        return failed(Kind::GameNotRunning);
+    }
+    refusal_logged = false;
+    if (pages_.statics.is_there())
+        target.info("[AC] Static versions: sm_version='{}' ac_version='{}'", memory, version);
+    return {};
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    const Instant now = clock_.now();
+    if (!pages_.graphics.copy_frame() || !pages_.physics.copy_frame()) return failed(Kind::GameNotRunning);
+    if (pages_.graphics[graphics::status] < status_live) return failed(Kind::GameInMenus);
+    const std::int32_t packet = pages_.graphics[graphics::packet];
+    const bool changed = std::exchange(memory_.last_packet, packet) != packet;
+    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(3)))
+        return failed(Kind::ConnectionStale);
+    follow_statics(now);
+
+    TelemetryData frame = car_frame(pages_);
+    const std::int32_t wheels_off_track = pages_.physics[physics_page::wheels_off_track];
+    frame.is_valid_lap =
+        memory_.lap_validity.check(pages_.graphics[graphics::completed_laps], wheels_off_track, now);
+    probe_log_tyre_dirt("AC", frame.tyre_dirty_level);
+    probe_log_tyres_out("AC", wheels_off_track);
+    log_what_is_unsure(now);
+    return frame;
+}
+
+void Reader::follow_statics(Instant now) {
+    if (is_filled(pages_.statics)) return;
+    pages_.statics.copy();
+    if (!is_filled(pages_.statics) && memory_.tells_of_statics.is_due(now))
+        target.info("[AC] statics not ready: track_spline_length={:.1f} (track={}), retrying",
+                    pages_.statics[statics::track_length], pages_.statics[statics::track]);
+}
+
+void Reader::log_what_is_unsure(Instant now) {
+    const Page& page = pages_.graphics;
+    const float grip = page[graphics::surface_grip];
+    const std::array rain{page[graphics::rain_lights], page[graphics::wiper_level],
+                          page[graphics::rain_tyres], saturated<std::int32_t>(std::round(grip * 100))};
+    if (std::exchange(memory_.rain, rain) != rain)
+        target.info("[AC][RAIN] rain_lights={} wiper_lv={} rain_tyres={} surface_grip={:.3f} track_grip={}",
+                    rain[0], rain[1], rain[2], grip, option_text(track_grip(grip)));
+    if (memory_.tells_slip_angles.is_due(now)) {
+        const Wheels angle = pages_.physics[physics_page::slip_angle];
+        target.info("[AC] CVX-4213 raw slip_angle (unit unverified): FL={:.3f} FR={:.3f} RL={:.3f} RR={:.3f}",
+                    angle[0], angle[1], angle[2], angle[3]);
+    }
+}
+
+void Reader::disconnect() {
+    pages_ = Pages(folder_);
+    memory_ = {};
+    target.info("[DISCONNECTED] Disconnected from AC");
+}
+
+}
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+}

@@ -1,0 +1,59 @@
+#include "telemetry/shared/physics_page.h"
+
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace telemetry {
+
+void physics_page::fill(TelemetryData& frame, const Page& physics) {
+    constexpr float steering_lock = 240;  // degrees to either side
+    frame.speed = physics[speed];
+    frame.gear = within_32_bits(std::int64_t{physics[gear]} - 1);
+    frame.throttle = physics[throttle];
+    frame.brake = physics[brake];
+    frame.clutch = physics[clutch];
+    frame.rpms = static_cast<float>(physics[rpm]);
+    frame.steer_angle = physics[steering] * steering_lock;
+    frame.speed_limiter = physics[pit_limiter];
+    frame.tc_in_action = physics[traction_control_acts];
+    frame.abs_in_action = physics[abs_acts];
+    frame.local_velocity = physics[local_velocity];
+    frame.water_temp = physics[water_temp];
+    frame.turbo_pressure = physics[turbo_boost];
+    frame.performance_meter = physics[performance_meter];
+    frame.kers_current_kj = physics[kinetic_energy];
+    frame.kerb_vibration = physics[kerb_vibration];
+
+    frame.tyre_pressure = physics[tyre_pressure];
+    for (float& psi : frame.tyre_pressure) psi = std::clamp(psi, 0.0F, 50.0F);
+    frame.tyre_dirty_level = physics[tyre_dirt];
+    frame.wheel_slip = physics[wheel_slip];
+    frame.slip_ratio = physics[slip_ratio];
+    frame.suspension_travel = times(physics[suspension_travel], mm_of_m);
+    frame.ride_height = times(physics[ride_height], mm_of_m);
+    frame.brake_temp = physics[brake_temp];
+    frame.brake_bias = physics[brake_bias] * 100;
+    frame.brake_compound_front = physics[front_pad_compound];
+    frame.brake_compound_rear = physics[rear_pad_compound];
+    frame.suspension_damage = physics[suspension_damage];
+    frame.car_damage_suspension = std::ranges::max(frame.suspension_damage);
+}
+
+void physics_page::fill_boost_systems(TelemetryData& frame, const Page& physics) {
+    frame.drs_available = physics[drs_available];
+    frame.drs_active = physics[drs_open];
+    frame.ers_store_energy = physics[hybrid_charge];
+    frame.ers_deploy_mode = static_cast<std::uint8_t>(std::clamp(physics[hybrid_mode], 0, 255));
+    frame.p2p_active = physics[push_to_pass_active];
+    if (const std::int32_t left = physics[push_to_pass_left]; left > 0)
+        frame.p2p_activations_remaining = left;
+}
+
+float physics_page::heading_of(const Vec3& velocity, float standing) {
+    const auto [x, up, z] = velocity;
+    return x * x + z * z > 2 ? std::atan2(-x, z) : standing;
+}
+
+}

@@ -1,0 +1,10 @@
+#pragma once
+#include "drive.h"
+#include "published_block.h"
+
+namespace simulator {
+
+// The page that the three Assetto Corsas publish alike.
+void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet);
+
+}
