@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { execFileSync } from "node:child_process";
-import { copyFileSync, mkdirSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -34,8 +34,9 @@ test.each(Object.keys(pictures))("%s looks as approved", { timeout: 20_000 }, as
   execFileSync("convert", ["-", "-resize", "50%", "-strip", "+dither", "-colors", "64", now], {
     input: await browser.picture(),
   });
-  if (approve) copyFileSync(now, then);
-  expect(differing(now, then), `${now} is not ${then}. To approve it: APPROVE= npx vitest run pictures`).toBeLessThan(100);
+  const same = existsSync(then) && differing(now, then) < 100;
+  if (!same && approve) return copyFileSync(now, then);
+  expect(same, `${now} is not ${then}. To approve it: APPROVE= npx vitest run pictures`).toBe(true);
 });
 
 async function tabTo(role) {

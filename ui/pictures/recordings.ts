@@ -132,7 +132,7 @@ export const everything: Recording = {
   connect_to_game: null,
   show_main_window: null,
   update_config: [],
-  frontend_log: null,
+  reload_acc_broadcasting: null,
   get_user_games: ["acc", "lmu"],
   get_sessions_with_tips: sessions(2000),
   get_session_lap_options: laps,

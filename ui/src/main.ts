@@ -6,11 +6,14 @@ import "./look/controls.css";
 import { mount } from "svelte";
 
 import App from "./App.svelte";
+import { reportFaults } from "./bridge/faults";
 import { program } from "./bridge/program";
 import { coaching } from "./state/coaching.svelte";
 import { connection } from "./state/connection.svelte";
 import { settings } from "./state/settings.svelte";
 import { texts } from "./state/texts.svelte";
+
+reportFaults();
 
 async function start() {
   await settings.start();

@@ -12,8 +12,8 @@ async function open(props: object, update_config: unknown = []) {
   render(SettingRow, props as never);
   return () => program.asked("update_config").map(({ updates }) => updates);
 }
-function type(role: string, value: string) {
-  const field = screen.getByRole<HTMLInputElement>(role);
+function type(into: string | HTMLElement, value: string) {
+  const field = (typeof into === "string" ? screen.getByRole(into) : into) as HTMLInputElement;
   field.value = value;
   field.dispatchEvent(new Event("change", { bubbles: true }));
   return field;
@@ -36,6 +36,11 @@ test("the type of a setting decides its control, and only what changed is writte
   written = await open({ at: "database.telemetry_retention_days", unit: "days" });
   type("spinbutton", "14");
   expect(written()).toEqual([{ database: { telemetry_retention_days: 14 } }]);
+
+  written = await open({ at: "telemetry.acc_broadcasting_password", secret: true });
+  expect(screen.queryByRole("textbox")).toBeNull(); // dots
+  type(screen.getByLabelText("Broadcasting password"), "xyz");
+  expect(written()).toEqual([{ telemetry: { acc_broadcasting_password: "xyz" } }]);
 });
 
 test("a refused value says why, and the old one stands again", async () => {

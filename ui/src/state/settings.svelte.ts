@@ -14,6 +14,8 @@ export type ValueOf<Path extends string, T = Config> = Path extends `${infer Key
 
 // What else a setting asks for, besides being written.
 const afterwards: { [Path in Setting]?: () => Promise<unknown> } = {
+  "telemetry.acc_broadcasting_port": () => program.reload_acc_broadcasting(),
+  "telemetry.acc_broadcasting_password": () => program.reload_acc_broadcasting(),
   "telemetry.f1_udp_port": () => reconnect("f1"),
   "telemetry.forza_udp_port": () => reconnect("forza"),
 };
