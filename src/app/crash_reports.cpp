@@ -7,6 +7,7 @@
 #include "base/random.h"
 #include "base/record/json.h"
 #include "base/text.h"
+#include "platform/http_client.h"
 
 #include <curl/curl.h>
 
@@ -88,23 +89,12 @@ bool is_failure(const Report& report) {
 }
 
 void post(const ReportService& service, const std::string& envelope) {
-    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(), curl_easy_cleanup);
     const std::string who =
         fmt::format("X-Sentry-Auth: Sentry sentry_version=7, sentry_client={}, sentry_key={}",
                     replace_all(release_name, "@", "/"), service.key);
-    const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(
-        curl_slist_append(curl_slist_append(nullptr, who.c_str()),
-                          "Content-Type: application/x-sentry-envelope"),
-        curl_slist_free_all);
-    curl_easy_setopt(request.get(), CURLOPT_URL, service.address.c_str());
-    curl_easy_setopt(request.get(), CURLOPT_HTTPHEADER, headers.get());
-    curl_easy_setopt(request.get(), CURLOPT_POSTFIELDS, envelope.c_str());
-    curl_easy_setopt(request.get(), CURLOPT_TIMEOUT, 10L);
-    curl_easy_setopt(request.get(), CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(
-        request.get(), CURLOPT_WRITEFUNCTION,
-        +[](char*, std::size_t size, std::size_t count, void*) { return size * count; });
-    curl_easy_perform(request.get());
+    (void)platform::http_request({.address = service.address,
+                                  .headers = {who, "Content-Type: application/x-sentry-envelope"},
+                                  .body = envelope});
 }
 
 }

@@ -4,69 +4,19 @@
 #include "base/log.h"
 #include "base/record/json_tree.h"
 #include "commands/timing.h"
+#include "simulator/http_server.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
-#include <thread>
 
 using namespace std::chrono_literals;
 
 namespace app {
 namespace {
 
-// Takes HTTP requests on a port of this machine and answers each with 200.
-class ReportServer {
-public:
-    ReportServer() {
-        sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        socklen_t size = sizeof address;
-        EXPECT_EQ(bind(door_, reinterpret_cast<const sockaddr*>(&address), size), 0);
-        getsockname(door_, reinterpret_cast<sockaddr*>(&address), &size);
-        listen(door_, 4);
-        port = ntohs(address.sin_port);
-        thread_ = std::jthread([this] {
-            for (int peer = accept(door_, nullptr, nullptr); peer >= 0;
-                 peer = accept(door_, nullptr, nullptr)) {
-                requests.lock()->push_back(read_request(peer));
-                constexpr std::string_view answer =
-                    "HTTP/1.1 200 OK\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
-                send(peer, answer.data(), answer.size(), 0);
-                close(peer);
-            }
-        });
-    }
-    ~ReportServer() {
-        shutdown(door_, SHUT_RDWR);
-        thread_.join();
-        close(door_);
-    }
-
-    std::uint16_t port = 0;
-    Guarded<std::vector<std::string>> requests;
-
-private:
-    static std::string read_request(int peer) {
-        std::string text;
-        std::array<char, 4096> piece{};
-        while (!text.ends_with("}\n")) {  // the last line of an envelope
-            const ssize_t size = recv(peer, piece.data(), piece.size(), 0);
-            if (size <= 0) break;
-            text.append(piece.data(), static_cast<std::size_t>(size));
-        }
-        return text;
-    }
-    int door_ = socket(AF_INET, SOCK_STREAM, 0);
-    std::jthread thread_;
-};
-
 TEST(CrashReports, a_slow_command_is_told_once_and_a_quick_one_never) {
     const LogCapture log;
-    ReportServer server;
-    CrashReports reports(report_service(fmt::format("http://0123abcd@127.0.0.1:{}/team/42", server.port)));
+    simulator::HttpServer server(0, [](const std::string&) { return simulator::HttpServer::Answer{}; });
+    CrashReports reports(report_service(fmt::format("http://0123abcd@127.0.0.1:{}/team/42", server.port())));
     ManualClock clock;
     commands::SlowCalls calls(clock);
     for (const auto took : {1000ms, 1001ms}) {

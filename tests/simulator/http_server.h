@@ -1,0 +1,42 @@
+#pragma once
+#include "base/guarded.h"
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+namespace simulator {
+
+// A web server of this machine that answers one request after the other, as it is told.
+class HttpServer {
+public:
+    struct Answer {
+        std::string body;
+        int status = 200;
+        std::chrono::milliseconds after{0};
+        std::string header = {};  // one more line
+    };
+    using Respond = std::function<Answer(const std::string& path)>;
+
+    HttpServer(std::uint16_t port, Respond respond);  // 0: any free one
+    ~HttpServer();
+    HttpServer(const HttpServer&) = delete;
+    HttpServer& operator=(const HttpServer&) = delete;
+
+    [[nodiscard]] std::uint16_t port() const { return port_; }
+    Guarded<std::vector<std::string>> requests;  // all that ever came, whole
+
+private:
+    void serve(int peer, const std::stop_token& stop);
+
+    Respond respond_;
+    int door_;
+    std::uint16_t port_ = 0;
+    std::jthread thread_;
+};
+
+}
