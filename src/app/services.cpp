@@ -6,6 +6,7 @@
 #include "app/settings_corrections.h"
 #include "base/log.h"
 #include "database/upkeep/workers.h"
+#include "platform/folders.h"
 #include "tracks/builtin_tracks.h"
 
 #include <random>
@@ -76,6 +77,15 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
         log_info("[STARTUP] Failed to initialize track briefings: Failed to load track briefings");
     else
         progress.reached("Track briefings initialized");
+
+    state->acc = std::make_unique<lan_servers::AccInstallation>(platform::home_folder().value_or("/"));
+    state->acc_hook = std::make_unique<lan_servers::AccHook>(
+        *state->acc,
+        lan_servers::AccHookFiles{.shipped = platform::program_file().parent_path() / "resources/acc/hid.dll",
+                                  .installed = folders.data / "installed_acc_hooks.txt"});
+    state->pool.run("acc-hook", [&hook = *state->acc_hook, wanted = config->lan_servers.enabled] {
+        hook.keep_current(wanted);
+    });
     return state;
 }
 

@@ -88,6 +88,7 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
                                 .tracks = *state->tracks,
                                 .windows = state->windows,
                                 .game = state->game,
+                                .acc_hook = *state->acc_hook,
                                 .clock = state->clock}),
         [&](std::function<void()> work) { state->windows.post(std::move(work)); }, state->clock);
     TRY(state->windows.start(shell_settings(context, *state, commands, arguments)));

@@ -8,6 +8,7 @@
 #include "coaching/coaching_log.h"
 #include "coaching/queue/message_queue.h"
 #include "database/open_at_start.h"
+#include "lan_servers/acc_hook/installer.h"
 #include "names/edition.h"
 #include "platform/secret_store.h"
 #include "settings/settings_store.h"
@@ -45,6 +46,9 @@ struct AppState {
     std::unique_ptr<Texts> texts;
     std::unique_ptr<coaching::CoachingLog> coaching_log;
     std::unique_ptr<tracks::TrackData> tracks;
+
+    std::unique_ptr<lan_servers::AccInstallation> acc;
+    std::unique_ptr<lan_servers::AccHook> acc_hook;
 
     coaching::VoiceLink voice;
     std::unique_ptr<Guarded<coaching::MessageQueue>> queue;

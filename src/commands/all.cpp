@@ -10,6 +10,7 @@ Commands all_commands(const Modules& modules) {
     add_tracks(commands, modules.tracks, modules.database, modules.texts);
     add_main_window(commands, modules.windows, modules.settings);
     add_game_connection(commands, modules.game, modules.settings, modules.clock);
+    add_acc_hook(commands, modules.acc_hook);
     return commands;
 }
 

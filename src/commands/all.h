@@ -11,6 +11,9 @@ class Texts;
 namespace database {
 struct Store;
 }
+namespace lan_servers {
+class AccHook;
+}
 namespace settings {
 class SettingsStore;
 }
@@ -33,6 +36,7 @@ struct Modules {
     const tracks::TrackData& tracks;
     shell::Shell& windows;
     telemetry::GameConnection& game;
+    lan_servers::AccHook& acc_hook;
     const Clock& clock;
 };
 
@@ -46,6 +50,7 @@ void add_tracks(Commands& commands, const tracks::TrackData& data, database::Sto
 void add_main_window(Commands& commands, shell::Shell& windows, const settings::SettingsStore& settings);
 void add_game_connection(Commands& commands, telemetry::GameConnection& connection,
                          settings::SettingsStore& settings, const Clock& clock);
+void add_acc_hook(Commands& commands, lan_servers::AccHook& hook);
 
 [[nodiscard]] Commands all_commands(const Modules& modules);
 

@@ -57,6 +57,15 @@ void flush_folder(const std::string& folder) {
     close(handle);
 }
 
+// Where there is nothing yet, the nearest folder decides.
+bool is_denied(fs::path place) {
+    while (!place.empty() && faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) != 0) {
+        if (errno != ENOENT) return errno == EACCES || errno == EPERM || errno == EROFS;
+        place = place.parent_path();
+    }
+    return false;
+}
+
 }
 
 Result<> replace_file(const std::string& path, std::string_view content, const std::string& temporary) {
@@ -80,6 +89,10 @@ Result<> replace_file(const std::string& path, std::string_view content, const s
     }
     flush_folder(folder);
     return {};
+}
+
+bool may_replace(const std::string& path) {
+    return !is_denied(path) && !is_denied(fs::path(path).parent_path());
 }
 
 bool set_aside(const std::string& path, std::string_view reason, WallTime now) {

@@ -15,6 +15,9 @@ enum ReplaceStep : std::uint8_t { writing = 1, flushing, replacing };
 // under `temporary` or a name of its own; nothing of that stays after a failure.
 Result<> replace_file(const std::string& path, std::string_view content, const std::string& temporary = {});
 
+// Whether the rights of the user, and the disk, let this file be made or replaced. Its folder may be missing.
+[[nodiscard]] bool may_replace(const std::string& path);
+
 // A file that could not be used makes room for a new one: it is moved to "<path>.backup.<seconds>", or copied
 // where that fails. False: neither worked, and it must not be overwritten.
 bool set_aside(const std::string& path, std::string_view reason, WallTime now);

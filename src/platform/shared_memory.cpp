@@ -7,6 +7,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <utility>
@@ -25,6 +27,11 @@ std::string path_of(std::string_view name, const std::string& folder) {
 }
 
 std::size_t in_pages(off_t size) { return (static_cast<std::size_t>(size) + page - 1) / page * page; }
+
+bool is_own_file(int file) {
+    struct stat status {};
+    return fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();
+}
 
 bool has_open(const fs::directory_entry& process, const std::string& path) {
     std::error_code ignored;
@@ -62,7 +69,7 @@ bool SharedBlock::open() {
     if (file_ >= 0) ::close(file_);
     file_ = ::open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
     if (file_ < 0) return false;
-    if (fstat(file_, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid()) return true;
+    if (is_own_file(file_)) return true;
     ::close(std::exchange(file_, -1));
     return false;
 }
@@ -85,6 +92,40 @@ bool SharedBlock::copy(std::span<std::byte> into, std::size_t from) {
 std::size_t SharedBlock::size() {
     struct stat status {};
     return open() && fstat(file_, &status) == 0 ? in_pages(status.st_size) : 0;
+}
+
+PublishedBlock::PublishedBlock(std::string_view name, std::size_t size, const std::string& folder)
+    : path_(path_of(name, folder)), size_(size) {}
+PublishedBlock::~PublishedBlock() {
+    if (is_open()) ::close(file_);
+}
+
+Result<> PublishedBlock::open() {
+    if (is_open()) return {};
+    const int file = ::open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600);
+    if (file < 0) return fail("{}", std::strerror(errno));
+    int error = EPERM;
+    if (is_own_file(file)) {
+        fchmod(file, 0600);
+        // Takes the memory now, so that no later write finds it used up.
+        error = posix_fallocate(file, 0, static_cast<off_t>(size_));
+    }
+    if (error != 0) {
+        ::close(file);
+        return fail("{}", std::strerror(error));
+    }
+    file_ = file;
+    return {};
+}
+
+Result<> PublishedBlock::write(std::span<const std::byte> bytes, std::size_t at) const {
+    while (!bytes.empty()) {
+        const ssize_t written = pwrite(file_, bytes.data(), bytes.size(), static_cast<off_t>(at));
+        if (written < 0) return fail("{}", std::strerror(errno));
+        bytes = bytes.subspan(static_cast<std::size_t>(written));
+        at += static_cast<std::size_t>(written);
+    }
+    return {};
 }
 
 bool shared_block_in_use(std::string_view name, const std::string& folder) {

@@ -1,4 +1,6 @@
 #pragma once
+#include "base/result.h"
+
 #include <cstddef>
 #include <span>
 #include <string>
@@ -26,6 +28,27 @@ public:
 private:
     bool open();
     std::string path_;
+    int file_ = -1;
+};
+
+// A named block of memory that this program publishes. Only the same user can read it. It stays when the
+// program ends: a game may still look at it.
+class PublishedBlock {
+public:
+    PublishedBlock(std::string_view name, std::size_t size, const std::string& folder = "/dev/shm");
+    ~PublishedBlock();
+    PublishedBlock(const PublishedBlock&) = delete;
+    PublishedBlock& operator=(const PublishedBlock&) = delete;
+
+    // Makes the block. One that is there already is taken over with what it holds.
+    Result<> open();
+    [[nodiscard]] bool is_open() const { return file_ >= 0; }
+    // Readers see what is written first, first.
+    Result<> write(std::span<const std::byte> bytes, std::size_t at = 0) const;
+
+private:
+    std::string path_;
+    std::size_t size_;
     int file_ = -1;
 };
 

@@ -1,17 +1,21 @@
 #include "platform/steam_libraries.h"
 
 #include "platform/find_path.h"
+#include "platform/read_file.h"
 #include "platform/vdf.h"
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
-#include <optional>
 
 namespace platform {
 namespace {
 
 using Path = std::filesystem::path;
+
+bool is_number(std::string_view text) {
+    return text.find_first_not_of("0123456789") == std::string_view::npos;
+}
+
+}
 
 std::optional<Path> steam_folder(const Path& home) {
     for (const char* place :
@@ -22,24 +26,24 @@ std::optional<Path> steam_folder(const Path& home) {
     return std::nullopt;
 }
 
-// Steam numbers its libraries: "0" { "path" "/games/steam" ... }
-std::vector<Path> listed_libraries(const Path& steam) {
-    std::ifstream file(steam / "steamapps/libraryfolders.vdf", std::ios::binary);
-    const auto document = parse_vdf(std::string(std::istreambuf_iterator(file), {}));
-    if (!document) return {};
-    std::vector<Path> libraries;
-    for (const VdfEntry& library : document->entries.front().value.entries)
-        if (const std::string* path = library.value.find_text("path")) libraries.emplace_back(*path);
-    return libraries;
-}
+Path steam_library_list(const Path& steam) { return steam / "steamapps/libraryfolders.vdf"; }
 
+// Steam numbers its libraries: "0" { "path" "/games/steam" ... }
+Result<std::vector<Path>> listed_steam_libraries(const Path& steam) {
+    const VdfValue list =
+        TRY(read_vdf_dictionary(steam_library_list(steam), {"libraryfolders", "LibraryFolders"}));
+    std::vector<Path> libraries;
+    for (const auto& [key, library] : list.entries)
+        if (const std::string* path = library.find_text("path"); path && is_number(key))
+            libraries.emplace_back(*path);
+    return libraries;
 }
 
 std::vector<Path> steam_libraries(const Path& home) {
     const auto steam = steam_folder(home);
     if (!steam) return {};
     std::vector<Path> libraries{*steam};
-    for (const Path& library : listed_libraries(*steam)) {
+    for (const Path& library : listed_steam_libraries(*steam).value_or(std::vector<Path>())) {
         std::error_code ignored;
         const bool is_known = std::ranges::any_of(libraries, [&](const Path& known) {
             return std::filesystem::equivalent(known, library, ignored);

@@ -1,9 +1,21 @@
 #pragma once
+#include "base/result.h"
+
 #include <filesystem>
+#include <optional>
 #include <string_view>
 #include <vector>
 
 namespace platform {
+
+// Steam's own folder. None: no Steam below this home.
+[[nodiscard]] std::optional<std::filesystem::path> steam_folder(const std::filesystem::path& home);
+
+// Where Steam writes down in which folders it keeps games, and those folders in the order of that list. Its
+// own is usually one of them.
+[[nodiscard]] std::filesystem::path steam_library_list(const std::filesystem::path& steam);
+[[nodiscard]] Result<std::vector<std::filesystem::path>> listed_steam_libraries(
+    const std::filesystem::path& steam);
 
 // The folders in which the user's Steam keeps games: its own, then those that it lists, in the order of its
 // list. Empty: no Steam below this home.

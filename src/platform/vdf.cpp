@@ -1,6 +1,7 @@
 #include "platform/vdf.h"
 
 #include "base/text.h"
+#include "platform/read_file.h"
 
 #include <algorithm>
 
@@ -27,7 +28,7 @@ private:
     }
 
     Result<VdfValue> dictionary() {
-        constexpr int deepest = 100;
+        constexpr int deepest = 64;
         if (++depth_ > deepest) return fail("nested too deeply");
         rest_.remove_prefix(1);
         VdfValue dictionary{.is_dictionary = true};
@@ -79,6 +80,20 @@ Result<VdfValue> parse_vdf(std::string_view text) {
     VdfValue document{.is_dictionary = true};
     document.entries.push_back(TRY(Parser(text).entry()));
     return document;
+}
+
+Result<VdfValue> read_vdf_dictionary(const std::filesystem::path& file,
+                                     const std::array<std::string_view, 2>& names) {
+    const auto text = read_file(file);
+    if (!text) return fail("Failed to read file: {}", text.error().text);
+    const auto document = parse_vdf(*text);
+    if (!document) return fail("Failed to parse VDF file: {}", document.error().text);
+    const VdfEntry& whole = document->entries.front();
+    if (std::ranges::find(names, whole.key) == names.end())
+        return fail("Failed to parse VDF file: Missing '{}' key", names[0]);
+    if (!whole.value.is_dictionary)
+        return fail("Failed to parse VDF file: '{}' is not a dictionary", names[0]);
+    return whole.value;
 }
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "base/result.h"
 
+#include <array>
+#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,5 +28,9 @@ struct VdfEntry {
 
 // A dictionary with one entry: the document's name and its value.
 [[nodiscard]] Result<VdfValue> parse_vdf(std::string_view text);
+
+// What a file of Steam holds under its one name, which Steam has spelled in two ways.
+[[nodiscard]] Result<VdfValue> read_vdf_dictionary(const std::filesystem::path& file,
+                                                   const std::array<std::string_view, 2>& names);
 
 }

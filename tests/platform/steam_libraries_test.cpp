@@ -69,9 +69,14 @@ TEST(Vdf, refuses_what_is_cut_short) {
         {"\"a\" \"b\\", "Unexpected EOF in escape sequence"},
     };
     for (const auto& [text, error] : cases) EXPECT_EQ(parse_vdf(text).error().text, error);
-    std::string deep;
-    for (int i = 0; i < 100'000; ++i) deep += "\"a\"{";
-    EXPECT_FALSE(parse_vdf(deep));
+    const auto nested = [](std::size_t depth) {
+        std::string text;
+        for (std::size_t i = 0; i < depth; ++i) text += "\"a\"{";
+        return text + std::string(depth, '}');
+    };
+    EXPECT_TRUE(parse_vdf(nested(64)));
+    for (const std::size_t depth : {65, 100'000})
+        EXPECT_EQ(parse_vdf(nested(depth)).error().text, "nested too deeply");
 
     const VdfValue value = parse_vdf(R"("a" { "path" "C:\\Games" "path" "D:\\x" "b" {} } rest)").value();
     EXPECT_EQ(*value.find("a")->find_text("path"), R"(D:\x)");

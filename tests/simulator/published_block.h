@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/shared_memory.h"
 #include "telemetry/shared/fields.h"
 
 #include <algorithm>
@@ -45,16 +46,15 @@ class PublishedBlock : public WrittenFields {
 public:
     PublishedBlock(const std::string& folder, const std::string& name, std::size_t size);
     ~PublishedBlock();  // removes it
-    PublishedBlock(const PublishedBlock&) = delete;
-    PublishedBlock& operator=(const PublishedBlock&) = delete;
 
     void clear() { std::ranges::fill(next_, std::byte{0}); }
-    void publish();
+    void publish() { check(block_.write(next_)); }
 
 private:
+    static void check(const Result<>& done);
     std::filesystem::path path_;
     std::vector<std::byte> next_;
-    std::byte* mapped_;
+    platform::PublishedBlock block_;
 };
 
 }

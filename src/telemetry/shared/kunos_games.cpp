@@ -7,17 +7,27 @@
 #include <array>
 
 namespace telemetry {
+namespace {
+
+template <std::size_t n>
+std::optional<std::string> first_among(const std::vector<std::string>& programs,
+                                       const std::array<std::string_view, n>& wanted) {
+    for (const std::string& program : programs)
+        if (std::string name = lower_ascii(program); std::ranges::find(wanted, name) != wanted.end())
+            return name;
+    return std::nullopt;
+}
+
+}
+
+std::optional<std::string> competizione_among(const std::vector<std::string>& programs) {
+    return first_among<2>(programs, {"ac2-win64-shipping.exe", "acc.exe"});
+}
 
 std::optional<names::GameKind> kunos_game_among(const std::vector<std::string>& programs) {
     using enum names::GameKind;
-    constexpr std::array<std::string_view, 3> assetto_corsa{"acs.exe", "acs_x86.exe", "ac.exe"};
-    constexpr std::array<std::string_view, 2> competizione{"ac2-win64-shipping.exe", "acc.exe"};
-    bool ac = false, acc = false;
-    for (const std::string& program : programs) {
-        const std::string name = lower_ascii(program);
-        ac |= std::ranges::find(assetto_corsa, name) != assetto_corsa.end();
-        acc |= std::ranges::find(competizione, name) != competizione.end();
-    }
+    const bool ac = first_among<3>(programs, {"acs.exe", "acs_x86.exe", "ac.exe"}).has_value();
+    const bool acc = competizione_among(programs).has_value();
     if (ac == acc) return std::nullopt;
     return ac ? AC : ACC;
 }

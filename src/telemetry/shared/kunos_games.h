@@ -8,6 +8,9 @@
 
 namespace telemetry {
 
+// The program of Assetto Corsa Competizione, in lower case, if it is one of these.
+[[nodiscard]] std::optional<std::string> competizione_among(const std::vector<std::string>& programs);
+
 // Assetto Corsa and Assetto Corsa Competizione publish different pages under the same names. This is the one
 // whose program runs; none when both do, or neither.
 [[nodiscard]] std::optional<names::GameKind> kunos_game_among(const std::vector<std::string>& programs);

@@ -1,0 +1,101 @@
+#include "lan_servers/acc_hook/server_block.h"
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <optional>
+#include <span>
+
+namespace lan_servers {
+namespace {
+
+constexpr LogTarget log{"corvex_lumora_lib::acc_hook::ipc"};
+
+using Address = std::array<std::uint8_t, 4>;
+
+// The block as the hook reads it: a header and a slot for each server that there may be.
+static_assert(std::endian::native == std::endian::little);
+struct Header {
+    std::array<char, 4> magic{'S', 'L', 'X', 'C'};
+    std::uint32_t version = 1;
+    std::uint32_t count = 0;
+    std::uint32_t reserved = 0;
+};
+struct Slot {
+    std::array<char, 1024> name{};  // ends with a zero
+    Address address{};
+    std::uint16_t port = 0;
+    std::array<std::uint8_t, 10> padding{};
+};
+static_assert(sizeof(Header) + ServerBlock::most_servers * sizeof(Slot) == ServerBlock::size);
+
+std::optional<Address> parse_ipv4(std::string_view text) {
+    const std::vector<std::string_view> parts = split(text, '.');
+    Address address{};
+    if (parts.size() != address.size()) return std::nullopt;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const auto octet = number_from<std::uint8_t>(parts[i]);
+        if (!octet || (parts[i].size() > 1 && parts[i].front() == '0')) return std::nullopt;
+        address[i] = *octet;
+    }
+    return address;
+}
+
+Result<Slot> slot_of(const LanServerEntry& server) {
+    Slot slot;
+    if (server.name.size() >= slot.name.size())
+        return fail("Server name too long (max {} bytes)", slot.name.size() - 1);
+    std::ranges::copy(server.name, slot.name.begin());
+    const auto address = parse_ipv4(server.address);
+    if (!address) return fail("Invalid IP address: {}", server.address);
+    slot.address = *address;
+    slot.port = server.port;
+    return slot;
+}
+
+Result<> write_header(const platform::PublishedBlock& block, std::size_t count) {
+    const Header header{.count = static_cast<std::uint32_t>(count)};
+    return block.write(std::as_bytes(std::span(&header, 1)));
+}
+
+// The hook takes no lock. While the slots change, a count of 0 keeps it away from them.
+Result<> publish(const platform::PublishedBlock& block, const std::vector<Slot>& slots, std::size_t count) {
+    TRY(write_header(block, 0));
+    TRY(block.write(std::as_bytes(std::span(slots)), sizeof(Header)));
+    return write_header(block, count);
+}
+
+}
+
+Result<> ServerBlock::open() {
+    const auto block = block_.lock();
+    if (block->is_open()) {
+        log.info("[ACC_IPC] Shared memory already initialized");
+        return {};
+    }
+    log.info("[ACC_IPC] Initializing shared memory: {}", name);
+    const auto made = block->open().and_then([&] { return write_header(*block, 0); });
+    if (!made) return fail("Failed to create shared memory: {}", made.error().text);
+    log.info("[ACC_IPC] Shared memory initialized successfully ({} bytes)", size);
+    return {};
+}
+
+Result<> ServerBlock::write(const std::vector<LanServerEntry>& servers) {
+    if (servers.size() > most_servers) return fail("Too many servers (max {})", most_servers);
+    const auto block = block_.lock();
+    if (!block->is_open()) return fail("Shared memory not initialized");
+    log.info("[ACC_IPC] Writing {} server(s) to shared memory", servers.size());
+    std::vector<Slot> slots(most_servers);
+    for (std::size_t i = 0; i < servers.size(); ++i) slots[i] = TRY(slot_of(servers[i]));
+    const auto published = publish(*block, slots, servers.size());
+    if (!published) return fail("Failed to map shared memory: {}", published.error().text);
+    for (const LanServerEntry& server : servers)
+        log.info("[ACC_IPC]   - {} ({}:{})", server.name, server.address, server.port);
+    return {};
+}
+
+}
