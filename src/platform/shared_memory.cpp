@@ -50,7 +50,7 @@ bool has_mapped(const fs::directory_entry& process, const std::string& path) {
 
 }
 
-SharedBlock::SharedBlock(std::string_view name, std::string folder) : path_(path_of(name, folder)) {}
+SharedBlock::SharedBlock(std::string_view name, const std::string& folder) : path_(path_of(name, folder)) {}
 SharedBlock::SharedBlock(SharedBlock&& other) noexcept
     : path_(std::move(other.path_)), file_(std::exchange(other.file_, -1)) {}
 SharedBlock& SharedBlock::operator=(SharedBlock&& other) noexcept {

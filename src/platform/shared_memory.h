@@ -13,7 +13,7 @@ namespace platform {
 // the same.
 class SharedBlock {
 public:
-    explicit SharedBlock(std::string_view name, std::string folder = "/dev/shm");
+    explicit SharedBlock(std::string_view name, const std::string& folder = "/dev/shm");
     SharedBlock(SharedBlock&& other) noexcept;
     SharedBlock& operator=(SharedBlock&& other) noexcept;
     ~SharedBlock();

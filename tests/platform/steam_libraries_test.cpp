@@ -75,7 +75,7 @@ TEST(Vdf, refuses_what_is_cut_short) {
         return text + std::string(depth, '}');
     };
     EXPECT_TRUE(parse_vdf(nested(64)));
-    for (const std::size_t depth : {65, 100'000})
+    for (const std::size_t depth : {std::size_t{65}, std::size_t{100'000}})
         EXPECT_EQ(parse_vdf(nested(depth)).error().text, "nested too deeply");
 
     const VdfValue value = parse_vdf(R"("a" { "path" "C:\\Games" "path" "D:\\x" "b" {} } rest)").value();

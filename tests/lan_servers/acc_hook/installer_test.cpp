@@ -7,6 +7,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <array>
 #include <csignal>
 #include <thread>
 
@@ -215,8 +216,8 @@ TEST_F(Installer, keeps_the_hook_current_at_the_start) {
 TEST_F(Installer, installations_at_the_same_time_keep_the_user_s_library) {
     write(target, "own");
     {
-        std::vector<std::jthread> threads;
-        for (int i = 0; i < 8; ++i) threads.emplace_back([&] { EXPECT_TRUE(hook.install()); });
+        std::array<std::jthread, 8> threads;
+        for (std::jthread& thread : threads) thread = std::jthread([&] { EXPECT_TRUE(hook.install()); });
     }
     EXPECT_EQ(read(backup), "own");
     EXPECT_EQ(files(), 2);
