@@ -22,7 +22,9 @@ TEST(AccHookCommands, answer_as_the_pages_expect) {
     });
     Commands commands;
     add_acc_hook(commands, hook);
-    const auto ask = [&](const char* command) { return commands.find(command)->run({.arguments = "{}"}).json; };
+    const auto ask = [&](const char* command) {
+        return commands.find(command)->run({.arguments = "{}"}).json;
+    };
 
     EXPECT_EQ(ask("get_acc_hook_status"), R"("not_installed")");
     EXPECT_EQ(ask("install_acc_hook"), json_quoted((steam.game / "AC2/Binaries/Win64/hid.dll").string()));
