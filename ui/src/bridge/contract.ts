@@ -4,6 +4,7 @@ export interface Commands {
   connect_to_game(given: { gameId: string }): null;
   detect_running_game(): string | null;
   frontend_log(given: { message: string }): null;
+  get_acc_hook_status(): AccHookStatus;
   get_app_mode(): AppMode;
   get_coaching_languages(): [string, string][];
   get_config(): Config;
@@ -15,10 +16,13 @@ export interface Commands {
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
   get_ui_texts(given: { locale: string }): Record<string, string>;
   get_user_games(): string[];
+  install_acc_hook(): string;
+  is_acc_running(): boolean;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
   save_config(given: { config: Config }): null;
   show_main_window(): null;
+  uninstall_acc_hook(): null;
   update_config(given: { updates: unknown }): string[];
 }
 
@@ -44,6 +48,7 @@ export interface AICoachConfig {
   force_cpu_mode: boolean;
   auto_start: boolean;
 }
+export type AccHookStatus = "not_installed" | "installed" | "outdated" | "acc_not_found";
 export interface ActionBinding {
   action: ButtonAction;
   button: PttButtonBinding;
