@@ -313,6 +313,7 @@ Result<std::vector<TelemetryData>> get_lap_samples(Database& db, std::int64_t la
         "SELECT s.track_name, s.car_name FROM laps l JOIN sessions s USING (session_id) WHERE l.lap_id = ?1",
         lap_id));
     std::vector<TelemetryData> frames;
+    frames.reserve(static_cast<std::size_t>(TRY(count_lap_samples(db, lap_id))));
     auto rows = TRY(db.query(
         {"SELECT", frame_columns, "FROM samples.telemetry_samples WHERE lap_id = ?1 ORDER BY timestamp"},
         lap_id));

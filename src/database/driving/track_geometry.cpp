@@ -1,6 +1,7 @@
 #include "database/driving/track_geometry.h"
 
 #include "base/record/json.h"
+#include "database/driving/lap_rules.h"
 
 #include <cmath>
 
@@ -52,14 +53,12 @@ Result<std::optional<TrackGeometry>> get_track_geometry(Database& db, const Trac
 
 Result<std::vector<std::int64_t>> get_sampled_laps_for_track(Database& db, const TrackName& track,
                                                              std::optional<std::string_view> game) {
-    return db.rows<std::int64_t>(R"sql(
-        SELECT l.lap_id FROM laps l JOIN sessions s ON s.session_id = l.session_id
-        WHERE s.track_name = ?1 AND (?2 IS NULL OR s.game = ?2) AND l.is_valid = 1 AND l.lap_time > 0
-            AND IFNULL(l.excluded_from_coaching, 0) = 0
-            AND NOT (IFNULL(l.start_speed, 0) > 0 AND l.start_speed < 50)
-            AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id AND t.world_x IS NOT NULL)
-        ORDER BY l.lap_time)sql",
-                                 track.text, game);
+    return db.rows<std::int64_t>(
+        {"SELECT l.lap_id FROM laps l JOIN sessions s USING (session_id)",
+         "WHERE s.track_name = ?1 AND (?2 IS NULL OR s.game = ?2) AND", is_good_lap, "AND", began_at_speed,
+         "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id",
+         "AND t.world_x IS NOT NULL) ORDER BY l.lap_time"},
+        track.text, game);
 }
 
 Result<std::vector<DistancePosition>> get_lap_positions_by_distance(Database& db, std::int64_t lap_id) {

@@ -1,6 +1,7 @@
 #include "database/upkeep/workers.h"
 
 #include "base/threads.h"
+#include "database/driving/session_history.h"
 #include "database/upkeep/sample_retention.h"
 
 #include <cmath>
@@ -24,8 +25,8 @@ void warm_up(Store& store) {
     const auto db = store.read.lock();
     const Clock& clock = *db->program().clock;
     const Instant start = clock.now();
-    static_cast<void>(db->first_row<std::optional<double>>(
-        "SELECT SUM(l.lap_time) FROM sessions s JOIN laps l USING (session_id) WHERE s.started_at > 0"));
+    static_cast<void>(get_session_stats(*db, 0));
+    static_cast<void>(list_sessions(*db, {.without_tips = true}));
     log_info("[STARTUP] Database read-path warmup complete in {}ms",
              std::llround(seconds_between(start, clock.now()) * 1000));
 }
