@@ -24,6 +24,7 @@ protected:
     }
     Result<std::size_t> write(std::vector<TelemetryData> frames) {
         std::vector<SampleBatchEntry> batch;
+        batch.reserve(frames.size());
         for (TelemetryData& frame : frames) batch.push_back(entry(std::move(frame)));
         return insert_sample_batch(samples, batch);
     }

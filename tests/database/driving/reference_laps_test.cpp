@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 using namespace database;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -16,9 +18,9 @@ protected:
     std::vector<double> times(ReferenceSearch search) {
         search.track = {"Spa-Francorchamps"};
         search.car = {"BMW M4 GT3 #12"};
-        std::vector<double> times;
         const auto laps = find_reference_laps(db, search).value();
-        for (const ReferenceLap& lap : laps) times.push_back(lap.lap_time);
+        std::vector<double> times(laps.size());
+        std::ranges::transform(laps, times.begin(), &ReferenceLap::lap_time);
         return times;
     }
 };

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 using namespace database;
 using testing::ElementsAre;
 using testing::Field;
@@ -19,9 +21,9 @@ protected:
             insert_coaching_tip(db, {.session_id = session, .text = "Brake later", .status = status}));
     }
     std::vector<std::int64_t> listed(const SessionFilter& filter) {
-        std::vector<std::int64_t> ids;
         const auto sessions = list_sessions(db, filter).value();
-        for (const SessionInfo& session : sessions) ids.push_back(session.session_id);
+        std::vector<std::int64_t> ids(sessions.size());
+        std::ranges::transform(sessions, ids.begin(), &SessionInfo::session_id);
         return ids;
     }
 };

@@ -113,7 +113,7 @@ TEST_F(SessionsAndLaps, laps_of_a_layout_and_a_car_are_told_from_others) {
     drive({.session = session, .layout = "", .car = " Unknown "});  // then the session's car counts
     drive({.session = session, .layout = "", .car = "Ferrari 296 GT3"});
     drive({.session = session, .layout = "short", .car = "BMW M4 GT3"});
-    const auto count = [&](std::optional<std::string> layout, const char* car) {
+    const auto count = [&](const std::optional<std::string>& layout, const char* car) {
         return get_session_laps_for_combo(db, session, layout, {car}).value().size();
     };
     EXPECT_EQ(count(std::nullopt, "BMW M4 GT3 #12"), 2);
