@@ -56,9 +56,9 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
                                                             .version = std::string(product_version),
                                                             .polling_rate_hz = 1000.0F / 33},
                                                 .program_started = progress.start()}));
-    state->store_upkeep =
-        database::start_upkeep(*state->store, config->database,
-                               [&session = state->session_id] { return session.lock()->has_value(); });
+    state->store_upkeep = database::start_upkeep(*state->store, config->database, [&rows = state->live_rows] {
+        return rows.session.get().has_value();
+    });
 
     state->texts = std::make_unique<Texts>(std::random_device()());
     state->texts->set_language(config->audio.voice_language);

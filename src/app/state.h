@@ -8,6 +8,8 @@
 #include "coaching/coaching_log.h"
 #include "coaching/queue/message_queue.h"
 #include "database/open_at_start.h"
+#include "driving/coaching_state.h"
+#include "driving/live_rows.h"
 #include "lan_servers/acc_hook/installer.h"
 #include "names/edition.h"
 #include "platform/secret_store.h"
@@ -40,7 +42,7 @@ struct AppState {
     std::unique_ptr<settings::SettingsStore> settings;
 
     std::unique_ptr<database::Store> store;
-    Guarded<std::optional<std::int64_t>> session_id;  // of the session being recorded
+    driving::LiveRows live_rows;
     std::vector<std::jthread> store_upkeep;
 
     std::unique_ptr<Texts> texts;
@@ -58,6 +60,7 @@ struct AppState {
     telemetry::GameConnection game;
     Guarded<telemetry::PacketMonitor> packet_monitor;
     Guarded<telemetry::LapPhaseTracker> lap_phase;
+    driving::CoachingState coaching;
     Profiler profiler{clock, 83'000};
     std::atomic<std::uint64_t> loop_heartbeat = 0;
     std::atomic<bool> hot_lap_active = false;

@@ -6,9 +6,9 @@ namespace driving {
 
 struct CompletedLap {
     double lap_time = 0;                    // s
-    double start_value = 0, end_value = 0;  // the speed at the line, when the lap began and when it ended
+    double start_speed = 0, end_speed = 0;  // km/h at the line, when the lap began and when it ended
     std::int32_t lap_number = 0;
-    bool in_lap = false;
+    bool visited_pit_lane = false;
 };
 
 // None, with a line in the log, for a time that no lap can have.

@@ -1,0 +1,75 @@
+#pragma once
+#include "base/profiler.h"
+#include "database/driving/lap_samples.h"
+#include "driving/coaching_state.h"
+#include "driving/driver_history.h"
+#include "driving/laps/fuel_tracker.h"
+#include "driving/laps/lap_result.h"
+#include "driving/laps/lap_tracker.h"
+#include "driving/laps/pace_reference.h"
+#include "driving/laps/sector_clock.h"
+#include "driving/laps/teleport.h"
+#include "driving/live_context.h"
+#include "driving/live_rows.h"
+#include "driving/pending_writes.h"
+#include "driving/sessions/session_fork.h"
+#include "driving/standings/standings.h"
+#include "driving/step/analyses.h"
+
+#include <deque>
+
+namespace driving {
+
+// What the driving step works with. The references live longer than it does.
+struct StepParts {
+    Profiler& profiler;
+    TryOnly<database::Database> store;    // the handle that writes, with the samples attached
+    TryOnly<database::Database> samples;  // the handle of their own
+    TryOnly<coaching::MessageQueue> queue;
+    TryOnly<telemetry::LapPhaseTracker> lap_phase;
+    const Texts& texts;
+    LiveRows& rows;
+    CoachingState& records;
+};
+
+// The line was crossed, and the game did not count it as a lap.
+struct LineCrossing {
+    std::int32_t lap = 0;
+    float speed = 0;
+    Instant at;
+};
+
+// What the driving step remembers from tick to tick. It belongs to the loop's thread.
+struct DrivingState {
+    explicit DrivingState(const StepParts& parts) : parts(parts), samples(parts.samples) {}
+
+    StepParts parts;
+    std::uint32_t ticks = 0;
+    int throttle_level = 1;
+    Lines lines;
+    Resets resets;
+    PendingWrites writes;
+
+    LiveContext context;
+    Standings standings;
+
+    std::optional<std::int64_t> session;  // in the store
+    SessionFork fork;
+    DriverHistory history;
+
+    std::optional<OpenLap> lap;
+    LapNotes notes;
+    LapTracker lap_tracker;
+    std::optional<LineCrossing> first_crossing;
+    bool out_lap_over = false;  // ... which the lap phase does not know yet
+    SectorClock sector_clock;
+    std::optional<SectorEnd> sector;  // that has ended in this tick
+    Teleport teleport;
+    std::optional<LapResult> at_line;  // a lap that is over, and whose time is still to come
+    std::deque<LapResult> finished;    // ... and those that wait for the store
+    PaceReference pace;
+    FuelTracker fuel;
+    database::SampleBuffer samples;
+};
+
+}

@@ -1,0 +1,191 @@
+#include "driving/driving_step.h"
+
+#include "base/log.h"
+#include "driving/laps/lap_rows.h"
+#include "driving/laps/write_lap.h"
+#include "driving/sessions/session_rows.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/loop_stage.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace driving {
+
+using telemetry::LapPhase;
+using telemetry::LoopStage;
+using telemetry::TelemetryData;
+
+namespace {
+
+enum class Next : std::uint8_t { go_on, end_tick };
+
+// ---- the stages, in their order ---------------------------------------------------------------------------
+
+// Another track, car or game: nothing is done for it before all that belonged to the old one is gone.
+Next follow_context(DrivingState& state, Tick&) {
+    return state.resets.work_off(state.parts.records) ? Next::go_on : Next::end_tick;
+}
+
+Next keep_session_and_lap(DrivingState& state, Tick& tick) {
+    follow_game_session(state, tick);
+    const bool settled = !tick.loop.settle->is_open();
+    if (auto store = state.parts.store.try_lock()) {
+        state.writes.work_off(*store);
+        if (settled && !state.session) open_session(state, tick, *store);
+        if (settled && state.session && !state.lap) open_lap(state, tick, *store);
+    }
+    constexpr std::uint32_t sample_every = 3;  // ticks
+    if (settled && state.lap && tick.loop.tick % sample_every == 0 && !tick.frame.is_empty())
+        state.samples.add(state.lap->id, tick.loop.frame);
+    return Next::go_on;
+}
+
+Next watch_position(DrivingState& state, Tick& tick) {
+    watch_for_teleport(state, tick);
+    return Next::go_on;
+}
+
+Next analyse_driving(DrivingState& state, Tick& tick) {
+    follow_sectors(state, tick);
+    follow_lap(state, tick);
+    analyse(Place::on_track, analyses, state.parts.records, tick, state.lines);
+    return Next::go_on;
+}
+
+LapResult write_next_lap(DrivingState& state, database::Database& store) {
+    LapResult lap = std::move(state.finished.front());
+    state.finished.pop_front();
+    write_lap(store, lap);
+    state.history.lap_done(store, lap, state.parts.texts, state.lines);
+    promote_best(store, lap);
+    return lap;
+}
+
+// With the store held by somebody else a lap waits, whole, for a later tick.
+Next complete_laps(DrivingState& state, Tick& tick) {
+    auto store = state.parts.store.try_lock();
+    if (!store) return Next::go_on;
+    state.writes.work_off(*store);  // the lap's sectors
+    while (!state.finished.empty()) {
+        const LapResult lap = write_next_lap(state, *store);
+        tick.lap = &lap;
+        analyse(Place::lap_end, analyses, state.parts.records, tick, state.lines);
+        end_lap(analyses, state.parts.records, tick);
+        tick.lap = nullptr;
+    }
+    return Next::go_on;
+}
+
+Next analyse_race(DrivingState& state, Tick& tick) {
+    analyse(Place::after_laps, analyses, state.parts.records, tick, state.lines);
+    return Next::go_on;
+}
+
+Next speak(DrivingState& state, Tick& tick) {
+    state.parts.queue.try_with([&](coaching::MessageQueue& queue) {
+        state.lines.offer(queue, state.parts.records, state.throttle_level, tick.now);
+        queue.set_in_battle(tick.close_battle);
+    });
+    return Next::go_on;
+}
+
+struct Stage {
+    LoopStage name;  // for the profiler
+    Next (*run)(DrivingState&, Tick&);
+    bool (*is_due)(const DrivingState&) = [](const DrivingState&) { return true; };
+};
+constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, follow_context},
+                                       {LoopStage::db_lap_write, keep_session_and_lap},
+                                       {LoopStage::section_tracking, watch_position},
+                                       {LoopStage::coaching_analysis, analyse_driving},
+                                       {LoopStage::lap_completion, complete_laps,
+                                        [](const DrivingState& state) { return !state.finished.empty(); }},
+                                       {LoopStage::opponent_update, analyse_race},
+                                       {LoopStage::coaching_dispatch, speak}}};
+
+// ---- the tick ---------------------------------------------------------------------------------------------
+
+// A frame that a game has torn apart while writing it
+bool is_readable(const TelemetryData& frame) {
+    return std::isfinite(frame.distance) && std::isfinite(frame.speed) && std::isfinite(frame.timestamp)
+           && std::isfinite(frame.normalized_position.value_or(0)) && frame.lap_number >= 0;
+}
+
+Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::GameKind game) {
+    const TelemetryData& frame = *loop.frame;
+    const std::uint8_t type = frame.session.session_type.value_or(0);
+    Tick tick{.loop = loop,
+              .frame = frame,
+              .coaching = loop.settings->coaching,
+              .track = state.context.track,
+              .standings = state.standings.step(frame, state.context.track.length_m),
+              .game = game,
+              .phase = loop.phase,
+              .at = loop.now,
+              .now = loop.session_seconds,
+              .number = state.ticks++,
+              .throttle_level = state.throttle_level,
+              .tier = coaching::coaching_tier(loop.settings->coaching),
+              .race = frame.session.counts_laps(),
+              .qualifying =
+                  type >= telemetry::session_type::qualifying && type <= telemetry::session_type::superpole,
+              .wet = frame.is_wet(),
+              .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
+              .analysis_enabled = loop.phase == LapPhase::HotLap};
+    const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
+    tick.close_battle = (tick.race || !frame.session.session_type)
+                        && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));
+    return tick;
+}
+
+}
+
+void DrivingStep::run(const telemetry::FrameTick& frame) {
+    if (frame.spectator || !is_readable(*frame.frame)) return;
+    const auto game = names::game_id_from_str(frame.settings->telemetry.selected_game).value_or(frame.game);
+    if (state_.context.step(*frame.frame, game)) state_.resets.begin(analyses, BelongsTo::track);
+    Tick tick = make_tick(state_, frame, game);
+    for (const Stage& stage : stages) {
+        if (!stage.is_due(state_)) continue;
+        telemetry::mark(state_.parts.profiler, stage.name);
+        if (stage.run(state_, tick) == Next::end_tick) return;
+    }
+}
+
+bool DrivingStep::finish_session() {
+    auto store = state_.parts.store.try_lock();
+    if (!store) {
+        log_info("[PERF] Session end: DB locked, will retry next frame");
+        return false;
+    }
+    state_.writes.work_off(*store);
+    while (!state_.finished.empty()) write_next_lap(state_, *store);
+    return true;
+}
+
+bool DrivingStep::begin_session() {
+    state_.history.session_over();
+    state_.standings = {};
+    state_.resets.begin(analyses, BelongsTo::session);
+    return state_.resets.work_off(state_.parts.records);
+}
+
+bool DrivingStep::disconnect() {
+    end_session(state_, "disconnect");
+    forget_lap(state_);
+    state_.fork = {};
+    return begin_session();
+}
+
+void DrivingStep::keep_rows() {
+    const auto take = [](std::vector<std::int64_t>& ids) { return std::exchange(ids, {}); };
+    for (const std::int64_t id :
+         state_.parts.rows.deleted_sessions.try_with(take).value_or(std::vector<std::int64_t>()))
+        forget_session(state_, id);
+    if (!state_.writes.is_empty())
+        state_.parts.store.try_with([&](database::Database& store) { state_.writes.work_off(store); });
+}
+
+}

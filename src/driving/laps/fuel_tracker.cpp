@@ -1,0 +1,72 @@
+#include "driving/laps/fuel_tracker.h"
+
+#include "base/log.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace driving {
+void FuelTracker::observe(const telemetry::TelemetryData& frame) {
+    const bool is_known = std::isfinite(frame.fuel_capacity) && frame.fuel_capacity > 1;
+    tank_capacity_ = is_known ? frame.fuel_capacity : 120;
+    lap_length_m_ = std::fmax(lap_length_m_, frame.distance);
+}
+
+std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time) {
+    if (frame.fuel_capacity == 1)
+        return std::nullopt;  // such a game tells the share of the tank, and no litres
+    const float used = at_lap_start_ - frame.fuel;
+    at_lap_start_ = frame.fuel;
+    if (lap_time < 30) {
+        log_info("[FUEL] Rejecting fuel sample from short lap ({:.1f}s < 30s threshold)", lap_time);
+        return std::nullopt;
+    }
+    if (!is_plausible(used)) return std::nullopt;
+    if (samples_.size() == 10) samples_.pop_front();
+    samples_.push_back(used);
+    per_lap_ = std::accumulate(samples_.begin(), samples_.end(), 0.0F) / static_cast<float>(samples_.size());
+    return used;
+}
+
+bool FuelTracker::is_plausible(float used) const {
+    constexpr float least = 0.1F, most_per_km = 1.5F;
+    if (!(used > 0)) return false;  // refuelled
+    if (used <= least) {
+        log_info("[FUEL] Rejecting implausibly low fuel sample {:.2f}L (floor {:.2f}L)", used, least);
+        return false;
+    }
+    const float by_tank = std::max(0.2F * tank_capacity_, 10.0F);
+    const bool knows_length = lap_length_m_ >= 500;
+    const bool by_history =
+        history_ == History::this_track || (history_ == History::other_tracks && !knows_length);
+    const float expected = by_history     ? history_per_lap_ * 1.5F
+                           : knows_length ? lap_length_m_ / 1000 * most_per_km
+                                          : by_tank;
+    const float cap = std::min(expected, by_tank);
+    if (used < cap) return true;
+    log_info(
+        "[FUEL] Rejecting implausible fuel sample {:.2f}L (cap {:.2f}L, reference {} L/lap, physical max "
+        "{:.2f}L, lap "
+        "{:.0f}m)",
+        used, cap, history_ == History::none ? "no" : fmt::format("{:.2f}", history_per_lap_), by_tank,
+        lap_length_m_);
+    return false;
+}
+
+void FuelTracker::set_historical_consumption(float per_lap, History history) {
+    if (!std::isfinite(per_lap) || per_lap <= 0)
+        return log_info("[FUEL] Ignoring invalid historical consumption: {}", per_lap);
+    history_per_lap_ = per_lap;
+    history_ = history;
+    if (samples_.empty()) per_lap_ = per_lap;
+}
+
+std::string_view FuelTracker::source() const {
+    if (!samples_.empty()) return "session";
+    return history_ == History::this_track     ? "historical_track"
+           : history_ == History::other_tracks ? "historical_fallback"
+                                               : "none";
+}
+
+}

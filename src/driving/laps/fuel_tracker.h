@@ -1,0 +1,39 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string_view>
+
+namespace driving {
+
+// How much fuel the car uses in a lap. Litres throughout.
+class FuelTracker {
+public:
+    // What is known from earlier sessions: of this track, or only of other tracks.
+    enum class History : std::uint8_t { this_track, other_tracks, none };
+
+    void observe(const telemetry::TelemetryData& frame);
+    // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
+    std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
+    void set_historical_consumption(float per_lap, History history);
+
+    [[nodiscard]] float per_lap() const { return per_lap_; }
+    // "session", "historical_track", "historical_fallback" or "none"
+    [[nodiscard]] std::string_view source() const;
+    [[nodiscard]] const std::deque<float>& samples() const { return samples_; }
+
+private:
+    [[nodiscard]] bool is_plausible(float used) const;
+
+    std::deque<float> samples_;  // of the last laps
+    float per_lap_ = 3.0F;
+    float history_per_lap_ = 0;
+    History history_ = History::none;
+    float at_lap_start_ = 0;
+    float tank_capacity_ = 120;
+    float lap_length_m_ = 0;  // the farthest that a lap led
+};
+
+}

@@ -1,0 +1,43 @@
+#include "driving/laps/junk_lap.h"
+
+#include <cmath>
+
+namespace driving {
+namespace {
+
+constexpr double racing_start = 50;  // km/h
+constexpr double shortest_lap = 30;
+
+std::string_view how_it_was_driven(const LapSignals& lap) {
+    const bool slow = lap.avg_speed_kmh < 80;
+    if (lap.stationary_fraction > 0.5F) return "afk";
+    if (lap.off_track_fraction > 0.3F) return "off_track";
+    if (lap.drift_fraction > 0.25F && slow) return "drift";
+    const bool cruising = lap.brake_event_fraction < 0.02F && lap.full_throttle_fraction < 0.05F
+                          && lap.no_input_fraction > 0.6F && slow;
+    return cruising ? "cruise" : "";
+}
+
+}
+
+bool is_pit_lap(double start_speed, bool visited_pit_lane) {
+    return visited_pit_lane || (start_speed > 0 && start_speed < racing_start);
+}
+
+std::optional<Exclusion> exclusion_of(const LapFacts& lap) {
+    if (!std::isnormal(lap.lap_time) || lap.lap_time < 0) return std::nullopt;
+    if (is_pit_lap(lap.start_speed, lap.visited_pit_lane)) return Exclusion{"pit_lap", lap.pit_sectors};
+    if (lap.lap_number <= 1 && (lap.start_speed < racing_start || lap.is_race))
+        return Exclusion{"first_lap", 1};
+    if (lap.best) {
+        if (std::isfinite(*lap.best) && *lap.best >= shortest_lap && lap.lap_time > 1.5 * *lap.best)
+            return Exclusion{"pace_vs_pb"};
+    } else if (lap.reference >= shortest_lap && lap.lap_time > 1.75 * lap.reference) {
+        return Exclusion{"pace_vs_reference"};
+    }
+    if (lap.lap_time > 720) return Exclusion{"implausible_lap_time"};
+    const std::string_view reason = lap.signals ? how_it_was_driven(*lap.signals) : "";
+    return reason.empty() ? std::nullopt : std::optional(Exclusion{reason});
+}
+
+}

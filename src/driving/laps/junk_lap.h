@@ -1,0 +1,34 @@
+#pragma once
+#include "driving/laps/lap_activity.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace driving {
+
+// What decides whether anybody can learn from a lap.
+struct LapFacts {
+    double lap_time = 0;     // s
+    double start_speed = 0;  // km/h
+    std::int32_t lap_number = 0;
+    bool visited_pit_lane = false;
+    bool is_race = false;
+    std::uint8_t pit_sectors = 0;
+    std::optional<double> best;  // s, of the driver on this track in this car
+    double reference = 0;        // s, the driver's pace in this session
+    std::optional<LapSignals> signals;
+};
+
+struct Exclusion {
+    std::string_view reason;       // as it is stored
+    std::uint8_t sector_mask = 0;  // the sectors that are spoilt, bit 0 for sector 1; 0: all of the lap
+};
+// None: a good lap.
+[[nodiscard]] std::optional<Exclusion> exclusion_of(const LapFacts& lap);
+
+// It began below 50 km/h, so in the pits or after a stop, or it visited them. Exactly 0 means that nobody
+// knows.
+[[nodiscard]] bool is_pit_lap(double start_speed, bool visited_pit_lane);
+
+}

@@ -1,0 +1,25 @@
+#include "driving/laps/lap_result.h"
+
+#include <algorithm>
+
+namespace driving {
+namespace {
+
+void keep(std::optional<std::int32_t>& extreme, std::optional<std::int32_t> value, auto&& better) {
+    if (value) extreme = extreme ? better(*extreme, *value) : *value;
+}
+
+}
+
+void LapNotes::add(const telemetry::TelemetryData& frame) {
+    constexpr auto least = [](auto a, auto b) { return std::min(a, b); };
+    constexpr auto most = [](auto a, auto b) { return std::max(a, b); };
+    is_valid &= frame.is_valid_lap;
+    keep(conditions.track_grip_min, frame.session.track_grip, least);
+    keep(conditions.track_grip_max, frame.session.track_grip, most);
+    keep(conditions.rain_intensity_max, frame.session.rain_intensity, most);
+    conditions.track_grip_is_surface |= frame.session.track_grip_is_surface;
+    activity.add(frame);
+}
+
+}

@@ -1,0 +1,49 @@
+#pragma once
+#include "database/driving/personal_bests.h"
+#include "database/driving/sessions_and_laps.h"
+#include "driving/laps/completed_lap.h"
+#include "driving/laps/junk_lap.h"
+#include "driving/laps/lap_activity.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+namespace driving {
+
+// The row of the lap that is being driven.
+struct OpenLap {
+    std::int64_t id = 0;
+    std::int32_t number = 0;  // as it is stored
+};
+
+// What is gathered over a lap, from line to line.
+struct LapNotes {
+    void add(const telemetry::TelemetryData& frame);
+
+    bool is_valid = true;
+    database::LapConditions conditions;
+    LapActivity activity;
+};
+
+// A lap that is over: all that was seen of it, and then what the store makes of it.
+struct LapResult {
+    std::int64_t session = 0;
+    OpenLap row;
+    LapNotes notes;
+    names::TrackName track;
+    std::shared_ptr<const telemetry::TelemetryData> frame;  // at the line
+    CompletedLap driven;
+    double pace = 0;          // s, of a normal lap in this session
+    bool is_outlier = false;  // far off that pace
+
+    // Known once the lap has been written
+    std::optional<database::PersonalBest> best_before;
+    std::optional<std::array<double, 3>> sectors;  // s
+    std::optional<Exclusion> exclusion;
+    bool may_be_best = false;  // good enough to be the driver's best lap
+    bool is_clean = false;     // good enough to learn from
+};
+
+}

@@ -1,0 +1,36 @@
+#include "driving/laps/pace_reference.h"
+
+#include "base/log.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace driving {
+
+PaceReference::PaceReference(std::optional<float> track_length)
+    // At 45 m/s, until a lap has shown better
+    : seconds_(track_length > 500.0F ? std::clamp(*track_length / 45, 30.0F, 600.0F) : 120) {}
+
+std::optional<float> PaceReference::lap_done(const CompletedLap& lap, bool is_valid) {
+    const auto time = static_cast<float>(lap.lap_time);
+    if (lap.visited_pit_lane) {
+        log_info("[PACE] Rejecting in/out lap {:.1f}s - pit lane visited", time);
+        return std::nullopt;
+    }
+    if (lap.start_speed < 50 || !is_valid) {
+        log_info("[PACE] Rejecting lap {:.1f}s - invalid or not a racing start", time);
+        return std::nullopt;
+    }
+    if (is_outlier(lap.lap_time)) {
+        log_info(
+            "[FUEL] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) - likely formation/outlap",
+            time, seconds_);
+        return std::nullopt;
+    }
+    if (laps_.size() == 5) laps_.pop_front();
+    laps_.push_back(time);
+    seconds_ = std::accumulate(laps_.begin(), laps_.end(), 0.0F) / static_cast<float>(laps_.size());
+    return seconds_;
+}
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+#include "driving/laps/completed_lap.h"
+
+#include <deque>
+#include <optional>
+
+namespace driving {
+
+// What a normal lap takes this driver now: many rules measure a lap by it.
+class PaceReference {
+public:
+    explicit PaceReference(std::optional<float> track_length = {});
+
+    // The new pace, when the lap was one that counts.
+    std::optional<float> lap_done(const CompletedLap& lap, bool is_valid);
+    [[nodiscard]] float seconds() const { return seconds_; }
+    // Formation laps, out laps and stops take more than twice as long.
+    [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
+
+private:
+    float seconds_;
+    std::deque<float> laps_;  // the last ones
+};
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include "names/games.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+struct SectorEnd {
+    std::int32_t index = 0;  // of the sector that has ended, from 0
+    std::int32_t time_ms = 0;
+    bool ends_lap = false;
+
+    // Games also send 0, and what is left of an earlier lap.
+    [[nodiscard]] bool has_time() const { return time_ms > 0 && time_ms <= 300'000; }
+};
+
+// Works out how long each sector took, from the time of the lap when the sector index changes.
+class SectorClock {
+public:
+    std::optional<SectorEnd> step(const telemetry::TelemetryData& frame, names::GameKind game);
+    // Data that stands still is passed over, but its times may go on.
+    void remember_times(const telemetry::TelemetryData& frame);
+
+private:
+    SectorEnd end_sector(std::int32_t index, const telemetry::TelemetryData& frame, names::GameKind game);
+    [[nodiscard]] std::int32_t time_at_line(std::int32_t began_at,
+                                            const telemetry::TelemetryData& frame) const;
+
+    std::optional<std::int32_t> sector_;
+    std::int32_t sector_time_ms_ = 0, lap_time_ms_ = 0;  // of the last frame
+    std::array<std::int32_t, 10> ended_at_ms_{};         // each sector of this lap, into the lap
+};
+
+}

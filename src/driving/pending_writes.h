@@ -1,0 +1,26 @@
+#pragma once
+#include "base/guarded.h"
+#include "database/database.h"
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+namespace driving {
+
+// What is to be written as soon as the store is free, in its order. The loop never waits for that, and loses
+// nothing.
+class PendingWrites {
+public:
+    // A write that fails has told so itself, and is not tried again.
+    void add(std::function<void(database::Database&)> write) { writes_.push_back(std::move(write)); }
+    void work_off(database::Database& db) {
+        for (const auto& write : std::exchange(writes_, {})) write(db);
+    }
+    [[nodiscard]] bool is_empty() const { return writes_.empty(); }
+
+private:
+    std::vector<std::function<void(database::Database&)>> writes_;
+};
+
+}

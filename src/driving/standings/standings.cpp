@@ -1,0 +1,118 @@
+#include "driving/standings/standings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <tuple>
+
+namespace driving {
+
+using telemetry::CarLocation;
+using telemetry::OpponentData;
+using telemetry::SessionOpponents;
+
+namespace {
+
+void fill_or_remember(auto& value, auto& remembered) {
+    if (value)
+        remembered = value;
+    else
+        value = remembered;
+}
+
+// Metres per second
+float road_speed(const OpponentData& car, float track_length) {
+    if (car.speed) return *car.speed / 3.6F;
+    if (car.last_lap_time_ms.value_or(0) > 0)
+        return track_length / (static_cast<float>(*car.last_lap_time_ms) / 1000);
+    return 50;
+}
+
+// Seconds, positive when the car is ahead on the road
+std::optional<float> gap_to(const OpponentData& car, const PlaceInRace& driver) {
+    if (!car.is_active) return std::nullopt;
+    const float speed = road_speed(car, driver.track_length);
+    if (driver.track_length > 0 && speed > 0) {
+        const auto laps = static_cast<float>(std::int64_t{car.lap_number} - driver.lap_number);
+        const float gap = (laps + car.lap_distance - driver.lap_fraction) * driver.track_length / speed;
+        if (std::isfinite(gap)) return gap;
+    }
+    if (!car.race_position) return std::nullopt;
+    return car.delta_to_leader_ms ? static_cast<float>(*car.delta_to_leader_ms) / 1000
+                                  : static_cast<float>(*car.race_position - 1) * 0.1F;
+}
+
+bool is_before(const OpponentData& a, const OpponentData& b) {
+    const auto merit = [](const OpponentData& car) {
+        const float distance = std::isfinite(car.lap_distance) ? car.lap_distance : 0;
+        return std::tuple(car.race_position.value_or(std::numeric_limits<std::int32_t>::max()),
+                          -std::int64_t{car.lap_number}, -distance, car.id);
+    };
+    return merit(a) < merit(b);
+}
+
+std::optional<float> gap_at(const SessionOpponents& standings, std::int32_t position) {
+    std::optional<float> gap;
+    for (const OpponentData& car : standings.opponents)
+        if (car.race_position == position && car.gap_to_player_seconds)
+            gap = std::fabs(*car.gap_to_player_seconds);
+    return gap;
+}
+
+// The nearest car on the road, ahead (1) or behind (-1).
+std::optional<float> nearest(const SessionOpponents& standings, float side) {
+    std::optional<float> gap;
+    for (const OpponentData& car : standings.opponents) {
+        const float distance = car.gap_to_player_seconds.value_or(0) * side;
+        if (distance > 0 && distance < gap.value_or(std::numeric_limits<float>::infinity())) gap = distance;
+    }
+    return gap;
+}
+
+}
+
+SessionOpponents Standings::step(const telemetry::TelemetryData& frame, float track_length) {
+    SessionOpponents standings = frame.opponents;
+    for (OpponentData& car : standings.opponents) remember(car);
+    compute_gaps(standings, {.lap_fraction = frame.normalized_position.value_or(0),
+                             .lap_number = frame.lap_number,
+                             .track_length = track_length});
+    return standings;
+}
+
+void Standings::remember(OpponentData& car) {
+    Memory& memory = cars_[car.id];
+    if (car.pit_status) {
+        const bool came_in = memory.pit_status == CarLocation::OnTrack
+                             && car.pit_status != CarLocation::OnTrack
+                             && car.pit_status != CarLocation::PitExit;
+        if (came_in && memory.pit_stops < std::numeric_limits<std::uint8_t>::max()) ++memory.pit_stops;
+        memory.pit_status = car.pit_status;
+    }
+    memory.pit_stops = std::max(memory.pit_stops, car.pit_stops.value_or(0));
+    if (!car.pit_stops && memory.pit_stops > 0) car.pit_stops = memory.pit_stops;
+    fill_or_remember(car.best_lap_time_ms, memory.best_lap_time_ms);
+    fill_or_remember(car.world_position, memory.world_position);
+    fill_or_remember(car.penalties_seconds, memory.penalties_seconds);
+    fill_or_remember(car.incidents, memory.incidents);
+    fill_or_remember(car.team_name, memory.team_name);
+    fill_or_remember(car.car_number, memory.car_number);
+}
+
+void compute_gaps(SessionOpponents& standings, const PlaceInRace& driver) {
+    for (OpponentData& car : standings.opponents) car.gap_to_player_seconds = gap_to(car, driver);
+    std::ranges::stable_sort(standings.opponents, is_before);
+
+    const std::int32_t position = standings.player_position;
+    const bool leads = position == 1;
+    const bool is_last = standings.total_cars > 0 && position == standings.total_cars;
+    auto ahead = position > 0 ? gap_at(standings, position - 1) : std::nullopt;
+    auto behind = position > 0 ? gap_at(standings, position + 1) : std::nullopt;
+    if (!ahead) ahead = nearest(standings, 1);
+    if (!behind) behind = nearest(standings, -1);
+    standings.gap_to_ahead = leads ? std::nullopt : ahead;
+    standings.gap_to_behind = is_last ? std::nullopt : behind;
+    standings.gap_to_leader = leads ? std::nullopt : gap_at(standings, 1);
+}
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+
+namespace driving {
+
+// The field as the analyses see it: in the order of the race, every car with its gap to the driver, and with
+// what it has told before and now leaves out.
+class Standings {
+public:
+    [[nodiscard]] telemetry::SessionOpponents step(const telemetry::TelemetryData& frame, float track_length);
+
+private:
+    struct Memory {
+        std::optional<telemetry::CarLocation> pit_status;
+        std::uint8_t pit_stops = 0;
+        std::optional<std::int32_t> best_lap_time_ms;
+        std::optional<telemetry::Vec3> world_position;
+        std::optional<std::uint8_t> penalties_seconds, incidents;
+        std::optional<std::string> team_name, car_number;
+    };
+    void remember(telemetry::OpponentData& car);
+
+    std::map<std::int32_t, Memory> cars_;  // by id
+};
+
+// Where the driver is, for the gaps.
+struct PlaceInRace {
+    float lap_fraction = 0;
+    std::int32_t lap_number = 0;
+    float track_length = 0;  // m; 0: not known
+};
+void compute_gaps(telemetry::SessionOpponents& standings, const PlaceInRace& driver);
+
+}

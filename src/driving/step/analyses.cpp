@@ -1,0 +1,93 @@
+#include "driving/step/analyses.h"
+
+#include "base/log.h"
+
+#include <algorithm>
+#include <array>
+
+namespace driving {
+namespace {
+
+constexpr std::array<Analysis, 0> table{};
+
+Place place_of(Cadence cadence) {
+    if (cadence == Cadence::lap_end) return Place::lap_end;
+    return cadence == Cadence::after_laps ? Place::after_laps : Place::on_track;
+}
+
+// The busier the computer and the more frames a game sends, the rarer the costly work.
+std::uint32_t spacing(const Tick& tick) {
+    const std::uint32_t by_game = tick.game == names::GameKind::IRacing ? 2 : 1;
+    return tick.loop.cadence.coaching * by_game
+           * static_cast<std::uint32_t>(std::max(tick.throttle_level, 1));
+}
+
+bool is_technique_turn(const Tick& tick, std::uint32_t turn) {
+    const std::uint32_t length = 2 * spacing(tick);
+    return tick.number % length == 0 && tick.number / length % 3 == turn;
+}
+
+bool is_due(Cadence cadence, const Tick& tick) {
+    switch (cadence) {
+        case Cadence::technique_0: return is_technique_turn(tick, 0);
+        case Cadence::technique_1: return is_technique_turn(tick, 1);
+        case Cadence::technique_2: return is_technique_turn(tick, 2);
+        case Cadence::level_5: return tick.number % (6 * spacing(tick)) == 3;
+        case Cadence::strategy: return tick.number % (15 * spacing(tick)) == 7;
+        case Cadence::corner_pass: return tick.corner != nullptr;
+        case Cadence::sector_end: return tick.sector != nullptr;
+        case Cadence::lap_end: return tick.lap != nullptr;
+        case Cadence::every_tick:
+        case Cadence::after_laps: return true;
+    }
+    return false;
+}
+
+bool is_open(const Gate& gate, const Tick& tick) {
+    if (gate.when && !gate.when(tick)) return false;
+    return gate.level == 0
+           || coaching::coaching_level_category_allowed(tick.coaching, gate.level, gate.category);
+}
+
+}
+
+const std::span<const Analysis> analyses = table;
+
+void analyse(Place place, std::span<const Analysis> rows, CoachingState& records, const Tick& tick,
+             Lines& lines) {
+    for (const Analysis& row : rows) {
+        if (place == Place::on_track && row.observe) row.observe(records, tick);
+        if (!row.judge || place_of(row.cadence) != place) continue;
+        if (!is_due(row.cadence, tick) || !is_open(row.gate, tick)) continue;
+        lines.come_from(&row);
+        row.judge(records, tick, lines);
+    }
+    lines.come_from(nullptr);
+}
+
+void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick& tick) {
+    for (const Analysis& row : rows)
+        if (row.lap_done) row.lap_done(records, tick);
+}
+
+void Resets::begin(std::span<const Analysis> rows, BelongsTo what) {
+    for (const Analysis& row : rows)
+        if (row.belongs_to >= what && std::ranges::find(due_, &row) == due_.end()) due_.push_back(&row);
+}
+
+bool Resets::work_off(CoachingState& records) {
+    if (due_.empty()) return true;
+    const std::size_t all = due_.size();
+    std::erase_if(due_, [&](const Analysis* row) { return row->new_session(records); });
+    if (due_.empty()) {
+        log_info("[SESSION_RESET] all {} analyzers reset", all);
+        return true;
+    }
+    std::string names;
+    for (const Analysis* row : due_) (names += names.empty() ? "" : ", ") += row->name;
+    log_info("[SESSION_RESET] {} analyzers reset, {} skipped on a held lock: {}", all - due_.size(),
+             due_.size(), names);
+    return false;
+}
+
+}

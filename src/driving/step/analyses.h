@@ -1,0 +1,31 @@
+#pragma once
+#include "driving/step/analysis.h"
+
+#include <span>
+#include <vector>
+
+namespace driving {
+
+// Every analysis, in running order. It matters: of a family of lines that keeps quiet after one, the first
+// wins.
+extern const std::span<const Analysis> analyses;
+
+// The places of the driving step at which analyses judge; each runs at one of them, by its cadence.
+enum class Place : std::uint8_t { on_track, lap_end, after_laps };
+void analyse(Place place, std::span<const Analysis> rows, CoachingState& records, const Tick& tick,
+             Lines& lines);
+// Behind all work on a completed lap.
+void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick& tick);
+
+// Records that have to begin anew. One that is in use waits for the next tick.
+class Resets {
+public:
+    void begin(std::span<const Analysis> rows, BelongsTo what);
+    // False: some are still in use.
+    bool work_off(CoachingState& records);
+
+private:
+    std::vector<const Analysis*> due_;
+};
+
+}

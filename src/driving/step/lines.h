@@ -1,0 +1,41 @@
+#pragma once
+#include "base/guarded.h"
+#include "coaching/queue/message_queue.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace driving {
+
+struct Analysis;
+struct CoachingState;
+
+// Whether a slow computer may cost the line its place.
+enum class Sink : std::uint8_t { throttled, direct };
+
+// What the step has to say, in the order in which it was found. The queue hears it at the end of the work on
+// a lap and at the end of the tick. Somebody else may hold the queue then: the lines stay, and go first next
+// time.
+class Lines {
+public:
+    void add(coaching::CoachingMessage line) { waiting_.push_back({std::move(line), source_}); }
+    // Whose lines come next; null for those of no analysis.
+    void come_from(const Analysis* source) { source_ = source; }
+
+    // `throttle_level`: 1 all, 2 without the low ones, 4 only the high and critical ones of those that may
+    // go.
+    void offer(coaching::MessageQueue& queue, CoachingState& records, int throttle_level, double now);
+    [[nodiscard]] bool is_empty() const { return waiting_.empty(); }
+
+private:
+    struct Found {
+        coaching::CoachingMessage line;
+        const Analysis* source;
+    };
+    std::vector<Found> waiting_;
+    const Analysis* source_ = nullptr;
+};
+
+[[nodiscard]] bool passes_throttle(coaching::Priority priority, int throttle_level);
+
+}

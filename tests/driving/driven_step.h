@@ -1,0 +1,117 @@
+#pragma once
+#include "base/log.h"
+#include "database/store_folder.h"
+#include "driving/driving_step.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+// The real driving step over the real queue and the real store. A test writes the frames of a drive, one each
+// 33 ms; they may be fewer than a game would send, as the time of a lap comes from the game.
+struct DrivenStep : testing::Test {
+    LogCapture log;
+    StoreFolder folder;
+    ManualClock& clock = folder.clock;
+    Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
+    Guarded<database::Database> samples{
+        database::Database::open_samples(folder.files, folder.program).value()};
+
+    Texts texts{1};
+    coaching::CoachingLog coaching_log;
+    coaching::VoiceLink voice;
+    std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
+        make_channel<coaching::TipEvent>();
+    Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
+
+    Profiler profiler{clock, 83'000};
+    Guarded<telemetry::LapPhaseTracker> lap_phase;
+    driving::LiveRows rows;
+    driving::CoachingState records;
+    driving::DrivingStep step{{.profiler = profiler,
+                               .store = store,
+                               .samples = samples,
+                               .queue = queue,
+                               .lap_phase = lap_phase,
+                               .texts = texts,
+                               .rows = rows,
+                               .records = records}};
+
+    telemetry::TelemetryData frame = flying_lap();
+    telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
+    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
+    telemetry::SettleWindow settle;
+    Instant connected = clock.now();
+    std::uint32_t ticks = 0;
+
+    DrivenStep() {
+        EXPECT_TRUE(store.lock()->attach_samples());
+        config->telemetry.selected_game.clear();
+    }
+
+    static telemetry::TelemetryData flying_lap() {
+        telemetry::TelemetryData frame{.distance = 100, .lap_number = 2, .is_valid_lap = true};
+        frame.normalized_position = 0.02F;
+        frame.track = "Spa";
+        frame.car = "porsche_992_gt3_r";
+        frame.speed = 180;
+        frame.gear = 4;
+        frame.rpms = 6000;
+        frame.fuel = 50;
+        frame.fuel_capacity = 120;
+        frame.session.session_type = telemetry::session_type::practice;
+        frame.session.session_phase = telemetry::session_phase::running;
+        frame.game_session_status = telemetry::GameSessionStatus::Active;
+        return frame;
+    }
+
+    telemetry::FrameTick loop_tick() {
+        return {.frame = std::make_shared<const telemetry::TelemetryData>(frame),
+                .settings = config,
+                .game = game,
+                .phase = phase,
+                .now = clock.now(),
+                .session_seconds = seconds_between(connected, clock.now()),
+                .tick = ++ticks,
+                .spectator = config->telemetry.spectator_mode,
+                .settle = &settle};
+    }
+    void tick() {
+        step.keep_rows();
+        step.run(loop_tick());
+        clock.advance(std::chrono::milliseconds(33));
+        frame.timestamp += 0.033;
+    }
+    void drive(double seconds) {
+        for (const Instant end =
+                 clock.now() + std::chrono::duration_cast<std::chrono::nanoseconds>(Seconds(seconds));
+             clock.now() < end;)
+            tick();
+    }
+
+    // To the end of the lap, through its three sectors. Its own time comes from the game.
+    void drive_lap(std::array<std::int32_t, 3> sectors_ms) {
+        std::int32_t lap_time = 0;
+        for (std::int32_t sector = 0; sector < 3; ++sector) {
+            frame.sector_index = sector;
+            frame.normalized_position = 0.05F + 0.3F * static_cast<float>(sector);
+            tick();
+            lap_time += sectors_ms[static_cast<std::size_t>(sector)];
+            frame.current_lap_time_ms = lap_time;
+            clock.advance(std::chrono::milliseconds(sectors_ms[static_cast<std::size_t>(sector)] - 66));
+            tick();
+        }
+        frame.sector_index = 0;
+        frame.current_lap_time_ms = 0;
+        frame.last_lap_time_ms = lap_time;
+        ++frame.lap_number;
+    }
+
+    names::GameKind game = names::GameKind::RaceRoom;
+
+    template <class... Columns>
+    auto all(const database::Sql& sql) {
+        return store.lock()->rows<Columns...>(sql).value();
+    }
+};

@@ -1,0 +1,193 @@
+#include "driving/driven_step.h"
+#include "simulator/frames.h"
+
+#include <thread>
+
+using namespace driving;
+
+namespace {
+
+using LapRow = std::tuple<int, std::optional<double>, bool, std::optional<std::string>>;
+
+struct LapsInStore : DrivenStep {
+    std::vector<LapRow> laps() {
+        return all<int, std::optional<double>, bool, std::optional<std::string>>(
+            "SELECT lap_number, lap_time, is_valid, exclusion_reason FROM laps ORDER BY lap_id");
+    }
+};
+
+TEST_F(LapsInStore, every_lap_gets_its_row) {
+    drive_lap({31'000, 29'500, 30'500});
+    drive_lap({31'200, 29'500, 30'500});
+    tick();
+    tick();
+    const std::vector<LapRow> expected{
+        {2, 91.0, true, std::nullopt}, {3, 91.2, true, std::nullopt}, {4, std::nullopt, true, std::nullopt}};
+    EXPECT_EQ(laps(), expected);
+}
+
+// From the first moment in the car to behind the last line.
+TEST_F(LapsInStore, a_practice_of_three_laps) {
+    const simulator::Drive drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 3});
+    game = names::GameKind::ACC;
+    settle.reader_installed(clock.now());
+    for (double time = 0; time < drive.end(); time += 0.033) {
+        frame = simulator::frame_of(drive.at(time));
+        phase = lap_phase.lock()->step(frame).to;
+        tick();
+    }
+    std::vector<LapRow> expected{{1, std::nullopt, false, "abandoned"}};  // the way to the line
+    for (const simulator::Happening& happening : drive.happenings())
+        if (happening.what == simulator::Happening::What::lap)
+            expected.emplace_back(*happening.lap, *happening.time_ms / 1000.0, true, std::nullopt);
+    expected.emplace_back(4, std::nullopt, true, std::nullopt);
+    EXPECT_EQ(laps(), expected);
+    EXPECT_EQ(all<int>("SELECT session_id FROM sessions").size(), 1U);
+    EXPECT_EQ(lap_phase.lock()->phase(), telemetry::LapPhase::HotLap);
+}
+
+TEST_F(LapsInStore, the_game_knows_the_time_of_a_lap_later) {
+    drive_lap({31'000, 31'000, 31'000});
+    tick();
+    drive_lap({30'000, 31'000, 31'345});
+    frame.last_lap_time_ms = 93'000;  // still that of the lap before
+    drive(0.06);
+    EXPECT_FALSE(std::get<1>(laps()[1]));
+    frame.last_lap_time_ms = 92'345;
+    drive(0.06);
+    EXPECT_EQ(std::get<1>(laps()[1]), 92.345);
+}
+
+TEST_F(LapsInStore, a_lap_whose_time_never_comes_was_measured) {
+    drive_lap({31'000, 31'000, 31'000});
+    tick();
+    drive_lap({30'000, 30'000, 30'000});
+    frame.last_lap_time_ms = 93'000;
+    drive(2.1);
+    EXPECT_NEAR(std::get<1>(laps()[1]).value(), 90, 0.1);
+    EXPECT_TRUE(log.has("Lap 3 did not resolve within 2.0s"));
+}
+
+TEST_F(LapsInStore, a_game_that_measures_sectors_itself) {
+    game = names::GameKind::LMU;
+    drive(0.1);
+    for (const auto& [next_sector, time] : {std::pair(1, 31'000), {2, 29'500}, {0, 30'500}}) {
+        clock.advance(std::chrono::seconds(30));
+        frame.sector_index = next_sector;
+        frame.last_sector_time = time;
+        if (next_sector == 0) frame.lap_number = 3;
+        if (next_sector == 0) frame.last_lap_time_ms = 91'000;
+        tick();
+    }
+    tick();
+    using Sectors = std::tuple<double, double, double>;
+    EXPECT_EQ((all<double, double, double>(
+                  "SELECT sector_1_time, sector_2_time, sector_3_time FROM laps ORDER BY lap_id LIMIT 1")),
+              std::vector{Sectors(31.0, 29.5, 30.5)});
+}
+
+TEST_F(LapsInStore, a_busy_store_loses_nothing_of_a_lap) {
+    frame.lap_number = 1;
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.track_grip = 2;
+    drive_lap({34'000, 31'000, 31'000});
+    {
+        const auto held = store.lock();
+        std::thread([&] { drive(1); }).join();
+    }
+    drive(0.1);
+    using Row = std::tuple<double, int, std::string, int>;
+    EXPECT_EQ((all<double, int, std::string, int>("SELECT lap_time, track_grip_max, exclusion_reason, "
+                                                  "excluded_sector_mask FROM laps ORDER BY lap_id LIMIT 1")),
+              std::vector{Row(96.0, 2, "first_lap", 1)});
+}
+
+TEST_F(LapsInStore, only_a_stay_in_the_pit_lane_makes_an_in_lap) {
+    for (const auto& [seconds, last_sector] : {std::pair(0.6, 31'000), {1.2, 33'000}}) {
+        frame.is_in_pit_lane = true;
+        drive(seconds);
+        frame.is_in_pit_lane = false;
+        drive_lap({31'000, 31'000, last_sector});
+        tick();
+    }
+    tick();
+    EXPECT_EQ(all<int>("SELECT visited_pit_lane FROM laps WHERE lap_time > 0"), (std::vector{0, 1}));
+}
+
+TEST_F(LapsInStore, a_spectator_records_nothing) {
+    config->telemetry.spectator_mode = true;
+    for (int lap = 0; lap < 10; ++lap) drive_lap({31'000, 31'000, 31'000});
+    tick();
+    EXPECT_TRUE(laps().empty());
+    EXPECT_TRUE(all<int>("SELECT 1 FROM sessions UNION ALL SELECT 1 FROM driver_stats").empty());
+}
+
+TEST_F(LapsInStore, a_new_session_of_the_game_is_one_in_the_store) {
+    drive(0.1);
+    frame.session.session_type = telemetry::session_type::qualifying;
+    frame.lap_number = 1;
+    drive(1.9);
+    EXPECT_EQ(rows.session.get(), 1);
+    drive(0.2);
+    EXPECT_EQ(rows.session.get(), 2);
+    EXPECT_EQ(laps()[0], LapRow(2, std::nullopt, false, "abandoned"));
+    rows.deleted_sessions.lock()->push_back(2);
+    tick();
+    EXPECT_EQ(rows.session.get(), 3);
+}
+
+TEST_F(LapsInStore, a_car_that_is_carried_off_ends_its_lap) {
+    drive(0.1);
+    frame.speed = 3;
+    frame.normalized_position = 0.6F;
+    drive(0.1);
+    frame.speed = 60;
+    drive(0.1);
+    EXPECT_EQ(laps(), (std::vector<LapRow>{{2, std::nullopt, false, "abandoned"},
+                                           {2, std::nullopt, true, std::nullopt}}));
+}
+
+TEST_F(LapsInStore, a_game_that_is_gone_ends_its_session) {
+    drive(0.1);
+    EXPECT_TRUE(step.finish_session());
+    EXPECT_TRUE(step.disconnect());
+    step.keep_rows();
+    EXPECT_EQ(laps()[0], LapRow(2, std::nullopt, false, "abandoned"));
+    EXPECT_FALSE(rows.session.get() || rows.lap.get());
+    EXPECT_EQ(rows.last_session.get(), 1);
+}
+
+struct BestLaps : LapsInStore {
+    // One that is known from before
+    void SetUp() override {
+        drive_lap({30'000, 30'000, 30'500});
+        drive(0.1);
+        queue.lock()->clear();
+        drive_lap({30'100, 30'000, 29'900});
+        drive(0.1);
+    }
+    std::vector<std::string> spoken() {
+        std::vector<std::string> texts;
+        while (auto event = tips.second.try_receive())
+            if (const auto* queued = std::get_if<coaching::TipQueued>(&*event))
+                texts.push_back(
+                    fmt::format("{} {} {}", queued->tip.category, queued->tip.priority, queued->tip.text));
+        return texts;
+    }
+};
+
+TEST_F(BestLaps, is_celebrated_once) {
+    EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{90.0});
+    while (tips.second.try_receive()) {}
+    clock.advance(std::chrono::minutes(5));
+    drive_lap({29'000, 30'000, 29'900});
+    drive(0.1);
+    EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{88.9});
+    EXPECT_EQ(spoken(), std::vector<std::string>{"pb 1 1:28.900! More than a second faster than ever."});
+    clock.advance(std::chrono::minutes(5));
+    drive_lap({29'000, 30'000, 29'900});
+    drive(0.1);
+    EXPECT_EQ(spoken(), std::vector<std::string>());
+}
+
+}
