@@ -19,11 +19,11 @@
 //
 // A record may have any of these, and only those that it has are called:
 //
-//     void observe(const Tick&)                     every tick, to gather
-//     void judge(const Tick&, Lines&)               on its cadence, with the gate open
-//     void lap_done(const Tick&)                    behind the work on a completed lap: what belongs to one
-//     lap goes void accepted(const CoachingMessage&, double) the queue took one of its lines void
-//     new_session()                            in place of a fresh record
+//     void observe(const Tick&)                      every tick, to gather
+//     void judge(const Tick&, Lines&)                on its cadence, with the gate open
+//     void lap_done(const Tick&)                     last of all at the end of a lap: what belonged to it
+//     goes void accepted(const CoachingMessage&, double)  the queue took one of its lines void new_session()
+//     in place of a fresh record
 //
 // No rule takes a lock. A record that is in use elsewhere sits out this tick.
 namespace driving {

@@ -1,0 +1,78 @@
+#include "driving/laps/junk_lap.h"
+
+#include <gtest/gtest.h>
+
+using namespace driving;
+
+namespace {
+
+TEST(JunkLap, is_no_lap_to_learn_from) {
+    const LapFacts good{.lap_time = 95, .start_speed = 180, .lap_number = 4, .best = 90, .reference = 92};
+    const auto with = [&](auto change) {
+        LapFacts lap = good;
+        change(lap);
+        return lap;
+    };
+    const auto driven = [&](LapSignals signals) {
+        return with([&](LapFacts& lap) { lap.signals = signals; });
+    };
+    struct Case {
+        LapFacts lap;
+        std::string_view reason;
+        int mask = 0;
+    };
+    const std::vector<Case> cases{
+        {good, ""},
+        {with([](LapFacts& lap) {
+             lap.start_speed = 20;
+             lap.pit_sectors = 5;
+         }),
+         "pit_lap", 5},
+        {with([](LapFacts& lap) { lap.visited_pit_lane = true; }), "pit_lap"},
+        {with([](LapFacts& lap) { lap.lap_number = 1; }), ""},
+        {with([](LapFacts& lap) {
+             lap.lap_number = 1;
+             lap.start_speed = 0;
+         }),
+         "first_lap", 1},
+        {with([](LapFacts& lap) {
+             lap.lap_number = 1;
+             lap.is_race = true;
+         }),
+         "first_lap", 1},
+        {with([](LapFacts& lap) { lap.best = 60; }), "pace_vs_pb"},
+        {with([](LapFacts& lap) {
+             lap.best = 70;
+             lap.reference = 50;
+         }),
+         ""},
+        {with([](LapFacts& lap) {
+             lap.best.reset();
+             lap.reference = 50;
+         }),
+         "pace_vs_reference"},
+        {with([](LapFacts& lap) {
+             lap.best.reset();
+             lap.reference = 25;
+         }),
+         ""},
+        {with([](LapFacts& lap) {
+             lap.best.reset();
+             lap.reference = 0;
+             lap.lap_time = 730;
+         }),
+         "implausible_lap_time"},
+        {driven({.stationary_fraction = 0.6F}), "afk"},
+        {driven({.off_track_fraction = 0.4F}), "off_track"},
+        {driven({.drift_fraction = 0.3F, .avg_speed_kmh = 60}), "drift"},
+        {driven({.drift_fraction = 0.3F, .full_throttle_fraction = 0.5F, .avg_speed_kmh = 120}), ""},
+        {driven({.no_input_fraction = 0.7F, .avg_speed_kmh = 60}), "cruise"},
+    };
+    for (std::size_t i = 0; i < cases.size(); ++i) {
+        const auto exclusion = exclusion_of(cases[i].lap);
+        EXPECT_EQ(exclusion ? exclusion->reason : "", cases[i].reason) << i;
+        EXPECT_EQ(exclusion ? exclusion->sector_mask : 0, cases[i].mask) << i;
+    }
+}
+
+}
