@@ -5,8 +5,8 @@
 namespace app::build_settings {
 
 inline constexpr std::string_view tagline = "Your race engineer";
-inline constexpr std::string_view support_address = "support@corvex-durevarudu.example";
-inline constexpr std::string_view web_site = "https://corvex-durevarudu.example";
+inline constexpr std::string_view support_address = "support@durevarudu.example";
+inline constexpr std::string_view web_site = "https://www.durevarudu.example";
 
 // Where pages may connect to, besides this machine and the maker's web site: blank-separated https sources.
 inline constexpr std::string_view services_of_pages{};

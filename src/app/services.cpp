@@ -12,33 +12,13 @@
 #include <random>
 
 namespace app {
-namespace {
-
-// How far the start has come, for those who wonder what it waits for.
-class Progress {
-public:
-    explicit Progress(const Clock& clock) : clock_(&clock), start_(clock.now()) {}
-
-    [[nodiscard]] Instant start() const { return start_; }
-    void reached(std::string_view what) const {
-        const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(clock_->now() - start_);
-        log_info("[STARTUP] {} at {}ms", what, passed.count());
-    }
-
-private:
-    const Clock* clock_;
-    Instant start_;
-};
-
-}
 
 // One paragraph a subsystem, in the order in which they need each other. A new one gets its members in
 // state.h, its lines here, and hands on just what each module takes.
 Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, names::Edition edition,
-                                                 const LogFiles& logs) {
+                                                 const LogFiles& logs, const Progress& progress) {
     std::unique_ptr<AppState> state(new AppState{.edition = edition, .folders = folders});
     const Clock& clock = state->clock;
-    const Progress progress(clock);
 
     ai_coach::choose_language_model_gpu();
 

@@ -57,8 +57,7 @@ void set_up_windows(const AppContext& context, AppState& state) {
     log_info("[STARTUP] Setup complete");
 }
 
-shell::ShellSettings shell_settings(const AppContext& context, AppState& state, commands::Runner& commands,
-                                    Arguments arguments) {
+shell::ShellSettings shell_settings(const AppContext& context, AppState& state, Arguments arguments) {
     const std::vector<std::string_view> words(arguments.begin() + 1, arguments.end());
     return {.name = std::string(product_name),
             .version = std::string(product_version),
@@ -69,32 +68,41 @@ shell::ShellSettings shell_settings(const AppContext& context, AppState& state, 
             .newest_only_events = {"overlay-data-update", "input-trace-update", "proximity-radar-update",
                                    "oversteer-trace-update"},
             .opened_links = links_among(words),
-            .call = [&commands](shell::PageCall call) { commands.run(std::move(call)); },
+            .call = [&state](shell::PageCall call) { state.commands->run(std::move(call)); },
             .may_call = may_call,
             .exit = [&state] { exit_on_request(state); },
             .restart = [&state] { restart_on_request(state); }};
 }
 
+std::unique_ptr<commands::Runner> make_commands(AppState& state) {
+    return std::make_unique<commands::Runner>(
+        commands::all_commands({.edition = state.edition,
+                                .settings = *state.settings,
+                                .database = *state.store,
+                                .texts = *state.texts,
+                                .tracks = *state.tracks,
+                                .windows = state.windows,
+                                .game = state.game,
+                                .acc_hook = *state.acc_hook,
+                                .clock = state.clock}),
+        [&windows = state.windows](std::function<void()> work) { windows.post(std::move(work)); },
+        state.clock);
+}
+
 // Answers only when something is missing without which the program cannot go on.
 Result<> live(const AppContext& context, names::Edition edition, const AppFolders& folders,
-              Arguments arguments) {
+              Arguments arguments, CrashReports& reports) {
+    const Progress progress;
     const LogFiles logs = TRY(start_logging(folders, edition));
-    const std::unique_ptr<AppState> state = TRY(start_services(folders, edition, logs));
-    commands::Runner commands(
-        commands::all_commands({.edition = edition,
-                                .settings = *state->settings,
-                                .database = *state->store,
-                                .texts = *state->texts,
-                                .tracks = *state->tracks,
-                                .windows = state->windows,
-                                .game = state->game,
-                                .acc_hook = *state->acc_hook,
-                                .clock = state->clock}),
-        [&](std::function<void()> work) { state->windows.post(std::move(work)); }, state->clock);
-    TRY(state->windows.start(shell_settings(context, *state, commands, arguments)));
-    set_up_windows(context, *state);
-    start_loop(*state);
-    state->windows.run();
+    // Never taken apart: its threads run until the process ends.
+    AppState& state = *TRY(start_services(folders, edition, logs, progress)).release();
+    state.commands = make_commands(state);
+    TRY(state.windows.start(shell_settings(context, state, arguments)));
+    set_up_windows(context, state);
+    start_loop(state);
+    reports.start_took(progress.wall_start(), state.clock.wall_now());
+    progress.reached("Startup transaction finished, entering main event loop");
+    state.windows.run();
     return fail("The event loop of the windows ended");
 }
 
@@ -116,7 +124,7 @@ int run(Arguments arguments) {
     }
 
     contain_failure("main", [&] {
-        const auto ended = live(*context, edition, *folders, arguments);
+        const auto ended = live(*context, edition, *folders, arguments, reports);
         fmt::print(stderr, "{}\n", ended.error().text);
         log_error("{}", ended.error().text);
         file_report({.message = ended.error().text});

@@ -7,6 +7,7 @@
 #include "base/threads.h"
 #include "coaching/coaching_log.h"
 #include "coaching/queue/message_queue.h"
+#include "commands/run.h"
 #include "database/open_at_start.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"
@@ -66,6 +67,8 @@ struct AppState {
     std::atomic<bool> hot_lap_active = false;
     std::jthread loop, watchdog;
     std::jthread monitor_watch;
+
+    std::unique_ptr<commands::Runner> commands;  // what the pages ask for
 };
 
 }

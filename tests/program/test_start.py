@@ -44,7 +44,8 @@ class Start(unittest.TestCase):
             self.assertRegex(" ".join(logs), r"^corvex_castora_\d{8}_\d{6}\.log$")
 
     def test_a_second_start_calls_the_first_forward_and_ends(self):
-        with self.program() as first:
+        with self.program("corvex:first") as first:
+            self.assertEqual(first.script("return await shell.deepLink.current()"), ["corvex:first"])
             first.script("window.links = []; await shell.deepLink.onOpen(opened => links.push(...opened))")
             second = Program("corvex:room/7", "other", data=self.data, VITE_APP_MODE="broadcast").start(drive=False)
             self.assertEqual(second.process.wait(30), 0)
@@ -102,6 +103,12 @@ class Start(unittest.TestCase):
             self.assertEqual(program.close_window(), 0)
             self.assertRegex(program.log(), r"Main window closing - shutting down\n.*\] "
                                             r"Application closing - forcing process exit\n$")
+
+    def test_a_restart_is_a_new_program_in_the_same_process(self):
+        with self.program() as program:
+            program.script("setTimeout(shell.process.restart, 100)")
+            wait_until(lambda: program.printed().count("Setup complete") == 2)
+            self.assertIsNone(program.process.poll())
 
     def test_a_log_out_is_a_clean_end(self):
         with self.program() as program:

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "shell/driven_shell.h"
+#include "shell/operations/operations.h"
 
 #include <gtest/gtest.h>
 
@@ -117,6 +118,31 @@ TEST_F(Pages, a_refused_operation_changes_nothing) {
               R"("images.create is not available yet")");
     EXPECT_TRUE(shell.wait([&] { return overlay.position() == Point{100, 50}; }));
     EXPECT_EQ(main.position(), (Point{10, 20}));
+}
+
+TEST_F(Pages, a_link_that_asks_for_a_window_of_its_own_goes_to_the_system) {
+    Window& window = shell.open({.label = "main"});
+    const std::string opened = shell.run(window, R"(
+        const opened = [];
+        shell.mock(async (kind, name, values) => opened.push(values[0]));
+        for (const [href, target, init] of [["https://a/", "_blank", {}], ["https://b/", "", { ctrlKey: true }],
+                                            ["#c", "", {}], ["ftp://d/", "_blank", {}], ["tel:5", "_blank", {}]]) {
+            const link = document.createElement("a");
+            Object.assign(link, { href, target });
+            link.append(document.createElement("b"));
+            document.body.append(link);
+            link.firstChild.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, ...init }));
+        }
+        return opened)");
+    EXPECT_EQ(opened, R"(["https://a/","https://b/","tel:5"])");
+}
+
+TEST(Links, only_of_four_kinds_are_opened) {
+    EXPECT_EQ(link_to_open("HTTPS://example.org/a%20b?c=d#e"), "https://example.org/a%20b?c=d#e");
+    EXPECT_EQ(link_to_open("mailto:me@example.org"), "mailto:me@example.org");
+    for (const char* refused : {"file:///etc/passwd", "javascript:alert(1)", "-https://a", " https://a/ b",
+                                "a/b", "", "https//a", "x-https:a"})
+        EXPECT_EQ(link_to_open(refused), std::nullopt) << refused;
 }
 
 TEST_F(Pages, only_the_scripts_that_came_with_the_program_run) {

@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "platform/open.h"
+#include "shell/gobject.h"
 #include "shell/operations/operations.h"
 
 #include <glib.h>
@@ -17,14 +18,9 @@ struct Target {
 constexpr auto description(Of<Target>) { return record("Target", field<&Target::target>(required)); }
 
 Result<std::string> open_url(const OperationCall& call) {
-    const std::string target = TRY(from_json<Target>(call.arguments)).target;
-    const std::unique_ptr<GUri, decltype(&g_uri_unref)> url(
-        g_uri_parse(target.c_str(), G_URI_FLAGS_ENCODED, nullptr), g_uri_unref);
-    constexpr std::array<std::string_view, 4> allowed{"mailto", "tel", "http", "https"};
-    if (!url || std::ranges::find(allowed, lower_ascii(g_uri_get_scheme(url.get()))) == allowed.end())
-        return fail("Only http, https, mailto and tel links are opened");
-    TRY(platform::open_url(
-        std::unique_ptr<char, decltype(&g_free)>(g_uri_to_string(url.get()), g_free).get()));
+    const auto url = link_to_open(TRY(from_json<Target>(call.arguments)).target);
+    if (!url) return fail("Only http, https, mailto and tel links are opened");
+    TRY(platform::open_url(*url));
     return "null";
 }
 
@@ -33,6 +29,15 @@ Result<std::string> reveal(const OperationCall& call) {
     return "null";
 }
 
+}
+
+std::optional<std::string> link_to_open(const std::string& text) {
+    const std::unique_ptr<GUri, decltype(&g_uri_unref)> url(
+        g_uri_parse(text.c_str(), G_URI_FLAGS_ENCODED, nullptr), g_uri_unref);
+    constexpr std::array<std::string_view, 4> allowed{"mailto", "tel", "http", "https"};
+    if (!url || std::ranges::find(allowed, lower_ascii(g_uri_get_scheme(url.get()))) == allowed.end())
+        return std::nullopt;
+    return OwnedText(g_uri_to_string(url.get())).get();
 }
 
 std::span<const Operation> opener_operations() {

@@ -3,6 +3,7 @@
 #include "base/result.h"
 #include "shell/shell.h"
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -28,6 +29,9 @@ std::span<const Operation> webview_operations();
 std::span<const Operation> window_operations();
 
 Result<std::string> window_labels(const OperationCall& call);  // of all windows, each with its one page
+
+// The link as the system may get it. None: it is of a kind that is not opened, or none at all.
+[[nodiscard]] std::optional<std::string> link_to_open(const std::string& text);
 
 // Null when there is none of that name.
 [[nodiscard]] const Operation* find_operation(std::string_view name);
