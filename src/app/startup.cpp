@@ -89,6 +89,14 @@ std::unique_ptr<commands::Runner> make_commands(AppState& state) {
         state.clock);
 }
 
+void log_hand_over(const Progress& progress) {
+    const std::string line(43, '=');
+    log_info("[STARTUP] {}", line);
+    progress.reached("Services started");
+    log_info("[STARTUP] Creating the window");
+    log_info("[STARTUP] {}", line);
+}
+
 // Answers only when something is missing without which the program cannot go on.
 Result<> live(const AppContext& context, names::Edition edition, const AppFolders& folders,
               Arguments arguments, CrashReports& reports) {
@@ -97,7 +105,9 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
     // Never taken apart: its threads run until the process ends.
     AppState& state = *TRY(start_services(folders, edition, logs, progress)).release();
     state.commands = make_commands(state);
+    log_hand_over(progress);
     TRY(state.windows.start(shell_settings(context, state, arguments)));
+    log_info("[STARTUP] App handle available for event emission");
     set_up_windows(context, state);
     start_loop(state);
     reports.start_took(progress.wall_start(), state.clock.wall_now());

@@ -49,6 +49,9 @@
     };
   };
 
+  // A file that is dropped where nobody wants it must not take the page's place.
+  for (const event of ["dragover", "drop"]) window.addEventListener(event, (drag) => drag.preventDefault());
+
   window.shell = {
     label,
     call,
