@@ -52,9 +52,12 @@ Result<path> private_runtime_folder() {
     return own;
 }
 
-path program_file() {
-    std::error_code unknown;
-    return std::filesystem::read_symlink("/proc/self/exe", unknown);
+const path& program_file() {
+    static const path file = [] {
+        std::error_code unknown;
+        return std::filesystem::read_symlink("/proc/self/exe", unknown);
+    }();
+    return file;
 }
 
 }

@@ -12,6 +12,7 @@ namespace platform {
 [[nodiscard]] std::optional<std::filesystem::path> local_data_folder();
 // For sockets and locks: no other user may look into it, and it goes with the session.
 [[nodiscard]] Result<std::filesystem::path> private_runtime_folder();
-[[nodiscard]] std::filesystem::path program_file();
+// As it was called at the start, whatever lies there since an update.
+[[nodiscard]] const std::filesystem::path& program_file();
 
 }

@@ -1,6 +1,6 @@
 #include "platform/restart.h"
 
-#include "base/text.h"
+#include "platform/folders.h"
 
 #include <unistd.h>
 
@@ -19,7 +19,8 @@ Error restart_program() {
     std::vector<char*> arguments;
     for (std::size_t at = 0; at < line.size(); at = line.find('\0', at) + 1) arguments.push_back(&line[at]);
     arguments.push_back(nullptr);
-    execv("/proc/self/exe", arguments.data());
+    execv(program_file().c_str(), arguments.data());
+    execv("/proc/self/exe", arguments.data());  // it was moved away
     return {.text = std::strerror(errno)};
 }
 

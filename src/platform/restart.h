@@ -3,7 +3,8 @@
 
 namespace platform {
 
-// The program begins anew in this process, with the same arguments. Answers only when that fails.
+// The program begins anew in this process, with the same arguments; updated, if it was. Answers only when
+// that fails.
 [[nodiscard]] Error restart_program();
 
 }
