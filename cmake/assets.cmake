@@ -1,6 +1,6 @@
 # Every text below assets/ becomes data of the program, packed; src/base/assets.h finds it by its name there.
 set(tables tracks/sections)    # folders that are read as a whole: one piece of data each
-set(carried_otherwise icons)
+set(carried_otherwise "icons|desktop")
 
 add_executable(pack_asset tools/pack_asset.cpp src/base/packed_assets.cpp src/base/cipher.cpp src/base/text.cpp)
 target_include_directories(pack_asset PRIVATE src)

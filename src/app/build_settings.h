@@ -13,4 +13,9 @@ inline constexpr std::string_view services_of_pages{};
 // https://KEY@HOST/PROJECT; the environment's SENTRY_DSN goes before it.
 inline constexpr std::string_view crash_reports{};
 
+// Where new versions of the program are announced ("https://HOST/lumora/latest.json"), and the key that the
+// maker signs them with: tools/make_update makes both.
+inline constexpr std::string_view update_manifest = "";
+inline constexpr std::string_view update_key = "";
+
 }

@@ -1,6 +1,7 @@
 #include "app/startup.h"
 
 #include "app/app_context.h"
+#include "app/build_settings.h"
 #include "app/crash_reports.h"
 #include "app/edition.h"
 #include "app/live_coaching.h"
@@ -13,6 +14,7 @@
 #include "commands/main_window.h"
 #include "commands/run.h"
 #include "overlays/monitor_watch.h"
+#include "platform/folders.h"
 
 #include <future>
 
@@ -68,6 +70,11 @@ shell::ShellSettings shell_settings(const AppContext& context, AppState& state, 
             .newest_only_events = {"overlay-data-update", "input-trace-update", "proximity-radar-update",
                                    "oversteer-trace-update"},
             .opened_links = links_among(words),
+            .updates = {.manifest = std::string(build_settings::update_manifest),
+                        .public_key = std::string(build_settings::update_key),
+                        .package = std::string(release_name.substr(0, release_name.find('@'))),
+                        .version = std::string(product_version),
+                        .folder = platform::program_file().parent_path()},
             .call = [&state](shell::PageCall call) { state.commands->run(std::move(call)); },
             .may_call = may_call,
             .exit = [&state] { exit_on_request(state); },

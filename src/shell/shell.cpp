@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/record/json.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "shell/gobject.h"
 #include "shell/operations/operations.h"
 #include "shell/ui_scheme.h"
@@ -58,6 +59,10 @@ void use_icon(const std::string& png) {
     g_error_free(error);
 }
 
+void answer(const PageReply& reply, const Result<std::string>& result) {
+    result ? reply.succeed(*result) : reply.refuse(json_quoted(result.error().text));
+}
+
 // A log-out or an interrupt is a wish to end like any other.
 void end_on_signals(ShellSettings& settings) {
     for (const int signal : {SIGTERM, SIGINT, SIGHUP})
@@ -78,12 +83,17 @@ std::string web_view_version() {
 }
 
 struct Shell::Engine {
+    explicit Engine(const UpdateSource& updates) : updater(updates) {}
+
     Owned<WebKitWebContext> context{webkit_web_context_new()};
     // The main window draws with the graphics card. Sixteen small overlays are cheaper without it.
     Owned<WebKitSettings> framed = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     Owned<WebKitSettings> overlay = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // Whoever starts the program with an inspector's address wants to drive its pages.
     bool driven_by_test = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
+
+    Updater updater;
+    BlockingPool update_steps{1};
 };
 
 Shell::Shell() = default;
@@ -93,7 +103,7 @@ Result<> Shell::start(ShellSettings settings) {
     settings_ = std::move(settings);
     TRY(start_gtk(settings_));
     use_icon(settings_.icon_png);
-    engine_ = std::make_unique<Engine>();
+    engine_ = std::make_unique<Engine>(settings_.updates);
     serve_pages(engine_->context.get(), *settings_.pages, settings_.page_policy);
     if (engine_->driven_by_test) let_tests_drive();
     if (settings_.exit) end_on_signals(settings_);
@@ -183,11 +193,16 @@ void Shell::hear(Window& window, PageMessage message) {
     if (!settings_.may_call(granted, window.label()))
         return reply.refuse(json_quoted(fmt::format("{} is not allowed in this window", message.name)));
     if (waits_for_events) return window.page().answer_with_events(reply);
+    const auto update = std::ranges::find(update_operations(), message.name, &UpdateOperation::name);
+    if (update != update_operations().end()) {
+        engine_->update_steps.run(update->name, [reply, update, &updater = engine_->updater] {
+            answer(reply, update->run(updater));
+        });
+        return;
+    }
     const Operation* operation = find_operation(message.name);
     if (!operation) return reply.refuse(json_quoted(fmt::format("{} is not available yet", message.name)));
-    const Result<std::string> answer =
-        operation->run({.shell = *this, .window = window, .arguments = message.arguments});
-    answer ? reply.succeed(*answer) : reply.refuse(json_quoted(answer.error().text));
+    answer(reply, operation->run({.shell = *this, .window = window, .arguments = message.arguments}));
 }
 
 }

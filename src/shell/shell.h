@@ -2,6 +2,7 @@
 #include "base/result.h"
 #include "shell/assets.h"
 #include "shell/page_call.h"
+#include "shell/updater.h"
 #include "shell/window.h"
 
 #include <chrono>
@@ -22,6 +23,7 @@ struct ShellSettings {
     std::string icon_png;
     std::vector<std::string_view> newest_only_events;  // pictures of now: a slow page gets only the last one
     std::vector<std::string> opened_links;             // with which the program was started
+    UpdateSource updates;
 
     CallHandler call;  // on the window thread: it may only queue
     std::function<bool(std::string_view operation, std::string_view window)> may_call;

@@ -2,6 +2,7 @@
 #include "base/record/json.h"
 #include "base/result.h"
 #include "shell/shell.h"
+#include "shell/updater.h"
 
 #include <optional>
 #include <span>
@@ -27,6 +28,13 @@ std::span<const Operation> opener_operations();
 std::span<const Operation> path_operations();
 std::span<const Operation> webview_operations();
 std::span<const Operation> window_operations();
+
+// These wait for the network. They run behind the windows, one after another.
+struct UpdateOperation {
+    std::string_view name;
+    Result<std::string> (*run)(Updater&);
+};
+std::span<const UpdateOperation> update_operations();
 
 Result<std::string> window_labels(const OperationCall& call);  // of all windows, each with its one page
 

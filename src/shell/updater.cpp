@@ -1,0 +1,81 @@
+#include "shell/updater.h"
+
+#include "base/numbers.h"
+#include "base/record/json.h"
+#include "base/signature.h"
+#include "base/text.h"
+#include "platform/http_client.h"
+#include "platform/install_update.h"
+
+#include <array>
+
+namespace shell {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t largest_manifest = 1 << 20, largest_package = 1 << 30;
+
+using Version = std::array<unsigned, 3>;
+std::optional<Version> version_from(std::string_view text) {
+    const std::vector<std::string_view> parts = split(text, '.');
+    Version version{};
+    if (parts.size() != version.size()) return std::nullopt;
+    for (std::size_t i = 0; i < version.size(); ++i) {
+        const auto number = number_from<unsigned>(parts[i]);
+        if (!number) return std::nullopt;
+        version[i] = *number;
+    }
+    return version;
+}
+
+// "https://releases.example/"
+std::string_view host_of(std::string_view address) {
+    const std::size_t host = address.find("://");
+    return address.substr(0, host == std::string_view::npos ? 0 : address.find('/', host + 3) + 1);
+}
+
+}
+
+Updater::Updater(UpdateSource source, Fetch fetch) : source_(std::move(source)), fetch_(std::move(fetch)) {}
+
+Result<std::string> Updater::fetch_from_web(const std::string& address, std::size_t largest) {
+    platform::HttpAnswer answer =
+        TRY(platform::http_request({.address = address, .time_limit = 30min, .largest_answer = largest}));
+    if (answer.status != 200) return fail("{} answered {}", address, answer.status);
+    return std::move(answer.body);
+}
+
+Result<std::optional<UpdateOffer>> Updater::check() {
+    offer_.reset();
+    package_.reset();
+    if (source_.manifest.empty() || source_.public_key.empty()) return std::nullopt;
+    const auto offer = TRY(fetch_(source_.manifest, largest_manifest).and_then(from_json<UpdateOffer>));
+    const auto version = version_from(offer.version);
+    if (!version) return fail("The offered version is no version: {}", offer.version);
+    if (*version <= version_from(source_.version)) return std::nullopt;
+    const std::string_view host = host_of(source_.manifest);
+    if (host.empty() || !offer.address.starts_with(host))
+        return fail("The offered update lies elsewhere: {}", offer.address);
+    return offer_ = offer;
+}
+
+Result<> Updater::download() {
+    if (!offer_) return fail("There is no update to download");
+    std::string package = TRY(fetch_(offer_->address, largest_package));
+    const std::string signed_text = fmt::format("{}@{}\n{}", source_.package, offer_->version, package);
+    if (!is_signed(signed_text, offer_->signature, source_.public_key))
+        return fail("The update is not signed by the maker of this program");
+    package_ = std::move(package);
+    return {};
+}
+
+Result<> Updater::install() {
+    if (!package_) return fail("There is no downloaded update");
+    TRY(platform::install_update(*package_, source_.folder));
+    offer_.reset();
+    package_.reset();
+    return {};
+}
+
+}

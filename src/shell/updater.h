@@ -1,0 +1,53 @@
+#pragma once
+#include "base/record/describe.h"
+#include "base/result.h"
+
+#include <cstddef>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+
+namespace shell {
+
+// Where the maker publishes new versions, and how they are known to be his. Empty: there are none.
+struct UpdateSource {
+    std::string manifest;          // the address of an UpdateOffer
+    std::string public_key;        // see base/signature.h
+    std::string package, version;  // of the program that runs: "corvex-lumora", "1.7.0"
+    std::filesystem::path folder;  // where its files lie
+};
+
+// What the maker publishes; tools/make_update writes it.
+struct UpdateOffer {
+    std::string version, address, signature, notes;
+};
+constexpr auto description(Of<UpdateOffer>) {
+    using O = UpdateOffer;
+    return record("UpdateOffer", field<&O::version>(required), field<&O::address>(required),
+                  field<&O::signature>(required), field<&O::notes>());
+}
+
+// One step after the other, each waiting for the network or the disk. Nothing is unpacked before the maker's
+// signature was checked. It covers the version, so that an old package cannot come as a new one.
+class Updater {
+public:
+    using Fetch = std::function<Result<std::string>(const std::string& address, std::size_t largest)>;
+
+    explicit Updater(UpdateSource source, Fetch fetch = fetch_from_web);
+
+    // None: the newest version runs.
+    Result<std::optional<UpdateOffer>> check();
+    Result<> download();
+    Result<> install();  // the program then runs on as it is until it is started again
+
+private:
+    static Result<std::string> fetch_from_web(const std::string& address, std::size_t largest);
+
+    UpdateSource source_;
+    Fetch fetch_;
+    std::optional<UpdateOffer> offer_;
+    std::optional<std::string> package_;  // signed by the maker
+};
+
+}
