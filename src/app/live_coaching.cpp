@@ -10,10 +10,6 @@
 namespace app {
 namespace {
 
-shell::Emit emit_to_pages(AppState& state) {
-    return [&state](std::string_view event, std::string json) { state.windows.emit(event, std::move(json)); };
-}
-
 loop::CoachParts coach_parts(AppState& state) {
     const coaching::Speak speak = [](const coaching::SpokenLine&) -> Result<> {
         return fail("TTS engine not initialized");
@@ -28,7 +24,7 @@ loop::CoachParts coach_parts(AppState& state) {
                     });
                 },
             .warn_no_features =
-                [emit = emit_to_pages(state)] {
+                [emit = state.windows.emitter()] {
                     loop::coaching_warning.tell(
                         emit, {.type = "no_features_enabled",
                                .message = "Coaching is enabled but no features are selected. "
@@ -68,7 +64,7 @@ void start_coaching_queue(AppState& state) {
         return current ? current : rows.last_session.get();
     };
     state.tips_writer = coaching::start_tips_writer(
-        std::move(written), coaching::TipsWriter(state.store->write, session, emit_to_pages(state)));
+        std::move(written), coaching::TipsWriter(state.store->write, session, state.windows.emitter()));
 }
 
 void start_loop(AppState& state) {
@@ -86,7 +82,7 @@ void start_loop(AppState& state) {
                           .lap_phase = state.lap_phase,
                           .settings = [&state] { return state.settings->get(); },
                           .change_settings = change_settings,
-                          .emit = emit_to_pages(state),
+                          .emit = state.windows.emitter(),
                           .connector = loop::Connector(state.pool, connect),
                           .coach = loop::Coach(coach_parts(state)),
                           .steps = {},

@@ -54,8 +54,7 @@ void set_up_windows(const AppContext& context, AppState& state) {
         state.windows.post([&state, links = std::move(links)] { come_forward(state, links); });
     });
     state.monitor_watch = overlays::start_monitor_watch(
-        {[&state] { return ask_for_monitors(state.windows); }, *state.settings,
-         [&state](std::string_view event, std::string json) { state.windows.emit(event, std::move(json)); }});
+        {[&state] { return ask_for_monitors(state.windows); }, *state.settings, state.windows.emitter()});
     log_info("[STARTUP] Setup complete");
 }
 

@@ -145,6 +145,10 @@ void Shell::emit(std::string_view event, std::string_view json, std::string_view
     });
 }
 
+Emit Shell::emitter() {
+    return [this](std::string_view event, const std::string& json) { emit(event, json); };
+}
+
 void Shell::run() { gtk_main(); }
 void Shell::stop() { gtk_main_quit(); }
 

@@ -44,6 +44,7 @@ public:
     void post(std::function<void()> work);
     void post_later(std::chrono::milliseconds delay, std::function<void()> work);
     void emit(std::string_view event, std::string_view json, std::string_view only_to = {});
+    [[nodiscard]] Emit emitter();  // for who only has something to tell
 
     // The rest belongs to the thread that starts the shell.
     Result<> start(ShellSettings settings);  // fails when there is no screen
