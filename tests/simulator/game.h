@@ -30,6 +30,7 @@ public:
 
 [[nodiscard]] std::unique_ptr<Game> acc(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> ac(const Outlets& outlets);
+[[nodiscard]] std::unique_ptr<Game> f1(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> iracing(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> lmu(const Outlets& outlets);
 
@@ -38,10 +39,7 @@ struct GameOf {
     std::unique_ptr<Game> (*make)(const Outlets& outlets);
 };
 inline constexpr std::array games{
-    GameOf{"acc", acc},
-    GameOf{"ac", ac},
-    GameOf{"iracing", iracing},
-    GameOf{"lmu", lmu},
+    GameOf{"acc", acc}, GameOf{"ac", ac}, GameOf{"f1", f1}, GameOf{"iracing", iracing}, GameOf{"lmu", lmu},
 };
 
 }

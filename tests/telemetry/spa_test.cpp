@@ -15,11 +15,13 @@ namespace {
 
 struct Row {
     std::string_view game, track = "spa";
-    bool has_sector_times = true, has_standings = true;
+    int timed_sectors = 3;
+    bool has_standings = true;
 };
 constexpr std::array rows{
     Row{.game = "acc"},
     Row{.game = "ac", .has_standings = false},
+    Row{.game = "f1", .timed_sectors = 2},
     Row{.game = "iracing"},
     Row{.game = "lmu"},
 };
@@ -84,7 +86,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         if (happening.what == Happening::What::lap) {
             EXPECT_LE(distance(lap_times, *happening.time_ms), 1);
         }
-        if (happening.what == Happening::What::sector && GetParam().has_sector_times) {
+        if (happening.what == Happening::What::sector && *happening.sector <= GetParam().timed_sectors) {
             EXPECT_LE(distance(sector_times, *happening.time_ms), 200) << *happening.sector;
         }
     }

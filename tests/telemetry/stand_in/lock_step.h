@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -42,7 +43,7 @@ struct LockStep {
         const auto& happenings = drive.happenings();
         for (; announced < happenings.size() && happenings[announced].at <= time; ++announced)
             game->announce(happenings[announced]);
-        game->publish(drive.at(time), screen);
+        game->publish(moment_at(time), screen);
     }
 
     // The game's next moment, and what the reader makes of it.
@@ -59,6 +60,7 @@ struct LockStep {
 
     names::GameKind kind;
     simulator::Drive drive;
+    std::function<simulator::Moment(double)> moment_at = [this](double at) { return drive.at(at); };
     std::string folder = std::filesystem::temp_directory_path() / "lock_step";
     std::unique_ptr<simulator::Game> game;
     telemetry::ReaderOptions options;

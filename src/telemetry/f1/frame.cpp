@@ -1,0 +1,190 @@
+#include "telemetry/f1/frame.h"
+
+#include "telemetry/f1/names.h"
+#include "telemetry/f1/standings.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace telemetry::f1 {
+namespace {
+
+template <class T>
+Wheels in_order(const std::array<T, 4>& wheels) {
+    const auto number = [&](std::size_t i) { return static_cast<float>(wheels[i]); };
+    return {number(2), number(3), number(0), number(1)};
+}
+
+void fill_controls(TelemetryData& frame, const Entry& car) {
+    namespace c = car_telemetry;
+    constexpr float steering_lock = 180;  // degrees to either side
+    constexpr int idle = 100, too_hot = 120;
+    frame.speed = car[c::speed];
+    frame.throttle = car[c::throttle];
+    frame.brake = car[c::brake];
+    frame.clutch = static_cast<float>(car[c::clutch]) / 100;
+    frame.steer_angle = car[c::steering] * steering_lock;
+    frame.gear = car[c::gear];  // NOLINT(bugprone-signed-char-misuse): -1 is reverse
+    frame.rpms = car[c::rpm];
+    frame.is_engine_running = car[c::rpm] > idle;
+    frame.drs_active = car[c::drs_open] == 1;
+    frame.brake_temp = in_order(car[c::brake_temp]);
+    frame.tyre_surface_temp = in_order(car[c::tyre_surface_temp]);
+    frame.tyre_core_temp = in_order(car[c::tyre_core_temp]);
+    frame.tyre_pressure = in_order(car[c::tyre_pressure]);
+    const int engine_temp = car.is_f1_26() ? car[c::short_engine_temp] : car[c::engine_temp];
+    frame.engine_overheating = engine_temp > too_hot;
+}
+
+void fill_status(TelemetryData& frame, const Entry& car) {
+    namespace c = car_status;
+    frame.tc_level = car[c::traction_control];
+    frame.abs_level = car[c::abs];
+    frame.brake_bias = car[c::brake_bias];
+    frame.speed_limiter = car[c::pit_limiter] == 1;
+    frame.max_rpms = car[c::max_rpm];
+    frame.drs_available = car[c::drs_allowed] == 1;
+    frame.drs_activation_distance = car[c::drs_distance];
+    frame.tyre_compound = car[c::compound];
+    frame.tyre_compound_name = compound_name(car[c::visual_compound]);
+    frame.tyre_age_laps = car[c::tyre_age];
+    frame.ers_store_energy = car[c::hybrid_charge];
+    frame.ers_deploy_mode = car[c::hybrid_mode];
+    frame.ers_deployed_this_lap = car[c::hybrid_deployed];
+    frame.fuel_estimated_laps = car[c::fuel_laps];
+    frame.fuel = car[c::fuel];
+    frame.fuel_capacity = car[c::tank];
+    if (frame.fuel_capacity > 0) {  // the game counts in kg, so a fraction says more
+        frame.fuel /= frame.fuel_capacity;
+        frame.fuel_capacity = 1;
+    }
+}
+
+void fill_lap(TelemetryData& frame, const Entry& lap) {
+    namespace l = lap_data;
+    frame.last_lap_time_ms = within_32_bits(lap[l::last_lap]);
+    frame.current_lap_time_ms = within_32_bits(lap[l::lap_time]);
+    frame.lap_number = lap[l::lap];
+    frame.distance = lap[l::distance];
+    frame.sector_index = lap[l::sector];
+    if (frame.sector_index == 1) frame.last_sector_time = milliseconds(lap, l::first_sector);
+    if (frame.sector_index == 2) frame.last_sector_time = milliseconds(lap, l::second_sector);
+    frame.is_valid_lap = lap[l::is_invalid] == 0;
+    frame.is_in_pit = lap[l::pit_status] == 2;
+    frame.is_in_pit_lane = lap[l::pit_lane_timer] == 1;
+    frame.penalty_time_seconds = lap[l::penalties];
+    frame.penalty_type = static_cast<std::uint8_t>(std::min(lap[l::drive_throughs] + lap[l::stop_gos], 255));
+    frame.finish_status = static_cast<std::uint8_t>(std::max(lap[l::result] - 2, 0));
+}
+
+void fill_motion(TelemetryData& frame, const Packets& packets) {
+    if (packets.has(PacketId::motion)) {
+        const Entry car = packets.car(PacketId::motion, packets.player());
+        frame.player_world_position = car[motion::position];
+        frame.player_heading = car[motion::yaw];
+        frame.g_lat = car.is_f1_26() ? car[motion::lateral_mg] / 1000.0F : car[motion::lateral_g];
+        frame.g_lon =
+            -(car.is_f1_26() ? car[motion::longitudinal_mg] / 1000.0F : car[motion::longitudinal_g]);
+    }
+    const Entry own = packets.of(PacketId::motion_ex);
+    frame.suspension_travel = times(in_order(own[motion_ex::suspension]), mm_of_m);
+    frame.wheel_slip = frame.slip_ratio = in_order(own[motion_ex::slip_ratio]);
+    frame.slip_angle = in_order(own[motion_ex::slip_angle]);
+    frame.local_velocity = own[motion_ex::local_velocity];
+}
+
+void fill_damage(TelemetryData& frame, const Entry& car) {
+    frame.tyre_wear = in_order(car[car_damage::tyre_wear]);
+    const auto body = car[car_damage::body];
+    const auto fraction = [&](std::size_t part) { return static_cast<float>(body[part]) / 100; };
+    enum : std::size_t { left_wing, right_wing, rear_wing };
+    frame.car_damage_aero = static_cast<float>(std::accumulate(body.begin(), body.end(), 0)) / 600;
+    frame.car_damage_front = (fraction(left_wing) + fraction(right_wing)) / 2;
+    frame.car_damage_rear = fraction(rear_wing);
+    frame.car_damage_left = fraction(left_wing);
+    frame.car_damage_right = fraction(right_wing);
+}
+
+void fill_weather(SessionContext& session, std::uint8_t weather) {
+    struct Weather {
+        float clouds, rain;
+        int intensity;
+    };
+    constexpr std::array<Weather, 6> kinds{
+        {{0, 0, 0}, {0.3F, 0, 0}, {0.7F, 0, 0}, {1, 0.3F, 2}, {1, 0.7F, 4}, {1, 1, 5}}};
+    const Weather now = weather < kinds.size() ? kinds[weather] : Weather{};
+    session.clouds = now.clouds;
+    session.rain_level = session.wetness = now.rain;
+    session.rain_intensity = now.intensity;
+}
+
+std::uint8_t session_type_of(std::uint8_t code) {
+    if (code >= 5 && code <= 9) return session_type::qualifying;
+    return code >= 10 && code <= 12 ? session_type::race : session_type::practice;
+}
+
+std::uint8_t safety_car_of(std::uint8_t code) {
+    constexpr std::array codes{safety_car::none, safety_car::full, safety_car::virtual_car,
+                               safety_car::formation_or_start};
+    return code < codes.size() ? codes[code] : safety_car::none;
+}
+
+std::optional<std::uint8_t> flag_of(std::int8_t code) {
+    switch (code) {
+        case 0: return flag_status::none;
+        case 1: return flag_status::green;
+        case 2: return flag_status::blue;
+        case 3: return flag_status::yellow;
+        default: return std::nullopt;
+    }
+}
+
+SessionContext session_context(const Packets& packets) {
+    SessionContext context;
+    if (!packets.has(PacketId::session)) return context;
+    const Entry session = packets.of(PacketId::session);
+    fill_weather(context, session[session::weather]);
+    context.time_remaining_ms = static_cast<float>(session[session::time_left]) * 1000;
+    context.total_race_laps = race_laps(session[session::laps]);
+    context.session_type = session_type_of(session[session::type]);
+    context.track_temp = whole_degrees(session[session::track_temp]);
+    context.ambient_temp = whole_degrees(session[session::air_temp]);
+    context.safety_car_status = safety_car_of(packets.safety_car());
+    context.global_yellow = packets.safety_car() != 0;
+    context.flag_status = flag_of(packets.car(PacketId::car_status, packets.player())[car_status::flag]);
+    return context;
+}
+
+}
+
+TelemetryData car_frame(const Packets& packets) {
+    const std::size_t player = packets.player();
+    TelemetryData frame{.timestamp = packets.of(PacketId::lap_data)[header::session_time],
+                        .track = "Unknown",
+                        .car = "Unknown",
+                        .vehicle_class = "Formula",
+                        .surface_grip = 1};
+    fill_controls(frame, packets.car(PacketId::car_telemetry, player));
+    fill_status(frame, packets.car(PacketId::car_status, player));
+    fill_lap(frame, packets.car(PacketId::lap_data, player));
+    fill_motion(frame, packets);
+    fill_damage(frame, packets.car(PacketId::car_damage, player));
+    if (packets.has(PacketId::session)) {
+        const Entry session = packets.of(PacketId::session);
+        frame.track = track_name(session[session::track]);
+        const float length = session[session::track_length];
+        if (length > 0 && frame.distance >= 0)
+            frame.normalized_position = std::min(frame.distance / length, 1.0F);
+    }
+    if (packets.has(PacketId::participants))
+        frame.car = team_name(team_of(packets.car(PacketId::participants, player)));
+    frame.session = session_context(packets);
+    frame.opponents = standings(packets);
+    frame.game_session_status =
+        frame.is_engine_running ? GameSessionStatus::Active : GameSessionStatus::MenuOrInactive;
+    return frame;
+}
+
+}

@@ -1,0 +1,100 @@
+#include "telemetry/f1/names.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+namespace telemetry::f1 {
+namespace {
+
+constexpr std::array<std::string_view, 33> tracks{"Melbourne",
+                                                  "Paul Ricard",
+                                                  "Shanghai",
+                                                  "Sakhir (Bahrain)",
+                                                  "Catalunya",
+                                                  "Monaco",
+                                                  "Montreal",
+                                                  "Silverstone",
+                                                  "Hockenheim",
+                                                  "Hungaroring",
+                                                  "Spa",
+                                                  "Monza",
+                                                  "Singapore",
+                                                  "Suzuka",
+                                                  "Abu Dhabi",
+                                                  "Texas",
+                                                  "Brazil",
+                                                  "Austria",
+                                                  "Sochi",
+                                                  "Mexico",
+                                                  "Baku (Azerbaijan)",
+                                                  "Sakhir Short",
+                                                  "Silverstone Short",
+                                                  "Texas Short",
+                                                  "Suzuka Short",
+                                                  "Hanoi",
+                                                  "Zandvoort",
+                                                  "Imola",
+                                                  "Portimão",
+                                                  "Jeddah",
+                                                  "Miami",
+                                                  "Las Vegas",
+                                                  "Losail"};
+
+struct Team {
+    std::uint8_t id;
+    std::string_view name, car;
+};
+constexpr std::array<Team, 21> teams{{
+    {0, "Mercedes", "Mercedes F1"},
+    {1, "Ferrari", "Ferrari F1"},
+    {2, "Red Bull Racing", "Red Bull F1"},
+    {3, "Williams", "Williams F1"},
+    {4, "Aston Martin", "Aston Martin F1"},
+    {5, "Alpine", "Alpine F1"},
+    {6, "Alpha Tauri", "RB F1"},
+    {7, "Haas", "Haas F1"},
+    {8, "McLaren", "McLaren F1"},
+    {9, "Alfa Romeo", "Sauber F1"},
+    {85, "Mercedes 2020", "Mercedes 2020"},
+    {86, "Ferrari 2020", "Ferrari 2020"},
+    {87, "Red Bull 2020", "Red Bull 2020"},
+    {88, "Williams 2020", "Williams 2020"},
+    {89, "Racing Point 2020", "Racing Point 2020"},
+    {90, "Renault 2020", "Renault 2020"},
+    {91, "Alpha Tauri 2020", "Alpha Tauri 2020"},
+    {92, "Haas 2020", "Haas 2020"},
+    {93, "McLaren 2020", "McLaren 2020"},
+    {94, "Alfa Romeo 2020", "Alfa Romeo 2020"},
+    {255, "My Team", "My Team"},
+}};
+
+struct Compound {
+    std::uint8_t id;
+    std::string_view name;
+};
+constexpr std::array<Compound, 5> compounds{
+    {{7, "Inter"}, {8, "Wet"}, {16, "Soft"}, {17, "Medium"}, {18, "Hard"}}};
+
+}
+
+std::string track_name(std::uint8_t id) { return std::string(id < tracks.size() ? tracks[id] : "Unknown"); }
+
+std::string team_name(std::uint8_t id) {
+    const auto* team = std::ranges::find(teams, id, &Team::id);
+    return team == teams.end() ? fmt::format("Team {}", id) : std::string(team->name);
+}
+
+std::string car_name(std::uint8_t id) {
+    const auto* team = std::ranges::find(teams, id, &Team::id);
+    return team == teams.end() ? fmt::format("Car {}", id) : std::string(team->car);
+}
+
+std::string compound_name(std::uint8_t id) {
+    const auto* compound = std::ranges::find(compounds, id, &Compound::id);
+    return compound == compounds.end() ? std::string() : std::string(compound->name);
+}
+
+}

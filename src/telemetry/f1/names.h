@@ -1,0 +1,13 @@
+#pragma once
+#include <cstdint>
+#include <string>
+
+// What the game calls its tracks, teams and tyres, by the numbers that it sends.
+namespace telemetry::f1 {
+
+[[nodiscard]] std::string track_name(std::uint8_t id);
+[[nodiscard]] std::string team_name(std::uint8_t id);
+[[nodiscard]] std::string car_name(std::uint8_t team);
+[[nodiscard]] std::string compound_name(std::uint8_t visual_compound);  // empty when it has none
+
+}

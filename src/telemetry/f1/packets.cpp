@@ -1,0 +1,64 @@
+#include "telemetry/f1/packets.h"
+
+#include "telemetry/f1/log_target.h"
+
+namespace telemetry::f1 {
+namespace {
+
+Result<> check_size(const PacketType& type, Format format, std::size_t size) {
+    const std::size_t expected = in(format, type.size);
+    if (format == Format::f1_26 && size != expected)
+        return fail("F1 26 {} packet is {} bytes, expected exactly {}", type.name, size, expected);
+    if (size < expected) return fail("{} too small", type.title);
+    return {};
+}
+
+}
+
+Result<> Packets::take(std::span<const std::byte> datagram) {
+    if (datagram.size() < header::size) return fail("Packet too small");
+    const Fields fields(datagram);
+    const std::uint16_t number = fields[header::format];
+    const auto* known = std::ranges::find(format_numbers, number);
+    if (known == format_numbers.end())
+        return fail("Unsupported packet format {}: this build reads 2024, 2025 and 2026.", number);
+    format_ = static_cast<Format>(known - format_numbers.begin());
+    player_ = fields[header::player];
+    frame_ = fields[header::frame];
+    follow_session(fields[header::session]);
+
+    const PacketType* type = packet_type(fields[header::packet_id]);
+    if (!type) return {};
+    TRY(check_size(*type, format_, datagram.size()));
+    Packet& packet = newest_[type->id];
+    packet.format = format_;
+    packet.bytes.assign(datagram.begin(), datagram.end());
+    if (type->id == PacketId::session && datagram.size() > session::safety_car.offset + 1)
+        safety_car_ = fields[session::safety_car];
+    return {};
+}
+
+void Packets::follow_session(std::uint64_t session) {
+    if (session != session_ && session_ != 0) {
+        target.info("[F1] Session change detected (UID {} -> {}), clearing cached data", session_, session);
+        newest_.clear();
+        safety_car_ = 0;
+    }
+    session_ = session;
+}
+
+Entry Packets::of(PacketId id) const {
+    const auto found = newest_.find(id);
+    return found == newest_.end() ? Entry() : Entry(Fields(found->second.bytes), found->second.format);
+}
+
+Entry Packets::car(PacketId id, std::size_t index) const {
+    const auto found = newest_.find(id);
+    if (found == newest_.end()) return {};
+    const auto& [format, bytes] = found->second;
+    const PacketType& type = *packet_type(static_cast<std::uint8_t>(id));
+    const Rows cars{type.first_car, in(format, type.car_size), in(format, cars_of_format)};
+    return {Fields(bytes).row(cars, index), format};
+}
+
+}

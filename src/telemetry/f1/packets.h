@@ -1,0 +1,63 @@
+#pragma once
+#include "base/result.h"
+#include "telemetry/f1/layout.h"
+
+#include <map>
+#include <vector>
+
+namespace telemetry::f1 {
+
+// A packet's fields, or those of one car in it, wherever its format has them. Of a packet that has not come
+// all reads as zero.
+class Entry {
+public:
+    Entry() : fields_({}) {}
+    Entry(Fields fields, Format format) : fields_(fields), format_(format) {}
+
+    template <class F>
+    auto operator[](F field) const {
+        return fields_[field];
+    }
+    template <class T>
+    T operator[](MovedField<T> field) const {
+        return fields_[field.in(format_)];
+    }
+    std::string operator[](const ByFormat<Utf8Text>& text) const { return fields_[in(format_, text)]; }
+    [[nodiscard]] bool is_f1_26() const { return format_ == Format::f1_26; }
+
+private:
+    Fields fields_;
+    Format format_ = Format::f1_24;
+};
+
+// The newest packet of each type, of one session of the game.
+class Packets {
+public:
+    // The text says what is wrong with the datagram, which is then not kept.
+    Result<> take(std::span<const std::byte> datagram);
+
+    [[nodiscard]] bool has(PacketId id) const { return newest_.contains(id); }
+    [[nodiscard]] Entry of(PacketId id) const;
+    [[nodiscard]] Entry car(PacketId id, std::size_t index) const;
+
+    [[nodiscard]] std::uint32_t frame() const { return frame_; }
+    [[nodiscard]] std::size_t player() const { return player_; }
+    [[nodiscard]] std::size_t cars() const { return in(format_, cars_of_format); }
+    [[nodiscard]] std::uint8_t safety_car() const { return safety_car_; }
+
+private:
+    void follow_session(std::uint64_t session);
+
+    struct Packet {
+        Format format = Format::f1_24;
+        std::vector<std::byte> bytes;
+    };
+    std::map<PacketId, Packet> newest_;
+    Format format_ = Format::f1_24;
+    std::uint64_t session_ = 0;
+    std::uint32_t frame_ = 0;
+    std::size_t player_ = 0;
+    std::uint8_t safety_car_ = 0;
+};
+
+}

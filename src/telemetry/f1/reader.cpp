@@ -1,0 +1,105 @@
+#include "telemetry/f1/reader.h"
+
+#include "telemetry/f1/frame.h"
+#include "telemetry/f1/log_target.h"
+#include "telemetry/shared/liveness.h"
+#include "telemetry/shared/udp_intake.h"
+
+namespace telemetry::f1 {
+namespace {
+
+using Kind = TelemetryError::Kind;
+using Outcome = tl::expected<void, TelemetryError>;
+
+tl::unexpected<TelemetryError> failed(Kind kind, std::string detail = {}) {
+    return tl::unexpected(TelemetryError{kind, std::move(detail)});
+}
+
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock) : port_(options.f1_udp_port), clock_(clock) {}
+
+    Outcome connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "F1 2025"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override {
+        return {.boost_systems = true, .grip_feedback = true};
+    }
+    [[nodiscard]] bool is_paused() const override {
+        constexpr std::chrono::seconds longest_pause{60};
+        return memory_.frame_changed_at && clock_.now() - *memory_.frame_changed_at <= longest_pause;
+    }
+
+private:
+    bool take(std::span<const std::byte> datagram);
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        std::optional<UdpIntake> intake;
+        Packets packets;
+        StaleTimer stale_timer;
+        std::optional<Instant> frame_changed_at;
+        std::string last_fault;  // logged once for each run of faulty datagrams
+    };
+    const std::uint16_t port_;
+    const Clock& clock_;
+    Memory memory_;
+};
+
+Outcome Reader::connect() {
+    auto socket = platform::UdpSocket::on_port(port_);
+    if (!socket) return failed(Kind::ParseError, "Failed to bind UDP socket: " + socket.error().text);
+    target.info("Bound to UDP port {} for F1 telemetry", port_);
+    target.info("[F1] Validating connection (waiting for first packet)...");
+    if (!socket->wait(std::chrono::seconds(1))) {
+        target.info(
+            "[F1] Validation FAILED: no telemetry packets received. Ensure UDP telemetry is enabled in-game "
+            "(Settings > Telemetry Settings > UDP Telemetry: On, IP 127.0.0.1, Port {}) and that you are in "
+            "an active session.",
+            port_);
+        return failed(Kind::GameNotRunning);
+    }
+    target.info("[F1] Validation PASSED: telemetry feed is live");
+    memory_.intake.emplace(*std::move(socket));
+    return {};
+}
+
+bool Reader::take(std::span<const std::byte> datagram) {
+    const auto taken = memory_.packets.take(datagram);
+    const std::string fault = taken ? "" : TelemetryError{Kind::ParseError, taken.error().text}.text();
+    if (!taken && fault != memory_.last_fault) target.info("Failed to parse F1 packet: {}", fault);
+    memory_.last_fault = fault;
+    return taken.has_value();
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    if (!memory_.intake) return failed(Kind::GameNotRunning);
+    const Instant now = clock_.now();
+    Packets& packets = memory_.packets;
+    const std::uint32_t frame_before = packets.frame();
+    const auto drained = memory_.intake->drain(now, [this](auto datagram) { return take(datagram); });
+    if (!drained) target.info("UDP recv error: {}", drained.error().text);
+    const bool changed = packets.frame() != frame_before;
+    if (changed) memory_.frame_changed_at = now;
+    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(3)))
+        return failed(is_paused() ? Kind::NoNewData : Kind::ConnectionStale);
+
+    for (const PacketId needed : {PacketId::car_telemetry, PacketId::lap_data, PacketId::car_status})
+        if (!packets.has(needed)) return failed(Kind::GameNotRunning);
+    if (packets.player() >= packets.cars()) return failed(Kind::ParseError, "Invalid player car index");
+    return car_frame(packets);
+}
+
+void Reader::disconnect() {
+    memory_ = {};
+    target.info("[DISCONNECTED] Disconnected from F1 telemetry");
+}
+
+}
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+}

@@ -1,0 +1,185 @@
+#include "simulator/f1.h"
+
+#include "base/log.h"
+#include "base/record/json.h"
+#include "simulator/published_block.h"
+#include "telemetry/f1/frame.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/stand_in/lock_step.h"
+
+#include <gtest/gtest.h>
+
+using namespace telemetry;
+using namespace telemetry::f1;
+using Kind = TelemetryError::Kind;
+
+namespace {
+
+// One packet of the format of 2024, written by byte
+struct Packet {
+    Packet(std::uint8_t id, std::size_t size) : bytes(size) {
+        fields.set(Field<std::uint16_t>{0}, 2024);
+        fields.set(Field<std::uint8_t>{6}, id);
+        fields.set(Field<std::uint64_t>{7}, 1);
+    }
+    std::vector<std::byte> bytes;
+    simulator::WrittenFields fields{bytes};
+};
+
+struct F1Frame : testing::Test {
+    Packet laps{2, 1285}, telemetry{6, 1352}, status{7, 1239}, session{1, 155}, damage{10, 953};
+    Packets packets;
+
+    TelemetryData frame() {
+        for (const Packet* packet : {&laps, &telemetry, &status, &session, &damage})
+            EXPECT_TRUE(packets.take(packet->bytes));
+        return car_frame(packets);
+    }
+    static std::size_t car(std::size_t index, std::size_t size, std::size_t offset) {
+        return 29 + index * size + offset;
+    }
+};
+using Byte = Field<std::uint8_t>;
+using Number = Field<float>;
+
+TEST_F(F1Frame, is_converted_exactly) {
+    telemetry.fields.set(Number{29 + 6}, 0.5F);
+    telemetry.fields.set(Byte{29 + 14}, 50);
+    telemetry.fields.set(Field<std::uint16_t>{29 + 16}, 101);
+    telemetry.fields.set(Field<std::uint16_t>{29 + 38}, 121);
+    telemetry.fields.set(Field<std::array<std::uint16_t, 4>>{29 + 22}, {300, 310, 400, 410});
+    status.fields.set(Number{29 + 5}, 55);
+    status.fields.set(Number{29 + 9}, 110);
+    laps.fields.set(Byte{29 + 36}, 2);
+    laps.fields.set(Field<std::uint16_t>{29 + 11}, 5'000);
+    laps.fields.set(Byte{29 + 13}, 1);
+    laps.fields.set(Byte{29 + 41}, 200);
+    laps.fields.set(Byte{29 + 42}, 100);
+    damage.fields.set(Byte{29 + 24}, 50);
+    TelemetryData read = frame();
+    EXPECT_EQ(read.steer_angle, 90);
+    EXPECT_EQ(read.clutch, 0.5F);
+    EXPECT_TRUE(read.is_engine_running && read.engine_overheating);
+    EXPECT_EQ(read.game_session_status, GameSessionStatus::Active);
+    EXPECT_EQ(read.brake_temp, (Wheels{400, 410, 300, 310}));
+    EXPECT_EQ(read.fuel, 0.5F);
+    EXPECT_EQ(read.fuel_capacity, 1);
+    EXPECT_EQ(read.last_sector_time, 65'000);
+    EXPECT_EQ(read.penalty_type, 255);
+    EXPECT_EQ(read.car_damage_front, 0.25F);
+
+    status.fields.set(Number{29 + 9}, 0);
+    telemetry.fields.set(Field<std::uint16_t>{29 + 16}, 100);
+    read = frame();
+    EXPECT_EQ(read.fuel, 55);
+    EXPECT_EQ(read.fuel_capacity, 0);
+    EXPECT_EQ(read.game_session_status, GameSessionStatus::MenuOrInactive);
+}
+
+TEST_F(F1Frame, lists_who_takes_part) {
+    const auto set = [&](std::size_t index, int position, int result, int lap, float distance) {
+        laps.fields.set(Byte{car(index, 57, 32)}, static_cast<std::uint8_t>(position));
+        laps.fields.set(Byte{car(index, 57, 45)}, static_cast<std::uint8_t>(result));
+        laps.fields.set(Byte{car(index, 57, 33)}, static_cast<std::uint8_t>(lap));
+        laps.fields.set(Number{car(index, 57, 20)}, distance);
+        telemetry.fields.set(Field<std::uint16_t>{car(index, 60, 0)}, 180);
+    };
+    session.fields.set(Field<std::uint16_t>{33}, 5000);
+    set(0, 2, 2, 3, 1000);
+    set(1, 1, 3, 4, 2500);
+    set(2, 3, 2, 3, 1100);
+    set(3, 4, 4, 1, 0);  // gave up
+    laps.fields.set(Field<std::uint16_t>{car(2, 57, 14)}, 1'500);
+    const SessionOpponents read = frame().opponents;
+    ASSERT_EQ(read.opponents.size(), 2U);
+    EXPECT_EQ(read.opponents[0].name, "Driver 2");
+    EXPECT_FALSE(read.opponents[0].gap_to_player_seconds);
+    EXPECT_EQ(read.opponents[1].laps_behind_leader, 1);
+    EXPECT_EQ(read.opponents[1].gap_to_player_seconds, 2);
+    EXPECT_EQ(read.gap_to_behind, 1.5F);
+    EXPECT_FALSE(read.gap_to_leader || read.gap_to_ahead);
+}
+
+TEST(F1Packets, are_checked_by_format) {
+    Packets packets;
+    const auto take = [&](std::size_t size, std::uint16_t format = 2024, std::uint8_t id = 0) {
+        Packet packet(id, std::max<std::size_t>(size, 29));
+        packet.fields.set(Field<std::uint16_t>{0}, format);
+        packet.bytes.resize(size);
+        const auto taken = packets.take(packet.bytes);
+        return taken ? "" : taken.error().text;
+    };
+    EXPECT_EQ(take(28), "Packet too small");
+    EXPECT_EQ(take(29, 2024, 3), "");
+    EXPECT_EQ(take(29, 2023), "Unsupported packet format 2023: this build reads 2024, 2025 and 2026.");
+    EXPECT_EQ(take(1348), "Motion packet too small");
+    EXPECT_EQ(take(1400), "");
+    EXPECT_EQ(take(1284, 2025, 4), "");
+    EXPECT_EQ(take(1284, 2024, 4), "Participants packet too small");
+    EXPECT_EQ(take(1326, 2026), "F1 26 motion packet is 1326 bytes, expected exactly 1325");
+    EXPECT_EQ(take(1325, 2026), "");
+}
+
+struct F1Game : LockStep {
+    explicit F1Game(Format format, const simulator::Plan& plan = {.cars = 12, .laps = 2})
+        : LockStep("f1", plan) {
+        game = std::make_unique<simulator::F1>(options.f1_udp_port, format);
+    }
+};
+
+TEST(F1Reader, makes_the_same_of_every_format) {
+    std::array<std::string, 3> frames;
+    for (std::size_t format = 0; format < 3; ++format) {
+        F1Game game(static_cast<Format>(format));
+        ASSERT_TRUE(game.connect());
+        game.time = 100;
+        frames[format] = to_json(game.after(5));  // until it has named everybody
+    }
+    EXPECT_NE(frames[0].find("\"name\":\"Chloé Castelli\""), std::string::npos) << frames[0];
+    EXPECT_EQ(frames[0], frames[1]);
+    EXPECT_EQ(frames[0], frames[2]);
+}
+
+TEST(F1Reader, has_room_for_24_cars_in_the_newest_format) {
+    F1Game game(Format::f1_26, {.kind = simulator::Kind::practice, .cars = 24, .laps = 2});
+    game.moment_at = [&](double time) {
+        simulator::Moment moment = game.drive.at(time);
+        moment.player = 23;
+        return moment;
+    };
+    ASSERT_TRUE(game.connect());
+    const TelemetryData frame = game.after(5);
+    EXPECT_EQ(frame.opponents.player_car_number, std::to_string(simulator::driver_of(23).number));
+    EXPECT_EQ(frame.opponents.opponents.size(), 23U);
+}
+
+TEST(F1Reader, keeps_the_session_through_a_pause) {
+    F1Game game(Format::f1_25);
+    ASSERT_TRUE(game.connect());
+    ASSERT_TRUE(game.step());
+    game.is_publishing = false;
+    EXPECT_TRUE(game.step(1));
+    EXPECT_EQ(game.step(5).error().kind, Kind::NoNewData);
+    EXPECT_TRUE(game.active->reader->is_paused());
+    EXPECT_EQ(game.step(55).error().kind, Kind::ConnectionStale);
+    EXPECT_FALSE(game.active->reader->is_paused());
+}
+
+TEST(F1Reader, keeps_up_with_a_game_at_its_highest_rate) {
+    F1Game game(Format::f1_25, {.cars = 20, .laps = 5});
+    ASSERT_TRUE(game.connect());
+    for (int tick = 0; tick < 3000; ++tick) {
+        game.go_on(1.0 / 60);
+        const auto frame = game.step(1.0 / 60);
+        ASSERT_NEAR(frame->timestamp, game.time, 2.0 / 60) << tick;
+    }
+}
+
+TEST(F1Reader, waits_a_second_for_the_game) {
+    const LogCapture log;
+    const ManualClock clock;
+    EXPECT_EQ(create_telemetry_reader(names::GameKind::F1, {}, clock).error().kind, Kind::GameNotRunning);
+    EXPECT_TRUE(log.has("[F1] Validation FAILED: no telemetry packets received."));
+}
+
+}
