@@ -6,6 +6,7 @@
 #include "loop/events.h"
 #include "loop/loop_thread.h"
 #include "loop/watchdog.h"
+#include "platform/folders.h"
 
 namespace app {
 namespace {

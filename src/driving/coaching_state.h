@@ -1,7 +1,13 @@
 #pragma once
 #include "base/guarded.h"
+#include "driving/analyses/brake_points.h"
+#include "driving/analyses/lap_summary.h"
+#include "driving/analyses/sector_comparison.h"
+#include "driving/corners/corner_list.h"
+#include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
 #include "driving/laps/fuel_tracker.h"
+#include "driving/reference/references.h"
 
 namespace driving {
 
@@ -10,8 +16,14 @@ struct CoachingState {
     // Written by the step, and read by anybody
     Snapshot<DriverSessionContext> session_context;
     Snapshot<FuelTracker> fuel;  // as of the last lap
+    Snapshot<CornerList> corners;
+    Snapshot<References> references;
+    Snapshot<std::optional<CornerScore>> corner_score;                    // of the last corner
 
     // The records of the analyses, in the order of their rows in step/analyses.cpp
+    Guarded<BrakePoints> brake_points;
+    Guarded<SectorComparison> sector_comparison;
+    Guarded<LapSummary> lap_summary;
 };
 
 }

@@ -44,31 +44,35 @@ coaching::CoachingMessage celebration(std::string_view what, Priority priority, 
             .standalone = true};
 }
 
-void celebrate_milestone(const database::DriverTrackStats& track, const Texts& texts, Lines& lines) {
+// Whether there was something to say.
+bool celebrate_milestone(const database::DriverTrackStats& track, const Texts& texts, Lines& lines) {
     constexpr std::array milestones{100, 250, 500, 1000, 2500, 5000, 10'000};
     constexpr int last_spoken = 1000;
-    if (std::ranges::find(milestones, track.lap_count) == milestones.end()) return;
+    if (std::ranges::find(milestones, track.lap_count) == milestones.end()) return false;
     log_info("[DRIVER_HISTORY] Lap milestone: {} laps at {}!", track.lap_count, track.track_name);
-    if (track.lap_count > last_spoken) return;
+    if (track.lap_count > last_spoken) return false;
     lines.add(celebration("milestone", Priority::low,
                           texts.translate(fmt::format("tevintro.milestone_{}", track.lap_count),
                                           {{"track", resolve_track_alias(track.track_name).display_name}})));
+    return true;
 }
 
-void celebrate_best(double time, double before, const Texts& texts, Lines& lines) {
+bool celebrate_best(double time, double before, const Texts& texts, Lines& lines) {
     const std::int64_t gain = milliseconds(before) - milliseconds(time);
-    if (gain == 0)
-        return log_info(
+    if (gain == 0) {
+        log_info(
             "[PB] Suppressing celebration: new {:.4f}s vs old {:.4f}s (improvement {:.1f}ms) rounds to "
-            "identical "
-            "display",
+            "identical display",
             time, before, (before - time) * 1000);
+        return false;
+    }
     const std::string_view key = gain > 1000  ? "tevintro.pb_big"
                                  : gain > 500 ? "tevintro.pb_half"
                                  : gain > 100 ? "tevintro.pb_tenths"
                                               : "tevintro.pb_marginal";
     lines.add(
         celebration("pb", Priority::high, texts.translate(key, {{"time", spoken_time(milliseconds(time))}})));
+    return true;
 }
 
 }
@@ -120,7 +124,7 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
     return context;
 }
 
-void DriverHistory::lap_done(Database& db, const LapResult& lap, const Texts& texts, Lines& lines) {
+void DriverHistory::lap_done(Database& db, LapResult& lap, const Texts& texts, Lines& lines) {
     if (visit_ && lap.driven.lap_number > last_lap_) {
         last_lap_ = lap.driven.lap_number;
         count_lap(db, lap, texts, lines);
@@ -130,10 +134,10 @@ void DriverHistory::lap_done(Database& db, const LapResult& lap, const Texts& te
         lap.may_be_best && !lap.is_outlier && (!lap.best_before || time < lap.best_before->best_lap_time);
     if (!is_best || !lap.best_before) return;
     log_info("[DRIVER_HISTORY] New PB recorded at {}", lap.track.text);
-    celebrate_best(time, lap.best_before->best_lap_time, texts, lines);
+    lap.celebrated |= celebrate_best(time, lap.best_before->best_lap_time, texts, lines);
 }
 
-void DriverHistory::count_lap(Database& db, const LapResult& lap, const Texts& texts, Lines& lines) {
+void DriverHistory::count_lap(Database& db, LapResult& lap, const Texts& texts, Lines& lines) {
     const database::DrivenLap driven{
         .lap_time = lap.driven.lap_time, .is_valid = lap.notes.is_valid, .time_counts = !lap.is_outlier};
     if (const auto done = record_driver_lap(db, driven); !done)
@@ -141,7 +145,7 @@ void DriverHistory::count_lap(Database& db, const LapResult& lap, const Texts& t
     auto stats = record_track_lap(db, {visit_->track}, driven);
     if (!stats) return log_info("[DRIVER_HISTORY] Failed to record lap: {}", stats.error().text);
     visit_->stats = std::move(*stats);
-    celebrate_milestone(visit_->stats, texts, lines);
+    lap.celebrated = celebrate_milestone(visit_->stats, texts, lines);
 }
 
 }

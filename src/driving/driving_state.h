@@ -2,6 +2,7 @@
 #include "base/profiler.h"
 #include "database/driving/lap_samples.h"
 #include "driving/coaching_state.h"
+#include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/lap_result.h"
@@ -12,9 +13,12 @@
 #include "driving/live_context.h"
 #include "driving/live_rows.h"
 #include "driving/pending_writes.h"
+#include "driving/reference/brake_pedal.h"
+#include "driving/reference/references.h"
 #include "driving/sessions/session_fork.h"
 #include "driving/standings/standings.h"
 #include "driving/step/analyses.h"
+#include "tracks/live_track_corners.h"
 
 #include <deque>
 
@@ -28,6 +32,8 @@ struct StepParts {
     TryOnly<coaching::MessageQueue> queue;
     TryOnly<telemetry::LapPhaseTracker> lap_phase;
     const Texts& texts;
+    const tracks::SectionData& sections;
+    std::filesystem::path home;  // where Steam is looked for
     LiveRows& rows;
     CoachingState& records;
 };
@@ -39,9 +45,17 @@ struct LineCrossing {
     Instant at;
 };
 
+// Whether the driver is back at his pace.
+struct LapPace {
+    double time = 0;  // s
+    bool is_clean = false;
+    std::optional<double> best;
+};
+
 // What the driving step remembers from tick to tick. It belongs to the loop's thread.
 struct DrivingState {
-    explicit DrivingState(const StepParts& parts) : parts(parts), samples(parts.samples) {}
+    explicit DrivingState(const StepParts& parts)
+        : parts(parts), corner_sources({parts.sections, parts.store, parts.home}), samples(parts.samples) {}
 
     StepParts parts;
     std::uint32_t ticks = 0;
@@ -53,9 +67,20 @@ struct DrivingState {
     LiveContext context;
     Standings standings;
 
+    tracks::LiveTrackCorners corner_sources;
+    bool corners_wanted = false;  // those of a new track
+    std::vector<CornerSampler> in_corners;
+    CornerScores corner_scores;
+    std::optional<CornerPass> corner_pass;       // the last one
+    std::vector<std::uint8_t> priority_corners;  // the driver's worst
+
     std::optional<std::int64_t> session;  // in the store
     SessionFork fork;
     DriverHistory history;
+
+    References references;
+    std::optional<bool> references_are_wet;  // none: they are to be read again
+    BrakePedal brake;
 
     std::optional<OpenLap> lap;
     LapNotes notes;
@@ -69,6 +94,10 @@ struct DrivingState {
     std::deque<LapResult> finished;    // ... and those that wait for the store
     PaceReference pace;
     FuelTracker fuel;
+
+    // For the queue, once it is free
+    std::shared_ptr<const CornerList> told_corners;
+    std::optional<LapPace> untold_lap;
     database::SampleBuffer samples;
 };
 

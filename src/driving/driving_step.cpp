@@ -1,8 +1,11 @@
 #include "driving/driving_step.h"
 
 #include "base/log.h"
+#include "driving/corners/live_corners.h"
 #include "driving/laps/lap_rows.h"
 #include "driving/laps/write_lap.h"
+#include "driving/queue_context.h"
+#include "driving/reference/read_references.h"
 #include "driving/sessions/session_rows.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/loop_stage.h"
@@ -24,8 +27,11 @@ enum class Next : std::uint8_t { go_on, end_tick };
 // ---- the stages, in their order ---------------------------------------------------------------------------
 
 // Another track, car or game: nothing is done for it before all that belonged to the old one is gone.
-Next follow_context(DrivingState& state, Tick&) {
-    return state.resets.work_off(state.parts.records) ? Next::go_on : Next::end_tick;
+Next follow_context(DrivingState& state, Tick& tick) {
+    if (!state.resets.work_off(state.parts.records)) return Next::end_tick;
+    load_corners(state, tick);
+    tick.corners = state.parts.records.corners.get();
+    return Next::go_on;
 }
 
 Next keep_session_and_lap(DrivingState& state, Tick& tick) {
@@ -35,6 +41,7 @@ Next keep_session_and_lap(DrivingState& state, Tick& tick) {
         state.writes.work_off(*store);
         if (settled && !state.session) open_session(state, tick, *store);
         if (settled && state.session && !state.lap) open_lap(state, tick, *store);
+        if (state.session) read_references(state, tick, *store);
     }
     constexpr std::uint32_t sample_every = 3;  // ticks
     if (settled && state.lap && tick.loop.tick % sample_every == 0 && !tick.frame.is_empty())
@@ -47,7 +54,18 @@ Next watch_position(DrivingState& state, Tick& tick) {
     return Next::go_on;
 }
 
+void follow_brake(DrivingState& state, const Tick& tick) {
+    state.brake.step(tick.frame, tick.now);
+    if (!state.lap || (!state.brake.pressed && !state.brake.released)) return;
+    state.writes.add([lap = state.lap->id, brake = state.brake](database::Database& db) {
+        if (brake.pressed) insert_brake_point(db, lap, *brake.pressed);
+        if (brake.released) insert_brake_release_point(db, lap, *brake.released);
+    });
+}
+
 Next analyse_driving(DrivingState& state, Tick& tick) {
+    follow_brake(state, tick);
+    follow_corners(state, tick);
     follow_sectors(state, tick);
     follow_lap(state, tick);
     analyse(Place::on_track, analyses, state.parts.records, tick, state.lines);
@@ -60,6 +78,9 @@ LapResult write_next_lap(DrivingState& state, database::Database& store) {
     write_lap(store, lap);
     state.history.lap_done(store, lap, state.parts.texts, state.lines);
     promote_best(store, lap);
+    state.references_are_wet.reset();
+    state.untold_lap = LapPace{.time = lap.driven.lap_time, .is_clean = lap.is_clean};
+    if (lap.best_before) state.untold_lap->best = lap.best_before->best_lap_time;
     return lap;
 }
 
@@ -68,6 +89,7 @@ Next complete_laps(DrivingState& state, Tick& tick) {
     auto store = state.parts.store.try_lock();
     if (!store) return Next::go_on;
     state.writes.work_off(*store);  // the lap's sectors
+    state.samples.flush();
     while (!state.finished.empty()) {
         const LapResult lap = write_next_lap(state, *store);
         tick.lap = &lap;
@@ -85,8 +107,8 @@ Next analyse_race(DrivingState& state, Tick& tick) {
 
 Next speak(DrivingState& state, Tick& tick) {
     state.parts.queue.try_with([&](coaching::MessageQueue& queue) {
+        tell_queue(queue, state, tick);
         state.lines.offer(queue, state.parts.records, state.throttle_level, tick.now);
-        queue.set_in_battle(tick.close_battle);
     });
     return Next::go_on;
 }
@@ -119,7 +141,10 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
     Tick tick{.loop = loop,
               .frame = frame,
               .coaching = loop.settings->coaching,
+              .texts = state.parts.texts,
               .track = state.context.track,
+              .references = state.references,
+              .brake = state.brake,
               .standings = state.standings.step(frame, state.context.track.length_m),
               .game = game,
               .phase = loop.phase,
@@ -145,7 +170,14 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
 void DrivingStep::run(const telemetry::FrameTick& frame) {
     if (frame.spectator || !is_readable(*frame.frame)) return;
     const auto game = names::game_id_from_str(frame.settings->telemetry.selected_game).value_or(frame.game);
-    if (state_.context.step(*frame.frame, game)) state_.resets.begin(analyses, BelongsTo::track);
+    if (state_.context.step(*frame.frame, game)) {
+        state_.references = {};
+        state_.references_are_wet.reset();
+        state_.parts.records.references.set(References());
+        install_corners(state_, {});
+        state_.corners_wanted = true;
+        state_.resets.begin(analyses, BelongsTo::track);
+    }
     Tick tick = make_tick(state_, frame, game);
     for (const Stage& stage : stages) {
         if (!stage.is_due(state_)) continue;

@@ -1,6 +1,8 @@
 #include "driving/step/analyses.h"
 
 #include "base/log.h"
+#include "driving/reference/brake_pedal.h"
+#include "driving/reference/references.h"
 #include "driving/step/cooldown.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +24,10 @@ struct Analyses : testing::Test {
     CoachingState records;
     std::shared_ptr<const telemetry::TelemetryData> frame = std::make_shared<telemetry::TelemetryData>();
     settings::CoachingConfig config{.levels = settings::first_coaching_levels()};
+    const Texts texts{1};
     TrackIdentity track;
+    References references;
+    BrakePedal brake;
     telemetry::FrameTick loop{.frame = frame, .cadence = {.coaching = 2}};
     Lines lines;
 
@@ -32,7 +37,14 @@ struct Analyses : testing::Test {
         accepted_lines = 0;
     }
     Tick tick(std::uint32_t number) {
-        return {.loop = loop, .frame = *frame, .coaching = config, .track = track, .number = number};
+        return {.loop = loop,
+                .frame = *frame,
+                .coaching = config,
+                .texts = texts,
+                .track = track,
+                .references = references,
+                .brake = brake,
+                .number = number};
     }
 };
 
@@ -88,7 +100,6 @@ TEST_F(Analyses, begin_anew_once_they_are_free) {
 }
 
 TEST_F(Analyses, hear_what_the_queue_took) {
-    const Texts texts(1);
     coaching::CoachingLog coaching_log;
     coaching::VoiceLink voice;
     const auto tips = make_channel<coaching::TipEvent>();

@@ -2,6 +2,7 @@
 #include "base/log.h"
 #include "database/store_folder.h"
 #include "driving/driving_step.h"
+#include "simulator/frames.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
@@ -25,6 +26,7 @@ struct DrivenStep : testing::Test {
         make_channel<coaching::TipEvent>();
     Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
 
+    tracks::SectionData sections;
     Profiler profiler{clock, 83'000};
     Guarded<telemetry::LapPhaseTracker> lap_phase;
     driving::LiveRows rows;
@@ -35,6 +37,8 @@ struct DrivenStep : testing::Test {
                                .queue = queue,
                                .lap_phase = lap_phase,
                                .texts = texts,
+                               .sections = sections,
+                               .home = folder.path,
                                .rows = rows,
                                .records = records}};
 
@@ -88,6 +92,18 @@ struct DrivenStep : testing::Test {
                  clock.now() + std::chrono::duration_cast<std::chrono::nanoseconds>(Seconds(seconds));
              clock.now() < end;)
             tick();
+    }
+
+    // A practice of Assetto Corsa Competizione, from the first moment in the car to behind the last line.
+    void drive(const simulator::Drive& practice) {
+        game = names::GameKind::ACC;
+        settle.reader_installed(clock.now());
+        for (double time = 0; time < practice.end(); time += 0.033) {
+            frame = simulator::frame_of(practice.at(time));
+            phase = lap_phase.lock()->step(frame).to;
+            tick();
+            if (ticks % 30 == 0) step.flush_samples();
+        }
     }
 
     // To the end of the lap, through its three sectors. Its own time comes from the game.

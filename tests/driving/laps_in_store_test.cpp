@@ -1,5 +1,4 @@
 #include "driving/driven_step.h"
-#include "simulator/frames.h"
 
 #include <thread>
 
@@ -26,18 +25,11 @@ TEST_F(LapsInStore, every_lap_gets_its_row) {
     EXPECT_EQ(laps(), expected);
 }
 
-// From the first moment in the car to behind the last line.
 TEST_F(LapsInStore, a_practice_of_three_laps) {
-    const simulator::Drive drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 3});
-    game = names::GameKind::ACC;
-    settle.reader_installed(clock.now());
-    for (double time = 0; time < drive.end(); time += 0.033) {
-        frame = simulator::frame_of(drive.at(time));
-        phase = lap_phase.lock()->step(frame).to;
-        tick();
-    }
+    const simulator::Drive practice({.kind = simulator::Kind::practice, .cars = 1, .laps = 3});
+    drive(practice);
     std::vector<LapRow> expected{{1, std::nullopt, false, "abandoned"}};  // the way to the line
-    for (const simulator::Happening& happening : drive.happenings())
+    for (const simulator::Happening& happening : practice.happenings())
         if (happening.what == simulator::Happening::What::lap)
             expected.emplace_back(*happening.lap, *happening.time_ms / 1000.0, true, std::nullopt);
     expected.emplace_back(4, std::nullopt, true, std::nullopt);

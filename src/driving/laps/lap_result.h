@@ -37,6 +37,7 @@ struct LapResult {
     CompletedLap driven;
     double pace = 0;          // s, of a normal lap in this session
     bool is_outlier = false;  // far off that pace
+    bool ended_out_lap = false;
 
     // Known once the lap has been written
     std::optional<database::PersonalBest> best_before;
@@ -44,6 +45,7 @@ struct LapResult {
     std::optional<Exclusion> exclusion;
     bool may_be_best = false;  // good enough to be the driver's best lap
     bool is_clean = false;     // good enough to learn from
+    bool celebrated = false;   // the driver has heard of it
 };
 
 }

@@ -18,6 +18,8 @@ void set_lap(DrivingState& state, std::optional<OpenLap> lap) {
 
 // The lap is over, whenever its time may come.
 void cross_line(DrivingState& state, const Tick& tick) {
+    state.corner_scores.begin_lap();
+    state.priority_corners = state.corner_scores.worst_corners(tick.race ? 1 : 2, 0.1F);
     LapNotes notes = std::exchange(state.notes, {});
     if (!state.lap) return;  // the store was busy all the time
     state.at_line = LapResult{.session = *state.session,
@@ -37,6 +39,10 @@ void finish_lap(DrivingState& state, const CompletedLap& driven) {
     state.pace.lap_done(driven, lap.notes.is_valid);
     lap.pace = state.pace.seconds();
     lap.is_outlier = state.pace.is_outlier(driven.lap_time);
+    const auto take_mark = [](telemetry::LapPhaseTracker& phase) {
+        return phase.take_hot_lap_after_out_lap();
+    };
+    lap.ended_out_lap = state.parts.lap_phase.try_with(take_mark).value_or(false);
     state.finished.push_back(std::move(lap));
 }
 

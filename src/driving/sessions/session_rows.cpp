@@ -43,6 +43,7 @@ void open_session(DrivingState& state, const Tick& tick, database::Database& db)
     state.session = *id;
     state.parts.rows.session.set(*id);
     state.parts.rows.last_session.set(*id);
+    state.references_are_wet.reset();
     state.pace = PaceReference(tick.track.known_length());
     state.parts.records.session_context.set(state.history.begin(db, {.track = {tick.track.key},
                                                                      .car = {tick.frame.car},

@@ -8,7 +8,22 @@
 namespace driving {
 namespace {
 
-constexpr std::array<Analysis, 0> table{};
+bool is_on_flying_lap(const Tick& tick) { return tick.analysis_enabled && !tick.in_pits; }
+
+bool is_undisturbed(const Tick& tick) { return tick.analysis_enabled && !tick.close_battle; }
+
+using State = CoachingState;
+
+constexpr std::array table{
+    analysis<&State::brake_points>("brake_analyzer", Cadence::every_tick,
+                                   {.level = 1, .category = "brake_analysis", .when = is_undisturbed},
+                                   Sink::direct),
+    analysis<&State::sector_comparison>("sector_comparison", Cadence::sector_end,
+                                        {.level = 1, .category = "sector_feedback", .when = is_on_flying_lap},
+                                        Sink::direct, BelongsTo::track),
+    analysis<&State::lap_summary>("lap_summary", Cadence::lap_end, {.level = 1, .category = "lap_completion"},
+                                  Sink::direct),
+};
 
 Place place_of(Cadence cadence) {
     if (cadence == Cadence::lap_end) return Place::lap_end;

@@ -25,13 +25,14 @@ public:
     // `throttle_level`: 1 all, 2 without the low ones, 4 only the high and critical ones of those that may
     // go.
     void offer(coaching::MessageQueue& queue, CoachingState& records, int throttle_level, double now);
-    [[nodiscard]] bool is_empty() const { return waiting_.empty(); }
 
-private:
     struct Found {
         coaching::CoachingMessage line;
         const Analysis* source;
     };
+    [[nodiscard]] const std::vector<Found>& waiting() const { return waiting_; }
+
+private:
     std::vector<Found> waiting_;
     const Analysis* source_ = nullptr;
 };

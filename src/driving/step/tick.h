@@ -1,23 +1,35 @@
 #pragma once
 #include "coaching/levels.h"
+#include "driving/corners/corner_list.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 
 #include <cstdint>
+#include <memory>
+
+class Texts;
 
 namespace driving {
 
+class BrakePedal;
 struct CornerPass;
 struct SectorEnd;
 struct LapResult;
+struct References;
 
 // What every part of the driving step knows of the moment. Made once a tick.
 struct Tick {
     const telemetry::FrameTick& loop;
     const telemetry::TelemetryData& frame;
     const settings::CoachingConfig& coaching;
+    const Texts& texts;
     const TrackIdentity& track;
+    const References& references;
+    const BrakePedal& brake;
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
+
+    std::shared_ptr<const CornerList> corners;
+    const CornerDefinition* in_corner = nullptr;  // taking it or braking for it
 
     names::GameKind game = names::GameKind::ACC;  // that the user has chosen, else the connected one
     telemetry::LapPhase phase = telemetry::LapPhase::PreSession;

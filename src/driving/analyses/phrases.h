@@ -1,0 +1,17 @@
+#pragma once
+#include <cstdint>
+#include <string>
+
+class Texts;
+
+// How the coach puts figures into words.
+namespace driving {
+
+// A difference in time: "a few tenths"
+[[nodiscard]] std::string delta_phrase(const Texts& texts, double seconds);
+// "1:28.9"; "58.9s"
+[[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
+// "0.42s"
+[[nodiscard]] std::string seconds_phrase(std::int64_t ms);
+
+}

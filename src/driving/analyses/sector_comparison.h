@@ -1,0 +1,31 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <array>
+#include <optional>
+#include <vector>
+
+namespace driving {
+
+// Says after each sector how it compares with the driver's best one.
+struct SectorComparison {
+    void observe(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    static constexpr std::size_t sectors = 3;
+    struct Sector;
+    [[nodiscard]] std::optional<double> reference(const Tick& tick, const Sector& sector) const;
+    static void compare(const Tick& tick, const Sector& sector, double best, Lines& lines);
+    bool repeats_loss(std::size_t sector, double loss, double threshold);
+
+    std::array<std::optional<double>, sectors> best_{};  // s, of this session
+    std::optional<double> best_before_;                  // ... of the sector that has just ended
+    std::array<std::vector<double>, sectors> losses_{};  // s, on laps that followed each other
+    std::optional<Instant> held_up_since_;
+    Cooldown traffic_line_{60};
+};
+
+}

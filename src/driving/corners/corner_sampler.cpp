@@ -1,0 +1,62 @@
+#include "driving/corners/corner_sampler.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+CornerPhase corner_phase(const CornerDefinition& corner, float distance) {
+    if (distance < static_cast<float>(corner.distance_entry)) return CornerPhase::approach;
+    if (distance < static_cast<float>(corner.distance_apex)) return CornerPhase::entry;
+    return distance < static_cast<float>(corner.distance_exit) ? CornerPhase::apex : CornerPhase::exit;
+}
+
+void CornerSampler::add(const telemetry::TelemetryData& frame) {
+    const CornerPhase phase = corner_phase(corner, frame.distance);
+    ++samples;
+    lap_invalid |= !frame.is_valid_lap;
+    tc_samples += frame.tc > 0;
+    abs_samples += frame.abs > 0;
+    note_lowest_speed(frame);
+    note_brake(frame, phase);
+    note_balance(frame);
+    if (phase == CornerPhase::entry && !entry_time) {
+        entry_speed = frame.speed;
+        entry_time = frame.timestamp;
+    }
+    if (phase == CornerPhase::exit) {
+        exit_speed = frame.speed;
+        if (!exit_time) exit_time = frame.timestamp;
+    }
+}
+
+void CornerSampler::note_lowest_speed(const telemetry::TelemetryData& frame) {
+    if (!(frame.speed > 0 && frame.speed < lowest_speed)) return;
+    lowest_speed = frame.speed;
+    apex_distance = frame.distance > 0 ? std::optional(frame.distance) : std::nullopt;
+    if (frame.gear > 0) gear_at_apex = static_cast<std::uint8_t>(std::min(frame.gear, 255));
+}
+
+// Where the brake went down last on the approach; behind the turn-in only when it had not before.
+void CornerSampler::note_brake(const telemetry::TelemetryData& frame, CornerPhase phase) {
+    const bool pressed = frame.brake > 0.2F && !std::exchange(braking_, frame.brake > 0.2F);
+    if (pressed && (phase == CornerPhase::approach || (phase == CornerPhase::entry && !brake_point)))
+        brake_point = frame.distance;
+}
+
+void CornerSampler::note_balance(const telemetry::TelemetryData& frame) {
+    telemetry::Wheels travel = frame.suspension_travel;
+    for (float& wheel : travel) wheel = std::max(wheel, 0.0F);
+    const double front = travel[0] + travel[1], all = front + travel[2] + travel[3];
+    if (all > 0.001) {
+        front_share_sum += front / all;
+        front_share_squares += front / all * (front / all);
+        ++front_share_samples;
+    }
+    const telemetry::Wheels& slip = frame.wheel_slip;
+    slip_balance_sum +=
+        (std::fabs(slip[2]) + std::fabs(slip[3]) - std::fabs(slip[0]) - std::fabs(slip[1])) / 2;
+}
+
+}

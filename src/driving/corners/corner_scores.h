@@ -1,0 +1,63 @@
+#pragma once
+#include "database/corners/corner_performance.h"
+#include "driving/corners/corner_sampler.h"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace driving {
+
+// A corner that has just been driven through.
+struct CornerPass {
+    CornerDefinition corner;
+    database::CornerPerformance row;
+    database::CornerMeasures measures;
+    bool lap_valid = false;
+    std::optional<float> loss;  // s, against the driver's best pass; absent for the first one
+    std::optional<database::CornerPerformance> last_lap;
+};
+
+// The latest verdict, for the overlays.
+struct CornerScore {
+    std::uint8_t corner_number = 0;
+    std::string corner_name;
+    float score = 0;  // 0 to 10
+    float delta = 0;  // s
+    // Whether traction control was at work for less than 20, 10 and 30 % of the corner: 0 no, 1 yes, 2
+    // unknown
+    std::array<std::uint8_t, 3> tc_bands{2, 2, 2};
+};
+
+// Judges how each corner was driven against the driver's own best.
+class CornerScores {
+public:
+    struct Driven {
+        std::string track, car;  // as they are stored
+        bool tells_tc = false;   // whether the simulator says when traction control is at work
+    };
+    CornerPass judge(const CornerSampler& corner, const Driven& driven);
+    // The passes of the lap that has ended are what the next ones are compared with.
+    void begin_lap();
+
+    // By mean loss, the worst first.
+    [[nodiscard]] std::vector<std::uint8_t> worst_corners(std::size_t most, float least_loss) const;
+
+private:
+    struct Losses {
+        std::uint32_t passes = 0;
+        float sum = 0;
+    };
+    std::map<std::uint8_t, double> best_;  // s, of valid passes
+    std::map<std::uint8_t, Losses> losses_;
+    std::map<std::uint8_t, database::CornerPerformance> this_lap_, last_lap_;
+};
+
+// None while there is nothing to compare the pass with.
+[[nodiscard]] std::optional<CornerScore> score_of(const CornerPass& pass);
+
+}

@@ -1,0 +1,102 @@
+#include "driving/corners/live_corners.h"
+
+#include "base/log.h"
+#include "database/corners/section_versions.h"
+#include "tracks/corner_position.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace driving {
+namespace {
+
+using names::GameKind;
+
+// Only these say when traction control is at work.
+bool tells_tc(GameKind game) {
+    return game == GameKind::ACC || game == GameKind::ACEvo || game == GameKind::RaceRoom
+           || game == GameKind::LMU || game == GameKind::AMS2;
+}
+
+// What is stored about corners follows them to the numbers of this list.
+void carry_history(DrivingState& state, const std::shared_ptr<const CornerList>& list) {
+    state.writes.add([list, layout = state.context.layout,
+                      game = std::string(names::game(state.context.game).id)](database::Database& db) {
+        const auto done = reconcile_corner_names(db, {{list->track}, layout, game, list->corners});
+        if (!done) log_info("[CVX-3955] corner name reconcile failed: {}", done.error().text);
+    });
+}
+
+database::CornerMeasures with_section_data(database::CornerMeasures measures, const CornerList& list) {
+    if (list.corners.empty()) return measures;
+    measures.section_count =
+        std::ranges::max(list.corners, {}, &CornerDefinition::corner_number).corner_number;
+    measures.section_hash = database::compute_section_hash(list.corners);
+    return measures;
+}
+
+void judge_corner(DrivingState& state, Tick& tick, const CornerSampler& corner) {
+    if (!corner.is_driven_through())
+        return log_info(
+            "[CORNER_SCORE] Corner pass invalid: corner={}, has_entered={}, samples={}, entry_speed={:.1f}, "
+            "min_speed={:.1f}",
+            corner.corner.corner_number, corner.entry_time.has_value(), corner.samples, corner.entry_speed,
+            corner.lowest_speed);
+    state.corner_pass = state.corner_scores.judge(
+        corner, {.track = tick.track.key, .car = tick.frame.car, .tells_tc = tells_tc(tick.game)});
+    tick.corner = &*state.corner_pass;
+    if (auto score = score_of(*state.corner_pass)) state.parts.records.corner_score.set(std::move(score));
+    state.writes.add([row = state.corner_pass->row, lap = state.parts.rows.lap.get(),
+                      measures = with_section_data(state.corner_pass->measures, *tick.corners)](
+                         database::Database& db) mutable {
+        row.lap_id = lap;
+        row.created_at = db.now();
+        if (const auto done = insert_corner_performance(db, row, measures); !done)
+            log_info("Failed to save corner performance: {}", done.error().text);
+    });
+}
+
+}
+
+void load_corners(DrivingState& state, const Tick& tick) {
+    if (!state.corners_wanted) return;
+    auto found = state.corner_sources.choose(
+        {tick.game, state.context.track_name, state.context.layout, state.context.track.key});
+    if (!found) return;
+    state.corners_wanted = false;
+    install_corners(state, {state.context.track.key, std::move(found->corners), found->learned});
+    carry_history(state, state.parts.records.corners.get());
+}
+
+void install_corners(DrivingState& state, CornerList list) {
+    state.parts.records.corners.set(std::move(list));
+    state.in_corners.clear();
+    state.corner_scores = {};
+    state.resets.begin(analyses, BelongsTo::corners);
+}
+
+void follow_corners(DrivingState& state, Tick& tick) {
+    tick.in_corner = tracks::active_corner_at(tick.corners->corners, tick.frame.distance);
+    // The driver may brake for the next corner before he has left this one, so there can be two at a time.
+    const auto is_left = [&](const CornerSampler& sampler) {
+        const CornerPhase phase = corner_phase(sampler.corner, tick.frame.distance);
+        const bool is_current =
+            tick.in_corner && tick.in_corner->corner_number == sampler.corner.corner_number;
+        return !is_current && (phase == CornerPhase::approach || phase == CornerPhase::exit);
+    };
+    const bool counts = tick.analysis_enabled && !tick.close_battle && !tick.in_pits;
+    const auto joined = std::ranges::find_if(state.in_corners, [&](const CornerSampler& sampler) {
+        return tick.in_corner && sampler.corner.corner_number == tick.in_corner->corner_number;
+    });
+    if (counts && tick.in_corner && joined == state.in_corners.end())
+        state.in_corners.emplace_back(*tick.in_corner);
+    for (CornerSampler& sampler : state.in_corners)
+        if (counts) sampler.add(tick.frame);
+    const auto left = std::ranges::find_if(state.in_corners, is_left);
+    if (left == state.in_corners.end()) return;
+    const CornerSampler corner = std::move(*left);
+    state.in_corners.erase(left);
+    judge_corner(state, tick, corner);
+}
+
+}

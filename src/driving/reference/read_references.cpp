@@ -1,0 +1,124 @@
+#include "driving/reference/read_references.h"
+
+#include "base/log.h"
+#include "database/driving/lap_rules.h"
+#include "database/driving/reference_laps.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::ReferenceTrace;
+using database::Database;
+using database::LapData;
+
+namespace {
+
+constexpr std::int64_t fewest_samples = 10;
+
+void read_bests(References& references, const Tick& tick, Database& db) {
+    database::BestOf wanted{.track = {tick.track.key},
+                            .car = {tick.frame.car},
+                            .wet = tick.wet,
+                            .layout = database::Layout{tick.frame.track_layout}};
+    references.best = get_personal_best(db, wanted).value_or(std::nullopt);
+    wanted.session_type = tick.frame.session.session_type;
+    references.best_of_type =
+        wanted.session_type ? get_personal_best(db, wanted).value_or(std::nullopt) : std::nullopt;
+}
+
+// Practice may also be compared with the best lap of any session.
+void read_brake_points(References& references, const Tick& tick, Database& db) {
+    const bool is_practice = tick.frame.session.session_type.value_or(0) == 0;
+    const auto& best = references.best_of_type || !is_practice ? references.best_of_type : references.best;
+    references.brake_points = {};
+    references.brake_releases.clear();
+    if (!best || tick.wet) return;
+    references.brake_points = get_brake_points(db, best->lap_id).value_or(database::LapBrakePoints());
+    if (auto releases = get_pb_release_points(db, best->lap_id))
+        references.brake_releases = std::move(*releases);
+    else
+        log_info("[BRAKE] PB release-point read failed: {}", releases.error().text);
+}
+
+std::vector<LapData> clean_laps_of_session(const DrivingState& state, const Tick& tick, Database& db) {
+    if (!state.session) return {};
+    auto laps = get_session_laps_for_combo(db, *state.session, tick.frame.track_layout, {tick.frame.car})
+                    .value_or(std::vector<LapData>());
+    std::erase_if(laps, [](const LapData& lap) { return !is_clean_timed_lap(lap); });
+    return laps;
+}
+
+// In the rain one lap is not like another: far off the best one, today's pace counts.
+bool is_another_rain(const std::vector<LapData>& session, const database::PersonalBest& best) {
+    return !session.empty() && session.back().lap_time > 1.1 * best.best_lap_time;
+}
+
+// The lap whose line is the reference: the best one, if it was recorded and says something about today.
+std::optional<std::int64_t> choose_reference_lap(const DrivingState& state, const Tick& tick, Database& db) {
+    if (!state.references.best) return std::nullopt;
+    const database::PersonalBest& best = *state.references.best;
+    const std::int64_t samples = count_lap_samples(db, best.lap_id).value_or(fewest_samples);
+    const bool is_recorded = samples >= fewest_samples;
+    if (is_recorded && !tick.wet) return best.lap_id;
+    const auto session = clean_laps_of_session(state, tick, db);
+    if (is_recorded && !is_another_rain(session, best)) return best.lap_id;
+
+    const auto stored = tick.wet ? Result<std::vector<database::ReferenceLap>>()
+                                 : find_reference_laps(db, {.track = {tick.track.key},
+                                                            .car = {tick.frame.car},
+                                                            .layout = tick.frame.track_layout,
+                                                            .least_samples = fewest_samples,
+                                                            .session_edges = true,
+                                                            .most_laps = 1});
+    const bool has_stored = stored && !stored->empty();
+    const auto fastest = std::ranges::min_element(session, {}, &LapData::lap_time);
+    if (!has_stored && fastest == session.end()) return std::nullopt;
+    const std::int64_t chosen = has_stored ? stored->front().lap_id : fastest->lap_id;
+    if (!state.references.trace || state.references.trace->lap_id() != chosen)
+        log_info("[REFERENCE] CVX-5273 PB lap {} has {} samples, using lap {} ({}) instead", best.lap_id,
+                 samples, chosen, has_stored ? "stored" : "session best");
+    return chosen;
+}
+
+std::shared_ptr<const ReferenceTrace> build_trace(Database& db, std::int64_t lap_id) {
+    const auto samples = get_lap_samples(db, lap_id);
+    if (!samples) {
+        log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, samples.error().text);
+        return nullptr;
+    }
+    float length = 0;
+    for (const telemetry::TelemetryData& frame : *samples)
+        if (std::isfinite(frame.distance)) length = std::max(length, frame.distance);
+    auto trace = ReferenceTrace::build(*samples, length, lap_id);
+    if (!trace) {
+        log_info("[REF-LINE] Reference lap {} has {} samples, not enough to build a reference", lap_id,
+                 samples->size());
+        return nullptr;
+    }
+    log_info(
+        "[REF-LINE] Built reference from lap {}: {} samples over {:.0f} m, largest gap {:.0f} m, {:.0f} m "
+        "without "
+        "samples",
+        lap_id, samples->size(), length, trace->largest_gap(), trace->uncovered());
+    return std::make_shared<const ReferenceTrace>(std::move(*trace));
+}
+
+}
+
+void read_references(DrivingState& state, const Tick& tick, Database& db) {
+    if (state.references_are_wet == tick.wet || !is_known_car(tick.frame.car)) return;
+    References& references = state.references;
+    read_bests(references, tick, db);
+    read_brake_points(references, tick, db);
+    const auto lap = choose_reference_lap(state, tick, db);
+    if (!lap)
+        references.trace = nullptr;
+    else if (!references.trace || references.trace->lap_id() != *lap)
+        references.trace = build_trace(db, *lap);
+    state.references_are_wet = tick.wet;
+    state.parts.records.references.set(references);
+}
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+#include "coaching/segments/reference_trace.h"
+#include "database/driving/brake_points.h"
+#include "database/driving/personal_bests.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+namespace driving {
+
+// What the driver is compared with: his best laps on this track in this car, in weather like this.
+struct References {
+    std::optional<database::PersonalBest> best;
+    std::optional<database::PersonalBest> best_of_type;  // in practice, qualifying or races, as now
+
+    // The line of the best lap, or of the next best that was recorded. Null: there is none.
+    std::shared_ptr<const coaching::ReferenceTrace> trace;
+
+    // Where the driver braked on the best lap
+    database::LapBrakePoints brake_points;
+    std::vector<database::BrakeReleaseRow> brake_releases;  // by distance
+};
+
+}

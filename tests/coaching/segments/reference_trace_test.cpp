@@ -1,0 +1,80 @@
+#include "coaching/segments/reference_trace.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+using coaching::ReferenceTrace;
+using telemetry::TelemetryData;
+
+namespace {
+
+constexpr float radius = 400, lap_length = 2513;  // a circle
+constexpr float nowhere = std::numeric_limits<float>::quiet_NaN();
+
+TelemetryData sample(float distance, float speed = 180) {
+    TelemetryData frame{.distance = distance};
+    frame.speed = speed;
+    const float angle = distance / radius;
+    frame.player_world_position = telemetry::Vec3{radius * std::cos(angle), 3, radius * std::sin(angle)};
+    return frame;
+}
+std::vector<TelemetryData> lap(float step = 7) {
+    std::vector<TelemetryData> frames;
+    for (float distance = 0; distance < lap_length; distance += step) frames.push_back(sample(distance));
+    return frames;
+}
+ReferenceTrace trace_of(const std::vector<TelemetryData>& frames) {
+    return ReferenceTrace::build(frames, lap_length, 7).value();
+}
+
+TEST(ReferenceTrace, needs_ten_places) {
+    std::vector<TelemetryData> frames;
+    for (int i = 0; i < 9; ++i) frames.push_back(sample(static_cast<float>(i)));
+    frames.push_back(frames.back());
+    EXPECT_FALSE(ReferenceTrace::build(frames, lap_length, 7));
+    frames.push_back(sample(9));
+    EXPECT_TRUE(ReferenceTrace::build(frames, lap_length, 7));
+    EXPECT_FALSE(ReferenceTrace::build(frames, nowhere, 7));
+}
+
+TEST(ReferenceTrace, knows_speeds_where_samples_are_near) {
+    auto frames = lap();
+    std::erase_if(frames, [](const TelemetryData& frame) {
+        return frame.distance < 30 || (frame.distance > 1000 && frame.distance < 1060);
+    });
+    frames[100].speed = 60;
+    const ReferenceTrace trace = trace_of(frames);
+    EXPECT_FALSE(trace.speed_at(0));
+    EXPECT_EQ(trace.speed_at(10), 180);
+    EXPECT_FALSE(trace.speed_at(1030));
+    EXPECT_FALSE(trace.speed_at(lap_length + 26));
+    EXPECT_EQ(trace.speed_at(lap_length + 25), 180);
+    EXPECT_FALSE(trace.slowest_between(900, 1100));
+    const auto slowest = trace.slowest_between(950, 600).value();
+    EXPECT_NEAR(slowest.distance, frames[100].distance, 2.5);
+    EXPECT_LT(slowest.speed, 120);
+    EXPECT_FALSE(trace.times());
+}
+
+TEST(ReferenceTrace, knows_the_shape_of_the_line) {
+    const ReferenceTrace trace = trace_of(lap(1));
+    EXPECT_NEAR(trace.curvature_at(500).value(), 1 / radius, 2e-4);
+    EXPECT_NEAR(trace.sharpest_ahead(2400, 150).value(), 1 / radius, 1e-3);
+    const auto at = *sample(500).player_world_position;
+    EXPECT_TRUE(trace.is_curved_at(at, 500));
+    EXPECT_NEAR(trace.lateral_offset({at[0] * 0.99F, 3, at[2] * 0.99F}, 500).value(), 4, 0.1);
+    EXPECT_NEAR(trace.lateral_offset({at[0] * 1.01F, 3, at[2] * 1.01F}, 500).value(), -4, 0.1);
+
+    auto frames = lap();
+    for (std::size_t i = 0; i < frames.size() / 5; ++i) frames[i].player_world_position.reset();
+    EXPECT_FALSE(trace_of(frames).curvature_at(2000)) << "too few samples tell where they were";
+}
+
+TEST(ReferenceTrace, times_the_lap) {
+    const auto times = trace_of(lap()).times().value();
+    EXPECT_NEAR(times.between(0, lap_length), lap_length / 50, 0.01);
+}
+
+}

@@ -1,0 +1,46 @@
+#pragma once
+#include "driving/coaching_state.h"
+#include "driving/laps/lap_result.h"
+#include "driving/laps/sector_clock.h"
+#include "driving/reference/brake_pedal.h"
+#include "driving/reference/references.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <gtest/gtest.h>
+
+// For tests of a single rule: changes the moment, asks the rule, and looks at the lines.
+struct TickMaker {
+    telemetry::TelemetryData frame{.is_valid_lap = true};
+    settings::CoachingConfig config{.levels = settings::first_coaching_levels()};
+    Texts texts{1};
+    TrackIdentity track = resolve_track_alias("Spa");
+    driving::References references;
+    driving::BrakePedal brake;
+    telemetry::FrameTick loop{.frame = std::make_shared<telemetry::TelemetryData>(),
+                              .cadence = {.coaching = 2}};
+    driving::Tick tick{.loop = loop,
+                       .frame = frame,
+                       .coaching = config,
+                       .texts = texts,
+                       .track = track,
+                       .references = references,
+                       .brake = brake,
+                       .corners = std::make_shared<driving::CornerList>(),
+                       .phase = telemetry::LapPhase::HotLap,
+                       .analysis_enabled = true};
+
+    void wait(double seconds) {
+        tick.now += seconds;
+        tick.at += std::chrono::duration_cast<Instant::duration>(Seconds(seconds));
+    }
+    // The keys of the lines that `rule` finds
+    std::vector<std::string> ask(auto& rule) {
+        driving::Lines lines;
+        if constexpr (requires { rule.observe(tick); }) rule.observe(tick);
+        rule.judge(tick, lines);
+        std::vector<std::string> keys;
+        for (const auto& found : lines.waiting()) keys.push_back(found.line.key);
+        return keys;
+    }
+};
