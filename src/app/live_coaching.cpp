@@ -35,15 +35,17 @@ loop::CoachParts coach_parts(AppState& state) {
 
 // What the driving step does for the loop. It lives as long as the functions do.
 void add_driving_step(loop::LoopParts& loop, AppState& state) {
-    const auto step =
-        std::make_shared<driving::DrivingStep>(driving::StepParts{.profiler = state.profiler,
-                                                                  .store = state.store->write,
-                                                                  .samples = state.store->samples,
-                                                                  .queue = *state.queue,
-                                                                  .lap_phase = state.lap_phase,
-                                                                  .texts = *state.texts,
-                                                                  .rows = state.live_rows,
-                                                                  .records = state.coaching});
+    const auto step = std::make_shared<driving::DrivingStep>(
+        driving::StepParts{.profiler = state.profiler,
+                           .store = state.store->write,
+                           .samples = state.store->samples,
+                           .queue = *state.queue,
+                           .lap_phase = state.lap_phase,
+                           .texts = *state.texts,
+                           .sections = state.tracks->sections,
+                           .home = platform::home_folder().value_or(""),
+                           .rows = state.live_rows,
+                           .records = state.coaching});
     loop.steps.driving = [step](const telemetry::FrameTick& tick) { step->run(tick); };
     loop.steps.frozen = [step](const telemetry::FrameTick& tick) { step->pass_over(tick); };
     loop.session.finish_session = [step] { return step->finish_session(); };

@@ -18,7 +18,7 @@ struct CoachingState {
     Snapshot<FuelTracker> fuel;  // as of the last lap
     Snapshot<CornerList> corners;
     Snapshot<References> references;
-    Snapshot<std::optional<CornerScore>> corner_score;                    // of the last corner
+    Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
 
     // The records of the analyses, in the order of their rows in step/analyses.cpp
     Guarded<BrakePoints> brake_points;
