@@ -127,6 +127,7 @@ BENCHMARK(acc_driver_with_20_datagrams_waiting)->UseManualTime()->Iterations(10'
 BENCHMARK_CAPTURE(frames_of, iracing, "iracing", 60)->UseManualTime()->Iterations(10'000);
 BENCHMARK_CAPTURE(frames_of, ac, "ac", 20)->UseManualTime()->Iterations(10'000);
 BENCHMARK_CAPTURE(frames_of, f1, "f1", 22)->UseManualTime()->Iterations(10'000);
+BENCHMARK_CAPTURE(frames_of, ams2, "ams2", 32)->UseManualTime()->Iterations(10'000);
 BENCHMARK(iracing_session_text)->Unit(benchmark::kMillisecond);
 
 }

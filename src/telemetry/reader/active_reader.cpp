@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "telemetry/ac/reader.h"
 #include "telemetry/acc/reader.h"
+#include "telemetry/ams2/reader.h"
 #include "telemetry/f1/reader.h"
 #include "telemetry/iracing/reader.h"
 #include "telemetry/lmu/reader.h"
@@ -25,6 +26,7 @@ constexpr std::array readers{
     ReaderOfGame{names::GameKind::ACC, acc::make_reader},
     ReaderOfGame{names::GameKind::AC, ac::make_reader},
     ReaderOfGame{names::GameKind::F1, f1::make_reader},
+    ReaderOfGame{names::GameKind::AMS2, ams2::make_reader},
     ReaderOfGame{names::GameKind::IRacing, iracing::make_reader},
     ReaderOfGame{names::GameKind::LMU, lmu::make_reader},
 };

@@ -1,0 +1,208 @@
+#include "telemetry/ams2/frame.h"
+
+#include "base/text.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/tread.h"
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace telemetry::ams2 {
+namespace {
+
+// The code at that place, or none.
+template <class T, std::size_t n>
+std::optional<T> code_of(Count number, const std::array<std::optional<T>, n>& codes) {
+    return number < n ? codes[number] : std::nullopt;
+}
+
+void fill_controls(TelemetryData& frame, Fields page) {
+    constexpr float steering_lock = 270;  // degrees to either side
+    frame.speed = page[page::speed] * kmh_of_ms;
+    frame.gear = page[page::gear];
+    frame.rpms = page[page::rpm];
+    frame.max_rpms = page[page::max_rpm];
+    frame.throttle = page[page::throttle];
+    frame.brake = page[page::brake];
+    frame.clutch = page[page::clutch];
+    frame.steer_angle = page[page::steering] * steering_lock;
+    frame.player_heading = page[page::heading];
+    frame.local_velocity = page[page::local_velocity];
+    frame.local_acceleration = page[page::local_acceleration];
+    frame.g_lat = frame.local_acceleration[0] / standard_gravity;
+    frame.g_lon = frame.local_acceleration[2] / standard_gravity;
+    frame.oil_temp = page[page::oil_temp];
+    frame.water_temp = page[page::water_temp];
+    frame.turbo_pressure = page[page::turbo_boost];
+    frame.brake_bias = page[page::brake_bias] * 100;
+
+    const Count flags = page[page::car_flags], drs = page[page::drs];
+    frame.is_engine_running = (flags & engine_runs) != 0;
+    frame.engine_overheating = (flags & engine_too_hot) != 0;
+    frame.speed_limiter = (flags & pit_limiter) != 0;
+    frame.abs = (flags & abs_on) != 0 ? 1.0F : 0.0F;
+    frame.abs_in_action = page[page::abs_acts] != 0;
+    frame.tc_in_action = (flags & traction_control_on) != 0;
+    frame.tc = frame.tc_in_action ? 1.0F : 0.0F;
+    frame.drs_available = (drs & drs_available) != 0;
+    frame.drs_active = (drs & drs_active) != 0;
+    frame.ers_deploy_mode = static_cast<std::uint8_t>(std::clamp(page[page::hybrid_mode], 0, 255));
+}
+
+void fill_wheels(TelemetryData& frame, Fields page) {
+    const Wheels left = page[page::tread_left], centre = page[page::tread_centre],
+                 right = page[page::tread_right];
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        frame.tyre_inner_temp[wheel] = tread_from_inside(wheel, {left[wheel], centre[wheel], right[wheel]});
+        frame.tyre_core_temp[wheel] = (left[wheel] + centre[wheel] + right[wheel]) / 3;
+    }
+    frame.tyre_surface_temp = frame.tyre_core_temp;
+    frame.tyre_pressure = page[page::tyre_pressure];
+    frame.tyre_wear = times(page[page::tyre_wear], 100);
+    frame.tyre_compound_name = page[page::tyre_compound];
+    frame.wheel_slip = page[page::slip_speed];
+    frame.brake_temp = page[page::brake_temp];
+    frame.suspension_travel = times(page[page::suspension_travel], mm_of_m);
+    constexpr float mm_of_cm = 10;
+    const Wheels height = times(page[page::ride_height], mm_of_cm);
+    frame.ride_height = {(height[0] + height[1]) / 2, (height[2] + height[3]) / 2};
+}
+
+void fill_damage(TelemetryData& frame, Fields page) {
+    frame.suspension_damage = page[page::suspension_damage];
+    frame.car_damage_suspension = std::ranges::max(frame.suspension_damage);
+    frame.car_damage_aero = frame.car_damage_front = page[page::aero_damage];
+    frame.damage_total = frame.car_damage_aero + page[page::engine_damage];
+    frame.last_impact_magnitude = page[page::last_impact];
+}
+
+void fill_fuel(TelemetryData& frame, Fields page) {
+    constexpr float usual_tank = 120;
+    frame.fuel_capacity = std::max(page[page::fuel_capacity], 0.0F);
+    const float tank = frame.fuel_capacity > 0 ? frame.fuel_capacity : usual_tank;
+    frame.fuel = std::clamp(page[page::fuel_level], 0.0F, 1.0F) * tank;
+}
+
+void fill_place(TelemetryData& frame, Fields page) {
+    constexpr std::int32_t off_track = 2;
+    const Fields car = page.row(page::participants, viewed_car(page));
+    frame.player_world_position = car.as_published(participant::position);
+    frame.distance = car[participant::lap_distance];
+    if (const float length = page[page::track_length]; length > 0)
+        frame.normalized_position = std::clamp(frame.distance / length, 0.0F, 1.0F);
+    frame.lap_number = within_32_bits(car[participant::lap]);
+    frame.sector_index = car[participant::sector];
+    const auto terrain = page[page::terrain];
+    frame.track_surface = std::ranges::max(terrain);
+    frame.is_off_track = std::ranges::find(terrain, off_track) != terrain.end();
+    frame.is_in_pit = page[page::pit_mode] == in_pit;
+    frame.is_in_pit_lane = page[page::pit_mode] != no_pit;
+}
+
+void fill_names(TelemetryData& frame, Fields page) {
+    frame.car = page[page::car];
+    frame.vehicle_class = page[page::car_class];
+    frame.track = page[page::track];
+    const std::string variation = page[page::track_variation];
+    if (const auto layout = trim(variation); !layout.empty())
+        frame.track_layout = replace_all(layout, " ", "_");
+}
+
+void fill_race(TelemetryData& frame, Fields page) {
+    constexpr Count drive_through = 5, stop_and_go = 6;  // of the pit schedule
+    const Count race = page[page::race_state], schedule = page[page::pit_schedule];
+    frame.finish_status =
+        race >= finished && race <= did_not_finish ? static_cast<std::uint8_t>(race - 2) : 0;
+    frame.penalty_type = schedule == drive_through ? 1 : schedule == stop_and_go ? 2 : 0;
+    frame.game_session_status =
+        page[page::game_state] == paused ? GameSessionStatus::Paused : GameSessionStatus::Active;
+}
+
+std::optional<std::uint8_t> session_phase_of(Count race, Count game) {
+    if (race == racing) return session_phase::running;
+    if (race == not_started) return session_phase::starting;
+    if (race >= finished && race <= did_not_finish) return session_phase::over;
+    if (game == paused) return session_phase::pre_session;
+    return game == playing ? std::optional(session_phase::running) : std::nullopt;
+}
+
+std::optional<std::uint8_t> session_type_of(Count code) {
+    using namespace session_type;
+    using Codes = std::array<std::optional<std::uint8_t>, 7>;
+    return code_of(code, Codes{std::nullopt, practice, practice, qualifying, race, race, practice});
+}
+
+std::optional<std::uint8_t> flag_of(Count code) {
+    using namespace flag_status;
+    using Codes = std::array<std::optional<std::uint8_t>, 12>;
+    const Codes codes{std::nullopt, none,   blue, none, none, black,
+                      yellow,       yellow, none, none, none, chequered};
+    return code < codes.size() ? codes[code] : none;
+}
+
+std::optional<PitLaneRule> pit_lane_of(std::int32_t yellow_flag) {
+    if (yellow_flag == 1 || yellow_flag == 2) return PitLaneRule::Closed;
+    if (yellow_flag == 3) return PitLaneRule::LeadLapOnly;
+    return yellow_flag >= 4 && yellow_flag <= 8 ? std::optional(PitLaneRule::Open) : std::nullopt;
+}
+
+void fill_weather(SessionContext& session, Fields page) {
+    const float rain = page[page::rain];
+    session.rain_level = session.wetness = rain;
+    session.rain_intensity = rain > 0.7F ? 4 : rain > 0.4F ? 3 : rain > 0.2F ? 2 : rain > 0 ? 1 : 0;
+    if (rain > 0) session.track_grip = wet_track_grip;
+    session.ambient_temp = whole_degrees(page[page::air_temp]);
+    session.track_temp = whole_degrees(page[page::track_temp]);
+    session.wind_speed = page[page::wind_speed];
+    session.wind_direction = std::atan2(page[page::wind_x], page[page::wind_y]);
+    session.clouds = 1 - page[page::cloud_brightness];
+}
+
+SessionContext session_context(Fields page) {
+    SessionContext session;
+    fill_weather(session, page);
+    session.session_type = session_type_of(page[page::session_state]);
+    session.session_phase = session_phase_of(page[page::race_state], page[page::game_state]);
+    session.total_race_laps = race_laps(page[page::laps_in_event]);
+    if (const float left = page[page::time_left]; left > 0) session.time_remaining_ms = left * 1000;
+    session.flag_status = flag_of(page[page::flag]);
+    const std::int32_t yellow = page[page::yellow_flag];
+    session.global_yellow = yellow > 0;
+    session.safety_car_status = yellow > 0 ? safety_car::full : safety_car::none;
+    session.pit_lane = pit_lane_of(yellow);
+    return session;
+}
+
+}
+
+SectorTimes::Moment sector_moment(Fields page) {
+    const Fields car = page.row(page::participants, viewed_car(page));
+    return {.lap = car[participant::lap],
+            .sector = car[participant::sector],
+            .clock = page[page::clock],
+            .last_lap = page[page::last_lap],
+            .published_times = page[page::sector_times]};
+}
+
+TelemetryData car_frame(Fields page, const SectorTimes& sectors) {
+    TelemetryData frame;
+    fill_names(frame, page);
+    fill_controls(frame, page);
+    fill_wheels(frame, page);
+    fill_damage(frame, page);
+    fill_fuel(frame, page);
+    fill_place(frame, page);
+    fill_race(frame, page);
+    frame.timestamp = page[page::clock];
+    const float last_lap = page[page::last_lap];
+    frame.last_lap_time_ms = last_lap > 0 ? whole_milliseconds(last_lap) : -1;
+    frame.is_valid_lap = page[page::lap_is_invalid] == 0;
+    const SectorTimes::Moment now = sector_moment(page);
+    frame.last_sector_time = sectors.last_sector(now);
+    frame.current_lap_time_ms = sectors.lap_time(now);
+    frame.session = session_context(page);
+    return frame;
+}
+
+}

@@ -1,0 +1,119 @@
+#include "telemetry/ams2/reader.h"
+
+#include "telemetry/ams2/frame.h"
+#include "telemetry/ams2/log_target.h"
+#include "telemetry/ams2/standings.h"
+#include "telemetry/shared/liveness.h"
+#include "telemetry/shared/now_and_then.h"
+#include "telemetry/shared/page.h"
+
+namespace telemetry::ams2 {
+namespace {
+
+using Kind = TelemetryError::Kind;
+using Outcome = tl::expected<void, TelemetryError>;
+
+tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
+
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock)
+        : clock_(clock), page_(page_name, options.shared_memory_folder, page_size) {}
+
+    Outcome connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "Automobilista 2"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override {
+        return {.boost_systems = true, .grip_feedback = true};
+    }
+
+private:
+    Outcome take_new_page(Instant now);
+    void follow_session();
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        bool is_connected = false;
+        std::optional<Count> sequence;
+        StaleTimer stale_timer;
+        Count session_state = 0;
+        SectorTimes sectors;
+        Standings standings;
+        NowAndThen tells_of_version{std::chrono::seconds(60)};
+    };
+    const Clock& clock_;
+    Page page_;
+    Memory memory_;
+};
+
+Outcome Reader::connect() {
+    if (!page_.copy()) return failed(Kind::SharedMemoryNotFound);
+    const Count version = page_[page::version];
+    if (version < known_version) {
+        target.info("Detected Project CARS 2 (version {}) instead of AMS2 (version 14+)", version);
+        return failed(Kind::GameNotRunning);
+    }
+    const auto [before, after] =
+        taken_twice([&] { return page_.copy() ? std::optional(page_[page::sequence]) : std::nullopt; });
+    if (!before || !after) return failed(Kind::SharedMemoryNotFound);
+    if (before == after) {
+        target.info("AMS2 shared memory is stale (sequence={}) - game not running", *before);
+        return failed(Kind::GameNotRunning);
+    }
+    target.info("AMS2 validation PASSED: sequence {} -> {}", *before, *after);
+    memory_.is_connected = true;
+    target.info("Connected to Automobilista 2 (version {})", version);
+    return {};
+}
+
+Outcome Reader::take_new_page(Instant now) {
+    if (!memory_.is_connected) return failed(Kind::GameNotRunning);
+    if (!page_.copy()) return failed(Kind::SharedMemoryNotFound);
+    const Count version = page_[page::version];
+    if (version != known_version && memory_.tells_of_version.is_due(now))
+        target.info("AMS2 shared memory version mismatch: expected {}, got {}", known_version, version);
+    const Count sequence = page_[page::sequence];
+    const bool changed = std::exchange(memory_.sequence, sequence) != sequence;
+    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(10)))
+        return failed(Kind::ConnectionStale);
+    return changed ? Outcome() : failed(Kind::GameNotRunning);
+}
+
+// Gaps of one session say nothing about the next.
+void Reader::follow_session() {
+    const Count state = page_[page::session_state];
+    const Count before = std::exchange(memory_.session_state, state);
+    if (state == before) return;
+    if (before != 0) target.info("[AMS2] Session transition {} -> {}, resetting gap data", before, state);
+    memory_.standings.reset();
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    const Instant now = clock_.now();
+    if (auto taken = take_new_page(now); !taken) return tl::unexpected(std::move(taken).error());
+    const Count state = page_[page::game_state];
+    if (state != playing && state != paused && state != time_running_in_menu)
+        return failed(Kind::GameInMenus);
+    follow_session();
+    const Fields page = page_.fields();
+    if (page.row(page::participants, viewed_car(page))[participant::is_active] == 0)
+        return failed(Kind::GameNotRunning);
+    memory_.sectors.update(sector_moment(page));
+    TelemetryData frame = car_frame(page, memory_.sectors);
+    memory_.standings.fill(frame, page, now);
+    return frame;
+}
+
+void Reader::disconnect() {
+    memory_ = {};
+    target.info("[DISCONNECTED] Disconnected from Automobilista 2");
+}
+
+}
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+}

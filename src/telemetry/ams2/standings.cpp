@@ -1,0 +1,112 @@
+#include "telemetry/ams2/standings.h"
+
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace telemetry::ams2 {
+namespace {
+
+constexpr float usual_lap = 60;  // s, until two cars have passed the same point
+
+std::optional<CarLocation> location_of(Count pit_mode) {
+    switch (pit_mode) {
+        case no_pit: return CarLocation::OnTrack;
+        case driving_in: return CarLocation::PitEntry;
+        case in_pit: return CarLocation::InPitBox;
+        case driving_out: return CarLocation::PitExit;
+        default: return std::nullopt;
+    }
+}
+
+std::optional<std::int32_t> driven(float seconds) {
+    return seconds > 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
+}
+
+}
+
+OpponentData Standings::opponent(const Car& car, const Car& viewed, Fields page) const {
+    const std::size_t i = car.index;
+    OpponentData opponent{
+        .id = car.id(),
+        .name = car.entry[participant::name],
+        .lap_number = within_32_bits(car.entry[participant::lap]),
+        .lap_distance = car.lap_fraction,
+        .is_active = true,
+        .race_position = within_32_bits(car.entry[participant::race_position]),
+        .world_position = car.entry.as_published(participant::position),
+        .heading = page[page::orientations][i][0],
+        .speed = page[page::speeds][i] * kmh_of_ms,
+        .last_lap_time_ms = driven(page[page::last_laps][i]),
+        .best_lap_time_ms = driven(page[page::fastest_laps][i]),
+        .pit_status = location_of(page[page::pit_modes][i]),
+        .current_sector = car.entry[participant::sector],
+        .lap_valid = page[page::laps_are_invalid][i] == 0,
+        .gap_to_player_seconds = static_cast<float>(car.laps() - viewed.laps()) * usual_lap};
+    if (std::string model = page.row(page::car_names, i)[Utf8Text{0, 64}]; !model.empty())
+        opponent.car_model = std::move(model);
+    return opponent;
+}
+
+// By when both came past the same point; else by the distance between them, when that says anything.
+std::optional<float> Standings::gap(const Car* behind, const Car* ahead, double clock) const {
+    if (!behind || !ahead) return std::nullopt;
+    if (const auto measured = tracker_.gap(behind->id(), ahead->id(), clock)) return measured;
+    if (behind->entry[participant::lap] != ahead->entry[participant::lap]) return std::nullopt;
+    return std::fabs(behind->lap_fraction - ahead->lap_fraction) * usual_lap;
+}
+
+std::optional<std::int32_t> Standings::delta_to_leader(const Car& car, const Car* leader, double clock,
+                                                       Instant now) {
+    if (!leader) return smoother_.car_delta(car.id(), std::nullopt, now);
+    if (leader->index == car.index) return smoother_.car_delta(car.id(), 0, now);
+    const float estimate = static_cast<float>(leader->laps() - car.laps()) * usual_lap;
+    const float behind = tracker_.gap_checked(car.id(), leader->id(), estimate, clock).value_or(estimate);
+    return smoother_.car_delta(car.id(), whole_milliseconds(behind), now);
+}
+
+void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
+    const double clock = page[page::clock];
+    const float length = std::max(page[page::track_length], 1.0F);
+    const auto count = static_cast<std::size_t>(std::clamp(page[page::cars], 0, static_cast<int>(most_cars)));
+    std::vector<Car> cars;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Fields entry = page.row(page::participants, i);
+        if (entry[participant::is_active] == 0) continue;
+        cars.push_back({i, entry, std::clamp(entry[participant::lap_distance] / length, 0.0F, 1.0F)});
+        tracker_.update(cars.back().id(), cars.back().lap_fraction,
+                        static_cast<std::uint16_t>(entry[participant::lap]), clock);
+    }
+    const auto at = [&](std::int64_t position) -> const Car* {
+        const auto car = std::ranges::find_if(
+            cars, [&](const Car& each) { return each.entry[participant::race_position] == position; });
+        return car == cars.end() ? nullptr : &*car;
+    };
+    const std::size_t index = viewed_car(page);
+    const Car viewed{index, page.row(page::participants, index),
+                     std::clamp(frame.distance / length, 0.0F, 1.0F)};
+    const std::int64_t position = viewed.entry[participant::race_position];
+
+    SessionOpponents& standings = frame.opponents;
+    const Car* leader = at(1);
+    for (const Car& car : cars) {
+        if (car.index == index) continue;
+        standings.opponents.push_back(opponent(car, viewed, page));
+        standings.opponents.back().delta_to_leader_ms = delta_to_leader(car, leader, clock, now);
+    }
+    standings.player_position = within_32_bits(position);
+    standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + 1;
+
+    const Car *ahead = position > 1 ? at(position - 1) : nullptr, *behind = at(position + 1);
+    frame.unsmoothed_gap_to_ahead = gap(&viewed, ahead, clock);
+    frame.unsmoothed_gap_to_behind = gap(behind, &viewed, clock);
+    standings.gap_to_ahead = smoother_.gap_ahead(ahead, frame.unsmoothed_gap_to_ahead, now);
+    standings.gap_to_behind = smoother_.gap_behind(behind, frame.unsmoothed_gap_to_behind, now);
+    const auto to_leader = position == 1  ? std::optional(0.0F)
+                           : position > 1 ? gap(&viewed, leader, clock)
+                                          : std::nullopt;
+    standings.gap_to_leader = smoother_.gap_to_leader(to_leader, now);
+}
+
+}

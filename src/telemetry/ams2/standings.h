@@ -1,0 +1,32 @@
+#pragma once
+#include "base/clock.h"
+#include "telemetry/ams2/page.h"
+#include "telemetry/frame/telemetry_data.h"
+#include "telemetry/shared/gap_smoother.h"
+#include "telemetry/shared/gap_tracker.h"
+
+namespace telemetry::ams2 {
+
+// The other cars, and the gaps between all of them.
+class Standings {
+public:
+    void fill(TelemetryData& frame, Fields published, Instant now);
+    void reset() { *this = {}; }
+
+private:
+    struct Car {
+        std::size_t index;
+        Fields entry;
+        float lap_fraction;
+        [[nodiscard]] std::uint16_t id() const { return static_cast<std::uint16_t>(index); }
+        [[nodiscard]] double laps() const { return entry[participant::lap] + double{lap_fraction}; }
+    };
+    [[nodiscard]] OpponentData opponent(const Car& car, const Car& viewed, Fields published) const;
+    [[nodiscard]] std::optional<float> gap(const Car* behind, const Car* ahead, double clock) const;
+    std::optional<std::int32_t> delta_to_leader(const Car& car, const Car* leader, double clock, Instant now);
+
+    GapTracker tracker_;
+    GapSmoother smoother_;
+};
+
+}

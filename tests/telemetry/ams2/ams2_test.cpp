@@ -1,0 +1,158 @@
+#include "base/log.h"
+#include "simulator/published_block.h"
+#include "telemetry/ams2/frame.h"
+#include "telemetry/ams2/standings.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/stand_in/lock_step.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+using namespace telemetry;
+using namespace telemetry::ams2;
+using Kind = TelemetryError::Kind;
+
+namespace {
+
+using Number = Field<float>;
+using Whole = Field<std::int32_t>;
+
+struct Ams2Frame : testing::Test {
+    std::vector<std::byte> bytes = std::vector<std::byte>(20'700);
+    simulator::WrittenFields fields{bytes};
+
+    [[nodiscard]] TelemetryData frame() const { return car_frame(Fields(bytes), {}); }
+};
+
+TEST_F(Ams2Frame, is_converted_exactly) {
+    fields.set(Number{6840}, 0.5F);
+    fields.set(Number{6872}, 0.5F);
+    fields.set(Whole{6808}, 2);
+    fields.set(Whole{6816}, 0b1001010);
+    fields.set(Utf8Text{6640, 64}, " Grand Prix ");
+    fields.set(Field<Wheels>{20'584}, {80, 80, 0, 0});
+    fields.set(Field<Wheels>{20'600}, {85, 85, 0, 0});
+    fields.set(Field<Wheels>{20'616}, {99, 99, 0, 0});
+    fields.set(Field<std::array<std::int32_t, 4>>{7008}, {0, 2, 0, 5});
+    fields.set(Field<Wheels>{20'636}, {5, 7, 8, 8});
+    TelemetryData read = frame();
+    EXPECT_EQ(read.fuel, 60);
+    EXPECT_EQ(read.fuel_capacity, 0);
+    EXPECT_EQ(read.steer_angle, 135);
+    EXPECT_TRUE(read.is_in_pit && read.is_in_pit_lane);
+    EXPECT_TRUE(read.is_engine_running && read.speed_limiter && read.tc_in_action);
+    EXPECT_FALSE(read.engine_overheating);
+    EXPECT_EQ(read.track_layout, "Grand_Prix");
+    EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{99, 85, 80}));
+    EXPECT_EQ(read.tyre_inner_temp[1], (Vec3{80, 85, 99}));
+    EXPECT_TRUE(read.is_off_track);
+    EXPECT_EQ(read.track_surface, 5);
+    EXPECT_EQ(read.ride_height, (std::array<float, 2>{60, 80}));
+    EXPECT_EQ(read.last_lap_time_ms, -1);
+    EXPECT_FALSE(read.normalized_position || read.session.flag_status || read.session.track_grip);
+}
+
+TEST_F(Ams2Frame, translates_the_codes_of_the_session) {
+    fields.set(Whole{12}, 5);
+    fields.set(Whole{16}, 2);
+    fields.set(Whole{6800}, 2);
+    fields.set(Whole{20'688}, 3);
+    fields.set(Number{7300}, 0.5F);
+    SessionContext session = frame().session;
+    EXPECT_EQ(session.session_type, session_type::race);
+    EXPECT_EQ(session.session_phase, session_phase::running);
+    EXPECT_EQ(session.flag_status, flag_status::blue);
+    EXPECT_EQ(session.pit_lane, PitLaneRule::LeadLapOnly);
+    EXPECT_EQ(session.rain_intensity, 3);
+    EXPECT_TRUE(session.is_wet());
+    for (const std::size_t code : {12U, 16U, 6800U, 20'688U}) fields.set(Whole{code}, -1);
+    session = frame().session;
+    EXPECT_FALSE(session.session_type || session.session_phase || session.pit_lane);
+    EXPECT_EQ(session.flag_status, flag_status::none);
+}
+
+TEST_F(Ams2Frame, survives_anything_in_memory) {
+    for (std::size_t at = 0; at < bytes.size(); at += 4)
+        fields.set(Whole{at}, at % 8 ? -1 : std::numeric_limits<std::int32_t>::min());
+    for (const std::int32_t cars : {-1, 200}) {
+        fields.set(Whole{24}, cars);
+        TelemetryData read = frame();
+        Standings().fill(read, Fields(bytes), Instant());
+        EXPECT_LT(read.opponents.total_cars, 65);
+    }
+    fields.set(Whole{20}, -1);  // whose eyes: the first car's
+    fields.set(Utf8Text{29, 64}, "First");
+    EXPECT_EQ(viewed_car(Fields(bytes)), 0U);
+}
+
+TEST(Ams2SectorTimes, are_those_of_the_clock_where_the_game_errs) {
+    struct Row {
+        Vec3 published;
+        std::int32_t first, second, third;
+    };
+    // The first sector ends after 30 s, the second 35 s later, the lap after 95 s.
+    for (const Row& row : {Row{{30, 35, 0}, 30'000, 35'000, 30'000},
+                           Row{{30, 65, 0}, 30'000, 35'000, 30'000},   // counts from the line
+                           Row{{350, -1, 0}, 30'000, 35'000, 30'000},  // knows nothing
+                           Row{{30, 36, 0}, 30'000, 36'000, 29'000}}) {
+        SectorTimes times;
+        const auto at = [&](std::uint32_t lap, std::int32_t sector, float clock) {
+            const SectorTimes::Moment now{lap, sector, clock, 95, row.published};
+            times.update(now);
+            return times.last_sector(now);
+        };
+        at(1, 2, 90);
+        at(2, 0, 100);
+        EXPECT_EQ(at(2, 1, 130), row.first);
+        EXPECT_EQ(at(2, 2, 165), row.second);
+        EXPECT_EQ(at(3, 0, 195), row.third);
+    }
+}
+
+TEST(Ams2Reader, measures_gaps_by_passing_the_same_points) {
+    LockStep game("ams2", {.cars = 3, .laps = 1});
+    // Each car drives as the first one did 1.4 s earlier, so that they are now far apart and now close.
+    game.moment_at = [&](double time) {
+        simulator::Moment moment = game.drive.at(time);
+        for (int car = 0; car < 3; ++car) {
+            moment.cars[static_cast<std::size_t>(car)] = game.drive.at(time - 1.4 * car).cars[0];
+            moment.cars[static_cast<std::size_t>(car)].position = car + 1;
+        }
+        return moment;
+    };
+    ASSERT_TRUE(game.connect());
+    TelemetryData frame = game.after(0.1);
+    EXPECT_LT(*frame.opponents.gap_to_leader, 60);  // seconds, though nobody has passed anything yet
+    game.after(20);
+    while (game.time < 120) {
+        frame = game.after(0.5);
+        ASSERT_NEAR(*frame.opponents.gap_to_ahead, 1.4, 0.05) << game.time;
+        ASSERT_NEAR(*frame.opponents.gap_to_leader, 2.8, 0.05) << game.time;
+        ASSERT_NEAR(*frame.opponents.opponents[1].delta_to_leader_ms, 1400, 50) << game.time;
+        ASSERT_EQ(frame.opponents.opponents[0].delta_to_leader_ms, 0);
+    }
+    EXPECT_EQ(frame.opponents.opponents[0].pit_status, CarLocation::OnTrack);
+}
+
+TEST(Ams2Reader, tells_menus_silence_and_an_older_game_apart) {
+    LockStep game("ams2", {.cars = 2, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    ASSERT_TRUE(game.step());
+    game.screen = simulator::Screen::menu;
+    EXPECT_EQ(game.step().error().kind, Kind::GameInMenus);
+    game.is_publishing = false;
+    EXPECT_EQ(game.step().error().kind, Kind::GameNotRunning);
+    EXPECT_EQ(game.step(10).error().kind, Kind::ConnectionStale);
+
+    const LogCapture log;
+    game.game.reset();
+    simulator::PublishedBlock older(game.folder, "$pcars2$", 20'700);
+    older.set(Field<std::uint32_t>{0}, 13);
+    older.publish();
+    EXPECT_EQ(create_telemetry_reader(game.kind, game.options, game.clock).error().kind,
+              Kind::GameNotRunning);
+    EXPECT_TRUE(log.has("Detected Project CARS 2 (version 13) instead of AMS2 (version 14+)"));
+}
+
+}
