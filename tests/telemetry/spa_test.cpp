@@ -23,6 +23,7 @@ constexpr std::array rows{
     Row{.game = "ac", .has_standings = false},
     Row{.game = "f1", .timed_sectors = 2},
     Row{.game = "ams2"},
+    Row{.game = "raceroom"},
     Row{.game = "iracing"},
     Row{.game = "lmu"},
 };

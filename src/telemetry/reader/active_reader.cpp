@@ -7,6 +7,7 @@
 #include "telemetry/f1/reader.h"
 #include "telemetry/iracing/reader.h"
 #include "telemetry/lmu/reader.h"
+#include "telemetry/raceroom/reader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,6 +28,7 @@ constexpr std::array readers{
     ReaderOfGame{names::GameKind::AC, ac::make_reader},
     ReaderOfGame{names::GameKind::F1, f1::make_reader},
     ReaderOfGame{names::GameKind::AMS2, ams2::make_reader},
+    ReaderOfGame{names::GameKind::RaceRoom, raceroom::make_reader},
     ReaderOfGame{names::GameKind::IRacing, iracing::make_reader},
     ReaderOfGame{names::GameKind::LMU, lmu::make_reader},
 };

@@ -1,0 +1,210 @@
+#include "telemetry/raceroom/frame.h"
+
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/raceroom/names.h"
+#include "telemetry/shared/tread.h"
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace telemetry::raceroom {
+namespace {
+
+template <std::size_t n>
+std::array<float, n> floats(const std::array<double, n>& values) {
+    std::array<float, n> result{};
+    std::ranges::transform(values, result.begin(), [](double value) { return static_cast<float>(value); });
+    return result;
+}
+
+float mean(const Wheels& values) { return std::accumulate(values.begin(), values.end(), 0.0F) / 4; }
+
+// The game says 5 while an aid acts, and its setting otherwise.
+struct Aid {
+    bool acts;
+    std::int32_t level;
+};
+Aid aid(Whole published, std::int32_t& last_level) {
+    constexpr Whole acting = 5;
+    if (published != acting) last_level = std::clamp(published, 0, acting - 1);
+    return {published == acting, last_level};
+}
+
+void fill_controls(TelemetryData& frame, Fields page, CarMemory& memory) {
+    constexpr float rpm_of_rad = 9.549296F;
+    frame.speed = page[page::speed] * kmh_of_ms;
+    frame.gear = page[page::gear];
+    frame.rpms = page[page::engine_speed] * rpm_of_rad;
+    frame.max_rpms = page[page::max_engine_speed] * rpm_of_rad;
+    frame.shift_rpm = page[page::shift_engine_speed] * rpm_of_rad;
+    frame.throttle = page[page::throttle];
+    frame.brake = page[page::brake];
+    frame.clutch = page[page::clutch];
+    frame.steer_angle = page[page::steering] * page[page::steering_lock] / 2;
+    const Vec3 acceleration = page[page::acceleration];
+    frame.g_lat = acceleration[0] / standard_gravity;
+    frame.g_lon = acceleration[2] / standard_gravity;
+    frame.local_velocity = floats(page[page::local_velocity]);
+    frame.local_acceleration = floats(page[page::local_acceleration]);
+    frame.water_temp = page[page::water_temp];
+    frame.oil_temp = page[page::oil_temp];
+    frame.turbo_pressure = page[page::turbo_pressure] * 100;
+
+    const Aid abs = aid(page[page::abs], memory.abs),
+              traction = aid(page[page::traction_control], memory.traction_control);
+    frame.abs_level = abs.level;
+    frame.abs_in_action = abs.acts;
+    frame.abs = abs.acts ? 1.0F : 0.0F;
+    frame.tc_level = traction.level;
+    frame.tc_in_action = traction.acts;
+    frame.tc = traction.acts ? 1.0F : 0.0F;
+    frame.speed_limiter = page[page::pit_limiter] != 0;
+    frame.drs_available = page[page::drs_available] != 0;
+    frame.drs_active = page[page::drs_engaged] != 0;
+    frame.p2p_active = page[page::push_to_pass_engaged] != 0;
+    if (page[page::push_to_pass_available] != 0)
+        frame.p2p_activations_remaining = page[page::push_to_pass_left];
+}
+
+// How much faster the tread moves than the road; a negative speed stands for none.
+float slip(float tyre_speed, float car_speed) {
+    if (tyre_speed < 0 || std::fabs(car_speed) <= 1) return 0;
+    return std::clamp((tyre_speed - car_speed) / std::fabs(car_speed), -1.0F, 1.0F);
+}
+
+void fill_wheels(TelemetryData& frame, Fields page) {
+    const auto temps = page[page::tyre_temps];
+    const auto brake_temps = page[page::brake_temps];
+    const Wheels speeds = page[page::tyre_speed], condition = page[page::tyre_condition];
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        Vec3 tread{};
+        for (std::size_t i = 0; i < 3; ++i) tread[i] = std::max(temps[wheel][i], 0.0F);
+        frame.tyre_inner_temp[wheel] = tread_from_inside(wheel, tread);
+        frame.tyre_core_temp[wheel] = (tread[0] + tread[1] + tread[2]) / 3;
+        frame.wheel_slip[wheel] = slip(speeds[wheel], page[page::speed]);
+        frame.tyre_wear[wheel] = (1 - std::clamp(condition[wheel], 0.0F, 1.0F)) * 100;
+        frame.brake_temp[wheel] = brake_temps[wheel][0];
+    }
+    frame.tyre_surface_temp = frame.tyre_core_temp;
+    frame.slip_ratio = frame.wheel_slip;
+    frame.surface_grip = mean(page[page::tyre_grip]);
+    frame.tyre_pressure = times(page[page::tyre_pressure], psi_of_kpa);
+    frame.tyre_dirty_level = page[page::tyre_dirt];
+    frame.brake_pressure = page[page::brake_pressure];
+    const float rear = page[page::rear_brake_bias];
+    frame.brake_bias = rear < 0 ? 50 : (1 - rear) * 100;
+    const Whole subtype = page[page::tyre_subtype];
+    frame.tyre_compound = static_cast<std::uint8_t>(std::clamp(subtype, 0, 255));
+    frame.tyre_compound_name = tyre_compound_name(subtype, page[page::tyre_type]);
+    frame.suspension_travel = times(floats(page[page::suspension_deflection]), mm_of_m);
+    const Wheels height = times(floats(page[page::ride_height]), mm_of_m);
+    frame.ride_height = {(height[0] + height[1]) / 2, (height[2] + height[3]) / 2};
+}
+
+void fill_damage(TelemetryData& frame, Fields page) {
+    const auto damage = [&](Field<float> condition) { return std::clamp(1 - page[condition], 0.0F, 1.0F); };
+    frame.car_damage_aero = frame.car_damage_front = damage(page::aerodynamics);
+    frame.car_damage_suspension = damage(page::suspension);
+    frame.suspension_damage.fill(frame.car_damage_suspension / 4);
+    frame.damage_total = (damage(page::engine) + damage(page::transmission) + frame.car_damage_aero
+                          + frame.car_damage_suspension)
+                         / 4;
+}
+
+void fill_place(TelemetryData& frame, Fields page, CarMemory& memory) {
+    const auto velocity = floats(page[page::velocity]);
+    if (velocity[0] * velocity[0] + velocity[2] * velocity[2] > 2)
+        memory.heading = std::atan2(velocity[0], velocity[2]);
+    frame.player_heading = memory.heading;
+    frame.player_world_position = floats(page.as_published(page::position));
+    frame.distance = page[page::lap_distance];
+    if (const float length = page[page::layout_length]; length > 0 && frame.distance >= 0)
+        frame.normalized_position = std::min(frame.distance / length, 1.0F);
+    frame.is_off_track = std::ranges::any_of(page[page::surfaces],
+                                             [](Whole material) { return material >= 2 && material <= 4; });
+    frame.is_in_pit = page[page::pit_state] != 0 || page[page::session_phase] == garage;
+    frame.is_in_pit_lane = page[page::is_in_pit_lane] != 0;
+}
+
+std::int32_t driven(float seconds) { return seconds > 0 ? whole_milliseconds(seconds) : 0; }
+
+void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
+    constexpr float no_delta = -999;
+    frame.timestamp = page[page::simulation_time];
+    frame.lap_number = within_32_bits(std::int64_t{page[page::completed_laps]} + 1);
+    const auto sector = sector_index(page[page::sector]);
+    frame.sector_index = memory.sector = sector.value_or(memory.sector);
+    if (sector) frame.last_sector_time = driven(page[page::sector_times[static_cast<std::size_t>(*sector)]]);
+    frame.last_lap_time_ms = driven(page[page::last_lap]);
+    frame.current_lap_time_ms = driven(page[page::lap_time]);
+    frame.is_valid_lap = page[page::lap_is_valid] != 0;
+    const float delta = page[page::delta_to_best];
+    frame.delta_to_best_ms = delta > no_delta ? whole_milliseconds(delta) : 0;
+    frame.delta_to_best_positive = frame.delta_to_best_ms > 0;
+    frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
+    frame.penalty_time_seconds = page[page::penalty_time];
+    frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));
+    frame.fuel = page[page::fuel];
+    frame.fuel_capacity = page[page::fuel_capacity];
+    if (const float per_lap = page[page::fuel_per_lap]; per_lap > 0 && frame.fuel >= 0)
+        frame.fuel_estimated_laps = frame.fuel / per_lap;
+}
+
+std::optional<std::uint8_t> session_type_of(Whole code) {
+    using namespace session_type;
+    constexpr std::array types{practice, qualifying, race, practice};
+    const auto index = static_cast<std::size_t>(code);
+    return index < types.size() ? std::optional(types[index]) : std::nullopt;
+}
+
+std::optional<std::uint8_t> session_phase_of(Whole phase) {
+    switch (phase) {
+        case garage: return std::uint8_t{0};
+        case grid_walk:
+        case countdown: return session_phase::starting;
+        case formation: return session_phase::formation_lap;
+        case green_flag: return session_phase::running;
+        case chequered_flag: return session_phase::over;
+        default: return std::nullopt;
+    }
+}
+
+std::uint8_t flag_of(Fields page) {
+    if (page[page::yellow_flag] > 0) return flag_status::yellow;
+    if (page[page::blue_flag] > 0) return flag_status::blue;
+    return page[page::chequered] > 0 ? flag_status::chequered : flag_status::none;
+}
+
+SessionContext session_context(Fields page) {
+    SessionContext session;
+    session.session_type = session_type_of(page[page::session_type]);
+    session.session_phase = session_phase_of(page[page::session_phase]);
+    session.total_race_laps = race_laps(page[page::session_laps]);
+    const float left = page[page::session_time_left], duration = page[page::session_duration];
+    if (left >= 0) session.time_remaining_ms = left * 1000;
+    if (left >= 0 && duration > 0) session.session_elapsed_ms = (duration - left) * 1000;
+    const bool yellow_everywhere = page[page::sector_yellows] == std::array<Whole, 3>{1, 1, 1};
+    session.global_yellow = yellow_everywhere;
+    session.safety_car_status = yellow_everywhere ? safety_car::full : safety_car::none;
+    session.flag_status = flag_of(page);
+    return session;
+}
+
+}
+
+TelemetryData car_frame(Fields page, CarMemory& memory) {
+    TelemetryData frame;
+    frame.vehicle_class = class_name(page[page::player_class]);
+    fill_controls(frame, page, memory);
+    fill_wheels(frame, page);
+    fill_damage(frame, page);
+    fill_place(frame, page, memory);
+    fill_lap(frame, page, memory);
+    frame.session = session_context(page);
+    frame.game_session_status = GameSessionStatus::Active;
+    return frame;
+}
+
+}

@@ -1,0 +1,16 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+#include "telemetry/raceroom/page.h"
+
+namespace telemetry::raceroom {
+
+// What the page does not say at all times, from the last time that it did
+struct CarMemory {
+    std::int32_t sector = 0, traction_control = 0, abs = 0;
+    float heading = 0;
+};
+
+// All but the names and the other cars.
+[[nodiscard]] TelemetryData car_frame(Fields published, CarMemory& memory);
+
+}

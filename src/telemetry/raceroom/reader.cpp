@@ -1,0 +1,129 @@
+#include "telemetry/raceroom/reader.h"
+
+#include "telemetry/raceroom/frame.h"
+#include "telemetry/raceroom/log_target.h"
+#include "telemetry/raceroom/standings.h"
+#include "telemetry/shared/liveness.h"
+#include "telemetry/shared/now_and_then.h"
+#include "telemetry/shared/page.h"
+
+namespace telemetry::raceroom {
+namespace {
+
+using Kind = TelemetryError::Kind;
+using Outcome = tl::expected<void, TelemetryError>;
+
+tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
+
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock)
+        : clock_(clock), page_(page_name, options.shared_memory_folder, page_size) {}
+
+    Outcome connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "RaceRoom Racing Experience"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override {
+        return {.boost_systems = true, .grip_feedback = true};
+    }
+
+private:
+    void check_driver_size(Instant now);
+    void follow_session();
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        bool is_connected = false;
+        std::optional<Whole> session;  // iteration
+        MenuContext names;             // as the session began: in its menus the game may have none
+        double simulation_time = -1;
+        StaleTimer stale_timer;
+        CarMemory car;
+        Headings headings;
+        NowAndThen tells_of_driver_size{std::chrono::seconds(60)};
+    };
+    const Clock& clock_;
+    Page page_;
+    Memory memory_;
+};
+
+Outcome Reader::connect() {
+    struct Sample {
+        float lap_distance;
+        Whole is_in_menus;
+    };
+    const auto [before, after] = taken_twice([&]() -> std::optional<Sample> {
+        if (!page_.copy()) return std::nullopt;
+        return Sample{page_[page::lap_distance], page_[page::is_in_menus]};
+    });
+    if (!before || !after) return failed(Kind::SharedMemoryNotFound);
+    const bool is_alive = after->is_in_menus == 1 || before->lap_distance != after->lap_distance
+                          || before->is_in_menus != after->is_in_menus;
+    if (!is_alive) {
+        target.info("[R3E] Shared memory is stale (lap_dist={}, in_menus={}) - game not running",
+                    before->lap_distance, before->is_in_menus);
+        return failed(Kind::GameNotRunning);
+    }
+    target.info("[R3E] Validation PASSED: lap_dist {} -> {}, in_menus={}", before->lap_distance,
+                after->lap_distance, after->is_in_menus);
+    memory_.is_connected = true;
+    target.info("Connected to RaceRoom Racing Experience (New API)");
+    return {};
+}
+
+void Reader::check_driver_size(Instant now) {
+    const Whole size = page_[page::driver_data_size];
+    if (size > 0 && size != driver_size && memory_.tells_of_driver_size.is_due(now))
+        target.info(
+            "[R3E] driver_data_size mismatch: expected {} bytes, game reports {}. Struct may be incompatible "
+            "with this R3E API version (v{}.{}).",
+            driver_size, size, page_[page::major_version], page_[page::minor_version]);
+}
+
+void Reader::follow_session() {
+    const Whole session = page_[page::session_iteration];
+    const auto before = std::exchange(memory_.session, session);
+    if (before == session) return;
+    if (before) target.info("RaceRoom session changed (iteration {} -> {})", *before, session);
+    memory_.car.sector = 0;
+    memory_.car.heading = 0;
+    memory_.names = {.car = page_[page::car], .track = page_[page::track], .extra = {}};
+    if (std::string layout = page_[page::layout]; !layout.empty()) memory_.names.extra = std::move(layout);
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    if (!memory_.is_connected) return failed(Kind::GameNotRunning);
+    const Instant now = clock_.now();
+    if (!page_.copy()) return failed(Kind::SharedMemoryNotFound);
+    check_driver_size(now);
+    follow_session();
+    for (const auto& away : {page::is_paused, page::is_in_menus, page::is_in_replay})
+        if (page_[away] > 0) return tl::unexpected(TelemetryError{Kind::GameInMenus, {}, memory_.names});
+    const double time = page_[page::simulation_time];
+    const bool changed = std::exchange(memory_.simulation_time, time) != time;
+    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(10)))
+        return failed(Kind::ConnectionStale);
+
+    const Fields page = page_.fields();
+    TelemetryData frame = car_frame(page, memory_.car);
+    frame.car = memory_.names.car;
+    frame.track = memory_.names.track;
+    frame.track_layout = memory_.names.extra;
+    frame.is_engine_running = is_engine_running(page);
+    frame.opponents = standings(page, memory_.headings);
+    return frame;
+}
+
+void Reader::disconnect() {
+    memory_ = {};
+    target.info("[DISCONNECTED] Disconnected from RaceRoom");
+}
+
+}
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+}

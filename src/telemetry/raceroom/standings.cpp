@@ -1,0 +1,135 @@
+#include "telemetry/raceroom/standings.h"
+
+#include "telemetry/raceroom/names.h"
+#include "telemetry/shared/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace telemetry::raceroom {
+namespace {
+
+template <class T>
+std::optional<T> when_not_empty(T text) {
+    return text.empty() ? std::nullopt : std::optional(std::move(text));
+}
+std::optional<std::int32_t> driven(float seconds) {
+    return seconds > 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
+}
+std::optional<std::int32_t> driven(const Vec3& sectors) {
+    return driven(sectors[0] + sectors[1] + sectors[2]);
+}
+std::optional<std::int32_t> gap(float seconds) {
+    return seconds >= 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
+}
+std::optional<float> seconds(std::optional<std::int32_t> ms) {
+    return ms ? std::optional(static_cast<float>(*ms) / 1000) : std::nullopt;
+}
+std::uint8_t byte(std::int32_t number) { return static_cast<std::uint8_t>(std::clamp(number, 0, 255)); }
+
+OpponentData opponent(Fields entry, float layout_length) {
+    OpponentData car{
+        .id = entry[driver::slot],
+        .name = entry[driver::name],
+        .lap_number = within_32_bits(std::int64_t{entry[driver::completed_laps]} + 1),
+        .is_active = true,
+        .race_position = entry[driver::position],
+        .world_position = entry.as_published(driver::world_position),
+        .speed = entry[driver::speed] * kmh_of_ms,
+        .last_lap_time_ms = driven(entry[driver::last_sectors]),
+        .best_lap_time_ms = driven(entry[driver::best_sectors]),
+        .current_lap_time_ms = whole_milliseconds(entry[driver::lap_time]),
+        .pit_status = entry[driver::is_in_pit_lane] != 0 ? CarLocation::InPitLane : CarLocation::OnTrack,
+        .car_number = std::to_string(entry[driver::number]),
+        .class_position = entry[driver::class_position],
+        .car_class = class_name(entry[driver::car_class]),
+        .current_sector = sector_index(entry[driver::sector]),
+        .gap_to_front_ms = gap(entry[driver::gap_to_front]),
+        .penalties_seconds = static_cast<std::uint8_t>(std::clamp(entry[driver::penalty_time], 0.0F, 255.0F)),
+        .tyre_compound_name =
+            when_not_empty(tyre_compound_name(entry[driver::tyre_subtype], entry[driver::tyre_type])),
+        .lap_valid = entry[driver::lap_is_valid] != 0,
+        .team_name = team_name(entry[driver::team]),
+        .car_model = car_name(entry[driver::model]),
+        .gap_to_behind_ms = gap(entry[driver::gap_to_behind])};
+    if (layout_length > 0)
+        car.lap_distance = std::clamp(entry[driver::lap_distance] / layout_length, 0.0F, 1.0F);
+    if (const Whole stops = entry[driver::pit_stops]; stops >= 0) car.pit_stops = byte(stops);
+    return car;
+}
+
+std::size_t driver_count(Fields page) {
+    return static_cast<std::size_t>(std::clamp(page[page::cars], 0, static_cast<int>(most_cars)));
+}
+
+void fill_player(SessionOpponents& standings, Fields page) {
+    standings.player_position = std::max(page[page::player_position], 0);
+    standings.player_name = page[page::player_name];
+    if (const Whole position = page[page::player_class_position]; position > 0)
+        standings.player_class_position = position;
+    standings.player_last_lap_time_ms = driven(page[page::last_lap]);
+    standings.player_best_lap_time_ms = driven(page[page::best_lap]);
+    standings.player_car_class = class_name(page[page::player_class]);
+    if (const Whole number = page[page::player_number]; number >= 0)
+        standings.player_car_number = std::to_string(number);
+}
+
+void fill_gaps(SessionOpponents& standings, Fields page) {
+    const std::int32_t position = standings.player_position;
+    if (position == 0) return;
+    const auto at = [&](std::int32_t place) {
+        return std::ranges::find(standings.opponents, std::optional(place), &OpponentData::race_position);
+    };
+    const auto ahead = at(position - 1), behind = at(position + 1), nobody = standings.opponents.end();
+    if (ahead != nobody) standings.gap_to_ahead = seconds(ahead->gap_to_behind_ms);
+    if (behind != nobody) standings.gap_to_behind = seconds(behind->gap_to_front_ms);
+    const float to_leader = page[page::gap_to_leader];
+    if (position == 1)
+        standings.gap_to_leader = 0;
+    else if (to_leader > 0)
+        standings.gap_to_leader = to_leader;
+}
+
+}
+
+std::optional<float> Headings::of(std::int32_t id, const Vec3& position) {
+    constexpr float stands = 0.5F, jumps = 30;  // m from frame to frame
+    const auto [x, up, z] = position;
+    const auto [found, is_new] = cars_.try_emplace(id, Car{x, z, {}});
+    Car& car = found->second;
+    const float moved = std::hypot(x - car.x, z - car.z);
+    if (moved > stands && moved <= jumps) car.heading = std::atan2(x - car.x, z - car.z);
+    if (moved > stands) {
+        car.x = x;
+        car.z = z;
+    }
+    return car.heading;
+}
+
+SessionOpponents standings(Fields page, Headings& headings) {
+    SessionOpponents standings{.total_cars = std::max(page[page::cars], 0)};
+    for (std::size_t i = 0; i < driver_count(page); ++i) {
+        const Fields entry = page.row(page::drivers, i);
+        const Whole slot = entry[driver::slot];
+        if (entry[driver::state] < 0 || slot < 0 || slot == page[page::player_slot]) continue;
+        standings.opponents.push_back(opponent(entry, page[page::layout_length]));
+        standings.opponents.back().heading = headings.of(slot, entry[driver::world_position]);
+    }
+    fill_player(standings, page);
+    fill_gaps(standings, page);
+    return standings;
+}
+
+// The player's own entry says so; where it does not, the engine's speed does.
+bool is_engine_running(Fields page) {
+    constexpr Whole running = 3;
+    for (std::size_t i = 0; i < driver_count(page); ++i) {
+        const Fields entry = page.row(page::drivers, i);
+        if (entry[driver::slot] != page[page::player_slot]) continue;
+        if (entry[driver::engine_state] >= 0) return entry[driver::engine_state] == running;
+        break;
+    }
+    return std::fabs(page[page::engine_speed]) > 1;
+}
+
+}

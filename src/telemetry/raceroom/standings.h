@@ -1,0 +1,25 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+#include "telemetry/raceroom/page.h"
+
+#include <unordered_map>
+
+namespace telemetry::raceroom {
+
+// The page has no headings of other cars; they follow from where each has moved to.
+class Headings {
+public:
+    std::optional<float> of(std::int32_t car, const Vec3& position);
+
+private:
+    struct Car {
+        float x = 0, z = 0;
+        std::optional<float> heading;
+    };
+    std::unordered_map<std::int32_t, Car> cars_;
+};
+
+[[nodiscard]] SessionOpponents standings(Fields published, Headings& headings);
+[[nodiscard]] bool is_engine_running(Fields published);
+
+}

@@ -1,0 +1,149 @@
+#include "base/log.h"
+#include "simulator/published_block.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/raceroom/frame.h"
+#include "telemetry/raceroom/names.h"
+#include "telemetry/raceroom/standings.h"
+#include "telemetry/stand_in/lock_step.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+using namespace telemetry;
+using namespace telemetry::raceroom;
+using Kind = TelemetryError::Kind;
+
+namespace {
+
+using Number = Field<float>;
+
+struct RaceRoomFrame : testing::Test {
+    std::vector<std::byte> bytes = std::vector<std::byte>(43'996);
+    simulator::WrittenFields fields{bytes};
+    CarMemory memory;
+    Headings headings;
+
+    TelemetryData frame() { return car_frame(Fields(bytes), memory); }
+    SessionOpponents others() { return standings(Fields(bytes), headings); }
+    void set_driver(int index, std::size_t offset, std::int32_t value) {
+        fields.set(Field<Whole>{2012 + 328 * static_cast<std::size_t>(index) + offset}, value);
+    }
+};
+
+TEST_F(RaceRoomFrame, is_converted_exactly) {
+    fields.set(Number{1596}, 0.45F);
+    fields.set(Field<Vec3>{1744}, {80, 85, 99});
+    fields.set(Field<Vec3>{1768}, {80, 85, -1});
+    fields.set(Number{1392}, 10);
+    fields.set(Field<Wheels>{1648}, {11, -1, 90, 10});
+    fields.set(Field<Whole>{1540}, 3);
+    fields.set(Field<Whole>{1536}, 5);
+    fields.set(Number{1524}, 0.5F);
+    fields.set(Number{1532}, 480);
+    fields.set(Number{1132}, -1000);
+    fields.set(Field<Whole>{1036}, 0);
+    fields.set(Number{1108}, 29.7F);
+    TelemetryData read = frame();
+    EXPECT_FLOAT_EQ(read.brake_bias, 55);
+    EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{99, 85, 80}));
+    EXPECT_EQ(read.tyre_inner_temp[1], (Vec3{80, 85, 0}));
+    EXPECT_FLOAT_EQ(read.wheel_slip[0], 0.1F);
+    EXPECT_EQ(read.wheel_slip[1], 0);
+    EXPECT_EQ(read.wheel_slip[2], 1);
+    EXPECT_EQ(read.tc_level, 3);
+    EXPECT_TRUE(read.abs_in_action && !read.tc_in_action);
+    EXPECT_EQ(read.steer_angle, 120);
+    EXPECT_EQ(read.delta_to_best_ms, 0);
+    EXPECT_EQ(read.sector_index, 2);
+    EXPECT_EQ(read.last_sector_time, 29'700);
+
+    fields.set(Field<Whole>{1036}, -1);
+    fields.set(Field<Whole>{1540}, 5);
+    read = frame();
+    EXPECT_EQ(read.sector_index, 2);
+    EXPECT_EQ(read.last_sector_time, 0);
+    EXPECT_EQ(read.tc_level, 3);
+    EXPECT_TRUE(read.tc_in_action);
+}
+
+TEST_F(RaceRoomFrame, lists_the_other_drivers) {
+    fields.set(Field<Whole>{2008}, 4);
+    fields.set(Field<Whole>{1288}, 1);  // the player's slot
+    fields.set(Field<Whole>{988}, 1);
+    for (int i = 0; i < 4; ++i) {
+        set_driver(i, 92, i);
+        set_driver(i, 132, i);
+        set_driver(i, 68, i == 2 ? 253 : 9999);
+    }
+    set_driver(3, 128, -1);  // not there
+    fields.set(Field<Vec3>{2012 + 188}, {30.1F, 31.2F, 29.7F});
+    fields.set(Field<Vec3>{2012 + 2 * 328 + 212}, {1.5F, -1, 0});
+    const SessionOpponents read = others();
+    ASSERT_EQ(read.opponents.size(), 2U);
+    EXPECT_EQ(read.opponents[0].last_lap_time_ms, 91'000);
+    EXPECT_FALSE(read.opponents[0].best_lap_time_ms);
+    EXPECT_EQ(read.opponents[0].car_class, "Class 9999");
+    EXPECT_EQ(read.opponents[1].car_class, "FRJ Cup");
+    EXPECT_EQ(read.gap_to_behind, 1.5F);
+    EXPECT_EQ(read.gap_to_leader, 0);
+    EXPECT_EQ(read.total_cars, 4);
+}
+
+TEST_F(RaceRoomFrame, survives_anything_in_memory) {
+    for (std::size_t at = 0; at < bytes.size(); at += 4)
+        fields.set(Field<Whole>{at}, at % 8 ? -1 : std::numeric_limits<Whole>::min());
+    (void)frame();
+    for (const Whole cars : {-1, 200}) {
+        fields.set(Field<Whole>{2008}, cars);
+        EXPECT_TRUE(others().opponents.empty());
+    }
+    for (int i = 0; i < 128; ++i) {
+        set_driver(i, 92, i);
+        set_driver(i, 128, 0);
+    }
+    EXPECT_EQ(others().opponents.size(), 128U);
+}
+
+TEST(RaceRoomHeadings, follow_from_where_a_car_moves) {
+    Headings headings;
+    EXPECT_FALSE(headings.of(1, {5, 0, 5}));
+    EXPECT_FALSE(headings.of(1, {5, 0, 5.4F}));
+    EXPECT_EQ(headings.of(1, {5, 0, 6}), 0);
+    EXPECT_NEAR(*headings.of(1, {7, 0, 6}), 1.5708, 1e-4);
+    EXPECT_NEAR(*headings.of(1, {7, 0, 46}), 1.5708, 1e-4);  // put back into the pits
+    EXPECT_EQ(headings.of(1, {7, 0, 47}), 0);
+}
+
+TEST(RaceRoomNames, have_a_way_out) {
+    EXPECT_EQ(car_name(252), "Aquila CR1 Sports GT");
+    EXPECT_FALSE(car_name(-1) || team_name(9999));
+    EXPECT_EQ(tyre_compound_name(4, 0), "Hard");
+    EXPECT_EQ(tyre_compound_name(-1, 1), "Prime");
+    EXPECT_EQ(tyre_compound_name(5, 2), "");
+}
+
+TEST(RaceRoomReader, says_in_its_menus_what_was_chosen) {
+    LockStep game("raceroom", {.cars = 2, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    ASSERT_TRUE(game.step());
+    game.screen = simulator::Screen::menu;
+    const auto read = game.step();
+    ASSERT_FALSE(read);
+    EXPECT_EQ(read.error().kind, Kind::GameInMenus);
+    EXPECT_EQ(read.error().menu, (MenuContext{"Aquila CR1 Sports GT", "Spa-Francorchamps", "Grand Prix"}));
+    EXPECT_TRUE(game.connect());
+
+    game.screen = simulator::Screen::driving;
+    const LogCapture log;
+    game.game->begin_session();
+    EXPECT_TRUE(game.step(60));
+    game.game->begin_session();
+    EXPECT_TRUE(game.step());
+    EXPECT_EQ(log.count("RaceRoom session changed (iteration 2 -> 3)"), 1U);
+    game.is_publishing = false;
+    EXPECT_TRUE(game.step());
+    EXPECT_EQ(game.step(10).error().kind, Kind::ConnectionStale);
+}
+
+}
