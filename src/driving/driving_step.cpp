@@ -1,6 +1,7 @@
 #include "driving/driving_step.h"
 
 #include "base/log.h"
+#include "driving/corners/learned_corners.h"
 #include "driving/corners/live_corners.h"
 #include "driving/laps/lap_rows.h"
 #include "driving/laps/write_lap.h"
@@ -92,6 +93,7 @@ Next complete_laps(DrivingState& state, Tick& tick) {
     state.samples.flush();
     while (!state.finished.empty()) {
         const LapResult lap = write_next_lap(state, *store);
+        learn_corners(state, tick, lap, *store);
         tick.lap = &lap;
         analyse(Place::lap_end, analyses, state.parts.records, tick, state.lines);
         end_lap(analyses, state.parts.records, tick);

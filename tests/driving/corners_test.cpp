@@ -34,4 +34,28 @@ TEST_F(Corners, every_pass_is_judged_and_stored) {
     EXPECT_NEAR((*score)->score, 10, 0.5);
 }
 
+TEST_F(Corners, appear_after_the_first_clean_lap) {
+    drive(practice);
+    // Where the simulated circuit bends most, to the right or (below 0) to the left
+    constexpr std::array<int, 17> apexes{360,   -1060, 1153,  -1240, 2412, -2482, 2618, 3028, -3240,
+                                         -3822, 4505,  -4630, 4929,  5120, -6195, 6735, -6786};
+    const auto list = records.corners.get();
+    EXPECT_TRUE(list->learned);
+    ASSERT_EQ(list->corners.size(), apexes.size());
+    for (std::size_t i = 0; i < apexes.size(); ++i) {
+        const CornerDefinition& corner = list->corners[i];
+        EXPECT_NEAR(corner.distance_apex, std::abs(apexes[i]), 5);
+        EXPECT_EQ(corner.direction, apexes[i] > 0 ? CornerDirection::right : CornerDirection::left)
+            << corner.corner_name;
+    }
+}
+
+TEST_F(Corners, are_learned_anew_when_three_laps_agree) {
+    know({corner(1, 300, 420), corner(2, 2400, 2600)});
+    drive(practice);
+    EXPECT_TRUE(log.has("Lap 2 at 'spa' found 17 corners, disagrees with the stored 2"));
+    EXPECT_TRUE(log.has("2 corners become 17 (3 of the last 3 laps agree)"));
+    EXPECT_EQ(records.corners.get()->corners.size(), 17U);
+}
+
 }

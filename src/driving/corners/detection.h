@@ -1,0 +1,18 @@
+#pragma once
+#include "names/corner.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <span>
+#include <vector>
+
+namespace driving {
+
+// The corners of a lap, from its recorded frames: wherever the car turned and slowed down, or turned hard for
+// a while.
+[[nodiscard]] std::vector<CornerDefinition> detect_corners(std::span<const telemetry::TelemetryData> lap);
+
+// Which way a corner bends, from how the driver steered through it. None: the lap does not show it.
+[[nodiscard]] std::optional<CornerDirection> steered_direction(std::span<const telemetry::TelemetryData> lap,
+                                                               const CornerDefinition& corner);
+
+}

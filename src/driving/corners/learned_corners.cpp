@@ -1,0 +1,120 @@
+#include "driving/corners/learned_corners.h"
+
+#include "base/log.h"
+#include "database/corners/corner_lists.h"
+#include "driving/corners/detection.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using database::Apexes;
+using database::Database;
+using database::LearnedList;
+using telemetry::TelemetryData;
+
+namespace {
+
+bool agree(Apexes a, Apexes b) {
+    std::ranges::sort(a);
+    std::ranges::sort(b);
+    return std::ranges::equal(
+        a, b, [](std::uint32_t x, std::uint32_t y) { return (x > y ? x - y : y - x) <= 100; });
+}
+
+Apexes apexes_of(const std::vector<CornerDefinition>& corners) {
+    Apexes apexes;
+    for (const CornerDefinition& corner : corners) apexes.push_back(corner.distance_apex);
+    return apexes;
+}
+
+// Section data does not say left or right, or says it wrongly.
+void correct_directions(DrivingState& state, const Tick& tick, const std::vector<TelemetryData>& lap,
+                        Database& db) {
+    CornerList list = *tick.corners;
+    std::size_t corrected = 0;
+    for (CornerDefinition& corner : list.corners) {
+        const auto direction = corner.direction_trusted ? std::nullopt : steered_direction(lap, corner);
+        if (!direction || *direction == corner.direction) continue;
+        corner.direction = *direction;
+        ++corrected;
+        const auto done = set_corner_direction_override(db, {list.track}, corner.corner_number, *direction);
+        if (!done)
+            log_info("[CVX-3106] Failed to save direction override for {} corner {}: {}", list.track,
+                     corner.corner_number, done.error().text);
+    }
+    if (corrected == 0) return;
+    log_info("[CVX-3106] Corrected direction for {} corner(s) on {} from lap telemetry", corrected,
+             list.track);
+    state.parts.records.corners.set(std::move(list));
+}
+
+// Whether the last laps agree with this one and not with the list that is stored.
+bool is_time_for_another_list(const Tick& tick, const LapResult& lap, const LearnedList& list,
+                              const Apexes& found, Database& db) {
+    const Apexes stored = apexes_of(tick.corners->corners);
+    const auto window = record_learned_corner_lap(db, list, lap.row.id, found);
+    if (!window) {
+        log_info("[CORNERS] Could not record lap {} in the corner window for '{}', window not read: {}",
+                 lap.driven.lap_number, list.track.text, window.error().text);
+        return false;
+    }
+    const auto differs = [&](const Apexes& other) { return !agree(other, stored); };
+    const auto disagreeing = std::ranges::count_if(*window, differs);
+    log_info(
+        "[CORNERS] Lap {} at '{}' found {} corners, {} the stored {}; window {} laps, {} disagree with the "
+        "stored "
+        "list",
+        lap.driven.lap_number, list.track.text, found.size(),
+        differs(found) ? "disagrees with" : "agrees with", stored.size(), window->size(), disagreeing);
+    const auto votes = std::ranges::count_if(
+        *window, [&](const Apexes& other) { return agree(other, found) && differs(other); });
+    constexpr std::int64_t enough = 3;
+    if (found.empty() || votes < enough) return false;
+    log_info(
+        "[CORNERS] Replacing the learned corners for '{}': {} corners become {} ({} of the last {} laps "
+        "agree)",
+        list.track.text, stored.size(), found.size(), votes, window->size());
+    return true;
+}
+
+void learn_list(DrivingState& state, const Tick& tick, const LapResult& lap,
+                const std::vector<TelemetryData>& frames, Database& db) {
+    const std::vector<CornerDefinition> corners = detect_corners(frames);
+    const LearnedList list{{tick.track.key}, tick.frame.track_layout, std::string(names::game(tick.game).id)};
+    if (!tick.corners->learned) {
+        if (corners.empty()) return;
+        log_info("[CORNERS] Learned {} corners for '{}' from lap {} ({} samples)", corners.size(),
+                 tick.track.key, lap.driven.lap_number, frames.size());
+    } else if (!is_time_for_another_list(tick, lap, list, apexes_of(corners), db)) {
+        return;
+    }
+    float length = 0;
+    for (const TelemetryData& frame : frames) length = std::fmax(length, frame.distance);
+    if (const auto saved = save_learned_corners(db, list, corners, length); !saved)
+        return log_info("[CORNERS] Saving learned corners failed, retrying next clean lap: {}",
+                        saved.error().text);
+    state.corners_wanted = true;  // with their names
+}
+
+}
+
+void learn_corners(DrivingState& state, const Tick& tick, const LapResult& lap, Database& db) {
+    if (lap.driven.visited_pit_lane)
+        return log_info("[LAP] CVX-3687: lap {} went through the pit lane, skipping corner detection",
+                        lap.driven.lap_number);
+    const bool began_at_speed =
+        !lap.exclusion || (lap.exclusion->reason != "pit_lap" && lap.exclusion->reason != "first_lap");
+    if (!lap.notes.is_valid || tick.corners->track != lap.track.text) return;
+    const auto frames = get_lap_samples(db, lap.row.id);
+    if (!frames || frames->empty()) return;
+    const auto in_pits = [](const TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; };
+    if (std::ranges::any_of(*frames, in_pits))
+        return log_info("Corner detection: skipping pit lap ({} samples, car entered the pit lane)",
+                        frames->size());
+    if (!tick.corners->learned) correct_directions(state, tick, *frames, db);
+    if (began_at_speed && !tick.wet) learn_list(state, tick, lap, *frames, db);
+}
+
+}
