@@ -73,6 +73,14 @@ const CornerDefinition* corner_of(const std::vector<CornerDefinition>& corners, 
     return next;
 }
 
+// Where the best lap was slowest in it
+std::optional<float> apex_of(const CornerDefinition* corner, const coaching::ReferenceTrace* trace) {
+    if (!corner || !trace) return std::nullopt;
+    const auto slowest = trace->slowest_between(static_cast<float>(corner->distance_entry),
+                                                static_cast<float>(corner->distance_exit));
+    return slowest ? std::optional(slowest->distance) : std::nullopt;
+}
+
 struct Release {
     const BrakeReleaseRow& now;
     const BrakeReleaseRow* best;  // none near
@@ -112,27 +120,25 @@ void BrakePoints::judge(const Tick& tick, Lines& lines) {
 }
 
 void BrakePoints::judge_release(const Tick& tick, const BrakeReleaseRow& release, Lines& lines) {
+    const auto compared = [&](float reach) {
+        return Release{release, nearest(tick.references.brake_releases, release.distance, reach),
+                       tick.frame.brake_point_tolerance()};
+    };
+    CoachingMessage line{.priority = Priority::low, .expiry_s = 5, .category = "brake_release"};
     const CornerDefinition* corner = corner_of(tick.corners->corners, release.distance);
-    const auto apex = corner && tick.references.trace
-                          ? tick.references.trace->slowest_between(static_cast<float>(corner->distance_entry),
-                                                                   static_cast<float>(corner->distance_exit))
-                          : std::nullopt;
-    const Release compared{release, nearest(tick.references.brake_releases, release.distance, apex ? 30 : 40),
-                           tick.frame.brake_point_tolerance()};
-    const std::string_view key =
-        apex ? verdict_at_corner(compared, apex->distance) : verdict_on_track(compared);
-    if (key.empty()) return;
-    release_line_.start(tick.now);
-    CoachingMessage line{
-        .key = std::string(key),
-        .priority = apex && apex->distance - release.distance < 10 ? Priority::medium : Priority::low,
-        .expiry_s = 5,
-        .trigger = apex ? fmt::format("brake_release_{}", corner->corner_number)
-                        : fmt::format("brake_release_{:.0f}", release.distance),
-        .category = "brake_release"};
-    if (!apex)
-        line.values = {{"delta", fmt::format("{:.0f}", std::floor(std::fabs(compared.later())))},
+    if (const auto apex = apex_of(corner, tick.references.trace.get())) {
+        line.key = verdict_at_corner(compared(30), *apex);
+        line.trigger = fmt::format("brake_release_{}", corner->corner_number);
+        if (*apex - release.distance < 10) line.priority = Priority::medium;
+    } else {
+        const Release on_track = compared(40);
+        line.key = verdict_on_track(on_track);
+        line.trigger = fmt::format("brake_release_{:.0f}", release.distance);
+        line.values = {{"delta", fmt::format("{:.0f}", std::floor(std::fabs(on_track.later())))},
                        {"speed", fmt::format("{:.0f}", release.speed)}};
+    }
+    if (line.key.empty()) return;
+    release_line_.start(tick.now);
     lines.add(std::move(line));
 }
 

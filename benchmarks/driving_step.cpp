@@ -1,0 +1,184 @@
+#include "driving/driving_step.h"
+
+#include "base/threads.h"
+#include "database/corners/corner_lists.h"
+#include "database/store_folder.h"
+#include "driving/corners/detection.h"
+#include "simulator/frames.h"
+#include "telemetry/loop_stage.h"
+#include "tracks/track_data.h"
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+
+// What the driving step takes of the 33 ms of a tick: a race of 60 cars, with everything on that the coach
+// can say, while another thread keeps using the store and the queue.
+namespace {
+
+using namespace std::chrono_literals;
+using telemetry::TelemetryData;
+
+constexpr int ticks_of_race = 100'000;
+
+struct Race {
+    StoreFolder folder;
+    Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
+    Guarded<database::Database> samples{
+        database::Database::open_samples(folder.files, folder.program).value()};
+    Texts texts{1};
+    coaching::CoachingLog coaching_log;
+    coaching::VoiceLink voice;
+    std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
+        make_channel<coaching::TipEvent>(100);
+    Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
+    SystemClock watch;
+    Profiler profiler{watch, 83'000};
+    Guarded<telemetry::LapPhaseTracker> lap_phase;
+    tracks::TrackData tracks;
+    driving::LiveRows rows;
+    driving::CoachingState records;
+    driving::DrivingStep step{{.profiler = profiler,
+                               .store = store,
+                               .samples = samples,
+                               .queue = queue,
+                               .lap_phase = lap_phase,
+                               .texts = texts,
+                               .sections = tracks.sections,
+                               .home = folder.path,
+                               .rows = rows,
+                               .records = records}};
+
+    std::vector<TelemetryData> lap =
+        simulator::lap_as_frames(simulator::Drive({.kind = simulator::Kind::race, .cars = 60, .laps = 2}), 2);
+    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
+    telemetry::SettleWindow settle;
+
+    Race() {
+        if (!store.lock()->attach_samples()) std::abort();
+        for (auto& [number, level] : config->coaching.levels)
+            level = {.enabled = true, .intensity = "aggressive"};
+    }
+
+    // The lap again and again; each is a little slower than the one before.
+    telemetry::FrameTick frame(std::uint32_t tick) {
+        const auto length = static_cast<std::uint32_t>(lap.size());
+        const auto number = static_cast<std::int32_t>(tick / length);
+        TelemetryData frame = lap[tick % length];
+        frame.lap_number = number + 2;
+        frame.last_lap_time_ms = 138'000 + number;
+        frame.timestamp = tick * 0.033;
+        for (telemetry::OpponentData& car : frame.opponents.opponents) car.lap_number += number;
+        folder.clock.advance(33ms);
+        return {.frame = std::make_shared<const TelemetryData>(std::move(frame)),
+                .settings = config,
+                .phase = telemetry::LapPhase::HotLap,
+                .now = folder.clock.now(),
+                .session_seconds = tick * 0.033,
+                .tick = tick,
+                .settle = &settle};
+    }
+};
+
+void report(benchmark::State& state, std::vector<double>& ms, const std::string& what) {
+    if (ms.empty()) return;
+    std::ranges::sort(ms);
+    const auto place = [&](double share) {
+        return ms[static_cast<std::size_t>(share * static_cast<double>(ms.size() - 1))];
+    };
+    state.counters[what + "_median_ms"] = place(0.5);
+    state.counters[what + "_p99_ms"] = place(0.99);
+    state.counters[what + "_max_ms"] = place(1);
+}
+
+void race(benchmark::State& state) {
+    const LogCapture quiet;
+    Race race;
+    const auto neighbour = start_thread("neighbour", [&](const std::stop_token& stop) {
+        while (sleep_unless_stopped(stop, 3ms)) {
+            race.store.with([](database::Database& db) { benchmark::DoNotOptimize(db.now()); });
+            race.queue.with([](coaching::MessageQueue& queue) { queue.situation.wet = false; });
+        }
+    });
+    std::vector<double> ticks, ticks_with_lap;
+    std::uint32_t tick = 0;
+    for (auto _ : state) {
+        const auto frame = race.frame(++tick);
+        const auto completed =
+            race.profiler.totals()[static_cast<std::size_t>(telemetry::LoopStage::lap_completion)].count;
+        const auto start = std::chrono::steady_clock::now();
+        race.step.keep_rows();
+        race.step.run(frame);
+        if (tick % 30 == 0) race.step.flush_samples();
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+        state.SetIterationTime(time.count());
+        race.profiler.begin_stage(0);
+        const bool has_lap =
+            race.profiler.totals()[static_cast<std::size_t>(telemetry::LoopStage::lap_completion)].count
+            != completed;
+        (has_lap ? ticks_with_lap : ticks).push_back(time.count() * 1000);
+        race.queue.lock()->next_message(frame.session_seconds);
+        while (race.tips.second.try_receive()) {}
+    }
+    report(state, ticks, "tick");
+    report(state, ticks_with_lap, "with_lap");
+    const auto totals = race.profiler.totals();
+    for (std::size_t stage = 1; stage < totals.size(); ++stage)
+        if (totals[stage].count != 0)
+            state.counters[std::string(telemetry::loop_stage_name(stage)) + "_max_ms"] =
+                totals[stage].max_us / 1000.0;
+}
+BENCHMARK(race)->UseManualTime()->Iterations(ticks_of_race)->Unit(benchmark::kMillisecond);
+
+// ---- what a completed lap may read, in a store of 5,000 laps ----------------------------------------------
+
+struct Years {
+    StoreFolder folder;
+    database::Database store = database::Database::open(folder.files, folder.program).value();
+
+    Years() {
+        auto samples = database::Database::open_samples(folder.files, folder.program).value();
+        const bool done = store.attach_samples() && store.run_script(R"sql(
+            WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 250)
+            INSERT INTO sessions (track_name, car_name, started_at, session_type, game)
+                SELECT 'spa', 'car', i * 9000, 10, 'acc' FROM n;
+            WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 4999)
+            INSERT INTO laps (session_id, lap_number, lap_time, completed_at, start_speed)
+                SELECT i / 20 + 1, i % 20 + 1, 138 + i % 7, i * 450, 180 FROM n;)sql");
+        if (!done) std::abort();
+        const simulator::Drive drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 2});
+        std::vector<database::SampleBatchEntry> batch;
+        for (const TelemetryData& frame : simulator::lap_as_frames(drive, 2))
+            if (batch.size() < 1400) batch.push_back({5000, std::make_shared<const TelemetryData>(frame)});
+        if (!insert_sample_batch(samples, batch)) std::abort();
+    }
+};
+Years& years() {
+    static Years years;
+    return years;
+}
+
+void samples_of_a_lap(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(get_lap_samples(years().store, 5000));
+}
+BENCHMARK(samples_of_a_lap)->Unit(benchmark::kMillisecond);
+
+void laps_of_a_session(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(get_session_laps(years().store, 250));
+}
+BENCHMARK(laps_of_a_session)->Unit(benchmark::kMillisecond);
+
+void corners_of_a_lap(benchmark::State& state) {
+    const LogCapture quiet;
+    const auto lap = get_lap_samples(years().store, 5000).value();
+    for (auto _ : state) benchmark::DoNotOptimize(driving::detect_corners(lap));
+}
+BENCHMARK(corners_of_a_lap)->Unit(benchmark::kMillisecond);
+
+void reference_line_of_a_lap(benchmark::State& state) {
+    const auto lap = get_lap_samples(years().store, 5000).value();
+    for (auto _ : state) benchmark::DoNotOptimize(coaching::ReferenceTrace::build(lap, 7004, 5000));
+}
+BENCHMARK(reference_line_of_a_lap)->Unit(benchmark::kMillisecond);
+
+}
