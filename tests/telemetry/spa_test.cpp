@@ -17,12 +17,20 @@ struct Row {
     std::string_view game, track = "spa";
     int timed_sectors = 3;
     bool has_standings = true;
+    // m into the lap. A game that counts the metres of the whole drive leaves it to the reader to see where
+    // laps begin, and it sees a frame every 100 ms here.
+    float distance_error = 1;
 };
 constexpr std::array rows{
     Row{.game = "acc"},
     Row{.game = "ac", .has_standings = false},
     Row{.game = "f1", .timed_sectors = 2},
     Row{.game = "ams2"},
+    Row{.game = "forza",
+        .track = "forza_530",
+        .timed_sectors = 0,
+        .has_standings = false,
+        .distance_error = 8},
     Row{.game = "raceroom"},
     Row{.game = "iracing"},
     Row{.game = "lmu"},
@@ -68,7 +76,9 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         lap_times.insert(read->last_lap_time_ms);
         sector_times.insert(read->last_sector_time);
         const simulator::CarState truth = game.drive.at(game.time).cars[player];
-        ASSERT_NEAR(read->distance, truth.metres, 1) << game.time;
+        if (truth.completed_laps >= 0) {
+            ASSERT_NEAR(read->distance, truth.metres, GetParam().distance_error) << game.time;
+        }
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
         fastest = std::max(fastest, read->speed);
         slowest = std::min(slowest, read->speed);

@@ -5,6 +5,7 @@
 #include "telemetry/acc/reader.h"
 #include "telemetry/ams2/reader.h"
 #include "telemetry/f1/reader.h"
+#include "telemetry/forza/reader.h"
 #include "telemetry/iracing/reader.h"
 #include "telemetry/lmu/reader.h"
 #include "telemetry/raceroom/reader.h"
@@ -28,6 +29,7 @@ constexpr std::array readers{
     ReaderOfGame{names::GameKind::AC, ac::make_reader},
     ReaderOfGame{names::GameKind::F1, f1::make_reader},
     ReaderOfGame{names::GameKind::AMS2, ams2::make_reader},
+    ReaderOfGame{names::GameKind::Forza, forza::make_reader},
     ReaderOfGame{names::GameKind::RaceRoom, raceroom::make_reader},
     ReaderOfGame{names::GameKind::IRacing, iracing::make_reader},
     ReaderOfGame{names::GameKind::LMU, lmu::make_reader},

@@ -1,0 +1,114 @@
+#include "telemetry/forza/frame.h"
+
+#include "telemetry/forza/datagram.h"
+#include "telemetry/shared/units.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <numeric>
+
+namespace telemetry::forza {
+namespace {
+
+namespace d = datagram;
+
+float mean(const Wheels& values) { return std::accumulate(values.begin(), values.end(), 0.0F) / 4; }
+float fraction(std::uint8_t pedal) { return static_cast<float>(pedal) / 255; }
+
+std::string class_name(std::int32_t code) {
+    constexpr std::array<std::string_view, 8> classes{"D", "C", "B", "A", "S1", "S2", "X", "Open"};
+    const auto index = static_cast<std::size_t>(code);
+    return std::string(index < classes.size() ? classes[index] : "");
+}
+
+void fill_controls(TelemetryData& frame, Fields datagram) {
+    constexpr float steering_lock = 180;  // degrees to either side
+    constexpr float idle = 100;           // rpm
+    frame.speed = datagram[d::speed] * kmh_of_ms;
+    frame.gear = datagram[d::gear] - 1;
+    frame.rpms = datagram[d::rpm];
+    frame.max_rpms = datagram[d::max_rpm];
+    frame.is_engine_running = frame.rpms > idle;
+    frame.throttle = fraction(datagram[d::throttle]);
+    frame.brake = fraction(datagram[d::brake]);
+    frame.clutch = fraction(datagram[d::clutch]);
+    frame.steer_angle = static_cast<float>(datagram[d::steering]) / 127 * steering_lock;
+    frame.local_acceleration = datagram[d::acceleration];
+    frame.g_lat = frame.local_acceleration[0] / standard_gravity;
+    frame.g_lon = frame.local_acceleration[2] / standard_gravity;
+    frame.local_velocity = datagram[d::velocity];
+    frame.player_heading = datagram[d::yaw];
+    frame.player_world_position = datagram.as_published(d::position);
+    frame.turbo_pressure = datagram[d::boost];
+    frame.fuel = datagram[d::fuel];
+    frame.fuel_capacity = 1;
+}
+
+void fill_wheels(TelemetryData& frame, Fields datagram) {
+    const auto celsius = [](float fahrenheit) { return (fahrenheit - 32) * 5 / 9; };
+    frame.tyre_core_temp = datagram[d::tyre_temp];
+    for (float& temp : frame.tyre_core_temp) temp = celsius(temp);
+    frame.tyre_surface_temp = frame.tyre_core_temp;
+    frame.tyre_wear = times(datagram[d::tyre_wear], 100);
+    frame.slip_ratio = datagram[d::slip_ratio];
+    frame.slip_angle = datagram[d::slip_angle];
+    frame.wheel_slip = datagram[d::combined_slip];
+    frame.suspension_travel = times(datagram[d::suspension_travel], mm_of_m);
+    const auto strips = datagram[d::is_on_rumble_strip];
+    frame.kerb_vibration = std::ranges::any_of(strips, [](std::int32_t is_on) { return is_on != 0; }) ? 1 : 0;
+    frame.kerb_vibration_published = true;
+    const float puddles = mean(datagram[d::puddle_depth]);
+    frame.session.wetness = puddles;
+    frame.surface_grip = std::max(1 - puddles, 0.5F);
+}
+
+void fill_times(TelemetryData& frame, Fields datagram) {
+    frame.timestamp = datagram[d::race_time];
+    frame.lap_number = datagram[d::lap];
+    frame.last_lap_time_ms = whole_milliseconds(datagram[d::last_lap]);
+    frame.current_lap_time_ms = whole_milliseconds(datagram[d::lap_time]);
+    if (const float best = datagram[d::best_lap]; best > 0)
+        frame.delta_to_best_ms =
+            within_32_bits(std::int64_t{frame.current_lap_time_ms} - whole_milliseconds(best));
+    frame.delta_to_best_positive = frame.delta_to_best_ms > 0;
+    frame.is_valid_lap = true;
+}
+
+}
+
+void Laps::follow(Fields datagram) {
+    const std::int32_t lap = datagram[d::lap], ordinal = datagram[d::track];
+    const float travelled = datagram[d::distance_travelled];
+    if (lap != lap_) {
+        const bool is_next = lap_ && lap == *lap_ + 1;
+        if (is_next && beginning_seen_) judge_track(ordinal, travelled - began_at_);
+        if (lap < lap_) track_.reset();  // driven anew
+        beginning_seen_ = is_next;
+        began_at_ = travelled;
+        lap_ = lap;
+    }
+    if (!track_ || track_->ordinal != ordinal || (track_->name.layout && is_rejected(ordinal)))
+        track_ = {ordinal, name_of_track(ordinal)};
+}
+
+float Laps::distance(Fields datagram) const {
+    return std::max(datagram[d::distance_travelled] - began_at_, 0.0F);
+}
+
+TelemetryData car_frame(Fields datagram, const Laps& laps) {
+    TelemetryData frame;
+    frame.track = laps.track().key;
+    frame.track_layout = laps.track().layout;
+    frame.distance = laps.distance(datagram);
+    frame.car = fmt::format("forza_{}", datagram[d::car]);
+    frame.vehicle_class = class_name(datagram[d::car_class]);
+    fill_controls(frame, datagram);
+    fill_wheels(frame, datagram);
+    fill_times(frame, datagram);
+    frame.opponents.player_position = datagram[d::race_position];
+    frame.game_session_status = GameSessionStatus::Active;
+    return frame;
+}
+
+}

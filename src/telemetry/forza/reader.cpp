@@ -1,0 +1,113 @@
+#include "telemetry/forza/reader.h"
+
+#include "base/log.h"
+#include "telemetry/forza/datagram.h"
+#include "telemetry/forza/frame.h"
+#include "telemetry/shared/liveness.h"
+#include "telemetry/shared/udp_intake.h"
+
+#include <atomic>
+
+namespace telemetry::forza {
+namespace {
+
+using Kind = TelemetryError::Kind;
+using Outcome = tl::expected<void, TelemetryError>;
+
+constexpr LogTarget target{"corvex_lumora_lib::telemetry::forza::reader"};
+
+tl::unexpected<TelemetryError> failed(Kind kind, std::string detail = {}) {
+    return tl::unexpected(TelemetryError{kind, std::move(detail)});
+}
+
+// Of another format. Each size is worth one line, whichever reader meets it.
+void log_refused(std::size_t size) {
+    static std::atomic<std::size_t> last_refused;
+    if (last_refused.exchange(size) == size) return;
+    if (size == datagram::sister_games_size)
+        target.info(
+            "[FORZA] Ignoring {}-byte packet, Forza Horizon format. Expected {} bytes. Hint: select Forza "
+            "Durevarudu (2023) in-game telemetry settings",
+            size, datagram::size);
+    else
+        target.info(
+            "[FORZA] Ignoring {}-byte packet, expected {} bytes. Hint: check the in-game Data Out format "
+            "setting",
+            size, datagram::size);
+}
+
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock) : port_(options.forza_udp_port), clock_(clock) {}
+
+    Outcome connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "Forza Durevarudu"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override { return {.grip_feedback = true}; }
+
+private:
+    bool take(std::span<const std::byte> received);
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        std::optional<UdpIntake> intake;
+        std::vector<std::byte> newest;  // while driving; none yet when it is empty
+        std::optional<std::uint32_t> timestamp;
+        StaleTimer stale_timer;
+        Laps laps;
+    };
+    const std::uint16_t port_;
+    const Clock& clock_;
+    Memory memory_;
+};
+
+Outcome Reader::connect() {
+    auto socket = platform::UdpSocket::on_port(port_);
+    if (!socket)
+        return failed(Kind::ParseError,
+                      fmt::format("Failed to bind UDP socket on port {}: {}", port_, socket.error().text));
+    target.info("[FORZA] Bound to UDP port {} for Forza Durevarudu telemetry", port_);
+    memory_.intake.emplace(*std::move(socket));
+    return {};
+}
+
+bool Reader::take(std::span<const std::byte> received) {
+    if (received.size() != datagram::size) {
+        log_refused(received.size());
+        return false;
+    }
+    if (Fields(received)[datagram::is_race_on] == 1) memory_.newest.assign(received.begin(), received.end());
+    return true;
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    if (!memory_.intake) return failed(Kind::GameNotRunning);
+    const Instant now = clock_.now();
+    const auto drained = memory_.intake->drain(now, [this](auto received) { return take(received); });
+    if (!drained) target.info("[FORZA] UDP recv error: {}", drained.error().text);
+    const Fields newest(memory_.newest);
+    bool changed = false;
+    if (!memory_.newest.empty()) {
+        const std::uint32_t timestamp = newest[datagram::timestamp];
+        changed = std::exchange(memory_.timestamp, timestamp) != timestamp;
+    }
+    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(3)))
+        return failed(Kind::ConnectionStale);
+    if (memory_.newest.empty()) return failed(Kind::GameNotRunning);
+    memory_.laps.follow(newest);
+    return car_frame(newest, memory_.laps);
+}
+
+void Reader::disconnect() {
+    memory_ = {};
+    target.info("[FORZA] Disconnected from Forza Durevarudu telemetry");
+}
+
+}
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+}

@@ -1,0 +1,21 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+
+// The game names its tracks only by numbers. What we take them for stands in
+// assets/forza/track_ordinals.json, and is believed only once a lap was as long as it should be.
+namespace telemetry::forza {
+
+struct TrackName {
+    std::string key;
+    std::optional<std::string> layout;
+};
+// "forza_530" for a track that no lap has confirmed.
+[[nodiscard]] TrackName name_of_track(std::int32_t ordinal);
+[[nodiscard]] bool is_rejected(std::int32_t ordinal);
+
+// Verdicts last as long as the program, and none of a rejected track is withdrawn.
+void judge_track(std::int32_t ordinal, float measured_lap);
+
+}
