@@ -112,7 +112,7 @@ std::string normalised(std::string_view name) {
 
 }
 
-std::string car_class_key(std::string_view name) {
+std::optional<std::string> lmu_car_model(std::string_view name) {
     std::string key = normalised(name);
     if (std::ranges::find(rules, key, &Rule::id) != rules.end()) return key;
     if (is_lmp2_team(key)) return "oreca_07_lmp2";
@@ -122,5 +122,9 @@ std::string car_class_key(std::string_view name) {
                    return key.find(word) != std::string::npos;
                });
     });
-    return rule == rules.end() ? key : std::string(rule->id);
+    return rule == rules.end() ? std::nullopt : std::optional(std::string(rule->id));
+}
+
+std::string car_class_key(std::string_view name) {
+    return lmu_car_model(name).value_or(normalised(name));
 }

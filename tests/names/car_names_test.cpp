@@ -70,6 +70,8 @@ TEST(CarKeys, an_entry_of_le_mans_is_its_model) {
         {"Citroën 2CV", "citroen_2cv"},
     };
     for (const auto& [name, id] : cases) EXPECT_EQ(car_class_key(name), id);
+    EXPECT_EQ(lmu_car_model("Porsche_963_2023"), "porsche_963");
+    EXPECT_EQ(lmu_car_model("Citroën 2CV"), std::nullopt);
 }
 
 TEST(AccCars, know_their_figures) {

@@ -95,6 +95,11 @@ void fill_engine(TelemetryData& frame, const Fields& car) {
     frame.aero_drag = number(car[motion::drag]);
 }
 
+// 0 for a tyre of which the game says nothing
+float wear_percent(double tread_left) {
+    return tread_left > 0 ? number(std::clamp((1 - tread_left) * 100, 0.0, 100.0)) : 0;
+}
+
 double mean_surface_temp(const Fields& wheel) {
     double sum = 0;
     int known = 0;
@@ -183,13 +188,22 @@ void fill_damage(TelemetryData& frame, const Fields& car) {
     frame.detached = car[motion::part_lost] != 0;
 }
 
+// Some of what the blocks leave out
+void fill_condition(TelemetryData& frame, const Fields& car, const LiveValues& live) {
+    frame.pad_life = live.brakes.value_or(Wheels{});
+    frame.disc_life = live.discs.value_or(Wheels{});
+    if (live.suspension_damage)
+        for (std::size_t wheel = 0; wheel < frame.suspension_damage.size(); ++wheel)
+            if (frame.suspension_damage[wheel] == 0)
+                frame.suspension_damage[wheel] = (*live.suspension_damage)[wheel];
+    const Wheels tread = each_wheel(car, motion::wheel::tread_left);
+    if (live.tyres && std::ranges::all_of(tread, [](float left) { return left <= 0; }))
+        std::ranges::transform(*live.tyres, frame.tyre_wear.begin(), wear_percent);
 }
 
-float wear_percent(double tread_left) {
-    return tread_left > 0 ? static_cast<float>(std::clamp((1 - tread_left) * 100, 0.0, 100.0)) : 0;
 }
 
-TelemetryData car_frame(const Scene& scene) {
+TelemetryData car_frame(const Scene& scene, const LiveValues& live) {
     TelemetryData frame;
     frame.track = scene.session[scoring::track];
     frame.car = scene.motion[motion::vehicle];
@@ -202,9 +216,10 @@ TelemetryData car_frame(const Scene& scene) {
     fill_movement(frame, scene);
     fill_engine(frame, scene.motion);
     fill_tyres(frame, scene.motion);
-    frame.cold_tyre_pressure = estimated_cold_pressures(scene);
+    frame.cold_tyre_pressure = live.cold_pressures.value_or(estimated_cold_pressures(scene));
     fill_chassis(frame, scene.motion);
     fill_damage(frame, scene.motion);
+    if (scene.has_player) fill_condition(frame, scene.motion, live);
     return frame;
 }
 

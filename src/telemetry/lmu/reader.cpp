@@ -44,8 +44,8 @@ tl::expected<void, Kind> Reader::copy_blocks(Instant now) {
         return tl::unexpected(Kind::SharedMemoryNotFound);
     if (!is_whole(blocks_.motion) || !is_whole(blocks_.scoring)) return tl::unexpected(Kind::NoNewData);
     const std::uint32_t version = blocks_.motion[version_begin];
-    const bool is_new = std::exchange(memory_.version, version) != version;
-    if (memory_.stale_timer.check(is_new, now, std::chrono::seconds(10)))
+    memory_.is_new = std::exchange(memory_.version, version) != version;
+    if (memory_.stale_timer.check(memory_.is_new, now, std::chrono::seconds(10)))
         return tl::unexpected(Kind::ConnectionStale);
     return {};
 }
@@ -74,17 +74,25 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const auto scene = look(now);
     if (!scene) return tl::unexpected(TelemetryError{scene.error()});
     if (scene->session[scoring::phase] == before_session) {
-        memory_.throttle_cut = {};
-        memory_.events = {};
+        leave_session();
         return tl::unexpected(TelemetryError{Kind::GameInMenus});
     }
     if (!std::isfinite(kmh(scene->motion.as_published(motion::velocity))))
         return tl::unexpected(TelemetryError{Kind::NoNewData});
 
-    TelemetryData frame = car_frame(*scene);
+    if (memory_.is_new) rest_.follow(*scene, now);
+    const LiveValues live = rest_.values(now);
+    TelemetryData frame = car_frame(*scene, live);
     fill_signals(frame, *scene, now);
-    fill_session(frame, *scene, {}, now);
+    fill_session(frame, *scene, live, now);
     return frame;
+}
+
+void Reader::leave_session() {
+    memory_.throttle_cut = {};
+    memory_.abs.clear_window();
+    memory_.events = {};
+    rest_.end_session();
 }
 
 void Reader::fill_signals(TelemetryData& frame, const Scene& scene, Instant now) {
@@ -92,6 +100,8 @@ void Reader::fill_signals(TelemetryData& frame, const Scene& scene, Instant now)
     frame.last_sector_time =
         memory_.sectors.step(scene.standing, frame.lap_number, frame.current_lap_time_ms);
     memory_.hybrid.step(scene);
+    const auto values_of = [this](const std::string& car) { return rest_.garage_values(car); };
+    frame.abs = scene.has_player && memory_.abs.step(frame, values_of, now) ? 1 : 0;
 }
 
 void Reader::fill_session(TelemetryData& frame, const Scene& scene, const LiveValues& live, Instant now) {
@@ -110,6 +120,7 @@ void Reader::fill_session(TelemetryData& frame, const Scene& scene, const LiveVa
 
 void Reader::disconnect() {
     blocks_ = Blocks(folder_);
+    rest_.disconnect();
     is_connected_ = false;
     memory_ = {};
     target.info("[DISCONNECTED] Disconnected from Le Mans Ultimate");

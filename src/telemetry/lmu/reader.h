@@ -1,8 +1,8 @@
 #pragma once
+#include "telemetry/lmu/abs_detection.h"
 #include "telemetry/lmu/driving_signals.h"
 #include "telemetry/lmu/race_events.h"
-#include "telemetry/lmu/rest/live_values.h"
-#include "telemetry/lmu/scene.h"
+#include "telemetry/lmu/rest_coupling.h"
 #include "telemetry/reader/reader_options.h"
 #include "telemetry/reader/telemetry_reader.h"
 #include "telemetry/shared/liveness.h"
@@ -16,7 +16,7 @@ namespace telemetry::lmu {
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : folder_(options.shared_memory_folder), clock_(clock), blocks_(folder_) {}
+        : folder_(options.shared_memory_folder), clock_(clock), blocks_(folder_), rest_(options.lmu_rest) {}
 
     tl::expected<void, TelemetryError> connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -30,14 +30,17 @@ private:
     tl::expected<void, TelemetryError::Kind> copy_blocks(Instant now);
     [[nodiscard]] std::optional<std::int32_t> watched_car(Instant now);
     tl::expected<Scene, TelemetryError::Kind> look(Instant now);
+    void leave_session();
     void fill_signals(TelemetryData& frame, const Scene& scene, Instant now);
     void fill_session(TelemetryData& frame, const Scene& scene, const LiveValues& live, Instant now);
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
         std::uint32_t version = 0;
+        bool is_new = false;  // the last copy
         StaleTimer stale_timer;
         ThrottleCut throttle_cut;
+        AbsDetection abs;
         SectorSplits sectors;
         HybridSystem hybrid;
         RaceEvents events;
@@ -48,6 +51,7 @@ private:
     std::string folder_;
     const Clock& clock_;
     Blocks blocks_;
+    RestCoupling rest_;
     bool is_connected_ = false;
     Memory memory_;
 };

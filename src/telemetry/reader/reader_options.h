@@ -2,11 +2,15 @@
 #include "settings/sections/telemetry.h"
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 namespace telemetry {
+namespace lmu {
+class RestSide;
+}
 
-// What the readers need of the settings.
+// What the readers need of the settings, and of the program.
 struct ReaderOptions {
     std::uint16_t acc_broadcasting_port = 9000;
     std::string acc_broadcasting_password;
@@ -15,6 +19,8 @@ struct ReaderOptions {
     std::uint16_t f1_udp_port = 20777;
     float frames_per_second = 1000.0F / 33;  // how often frames are asked for
     std::string shared_memory_folder = "/dev/shm";
+    std::shared_ptr<lmu::RestSide> lmu_rest =
+        {};  // without it, Le Mans Ultimate is read from its memory alone
 };
 
 [[nodiscard]] inline ReaderOptions reader_options(const settings::TelemetryConfig& config) {

@@ -25,6 +25,8 @@ struct LmuFrame : testing::Test {
     static constexpr std::size_t car = 16, standing = 560;
     static constexpr std::size_t wheel(std::size_t index) { return car + 848 + 260 * index; }
 
+    LiveValues live;
+
     LmuFrame() {
         telemetry.set(Field<std::int32_t>{12}, 1);
         scoring.set(Field<std::int32_t>{116}, 1);
@@ -36,7 +38,7 @@ struct LmuFrame : testing::Test {
         Blocks blocks(folder);
         blocks.motion.copy_frame();
         blocks.scoring.copy_frame();
-        return car_frame(*Scene::of(blocks, {}));
+        return car_frame(*Scene::of(blocks, {}), live);
     }
 };
 

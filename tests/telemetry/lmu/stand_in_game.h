@@ -7,4 +7,5 @@ struct LmuGame : LockStep {
     explicit LmuGame(const simulator::Plan& plan) : LockStep("lmu", plan) {}
 
     simulator::LmuBlocks& blocks = static_cast<simulator::Lmu&>(*game).blocks;
+    simulator::LmuRest& rest = static_cast<simulator::Lmu&>(*game).rest;
 };

@@ -20,4 +20,20 @@ const StandingRow* find_standings_row(const StandingRows& rows, std::int32_t id,
     return is_only_one && !trim(driver).empty() ? &*row : nullptr;
 }
 
+LiveValues LiveState::at(Instant now) const {
+    using std::chrono::seconds;
+    const auto is_old = [&](std::optional<Instant> heard, seconds limit) {
+        return !heard || now - *heard > limit;
+    };
+    LiveValues fresh = values;
+    if (is_old(standings_at, seconds(30))) fresh.energy.reset();
+    if (is_old(condition_at, seconds(30))) {
+        fresh.tyres.reset();
+        fresh.brakes.reset();
+        fresh.suspension_damage.reset();
+    }
+    if (is_old(discs_at, seconds(120))) fresh.discs.reset();
+    return fresh;
+}
+
 }

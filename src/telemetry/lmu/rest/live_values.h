@@ -1,4 +1,6 @@
 #pragma once
+#include "base/clock.h"
+#include "base/guarded.h"
 #include "telemetry/frame/session.h"
 
 #include <array>
@@ -33,12 +35,36 @@ struct ForecastNode {
 using Forecast = std::array<std::optional<ForecastNode>, 5>;
 using WeatherTable = std::array<Forecast, 3>;  // practice, qualifying, race
 
-// What a frame takes from it. Absent: not known, or too old.
+// What a frame takes from it and from the garage. Absent: not known, or too old.
 struct LiveValues {
     std::shared_ptr<const StandingRows> standings = std::make_shared<const StandingRows>();
     std::shared_ptr<const WeatherTable> weather;
     std::optional<float> energy, energy_per_lap;                    // of the player's car, 0 to 1
     std::optional<Wheels> tyres, brakes, discs, suspension_damage;  // 0 to 1
+    std::optional<Wheels> cold_pressures;                           // psi
+};
+// As it came in, with the time at which it did
+struct LiveState {
+    std::uint64_t generation = 0;  // of the garage: another car or session makes it worthless
+    LiveValues values;
+    std::optional<Instant> standings_at, condition_at, discs_at;
+
+    [[nodiscard]] LiveValues at(Instant now) const;
+};
+
+// What the reader says of the driver in every frame.
+struct Heartbeat {
+    Instant at;
+    std::string driver;
+    std::int32_t lap = 0, slot = -1;
+    std::uint8_t phase = 0;  // GamePhase
+    bool in_real_time = false, in_garage = false, in_pits = false, is_spectator = false;
+};
+
+// The two hands of the exchange between the reader and the web interface. Neither waits for the other.
+struct LiveExchange {
+    Guarded<std::optional<Heartbeat>> heartbeat;
+    Guarded<LiveState> state;
 };
 
 }

@@ -1,0 +1,46 @@
+#pragma once
+#include "base/threads.h"
+#include "telemetry/lmu/garage/garage.h"
+#include "telemetry/lmu/garage/race_garage.h"
+#include "telemetry/lmu/rest/live_values.h"
+
+#include <functional>
+
+namespace telemetry::lmu {
+
+inline constexpr std::uint16_t usual_rest_port = 6397;
+
+// What goes through the game's web interface, all of it in the background. It outlives the readers, which
+// come and go with the game.
+class RestSide {
+public:
+    struct Settings {
+        std::uint16_t port = usual_rest_port;
+        std::optional<std::filesystem::path> bias_points_file = {};
+        // Writes a setup for a race that nobody drives yet. False: it could not be written.
+        std::function<bool(const RaceGarage&)> export_race_setup = {};
+    };
+    RestSide(Settings settings, const Clock& clock);
+    ~RestSide();
+    RestSide(const RestSide&) = delete;
+    RestSide& operator=(const RestSide&) = delete;
+
+    // The reader: somebody drives this car, or watches it.
+    void follow(const GarageVisit& visit, bool is_spectator);
+
+    // The loop, after an attempt to connect: the game's blocks stand still, or they are alive.
+    void hand_off_garage(bool may_export);
+    void connected() { race_garages_.see_live(); }
+
+    Garage garage;
+    LiveExchange live;
+
+private:
+    Settings settings_;
+    const Clock& clock_;
+    RaceGarageDesk race_garages_;
+    std::stop_source stop_;
+    BlockingPool tasks_;
+};
+
+}
