@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "database/upkeep/workers.h"
 #include "platform/folders.h"
+#include "telemetry/lmu/rest/rest_side.h"
 #include "tracks/builtin_tracks.h"
 
 #include <random>
@@ -57,6 +58,10 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
         log_info("[STARTUP] Failed to initialize track briefings: Failed to load track briefings");
     else
         progress.reached("Track briefings initialized");
+
+    state->game.lmu_rest = std::make_shared<telemetry::lmu::RestSide>(
+        telemetry::lmu::RestSide::Settings{.bias_points_file = folders.data / "lmu_brake_bias_points.json"},
+        clock);
 
     state->acc = std::make_unique<lan_servers::AccInstallation>(platform::home_folder().value_or("/"));
     state->acc_hook = std::make_unique<lan_servers::AccHook>(

@@ -2,10 +2,10 @@
 
 #include "base/log.h"
 #include "loop/events.h"
+#include "loop/lmu_garage.h"
 #include "names/track_identity.h"
 #include "settings/overlay_layouts.h"
 #include "telemetry/frame/session_codes.h"
-#include "telemetry/reader/reader_options.h"
 
 #include <cmath>
 #include <utility>
@@ -274,8 +274,10 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
         return Next::end_tick;
     }
     auto reader =
-        parts_.connector.attempt(game, telemetry::reader_options(settings_->telemetry), [this] { beat(); });
+        parts_.connector.attempt(game, parts_.connection.options(settings_->telemetry), [this] { beat(); });
     mark(LoopStage::reconnect_post_process);
+    hand_off_lmu_garage(parts_.connection, game, *settings_,
+                        reader ? std::nullopt : std::optional(reader.error().kind));
     if (!reader) {
         reconnection_.failed(attempt, reader.error().text());
         parts_.connection.last_error.try_with([&](auto& text) { text = reader.error().text(); });

@@ -125,6 +125,4 @@ std::optional<std::string> lmu_car_model(std::string_view name) {
     return rule == rules.end() ? std::nullopt : std::optional(std::string(rule->id));
 }
 
-std::string car_class_key(std::string_view name) {
-    return lmu_car_model(name).value_or(normalised(name));
-}
+std::string car_class_key(std::string_view name) { return lmu_car_model(name).value_or(normalised(name)); }

@@ -36,6 +36,13 @@ struct GameConnection {
     Snapshot<DrivenCombination> last_driven;
     Snapshot<std::optional<SpectatorState>> spectator_state;  // while the program watches a race
     std::atomic<double> session_seconds = 0;                  // the loop's clock, as of this tick
+    std::shared_ptr<lmu::RestSide> lmu_rest;  // shared by the readers of that game, one by one
+
+    [[nodiscard]] ReaderOptions options(const settings::TelemetryConfig& config) const {
+        ReaderOptions options = reader_options(config);
+        options.lmu_rest = lmu_rest;
+        return options;
+    }
 };
 
 }

@@ -3,6 +3,7 @@
 #include "loop/loop_thread.h"
 #include "loop/telemetry_loop.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/lmu/rest/rest_side.h"
 
 #include <gtest/gtest.h>
 
@@ -200,6 +201,24 @@ TEST_F(Loop, a_game_that_closes_and_comes_back) {
     EXPECT_EQ(calls["restore"], 2);
     EXPECT_EQ(log.count("Monitor reset"), 2U);
     EXPECT_EQ(connection.last_frame.get()->frame->track, "Spa");
+}
+
+TEST_F(Loop, a_garage_of_le_mans_that_stands_still_is_looked_into_when_setups_may_be_written) {
+    connection.lmu_rest =
+        std::make_shared<telemetry::lmu::RestSide>(telemetry::lmu::RestSide::Settings{.port = 1}, clock);
+    failures_left = 100;
+    const auto looks = [&](std::string game_id, bool auto_apply, bool spectator) {
+        config = std::make_shared<settings::Config>(*config);
+        config->telemetry.selected_game = std::move(game_id);
+        config->telemetry.spectator_mode = spectator;
+        config->setup_engineer.auto_apply_enabled = auto_apply;
+        run(400);
+        return log.count("CVX-5829: LMU shared memory is frozen, polling sessions/GetGameState every 10s");
+    };
+    EXPECT_EQ(looks("acc", true, false), 0U);
+    EXPECT_EQ(looks("lmu", false, false), 0U);
+    EXPECT_EQ(looks("lmu", true, true), 0U);
+    EXPECT_EQ(looks("lmu", true, false), 1U);
 }
 
 TEST_F(Loop, a_paused_game_keeps_its_session) {

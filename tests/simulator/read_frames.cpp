@@ -4,6 +4,7 @@
 #include "arguments.h"
 #include "base/log.h"
 #include "base/record/json.h"
+#include "telemetry/lmu/rest/rest_side.h"
 #include "telemetry/reader/active_reader.h"
 
 #include <thread>
@@ -25,6 +26,8 @@ int main(int count, char** words) {
     if (!game) simulator::Arguments::refuse(id);
 
     const SystemClock clock;
+    options.lmu_rest =
+        std::make_shared<telemetry::lmu::RestSide>(telemetry::lmu::RestSide::Settings{}, clock);
     while (frames > 0) {
         auto active = telemetry::create_telemetry_reader(*game, options, clock);
         if (!active) {
