@@ -205,7 +205,7 @@ void Shell::hear(Window& window, PageMessage message) {
         return;
     }
     const Operation* operation = find_operation(message.name);
-    if (!operation) return reply.refuse(json_quoted(fmt::format("{} is not available yet", message.name)));
+    if (!operation) return reply.refuse(json_quoted(fmt::format("{} does not exist", message.name)));
     answer(reply, operation->run({.shell = *this, .window = window, .arguments = message.arguments}));
 }
 

@@ -100,8 +100,10 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
                                 whole(settings.least_size.height));
     overlay ? lay_over_everything(frame_) : darken(frame_);
     webkit_web_view_set_background_color(view_, overlay ? &clear : &near_black);
-    gtk_container_add(GTK_CONTAINER(frame_), GTK_WIDGET(view_));
-    gtk_widget_show(GTK_WIDGET(view_));
+    GtkWidget* column = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);  // a page may put a menu bar above itself
+    gtk_box_pack_end(GTK_BOX(column), GTK_WIDGET(view_), TRUE, TRUE, 0);
+    gtk_container_add(GTK_CONTAINER(frame_), column);
+    gtk_widget_show_all(column);
 
     on_signal(
         frame_, "delete-event",
@@ -113,7 +115,9 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
     on_signal(
         view_, "load-changed",
         +[](WebKitWebView*, WebKitLoadEvent event, gpointer self) {
-            if (event == WEBKIT_LOAD_COMMITTED) static_cast<Window*>(self)->page_.page_left();
+            if (event != WEBKIT_LOAD_COMMITTED) return;
+            static_cast<Window*>(self)->page_.page_left();
+            static_cast<Window*>(self)->objects_.close_all();
         },
         this);
     on_signal(

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/record/describe.h"
 #include "shell/page_bridge.h"
+#include "shell/page_objects.h"
 #include "shell/toolkit.h"
 
 #include <functional>
@@ -79,6 +80,7 @@ public:
     [[nodiscard]] GtkWindow* frame() const { return frame_; }
     [[nodiscard]] WebKitWebView* view() const { return view_; }
     [[nodiscard]] PageBridge& page() { return page_; }
+    [[nodiscard]] PageObjects& objects() { return objects_; }
 
     void show();
     void hide();
@@ -96,6 +98,7 @@ private:
     std::string label_;
     std::function<void()> closing_;
     PageBridge page_;
+    PageObjects objects_;
     GtkWindow* frame_;
     WebKitWebView* view_;
     std::optional<Point> wanted_position_;

@@ -114,8 +114,6 @@ TEST_F(Pages, a_refused_operation_changes_nothing) {
     EXPECT_EQ(shell.run(main, "return await shell.window.setPosition(100, 50).catch(e => e)"),
               R"("windows.set_position is not allowed in this window")");
     EXPECT_EQ(shell.run(overlay, "return await shell.window.setPosition(100, 50)"), "null");
-    EXPECT_EQ(shell.run(overlay, "return await shell.call('images.create').catch(e => e)"),
-              R"("images.create is not available yet")");
     EXPECT_TRUE(shell.wait([&] { return overlay.position() == Point{100, 50}; }));
     EXPECT_EQ(main.position(), (Point{10, 20}));
 }

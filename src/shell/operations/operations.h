@@ -24,8 +24,11 @@ struct Operation {
 
 std::span<const Operation> app_operations();
 std::span<const Operation> event_operations();
+std::span<const Operation> image_operations();
+std::span<const Operation> menu_operations();
 std::span<const Operation> opener_operations();
 std::span<const Operation> path_operations();
+std::span<const Operation> tray_operations();
 std::span<const Operation> webview_operations();
 std::span<const Operation> window_operations();
 
@@ -35,6 +38,37 @@ struct UpdateOperation {
     Result<std::string> (*run)(Updater&);
 };
 std::span<const UpdateOperation> update_operations();
+
+// What a page asks of something that it has made
+struct ObjectNumber {
+    int object = 0;
+};
+constexpr auto description(Of<ObjectNumber>) {
+    return record("ObjectNumber", field<&ObjectNumber::object>(required));
+}
+struct ObjectText {
+    int object = 0;
+    std::string text;
+};
+constexpr auto description(Of<ObjectText>) {
+    return record("ObjectText", field<&ObjectText::object>(required), field<&ObjectText::text>());
+}
+struct ObjectSwitch {
+    int object = 0;
+    bool on = false;
+};
+constexpr auto description(Of<ObjectSwitch>) {
+    return record("ObjectSwitch", field<&ObjectSwitch::object>(required), field<&ObjectSwitch::on>(required));
+}
+struct ObjectPart {
+    int object = 0;
+    std::optional<int> part;  // another object; none takes it away
+};
+constexpr auto description(Of<ObjectPart>) {
+    return record("ObjectPart", field<&ObjectPart::object>(required), field<&ObjectPart::part>());
+}
+Result<GdkPixbuf*> find_image(const OperationCall& call, int number);
+Result<GtkMenuItem*> find_menu_entry(const OperationCall& call, int number);
 
 Result<std::string> window_labels(const OperationCall& call);  // of all windows, each with its one page
 

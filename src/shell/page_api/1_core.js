@@ -52,6 +52,9 @@
   // A file that is dropped where nobody wants it must not take the page's place.
   for (const event of ["dragover", "drop"]) window.addEventListener(event, (drag) => drag.preventDefault());
 
+  const toBase64 = (bytes) => btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
+  const fromBase64 = (text) => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+
   window.shell = {
     label,
     call,
@@ -67,7 +70,33 @@
     windows: area("windows", "list cursor_position current_monitor primary_monitor monitor_at_point all_monitors"),
     webview: area("webviews", "list position size toggle_developer_tools set_zoom"),
     paths: area("paths", "directory resolve normalise join dirname extname basename is_absolute"),
+    // Images, menu entries and tray icons are numbers. They last as long as the page, or until they are closed.
     resources: area("resources", "close"),
+    images: {
+      create: (rgba, width, height) => call("images.create", toBase64(rgba), width, height),
+      fromBytes: (file) => call("images.from_bytes", toBase64(file)),
+      ...area("images", "from_path size"),
+      rgba: async (image) => fromBase64(await call("images.rgba", image)),
+    },
+    // create({kind: "check", text: "Overlays", checked: true}); {kind: "menu", items: [...]} holds others
+    menus: {
+      onChosen: (listener) => window.shell.events.listen("menu-chosen", listener),
+      ...area(
+        "menus",
+        `create create_default append prepend insert remove remove_at items get popup set_as_app_menu set_as_window_menu
+        set_as_macos_window_menu set_as_macos_help_menu text set_text is_enabled set_enabled set_accelerator is_checked
+        set_checked set_icon`,
+      ),
+    },
+    // create({id: "coach", icon, menu, tooltip: "Coaching"})
+    tray: {
+      onClicked: (listener) => window.shell.events.listen("tray-clicked", listener),
+      ...area(
+        "tray",
+        `create get remove set_icon set_menu set_title set_tooltip set_visible set_menu_on_left_click
+        set_icon_as_template set_temp_folder`,
+      ),
+    },
     // Positions and sizes are counted in points; the screen shows `scale` pixels for each.
     units: { toPixels: (points, scale) => points * scale, toPoints: (pixels, scale) => pixels / scale },
     // For tests of pages: answer(kind, name, values) stands in for the program until it is called without one.
