@@ -130,6 +130,7 @@ BENCHMARK_CAPTURE(frames_of, f1, "f1", 22)->UseManualTime()->Iterations(10'000);
 BENCHMARK_CAPTURE(frames_of, ams2, "ams2", 32)->UseManualTime()->Iterations(10'000);
 BENCHMARK_CAPTURE(frames_of, raceroom, "raceroom", 60)->UseManualTime()->Iterations(10'000);
 BENCHMARK_CAPTURE(frames_of, forza, "forza", 1)->UseManualTime()->Iterations(10'000);
+BENCHMARK_CAPTURE(frames_of, ac_evo, "ac_evo", 60)->UseManualTime()->Iterations(10'000);
 BENCHMARK(iracing_session_text)->Unit(benchmark::kMillisecond);
 
 }

@@ -24,6 +24,7 @@ struct Row {
 constexpr std::array rows{
     Row{.game = "acc"},
     Row{.game = "ac", .has_standings = false},
+    Row{.game = "ac_evo", .timed_sectors = 0, .has_standings = false},
     Row{.game = "f1", .timed_sectors = 2},
     Row{.game = "ams2"},
     Row{.game = "forza",

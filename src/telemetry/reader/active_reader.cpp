@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "telemetry/ac/reader.h"
+#include "telemetry/ac_evo/reader.h"
 #include "telemetry/acc/reader.h"
 #include "telemetry/ams2/reader.h"
 #include "telemetry/f1/reader.h"
@@ -27,6 +28,7 @@ struct ReaderOfGame {
 constexpr std::array readers{
     ReaderOfGame{names::GameKind::ACC, acc::make_reader},
     ReaderOfGame{names::GameKind::AC, ac::make_reader},
+    ReaderOfGame{names::GameKind::ACEvo, ac_evo::make_reader},
     ReaderOfGame{names::GameKind::F1, f1::make_reader},
     ReaderOfGame{names::GameKind::AMS2, ams2::make_reader},
     ReaderOfGame{names::GameKind::Forza, forza::make_reader},

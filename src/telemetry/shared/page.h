@@ -18,6 +18,8 @@ public:
     // The same for a block whose first number changes with every frame: a copy that the game has written into
     // is made once more.
     bool copy_frame();
+    // The same for a block that some versions of the game publish shorter: the rest reads as zero.
+    bool copy_what_is_there();
 
     [[nodiscard]] bool is_there() const { return !bytes_.empty(); }
     template <class F>

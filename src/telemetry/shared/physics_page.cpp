@@ -8,7 +8,6 @@
 namespace telemetry {
 
 void physics_page::fill(TelemetryData& frame, const Page& physics) {
-    constexpr float steering_lock = 240;  // degrees to either side
     frame.speed = physics[speed];
     frame.gear = within_32_bits(std::int64_t{physics[gear]} - 1);
     frame.throttle = physics[throttle];

@@ -7,6 +7,7 @@
 namespace telemetry::physics_page {
 
 inline constexpr std::size_t size = 800;
+inline constexpr float steering_lock = 240;  // degrees to either side
 
 inline constexpr Field<std::int32_t> packet{0};
 inline constexpr Field<float> throttle{4}, brake{8};

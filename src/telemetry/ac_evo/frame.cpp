@@ -1,0 +1,198 @@
+#include "telemetry/ac_evo/frame.h"
+
+#include "telemetry/ac_evo/log_target.h"
+#include "telemetry/ac_evo/session_phase.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/tread.h"
+#include "telemetry/shared/units.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <numeric>
+
+namespace telemetry::ac_evo {
+namespace {
+
+constexpr int moves_of_the_living = 3;
+
+// NOLINTNEXTLINE(bugprone-signed-char-misuse): a number, which may be negative
+std::int32_t wide(std::int8_t number) { return number; }
+
+void fill_controls(TelemetryData& frame, const Pages& pages, SteeringDegrees& steering) {
+    namespace p = physics_page;
+    constexpr int idle = 100;  // rpm
+    const Page &physics = pages.physics, &page = pages.graphics;
+    p::fill(frame, physics);
+    p::fill_boost_systems(frame, physics);
+    frame.steer_angle = steering.update(page[graphics::steering_degrees], frame.steer_angle);
+    frame.max_rpms = static_cast<float>(physics[p::max_rpm]);
+    frame.is_engine_running = physics[p::engine_runs] || physics[p::rpm] > idle;
+    frame.player_heading = physics[p::heading];
+    frame.is_off_track = physics[p::wheels_off_track] >= 2;
+    frame.kerb_vibration_published = true;
+    frame.tc = physics[p::traction_control];
+    frame.abs = physics[p::abs];
+    frame.tc_level = wide(page[graphics::tc_level]);
+    frame.tc2_level = wide(page[graphics::tc_cut_level]);
+    frame.abs_level = wide(page[graphics::abs_level]);
+    frame.engine_map = wide(page[graphics::engine_map]);
+    frame.oil_temp = page[graphics::oil_temp];
+    frame.exhaust_temperature = page[graphics::exhaust_temp];
+    frame.g_lat = page[graphics::lateral_g];
+    frame.g_lon = page[graphics::longitudinal_g];
+    frame.fuel = page[graphics::fuel];
+    frame.fuel_capacity = page[graphics::tank];
+    frame.fuel_estimated_laps = page[graphics::fuel_laps];
+}
+
+void fill_wheels(TelemetryData& frame, const Pages& pages, CoreTemps& core_temps) {
+    namespace p = physics_page;
+    const Page& physics = pages.physics;
+    frame.wheel_load = physics[p::wheel_load];
+    frame.tyre_lateral_force = physics[p::lateral_force];
+    frame.slip_angle = physics[p::slip_angle];
+    frame.tyre_wear = times(physics[p::tyre_wear], 100);
+    frame.tyre_core_temp = core_temps.update(physics[p::tyre_core_temp]);
+    frame.tyre_compound_name = pages.graphics[graphics::tyre_compound];
+
+    const Wheels inner = physics[p::tyre_temp_inner], middle = physics[p::tyre_temp_middle],
+                 outer = physics[p::tyre_temp_outer];
+    const bool has_physics = inner != Wheels{} || middle != Wheels{} || outer != Wheels{};
+    for (std::size_t i = 0; i < 4; ++i) {
+        const Fields block = pages.graphics.fields().row(graphics::wheels, i);
+        const Vec3 tread = block[wheel::tread];
+        frame.brake_pressure[i] = block[wheel::brake_pressure];
+        frame.tyre_surface_temp[i] = (tread[0] + tread[1] + tread[2]) / 3;
+        frame.tyre_inner_temp[i] =
+            has_physics ? Vec3{inner[i], middle[i], outer[i]} : tread_from_inside(i, tread);
+    }
+}
+
+void fill_damage(TelemetryData& frame, const Pages& pages) {
+    const auto damage = pages.graphics[graphics::damage];
+    frame.car_damage_front = frame.car_damage_aero = damage[0];
+    frame.car_damage_rear = damage[1];
+    frame.car_damage_left = damage[2];
+    frame.car_damage_right = damage[3];
+    const auto all = pages.physics[physics_page::damage];
+    frame.damage_total = std::accumulate(all.begin(), all.end(), 0.0F);
+}
+
+void fill_lap(TelemetryData& frame, const Pages& pages) {
+    constexpr float usual_length = 5000;
+    const Page &page = pages.graphics, &statics = pages.statics;
+    frame.track = statics[statics::track];
+    if (std::string layout = statics[statics::layout]; !layout.empty())
+        frame.track_layout = std::move(layout);
+    frame.car = page[graphics::car_names[2]];
+    frame.timestamp = page[graphics::clock];
+    const float fraction = std::clamp(page[graphics::lap_fraction], 0.0F, 1.0F);
+    frame.normalized_position = fraction;
+    frame.distance = fraction * (is_filled(statics) ? statics[statics::track_length] : usual_length);
+    frame.sector_index = std::min(static_cast<std::int32_t>(3 * fraction), 2);
+    frame.lap_number = within_32_bits(std::int64_t{page[graphics::completed_laps]} + 1);
+    frame.current_lap_time_ms = page[graphics::lap_time];
+    frame.last_lap_time_ms = page[graphics::last_lap];
+    frame.delta_to_best_ms = page[graphics::delta_to_best];
+    frame.delta_to_best_positive = frame.delta_to_best_ms > 0;
+    frame.is_valid_lap = page[graphics::lap_is_valid] != 0;
+    frame.is_in_pit = page[graphics::in_pit] != 0;
+    frame.is_in_pit_lane = page[graphics::in_pit_lane] != 0;
+}
+
+std::optional<float> when_positive(float seconds) {
+    return seconds > 0 ? std::optional(seconds) : std::nullopt;
+}
+
+// Where the others are is all that the game says of them.
+void fill_standings(TelemetryData& frame, const Page& page) {
+    SessionOpponents& standings = frame.opponents;
+    const std::int32_t cars = page[graphics::cars];
+    standings.player_position = std::max(page[graphics::position], 1);
+    standings.total_cars = std::max(cars, 1);
+    const auto positions = page.fields().as_published(graphics::car_positions);
+    if (cars != 0) frame.player_world_position = positions[0];
+    for (std::int32_t i = 1; i < std::min(cars, static_cast<std::int32_t>(graphics::most_cars)); ++i)
+        standings.opponents.push_back({.id = i, .world_position = positions[static_cast<std::size_t>(i)]});
+    if (standings.player_position >= 2 && cars >= 2)
+        standings.gap_to_ahead = when_positive(page[graphics::gap_ahead]);
+    if (standings.player_position < cars) standings.gap_to_behind = when_positive(page[graphics::gap_behind]);
+}
+
+std::uint8_t flag_of(std::int32_t code) {
+    using namespace flag_status;
+    constexpr std::array flags{none, white, green, black, blue, yellow, none, none, chequered};
+    const auto index = static_cast<std::size_t>(code);
+    return index < flags.size() ? flags[index] : none;
+}
+
+}
+
+Wheels CoreTemps::update(const Wheels& published) {
+    constexpr float noise = 0.5F;
+    if (!first_) first_ = published;
+    if (moves_ < moves_of_the_living) {
+        bool moved = false;
+        for (std::size_t i = 0; i < 4; ++i) moved |= std::fabs(published[i] - (*first_)[i]) > noise;
+        moves_ = moved ? moves_ + 1 : 0;
+        if (moves_ == moves_of_the_living)
+            target.info("[AC_EVO] Core tyre temp is live (moved from {}); passing it through to coaching",
+                        *first_);
+    }
+    return moves_ == moves_of_the_living ? published : Wheels{};
+}
+
+float SteeringDegrees::update(std::int32_t published, float by_input) {
+    constexpr int patience = 3000, farthest = 1000;
+    if (is_alive_) return static_cast<float>(published);
+    if (!first_) first_ = published;
+    if (++frames_ > patience) return by_input;
+    const bool is_angle = published >= -farthest && published <= farthest;
+    moves_ = is_angle && std::abs(std::int64_t{published} - *first_) >= 2 ? moves_ + 1 : 0;
+    if (moves_ == moves_of_the_living) {
+        is_alive_ = true;
+        target.info(
+            "[AC_EVO] steer_degrees is live ({} deg); preferring it over the nominal scale (normalized "
+            "steerAngle {:.3f} = {:.1f} deg)",
+            published, by_input / physics_page::steering_lock, by_input);
+        return static_cast<float>(published);
+    }
+    if (frames_ == patience)
+        target.info(
+            "[AC_EVO] steer_degrees has not moved off {} in {} packets; treating it as dead and keeping the "
+            "nominal scale (CVX-3712)",
+            *first_, frames_);
+    return by_input;
+}
+
+SessionContext session_context(const Pages& pages) {
+    constexpr std::int32_t full_yellow = 5;
+    const Page &page = pages.graphics, &physics = pages.physics;
+    SessionContext session;
+    session.session_type = type_of_session(pages);
+    session.session_ending = is_ending(page[graphics::phase]);
+    if (const std::int32_t left = page[graphics::time_left]; left > 0)
+        session.time_remaining_ms = static_cast<float>(left);
+    session.total_race_laps = race_laps(page[graphics::race_laps]);
+    session.flag_status = flag_of(page[graphics::flag]);
+    session.global_yellow = page[graphics::yellow_flag] == full_yellow;
+    const float road = physics[physics_page::road_temp], air = physics[physics_page::air_temp];
+    session.track_temp = whole_degrees(road > 0 ? road : pages.statics[statics::road_temp]);
+    session.ambient_temp = whole_degrees(air > 0 ? air : page[graphics::air_temp]);
+    return session;
+}
+
+TelemetryData car_frame(const Pages& pages, CarMemory& memory) {
+    TelemetryData frame;
+    fill_controls(frame, pages, memory.steering);
+    fill_wheels(frame, pages, memory.core_temps);
+    fill_damage(frame, pages);
+    fill_lap(frame, pages);
+    fill_standings(frame, pages.graphics);
+    return frame;
+}
+
+}

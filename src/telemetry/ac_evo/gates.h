@@ -1,0 +1,53 @@
+#pragma once
+#include "base/clock.h"
+#include "telemetry/ac_evo/pages.h"
+#include "telemetry/shared/liveness.h"
+
+#include <optional>
+#include <string>
+
+// What a frame has to pass before it is believed to be the player's.
+namespace telemetry::ac_evo {
+
+// While the game loads, the car stands there with ice-cold tyres.
+[[nodiscard]] bool is_in_the_car(const Page& physics);
+
+// In its pit box the game may stop counting its frames, though the session goes on.
+class Liveness {
+public:
+    bool is_stale(const Pages& pages, Instant now);
+
+private:
+    std::optional<std::int32_t> packet_, time_left_;
+    StaleTimer timer_;
+};
+
+// The page shows whatever car the game's camera follows.
+class ShownCar {
+public:
+    bool is_players(const Page& graphics);
+
+private:
+    void log_change(const Page& graphics, CarId shown, CarId players);
+    bool is_away_ = false;
+    int lines_ = 0;
+    std::optional<std::pair<CarId, CarId>> last_;
+};
+
+// After the finish the page may move on to another car without saying so: then its names change, or its lap
+// does. The player may cross the line once more.
+class FinishLock {
+public:
+    bool lets_through(const Pages& pages);
+    [[nodiscard]] bool has_driven_on() const { return kept_ && kept_->has_driven_on; }
+
+private:
+    struct Finisher {
+        std::string car;
+        std::int32_t lap;
+        bool has_driven_on = false, is_gone = false;
+    };
+    std::optional<Finisher> kept_;
+};
+
+}

@@ -1,0 +1,122 @@
+#include "telemetry/ac_evo/reader.h"
+
+#include "telemetry/ac_evo/diagnostics.h"
+#include "telemetry/ac_evo/frame.h"
+#include "telemetry/ac_evo/gates.h"
+#include "telemetry/ac_evo/log_target.h"
+#include "telemetry/ac_evo/session_phase.h"
+#include "telemetry/frame/session_codes.h"
+
+namespace telemetry::ac_evo {
+namespace {
+
+using Kind = TelemetryError::Kind;
+using Outcome = tl::expected<void, TelemetryError>;
+
+tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
+
+class Reader final : public TelemetryReader {
+public:
+    Reader(const ReaderOptions& options, const Clock& clock)
+        : folder_(options.shared_memory_folder), clock_(clock), pages_(folder_) {}
+
+    Outcome connect() override;
+    tl::expected<TelemetryData, TelemetryError> read_frame() override;
+    void disconnect() override;
+    [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa EVO"; }
+    [[nodiscard]] FeatureFlags feature_flags() const override {
+        return {.boost_systems = true, .grip_feedback = true};
+    }
+
+private:
+    Outcome check_alive();
+    Outcome pass_gates(Instant now);
+    void follow_statics(Instant now);
+
+    // What one connection to the game remembers from frame to frame
+    struct Memory {
+        Liveness liveness;
+        ShownCar shown_car;
+        FinishLock finish;
+        NowAndThen reads_statics{std::chrono::seconds(2)};
+        CarMemory car;
+        Diagnostics diagnostics;
+    };
+
+    std::string folder_;
+    const Clock& clock_;
+    Pages pages_;
+    Memory memory_;
+};
+
+Outcome Reader::connect() {
+    if (!pages_.physics.copy_what_is_there() || !pages_.graphics.copy_what_is_there())
+        return failed(Kind::SharedMemoryNotFound);
+    target.info("[AC_EVO] Validating connection...");
+    if (auto alive = check_alive(); !alive) return alive;
+    if (pages_.newest_statics.copy_what_is_there()) log_version(pages_.newest_statics);
+    return {};
+}
+
+Outcome Reader::check_alive() {
+    const std::int32_t packet = pages_.graphics[graphics::packet];
+    const auto deadline = std::chrono::steady_clock::now() + alive_check;
+    while (std::chrono::steady_clock::now() < deadline) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (!pages_.graphics.copy_what_is_there()) return failed(Kind::SharedMemoryNotFound);
+        if (pages_.graphics[graphics::packet] == packet) continue;
+        target.info("[AC_EVO] Validation PASSED: packet_id changed");
+        return {};
+    }
+    target.info("[AC_EVO] Validation FAILED: packet_id unchanged (stale data)");
+    return failed(Kind::ConnectionStale);
+}
+
+Outcome Reader::pass_gates(Instant now) {
+    const std::int32_t status = pages_.graphics[graphics::status];
+    if (status == status_off || status == status_replay || status == status_pause)
+        return failed(Kind::GameInMenus);
+    if (status == status_live) memory_.diagnostics.log_wheels(pages_, now);
+    if (!is_in_the_car(pages_.physics)) return failed(Kind::GameInMenus);
+    if (memory_.liveness.is_stale(pages_, now)) return failed(Kind::ConnectionStale);
+    if (!memory_.shown_car.is_players(pages_.graphics)) return failed(Kind::GameInMenus);
+    return memory_.finish.lets_through(pages_) ? Outcome() : failed(Kind::GameInMenus);
+}
+
+void Reader::follow_statics(Instant now) {
+    if (is_filled(pages_.statics) && !memory_.reads_statics.is_due(now)) return;
+    if (pages_.newest_statics.copy_what_is_there() && is_filled(pages_.newest_statics))
+        std::swap(pages_.statics, pages_.newest_statics);
+}
+
+tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
+    const Instant now = clock_.now();
+    if (!pages_.graphics.copy_what_is_there() || !pages_.physics.copy_what_is_there())
+        return failed(Kind::GameNotRunning);
+    if (auto passed = pass_gates(now); !passed) return tl::unexpected(std::move(passed).error());
+    follow_statics(now);
+
+    TelemetryData frame = car_frame(pages_, memory_.car);
+    frame.session = session_context(pages_);
+    const bool is_live = pages_.graphics[graphics::status] == status_live,
+               hidden = hides_overlays(pages_, memory_.finish.has_driven_on());
+    frame.session.session_phase = is_live && !hidden ? session_phase::running : 0;
+    frame.game_session_status = hidden    ? GameSessionStatus::MenuOrInactive
+                                : is_live ? GameSessionStatus::Active
+                                          : GameSessionStatus::Unknown;
+    memory_.diagnostics.log_session(pages_, frame);
+    return frame;
+}
+
+void Reader::disconnect() {
+    pages_ = Pages(folder_);
+    memory_ = {};
+}
+
+}
+
+std::unique_ptr<TelemetryReader> make_reader(const ReaderOptions& options, const Clock& clock) {
+    return std::make_unique<Reader>(options, clock);
+}
+
+}
