@@ -31,21 +31,23 @@ public:
 [[nodiscard]] std::unique_ptr<Game> acc(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> ac(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> ac_evo(const Outlets& outlets);
+[[nodiscard]] std::unique_ptr<Game> raceroom(const Outlets& outlets);
+[[nodiscard]] std::unique_ptr<Game> lmu(const Outlets& outlets);
+[[nodiscard]] std::unique_ptr<Game> iracing(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> f1(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> ams2(const Outlets& outlets);
 [[nodiscard]] std::unique_ptr<Game> forza(const Outlets& outlets);
-[[nodiscard]] std::unique_ptr<Game> raceroom(const Outlets& outlets);
-[[nodiscard]] std::unique_ptr<Game> iracing(const Outlets& outlets);
-[[nodiscard]] std::unique_ptr<Game> lmu(const Outlets& outlets);
 
 struct GameOf {
     std::string_view id;
     std::unique_ptr<Game> (*make)(const Outlets& outlets);
 };
 inline constexpr std::array games{
-    GameOf{"acc", acc},   GameOf{"ac", ac},       GameOf{"ac_evo", ac_evo},     GameOf{"f1", f1},
-    GameOf{"ams2", ams2}, GameOf{"forza", forza}, GameOf{"raceroom", raceroom}, GameOf{"iracing", iracing},
-    GameOf{"lmu", lmu},
+    GameOf{"acc", acc},       GameOf{"ac", ac},
+    GameOf{"ac_evo", ac_evo}, GameOf{"raceroom", raceroom},
+    GameOf{"lmu", lmu},       GameOf{"iracing", iracing},
+    GameOf{"f1", f1},         GameOf{"ams2", ams2},
+    GameOf{"forza", forza},
 };
 
 }

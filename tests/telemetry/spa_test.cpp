@@ -25,6 +25,9 @@ constexpr std::array rows{
     Row{.game = "acc"},
     Row{.game = "ac", .has_standings = false},
     Row{.game = "ac_evo", .timed_sectors = 0, .has_standings = false},
+    Row{.game = "raceroom"},
+    Row{.game = "lmu"},
+    Row{.game = "iracing"},
     Row{.game = "f1", .timed_sectors = 2},
     Row{.game = "ams2"},
     Row{.game = "forza",
@@ -32,9 +35,6 @@ constexpr std::array rows{
         .timed_sectors = 0,
         .has_standings = false,
         .distance_error = 8},
-    Row{.game = "raceroom"},
-    Row{.game = "iracing"},
-    Row{.game = "lmu"},
 };
 
 std::int32_t distance(const std::set<std::int32_t>& times, std::int32_t from) {

@@ -20,21 +20,11 @@ namespace {
 using Kind = TelemetryError::Kind;
 constexpr LogTarget target{"corvex_lumora_lib::telemetry"};
 
-// One row a game that has a reader.
-struct ReaderOfGame {
-    names::GameKind game;
-    std::unique_ptr<TelemetryReader> (*make)(const ReaderOptions& options, const Clock& clock);
-};
-constexpr std::array readers{
-    ReaderOfGame{names::GameKind::ACC, acc::make_reader},
-    ReaderOfGame{names::GameKind::AC, ac::make_reader},
-    ReaderOfGame{names::GameKind::ACEvo, ac_evo::make_reader},
-    ReaderOfGame{names::GameKind::F1, f1::make_reader},
-    ReaderOfGame{names::GameKind::AMS2, ams2::make_reader},
-    ReaderOfGame{names::GameKind::Forza, forza::make_reader},
-    ReaderOfGame{names::GameKind::RaceRoom, raceroom::make_reader},
-    ReaderOfGame{names::GameKind::IRacing, iracing::make_reader},
-    ReaderOfGame{names::GameKind::LMU, lmu::make_reader},
+// In the order of names::GameKind
+using MakeReader = std::unique_ptr<TelemetryReader> (*)(const ReaderOptions& options, const Clock& clock);
+constexpr std::array<MakeReader, names::games.size()> readers{
+    acc::make_reader,     ac::make_reader, ac_evo::make_reader, raceroom::make_reader, lmu::make_reader,
+    iracing::make_reader, f1::make_reader, ams2::make_reader,   forza::make_reader,
 };
 
 void drop_impossible(std::optional<Vec3>& position) {
@@ -74,11 +64,7 @@ void note_failure(ActiveReader& active, const TelemetryError& error, Instant now
 tl::expected<ActiveReader, TelemetryError> create_telemetry_reader(names::GameKind game,
                                                                    const ReaderOptions& options,
                                                                    const Clock& clock) {
-    const auto row = std::ranges::find(readers, game, &ReaderOfGame::game);
-    if (row == readers.end())
-        return tl::unexpected(TelemetryError{Kind::FeatureNotSupported,
-                                             fmt::format("reading {}", names::game(game).display_name)});
-    std::unique_ptr<TelemetryReader> reader = row->make(options, clock);
+    std::unique_ptr<TelemetryReader> reader = readers[static_cast<std::size_t>(game)](options, clock);
     if (auto connected = reader->connect(); !connected) return tl::unexpected(std::move(connected).error());
     target.info("Connected to {}", reader->game_name());
     return ActiveReader{.reader = std::move(reader), .game = game, .last_error_log_at = clock.now()};
