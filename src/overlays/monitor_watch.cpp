@@ -16,8 +16,8 @@ using namespace std::chrono_literals;
 namespace {
 
 std::vector<std::string> fingerprints(const std::vector<MonitorInfo>& monitors) {
-    std::vector<std::string> all;
-    for (const MonitorInfo& monitor : monitors) all.push_back(monitor.fingerprint);
+    std::vector<std::string> all(monitors.size());
+    std::ranges::transform(monitors, all.begin(), &MonitorInfo::fingerprint);
     return all;
 }
 

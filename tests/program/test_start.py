@@ -33,6 +33,7 @@ class Start(unittest.TestCase):
             self.assertEqual(names[1:], [f"corvex_lumora_{stamp}.log"])
             self.assertRegex(program.log(), r"^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d INFO corvex_lumora_lib\] "
                                             r"Corvex Lumora v1\.7\.0 starting\.\.\.\n")
+            program.wait_for_log("[STARTUP] Overlay position validation: all positions valid")
 
     def test_the_broadcast_edition_keeps_its_own_files(self):
         with self.program(VITE_APP_MODE="Broadcast") as program:
