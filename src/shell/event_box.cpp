@@ -15,7 +15,7 @@ void EventBox::unlisten(std::string_view event) {
 }
 
 void EventBox::put(std::shared_ptr<const Event> event) {
-    if (!listens_to(event->name)) return;
+    if (!wanted_.contains(event->name)) return;
     if (event->newest_only)
         std::erase_if(waiting_, [&](const auto& old) { return old->name == event->name; });
     if (waiting_.size() == most_waiting) waiting_.pop_front();

@@ -20,7 +20,6 @@ class EventBox {
 public:
     void listen(std::string_view event) { wanted_.emplace(event); }
     void unlisten(std::string_view event);
-    [[nodiscard]] bool listens_to(std::string_view event) const { return wanted_.contains(event); }
 
     void put(std::shared_ptr<const Event> event);
     // A JSON list of all that waits, or none.

@@ -140,11 +140,6 @@ void Window::show() {
     gtk_widget_show(GTK_WIDGET(frame_));
 }
 
-void Window::hide() {
-    if (visible()) wanted_position_ = position();  // the desktop forgets it
-    gtk_widget_hide(GTK_WIDGET(frame_));
-}
-
 void Window::bring_to_front() {
     show();
     gtk_window_present(frame_);

@@ -83,7 +83,6 @@ public:
     [[nodiscard]] PageObjects& objects() { return objects_; }
 
     void show();
-    void hide();
     void bring_to_front();
     [[nodiscard]] bool visible() const;
 
