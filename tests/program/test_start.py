@@ -107,7 +107,8 @@ class Start(unittest.TestCase):
 
     def test_a_restart_is_a_new_program_in_the_same_process(self):
         with self.program() as program:
-            program.script("setTimeout(shell.process.restart, 100)")
+            with contextlib.suppress(RuntimeError):  # the page goes before it can answer
+                program.script("shell.process.restart()")
             wait_until(lambda: program.printed().count("Setup complete") == 2)
             self.assertIsNone(program.process.poll())
 
