@@ -76,7 +76,10 @@ class Program:
 
     def _drive(self, inspector):
         # A driver that comes before there is a page waits for ever
-        wait_until(lambda: "Setup complete" in self.printed() or self.process.poll() is not None, 60, "the start")
+        try:
+            wait_until(lambda: "Setup complete" in self.printed() or self.process.poll() is not None, 60, "the start")
+        except TimeoutError as error:
+            raise TimeoutError(f"{error}; it printed:\n{self.printed()}") from None
         for _ in range(4):
             port = free_port()
             self.address = f"http://127.0.0.1:{port}"
