@@ -1,9 +1,12 @@
 // What one frame costs the loop, of its 33 ms.
 #include "base/log.h"
+#include "base/record/json_tree.h"
 #include "simulator/acc_broadcast.h"
 #include "simulator/acc_pages.h"
+#include "simulator/lmu.h"
 #include "telemetry/acc/reader.h"
 #include "telemetry/iracing/session_text.h"
+#include "telemetry/lmu/rest/rest_side.h"
 #include "telemetry/stand_in/lock_step.h"
 
 #include <benchmark/benchmark.h>
@@ -101,6 +104,42 @@ void frames_of(benchmark::State& state, const char* game_id, int cars) {
     time_frames(state, *game.active->reader, [&] { game.go_on(0.033); });
 }
 
+// Le Mans Ultimate with what its web interface tells, in whatever way it answers.
+void lmu_frames(benchmark::State& state, void (*answer)(simulator::LmuRest& rest)) {
+    using telemetry::lmu::RestSide;
+    const LogCapture log;
+    LockStep game("lmu", {.cars = 104, .laps = 50});
+    simulator::LmuRest& rest = static_cast<simulator::Lmu&>(*game.game).rest;
+    game.options.lmu_rest = std::make_shared<RestSide>(RestSide::Settings{.port = rest.port()}, game.clock);
+    if (!game.connect()) std::abort();
+    answer(rest);
+    game.after(3.5);
+    std::this_thread::sleep_for(std::chrono::seconds(2));  // until the first pages have been read
+    time_frames(state, *game.active->reader, [&] { game.go_on(0.033); });
+    state.counters["pages"] = static_cast<double>(rest.asked().size());
+    state.counters["numbered_cars"] = static_cast<double>(std::ranges::count_if(
+        game.step()->opponents.opponents, [](const auto& car) { return car.car_number.has_value(); }));
+}
+
+void lmu_joined_by_slot(benchmark::State& state) {
+    lmu_frames(state, [](simulator::LmuRest&) {});
+}
+void lmu_joined_by_name(benchmark::State& state) {
+    lmu_frames(state, [](simulator::LmuRest& rest) {
+        Json rows = Json::array();
+        for (int car = 0; car < 104; ++car)
+            rows.push_back({{"driverName", simulator::driver_of(car).first_name + " "
+                                               + simulator::driver_of(car).last_name},
+                            {"carNumber", std::to_string(car)}});
+        rest.answer("watch/standings", {.body = rows.dump()});
+    });
+}
+void lmu_with_a_slow_server(benchmark::State& state) {
+    lmu_frames(state, [](simulator::LmuRest& rest) {
+        rest.answer("*", {.body = "[]", .after = std::chrono::milliseconds(1400)});
+    });
+}
+
 // iRacing writes its text anew whenever a car ends a lap, and the reader reads it within a frame.
 void iracing_session_text(benchmark::State& state) {
     std::string text = "DriverInfo:\n Drivers:\n";
@@ -131,6 +170,9 @@ BENCHMARK_CAPTURE(frames_of, ams2, "ams2", 32)->UseManualTime()->Iterations(10'0
 BENCHMARK_CAPTURE(frames_of, raceroom, "raceroom", 60)->UseManualTime()->Iterations(10'000);
 BENCHMARK_CAPTURE(frames_of, forza, "forza", 1)->UseManualTime()->Iterations(10'000);
 BENCHMARK_CAPTURE(frames_of, ac_evo, "ac_evo", 60)->UseManualTime()->Iterations(10'000);
+BENCHMARK(lmu_joined_by_slot)->UseManualTime()->Iterations(10'000);
+BENCHMARK(lmu_joined_by_name)->UseManualTime()->Iterations(10'000);
+BENCHMARK(lmu_with_a_slow_server)->UseManualTime()->Iterations(10'000);
 BENCHMARK(iracing_session_text)->Unit(benchmark::kMillisecond);
 
 }

@@ -193,10 +193,27 @@ TEST_F(LmuWithRest, starts_after_three_seconds_and_adds_to_the_frames) {
     EXPECT_EQ(log.count("live poller started"), 1U);
 }
 
+TEST_F(LmuWithRest, asks_for_a_spectator_too_but_not_for_a_garage) {
+    game.blocks.retouch = [&] { game.blocks.scoring.row(scoring::cars, 4).set(scoring::is_player, 0); };
+    drive(3.3);
+    EXPECT_TRUE(is_logged("spectator true)"));
+    EXPECT_TRUE(comes([&] {
+        drive(0.1);
+        return frame.opponents.opponents[0].car_number.has_value();
+    }));
+    EXPECT_FALSE(frame.session.ve_fraction);
+    EXPECT_EQ(frame.opponents.opponents.size(), 6U);
+    EXPECT_EQ(game.rest.asked().front(), "watch/standings");
+    EXPECT_FALSE(log.has("garage/summary"));
+}
+
 // The answer to a question about the old car comes when another one is driven.
 TEST_F(LmuWithRest, a_late_answer_is_for_nobody) {
     drive(3.2);
-    ASSERT_TRUE(comes([&] { return frame.session.ve_fraction.has_value() || (drive(0.1), false); }));
+    ASSERT_TRUE(comes([&] {
+        drive(0.1);
+        return frame.session.ve_fraction.has_value();
+    }));
     game.rest.answer("*", {.body = R"([{"slotID":4,"player":true,"veFraction":0.123}])", .after = 700ms});
     const std::size_t asked = game.rest.asked().size();
     drive(6);
@@ -204,8 +221,10 @@ TEST_F(LmuWithRest, a_late_answer_is_for_nobody) {
     game.blocks.retouch = [&] {
         game.blocks.motion.row(motion::cars, 4).set(motion::vehicle, "Another car");
     };
+    game.rest.answer("*", {.status = 404});
     drive(0.1);
     EXPECT_FALSE(frame.session.ve_fraction);
+    drive(3.3);  // by now the new car has a poll of its own
     EXPECT_TRUE(is_logged("live poller stopped: session"));
     drive(0.1);
     EXPECT_FALSE(frame.session.ve_fraction);

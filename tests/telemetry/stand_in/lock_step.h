@@ -63,8 +63,8 @@ struct LockStep {
     std::function<simulator::Moment(double)> moment_at = [this](double at) { return drive.at(at); };
     std::string folder = std::filesystem::temp_directory_path() / "lock_step";
     std::unique_ptr<simulator::Game> game;
-    telemetry::ReaderOptions options;
     ManualClock clock;
+    telemetry::ReaderOptions options;
     std::optional<telemetry::ActiveReader> active;
     simulator::Screen screen = simulator::Screen::driving;
     double time = 0;

@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "telemetry/lmu/garage/fetch.h"
-#include "telemetry/shared/log_text.h"
 #include "telemetry/shared/units.h"
 
 #include <utility>
@@ -109,7 +108,7 @@ Result<> RaceGaragePoller::hand_over(RaceGarage race, const GarageSummary& summa
     race.generation = generation_;
     TRY(fetch_garage(client_, garage_, garage_.note_vehicle_in(race.livery), summary, true));
     target.info("[LMU_API] CVX-5829: race garage loaded: {}, ambient {}C, track {}C, wet {}", race.text(),
-                race.ambient_temp, option_text(race.track_temp), race.is_wet);
+                race.ambient_temp, race.track_temp ? std::to_string(*race.track_temp) : "?", race.is_wet);
     if (desk_.offer(race, clock_.now())) return stand_down("race setup handed to the export");
     target.info(
         "[LMU_API] CVX-5829: race garage not handed to the export, shared memory went live or the poll "

@@ -64,7 +64,7 @@ private:
     struct Inside {
         LoadedCar car;
         std::optional<std::int32_t> session;
-        std::uint64_t generation = 0;
+        std::uint64_t generation;
         std::vector<BrakeBiasPoint> points_of_unknown_model;
     };
     using Values = std::map<std::string, std::shared_ptr<const GarageValues>, std::less<>>;
