@@ -62,6 +62,13 @@ Result<Database> Database::open_samples(const Files& files, const Program& progr
     return db;
 }
 
+bool Database::is_held_elsewhere() {
+    set_busy_timeout(std::chrono::milliseconds(0));
+    const auto held = begin_writing();
+    set_busy_timeout(busy_timeout);
+    return !held && database::is_held_elsewhere(held.error());
+}
+
 Result<> Database::attach_samples() { return run("ATTACH DATABASE ?1 AS samples", files_.samples); }
 
 void Database::checkpoint(Checkpoint kind) {

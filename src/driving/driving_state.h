@@ -92,6 +92,7 @@ struct DrivingState {
     Teleport teleport;
     std::optional<LapResult> at_line;  // a lap that is over, and whose time is still to come
     std::deque<LapResult> finished;    // ... and those that wait for the store
+    std::optional<LapResult> last_lap;
     PaceReference pace;
     FuelTracker fuel;
 

@@ -37,16 +37,14 @@ Next follow_context(DrivingState& state, Tick& tick) {
 
 Next keep_session_and_lap(DrivingState& state, Tick& tick) {
     follow_game_session(state, tick);
-    const bool settled = !tick.loop.settle->is_open();
-    if (auto store = state.parts.store.try_lock()) {
+    const bool needs_rows = !tick.loop.settle->is_open() && (!state.session || !state.lap);
+    if (!needs_rows && state.writes.is_empty() && state.references_are_wet == tick.wet) return Next::go_on;
+    if (auto store = free_store(state.parts.store)) {
         state.writes.work_off(*store);
-        if (settled && !state.session) open_session(state, tick, *store);
-        if (settled && state.session && !state.lap) open_lap(state, tick, *store);
+        if (needs_rows && !state.session) open_session(state, tick, *store);
+        if (needs_rows && state.session && !state.lap) open_lap(state, tick, *store);
         if (state.session) read_references(state, tick, *store);
     }
-    constexpr std::uint32_t sample_every = 3;  // ticks
-    if (settled && state.lap && tick.loop.tick % sample_every == 0 && !tick.frame.is_empty())
-        state.samples.add(state.lap->id, tick.loop.frame);
     return Next::go_on;
 }
 
@@ -87,17 +85,18 @@ LapResult write_next_lap(DrivingState& state, database::Database& store) {
 
 // With the store held by somebody else a lap waits, whole, for a later tick.
 Next complete_laps(DrivingState& state, Tick& tick) {
-    auto store = state.parts.store.try_lock();
+    auto store = free_store(state.parts.store);
     if (!store) return Next::go_on;
     state.writes.work_off(*store);  // the lap's sectors
     state.samples.flush();
     while (!state.finished.empty()) {
-        const LapResult lap = write_next_lap(state, *store);
+        LapResult lap = write_next_lap(state, *store);
         learn_corners(state, tick, lap, *store);
         tick.lap = &lap;
         analyse(Place::lap_end, analyses, state.parts.records, tick, state.lines);
         end_lap(analyses, state.parts.records, tick);
         tick.lap = nullptr;
+        state.last_lap = std::move(lap);
     }
     return Next::go_on;
 }
@@ -128,6 +127,17 @@ constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, follow_cont
                                         [](const DrivingState& state) { return !state.finished.empty(); }},
                                        {LoopStage::opponent_update, analyse_race},
                                        {LoopStage::coaching_dispatch, speak}}};
+
+// Another track, car or game: what was remembered says nothing about it.
+void begin_anew(DrivingState& state) {
+    abandon_lap(state, "a change of track or car");
+    state.pace = PaceReference(state.context.track.known_length());
+    state.fuel = {};
+    forget_references(state);
+    install_corners(state, {});
+    state.corners_wanted = true;
+    state.resets.begin(analyses, BelongsTo::track);
+}
 
 // ---- the tick ---------------------------------------------------------------------------------------------
 
@@ -172,14 +182,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
 void DrivingStep::run(const telemetry::FrameTick& frame) {
     if (frame.spectator || !is_readable(*frame.frame)) return;
     const auto game = names::game_id_from_str(frame.settings->telemetry.selected_game).value_or(frame.game);
-    if (state_.context.step(*frame.frame, game)) {
-        state_.references = {};
-        state_.references_are_wet.reset();
-        state_.parts.records.references.set(References());
-        install_corners(state_, {});
-        state_.corners_wanted = true;
-        state_.resets.begin(analyses, BelongsTo::track);
-    }
+    if (state_.context.step(*frame.frame, game)) begin_anew(state_);
     Tick tick = make_tick(state_, frame, game);
     for (const Stage& stage : stages) {
         if (!stage.is_due(state_)) continue;
@@ -189,7 +192,7 @@ void DrivingStep::run(const telemetry::FrameTick& frame) {
 }
 
 bool DrivingStep::finish_session() {
-    auto store = state_.parts.store.try_lock();
+    auto store = free_store(state_.parts.store);
     if (!store) {
         log_info("[PERF] Session end: DB locked, will retry next frame");
         return false;
@@ -218,8 +221,8 @@ void DrivingStep::keep_rows() {
     for (const std::int64_t id :
          state_.parts.rows.deleted_sessions.try_with(take).value_or(std::vector<std::int64_t>()))
         forget_session(state_, id);
-    if (!state_.writes.is_empty())
-        state_.parts.store.try_with([&](database::Database& store) { state_.writes.work_off(store); });
+    if (state_.writes.is_empty()) return;
+    if (auto store = free_store(state_.parts.store)) state_.writes.work_off(*store);
 }
 
 }

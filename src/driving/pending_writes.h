@@ -8,6 +8,13 @@
 
 namespace driving {
 
+// Empty while anybody is at work in the store, be it another program: the loop does not wait for them.
+[[nodiscard]] inline Guarded<database::Database>::Locked free_store(TryOnly<database::Database> shared) {
+    auto store = shared.try_lock();
+    if (store && store->is_held_elsewhere()) store.unlock();
+    return store;
+}
+
 // What is to be written as soon as the store is free, in its order. The loop never waits for that, and loses
 // nothing.
 class PendingWrites {

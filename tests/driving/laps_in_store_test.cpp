@@ -94,6 +94,21 @@ TEST_F(LapsInStore, a_busy_store_loses_nothing_of_a_lap) {
               std::vector{Row(96.0, 2, "first_lap", 1)});
 }
 
+TEST_F(LapsInStore, the_loop_does_not_wait_for_another_program) {
+    auto other = database::Database::open_for_maintenance(folder.files, folder.program).value();
+    drive(0.1);
+    {
+        const auto writing = other.begin_writing().value();
+        drive_lap({31'000, 31'000, 31'000});
+        const auto start = std::chrono::steady_clock::now();
+        drive(1);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    }
+    drive(0.1);
+    EXPECT_EQ(std::get<1>(laps()[0]), 93);
+    EXPECT_TRUE(all<double>("SELECT sector_3_time FROM laps WHERE lap_time > 0").front() > 0);
+}
+
 TEST_F(LapsInStore, only_a_stay_in_the_pit_lane_makes_an_in_lap) {
     for (const auto& [seconds, last_sector] : {std::pair(0.6, 31'000), {1.2, 33'000}}) {
         frame.is_in_pit_lane = true;
@@ -126,6 +141,26 @@ TEST_F(LapsInStore, a_new_session_of_the_game_is_one_in_the_store) {
     rows.deleted_sessions.lock()->push_back(2);
     tick();
     EXPECT_EQ(rows.session.get(), 3);
+}
+
+TEST_F(LapsInStore, nothing_of_another_car_is_written_while_an_analysis_is_in_use) {
+    drive_lap({31'000, 31'000, 31'000});
+    drive(0.1);
+    EXPECT_TRUE(records.references.get()->best);
+    const auto reader = records.references.get();  // whoever reads keeps what he has
+    frame.car = "ferrari_296_gt3";
+    {
+        const auto held = records.sector_comparison.lock();
+        std::thread([&] { drive(0.5); }).join();
+        EXPECT_EQ(laps().size(), 2U);
+    }
+    drive(0.1);
+    EXPECT_EQ(laps().size(), 3U);
+    EXPECT_FALSE(records.references.get()->best);
+    drive_lap({32'000, 32'000, 32'000});
+    drive(0.1);
+    EXPECT_EQ(records.references.get()->best->car_name, "ferrari_296_gt3");
+    EXPECT_EQ(reader->best->best_lap_time, 93);
 }
 
 TEST_F(LapsInStore, a_car_that_is_carried_off_ends_its_lap) {

@@ -107,14 +107,14 @@ void learn_corners(DrivingState& state, const Tick& tick, const LapResult& lap, 
     const bool began_at_speed =
         !lap.exclusion || (lap.exclusion->reason != "pit_lap" && lap.exclusion->reason != "first_lap");
     if (!lap.notes.is_valid || tick.corners->track != lap.track.text) return;
-    const auto frames = get_lap_samples(db, lap.row.id);
-    if (!frames || frames->empty()) return;
+    const std::vector<TelemetryData>& frames = lap.notes.frames;
+    if (frames.empty()) return;
     const auto in_pits = [](const TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; };
-    if (std::ranges::any_of(*frames, in_pits))
+    if (std::ranges::any_of(frames, in_pits))
         return log_info("Corner detection: skipping pit lap ({} samples, car entered the pit lane)",
-                        frames->size());
-    if (!tick.corners->learned) correct_directions(state, tick, *frames, db);
-    if (began_at_speed && !tick.wet) learn_list(state, tick, lap, *frames, db);
+                        frames.size());
+    if (!tick.corners->learned) correct_directions(state, tick, frames, db);
+    if (began_at_speed && !tick.wet) learn_list(state, tick, lap, frames, db);
 }
 
 }

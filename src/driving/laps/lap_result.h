@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <vector>
 
 namespace driving {
 
@@ -25,6 +26,7 @@ struct LapNotes {
     bool is_valid = true;
     database::LapConditions conditions;
     LapActivity activity;
+    std::vector<telemetry::TelemetryData> frames;  // those that are recorded, without the other cars
 };
 
 // A lap that is over: all that was seen of it, and then what the store makes of it.

@@ -91,6 +91,17 @@ void watch_first_crossing(DrivingState& state, const Tick& tick, bool lap_ended)
         begin_lap_at_line(state, tick, *before);
 }
 
+void record_frame(DrivingState& state, const Tick& tick) {
+    constexpr std::uint32_t every = 3;  // ticks
+    if (!state.lap || tick.loop.settle->is_open() || tick.loop.tick % every != 0 || tick.frame.is_empty())
+        return;
+    state.samples.add(state.lap->id, tick.loop.frame);
+    constexpr std::size_t longest_lap = 18'000;  // frames; a car may also stand for hours
+    if (state.notes.frames.size() == longest_lap) return;
+    telemetry::TelemetryData& frame = state.notes.frames.emplace_back(tick.frame);
+    frame.opponents = {};
+}
+
 void end_out_lap(DrivingState& state, const Tick& tick) {
     if (!state.out_lap_over) return;
     const auto retire = [](telemetry::LapPhaseTracker& phase) { phase.retire_out_lap(); };
@@ -175,6 +186,7 @@ void follow_lap(DrivingState& state, const Tick& tick) {
     watch_first_crossing(state, tick, lap_ended);
     end_out_lap(state, tick);
     state.notes.add(tick.frame);
+    record_frame(state, tick);
     state.fuel.observe(tick.frame);
 }
 

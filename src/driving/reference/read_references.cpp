@@ -82,27 +82,33 @@ std::optional<std::int64_t> choose_reference_lap(const DrivingState& state, cons
     return chosen;
 }
 
-std::shared_ptr<const ReferenceTrace> build_trace(Database& db, std::int64_t lap_id) {
-    const auto samples = get_lap_samples(db, lap_id);
-    if (!samples) {
-        log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, samples.error().text);
-        return nullptr;
-    }
+std::shared_ptr<const ReferenceTrace> build_trace(const std::vector<telemetry::TelemetryData>& frames,
+                                                  std::int64_t lap_id) {
     float length = 0;
-    for (const telemetry::TelemetryData& frame : *samples)
+    for (const telemetry::TelemetryData& frame : frames)
         if (std::isfinite(frame.distance)) length = std::max(length, frame.distance);
-    auto trace = ReferenceTrace::build(*samples, length, lap_id);
+    auto trace = ReferenceTrace::build(frames, length, lap_id);
     if (!trace) {
         log_info("[REF-LINE] Reference lap {} has {} samples, not enough to build a reference", lap_id,
-                 samples->size());
+                 frames.size());
         return nullptr;
     }
     log_info(
         "[REF-LINE] Built reference from lap {}: {} samples over {:.0f} m, largest gap {:.0f} m, {:.0f} m "
         "without "
         "samples",
-        lap_id, samples->size(), length, trace->largest_gap(), trace->uncovered());
+        lap_id, frames.size(), length, trace->largest_gap(), trace->uncovered());
     return std::make_shared<const ReferenceTrace>(std::move(*trace));
+}
+
+std::shared_ptr<const ReferenceTrace> trace_of(const DrivingState& state, Database& db, std::int64_t lap_id) {
+    // Mostly the lap that has just been driven: that one need not be read.
+    if (state.last_lap && state.last_lap->row.id == lap_id)
+        return build_trace(state.last_lap->notes.frames, lap_id);
+    const auto frames = get_lap_samples(db, lap_id);
+    if (frames) return build_trace(*frames, lap_id);
+    log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, frames.error().text);
+    return nullptr;
 }
 
 }
@@ -116,9 +122,15 @@ void read_references(DrivingState& state, const Tick& tick, Database& db) {
     if (!lap)
         references.trace = nullptr;
     else if (!references.trace || references.trace->lap_id() != *lap)
-        references.trace = build_trace(db, *lap);
+        references.trace = trace_of(state, db, *lap);
     state.references_are_wet = tick.wet;
     state.parts.records.references.set(references);
+}
+
+void forget_references(DrivingState& state) {
+    state.references = {};
+    state.references_are_wet.reset();
+    state.parts.records.references.set(References());
 }
 
 }
