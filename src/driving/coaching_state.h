@@ -7,6 +7,7 @@
 #include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
 #include "driving/laps/fuel_tracker.h"
+#include "driving/laps/stint_tracker.h"
 #include "driving/reference/references.h"
 
 namespace driving {
@@ -19,6 +20,8 @@ struct CoachingState {
     Snapshot<CornerList> corners;
     Snapshot<References> references;
     Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
+
+    Guarded<StintTracker> stint;  // for the setup step, which also writes into it
 
     // The records of the analyses, in the order of their rows in step/analyses.cpp
     Guarded<BrakePoints> brake_points;

@@ -95,6 +95,8 @@ struct DrivingState {
     std::optional<LapResult> last_lap;
     PaceReference pace;
     FuelTracker fuel;
+    std::uint64_t stint = 0;  // ends with the session, and with every stop in the box
+    bool was_in_box = false;
 
     // For the queue, once it is free
     std::shared_ptr<const CornerList> told_corners;

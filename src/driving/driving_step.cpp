@@ -88,7 +88,6 @@ Next complete_laps(DrivingState& state, Tick& tick) {
     auto store = free_store(state.parts.store);
     if (!store) return Next::go_on;
     state.writes.work_off(*store);  // the lap's sectors
-    state.samples.flush();
     while (!state.finished.empty()) {
         LapResult lap = write_next_lap(state, *store);
         learn_corners(state, tick, lap, *store);

@@ -8,7 +8,7 @@ def simulator(game, *arguments, named="simulator"):
     """The stand-in simulator, running under the name of the real game's program."""
     program = ROOT / "build/address/simulator"
     return subprocess.Popen([named, "--game", game, *arguments], executable=program, stdin=subprocess.PIPE,
-                            stdout=subprocess.DEVNULL, text=True)
+                            stdout=subprocess.PIPE, text=True)
 
 
 class Game(unittest.TestCase):

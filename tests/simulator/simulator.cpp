@@ -105,6 +105,7 @@ int main(int count, char** words) {
     const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
                           .port = arguments.number<std::uint16_t>("--port", 0),
                           .password = arguments.text("--password", "")};
+    const int speed_up = arguments.number("--speed-up", 1);  // 20: a lap in seconds
     arguments.done();
     const auto* row = std::ranges::find(games, id, &GameOf::id);
     if (row == games.end()) Arguments::refuse(id);
@@ -119,6 +120,6 @@ int main(int count, char** words) {
     while (!told_to_quit && !session.is_over()) {
         next += frame;
         for (std::string line = next_line(next); !line.empty(); line = next_line(next)) session.obey(line);
-        session.go_on(frame);
+        session.go_on(frame * speed_up);
     }
 }

@@ -37,8 +37,8 @@ std::vector<Point> points_of(std::span<const TelemetryData> lap, float length) {
             {std::min(frame.distance, length), frame.speed, is_finite(position) ? position : nowhere});
     }
     std::ranges::stable_sort(points, {}, &Point::distance);
-    const auto repeated = std::ranges::unique(points, {}, &Point::distance);
-    points.erase(repeated.begin(), repeated.end());
+    const auto same = [](const Point& a, const Point& b) { return a.distance == b.distance; };
+    points.erase(std::unique(points.begin(), points.end(), same), points.end());
     return points;
 }
 

@@ -51,7 +51,7 @@ constexpr std::string_view columns =
     "game, layout, issue_type";
 using Stored = std::tuple<StruggleArea, std::string>;
 
-StruggleArea area_of(Stored row) {
+StruggleArea area_of(Stored&& row) {
     auto& [area, issue] = row;
     area.issue_type = issue_from(issue);
     return std::move(area);

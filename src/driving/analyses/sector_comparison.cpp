@@ -74,7 +74,7 @@ struct SectorComparison::Sector {
     std::string name = fmt::format("Sector {}", index + 1);
 
     // Lines of one kind are the same to the queue, whatever their exact words.
-    [[nodiscard]] CoachingMessage line(std::string key, Priority priority, std::string_view trigger,
+    [[nodiscard]] CoachingMessage line(const std::string& key, Priority priority, std::string_view trigger,
                                        std::string_view kind = {}) const {
         return {.key = key,
                 .values = {{"sector", name}},

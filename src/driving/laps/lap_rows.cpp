@@ -102,6 +102,14 @@ void record_frame(DrivingState& state, const Tick& tick) {
     frame.opponents = {};
 }
 
+void follow_stint(DrivingState& state, const Tick& tick) {
+    if (tick.frame.is_in_pit && !state.was_in_box) ++state.stint;
+    state.was_in_box = tick.frame.is_in_pit;
+    state.parts.records.stint.try_with([&](StintTracker& stint) {
+        stint.update(state.stint, static_cast<std::uint32_t>(tick.frame.lap_number), tick.frame, tick.now);
+    });
+}
+
 void end_out_lap(DrivingState& state, const Tick& tick) {
     if (!state.out_lap_over) return;
     const auto retire = [](telemetry::LapPhaseTracker& phase) { phase.retire_out_lap(); };
@@ -187,6 +195,7 @@ void follow_lap(DrivingState& state, const Tick& tick) {
     end_out_lap(state, tick);
     state.notes.add(tick.frame);
     record_frame(state, tick);
+    follow_stint(state, tick);
     state.fuel.observe(tick.frame);
 }
 

@@ -46,6 +46,7 @@ void open_session(DrivingState& state, const Tick& tick, database::Database& db)
     state.references_are_wet.reset();
     state.pace = PaceReference(tick.track.known_length());
     state.fuel = {};
+    ++state.stint;
     state.parts.records.session_context.set(state.history.begin(db, {.track = {tick.track.key},
                                                                      .car = {tick.frame.car},
                                                                      .layout = tick.frame.track_layout,

@@ -30,8 +30,8 @@ ReferenceTrace trace_of(const std::vector<TelemetryData>& frames) {
 }
 
 TEST(ReferenceTrace, needs_ten_places) {
-    std::vector<TelemetryData> frames;
-    for (int i = 0; i < 9; ++i) frames.push_back(sample(static_cast<float>(i)));
+    std::vector<TelemetryData> frames = lap(1);
+    frames.resize(9);
     frames.push_back(frames.back());
     EXPECT_FALSE(ReferenceTrace::build(frames, lap_length, 7));
     frames.push_back(sample(9));
