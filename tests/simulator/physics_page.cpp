@@ -23,7 +23,9 @@ void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t pac
     page.set(physics::heading, as_float(-car.direction));
     page.set(physics::tyre_pressure, floats(car.tyre_pressure));
     page.set(physics::tyre_core_temp, floats(car.tyre_temp));
-    page.set(physics::tyre_surface_temp, floats(car.tyre_temp));
+    for (const auto& layer : {physics::tyre_surface_temp, physics::tyre_temp_inner, physics::tyre_temp_middle,
+                              physics::tyre_temp_outer})
+        page.set(layer, floats(car.tyre_temp));
     page.set(physics::tyre_wear, all_wheels(as_float(car.tyre_wear)));
     page.set(physics::suspension_travel, all_wheels(0.04F));
     page.set(physics::ride_height, {0.055F, 0.07F});

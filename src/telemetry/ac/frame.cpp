@@ -11,11 +11,6 @@
 namespace telemetry::ac {
 namespace {
 
-template <class T>
-std::optional<T> when_positive(T value) {
-    return value > 0 ? std::optional(value) : std::nullopt;
-}
-
 void fill_car(TelemetryData& frame, const Page& physics) {
     namespace p = physics_page;
     constexpr int idle = 100;  // rpm

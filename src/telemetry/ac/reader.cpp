@@ -19,8 +19,6 @@ namespace {
 using Kind = TelemetryError::Kind;
 using Outcome = tl::expected<void, TelemetryError>;
 
-tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
-
 // Every attempt is made by a new reader: said once until one succeeds.
 std::atomic<bool> refusal_logged;
 

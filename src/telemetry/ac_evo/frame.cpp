@@ -103,10 +103,6 @@ void fill_lap(TelemetryData& frame, const Pages& pages) {
     frame.is_in_pit_lane = page[graphics::in_pit_lane] != 0;
 }
 
-std::optional<float> when_positive(float seconds) {
-    return seconds > 0 ? std::optional(seconds) : std::nullopt;
-}
-
 // Where the others are is all that the game says of them.
 void fill_standings(TelemetryData& frame, const Page& page) {
     SessionOpponents& standings = frame.opponents;

@@ -13,8 +13,6 @@ namespace {
 using Kind = TelemetryError::Kind;
 using Outcome = tl::expected<void, TelemetryError>;
 
-tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
-
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)

@@ -63,7 +63,8 @@ std::int32_t SectorTimes::last_sector(const Moment& now) const {
     if (now.sector < 0) return -1;
     if (now.sector > 2) return 0;
     const auto finished = static_cast<std::size_t>((now.sector + 2) % 3);
-    return measured_[finished] > 0 ? measured_[finished] : whole_milliseconds(now.published_times[finished]);
+    if (measured_[finished] > 0) return measured_[finished];
+    return driven_milliseconds(now.published_times[finished]).value_or(0);
 }
 
 std::int32_t SectorTimes::lap_time(const Moment& now) const {

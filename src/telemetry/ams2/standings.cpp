@@ -20,10 +20,6 @@ std::optional<CarLocation> location_of(Count pit_mode) {
     }
 }
 
-std::optional<std::int32_t> driven(float seconds) {
-    return seconds > 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
-}
-
 }
 
 OpponentData Standings::opponent(const Car& car, const Car& viewed, Fields page) const {
@@ -38,8 +34,8 @@ OpponentData Standings::opponent(const Car& car, const Car& viewed, Fields page)
         .world_position = car.entry.as_published(participant::position),
         .heading = page[page::orientations][i][0],
         .speed = page[page::speeds][i] * kmh_of_ms,
-        .last_lap_time_ms = driven(page[page::last_laps][i]),
-        .best_lap_time_ms = driven(page[page::fastest_laps][i]),
+        .last_lap_time_ms = driven_milliseconds(page[page::last_laps][i]),
+        .best_lap_time_ms = driven_milliseconds(page[page::fastest_laps][i]),
         .pit_status = location_of(page[page::pit_modes][i]),
         .current_sector = car.entry[participant::sector],
         .lap_valid = page[page::laps_are_invalid][i] == 0,

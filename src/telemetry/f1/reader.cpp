@@ -11,10 +11,6 @@ namespace {
 using Kind = TelemetryError::Kind;
 using Outcome = tl::expected<void, TelemetryError>;
 
-tl::unexpected<TelemetryError> failed(Kind kind, std::string detail = {}) {
-    return tl::unexpected(TelemetryError{kind, std::move(detail)});
-}
-
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock) : port_(options.f1_udp_port), clock_(clock) {}

@@ -16,10 +16,6 @@ using Outcome = tl::expected<void, TelemetryError>;
 
 constexpr LogTarget target{"corvex_lumora_lib::telemetry::forza::reader"};
 
-tl::unexpected<TelemetryError> failed(Kind kind, std::string detail = {}) {
-    return tl::unexpected(TelemetryError{kind, std::move(detail)});
-}
-
 // Of another format. Each size is worth one line, whichever reader meets it.
 void log_refused(std::size_t size) {
     static std::atomic<std::size_t> last_refused;

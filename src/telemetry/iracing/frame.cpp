@@ -46,7 +46,7 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.brake_bias = row.real("dcBrakeBias");
     frame.tc_level = saturated<std::int32_t>(row.real("dcTractionControl"));
     frame.abs_level = saturated<std::int32_t>(row.real("dcABS"));
-    if (const std::int32_t left = row.whole("PushToPass"); left > 0) frame.p2p_activations_remaining = left;
+    frame.p2p_activations_remaining = when_positive(row.whole("PushToPass"));
 }
 
 void fill_tyres(TelemetryData& frame, const Row& row) {

@@ -14,8 +14,6 @@ namespace {
 using Kind = TelemetryError::Kind;
 using Outcome = tl::expected<void, TelemetryError>;
 
-tl::unexpected<TelemetryError> failed(Kind kind) { return tl::unexpected(TelemetryError{kind}); }
-
 // Every attempt is made by a new reader, so what they have said outlives them: the first three attempts at a
 // block that stands still, then one a minute.
 class StillBlock {

@@ -28,18 +28,11 @@ struct Cars {
     PerCar<bool> is_on_pit_road;
 };
 
-std::optional<std::int32_t> when_positive(std::int32_t number) {
-    return number > 0 ? std::optional(number) : std::nullopt;
-}
-std::optional<std::int32_t> time_when_positive(float seconds) {
-    return seconds > 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
-}
-
 // The live value, or that of the results.
 std::optional<std::int32_t> lap_time(float live, const ResultsEntry* results, float ResultsEntry::*time) {
     constexpr float longest = 1800;
     if (live > 0 && live < longest) return whole_milliseconds(live);
-    return results ? time_when_positive(results->*time) : std::nullopt;
+    return results ? driven_milliseconds(results->*time) : std::nullopt;
 }
 
 std::optional<std::int32_t> place(std::int32_t live, const ResultsEntry* results,
@@ -60,14 +53,14 @@ OpponentData opponent(const DriverEntry& driver, const ResultsEntry* results, co
         .race_position = place(cars.position[car], results, &ResultsEntry::position),
         .last_lap_time_ms = lap_time(cars.last_lap[car], results, &ResultsEntry::last_time),
         .best_lap_time_ms = lap_time(cars.best_lap[car], results, &ResultsEntry::fastest_time),
-        .current_lap_time_ms = time_when_positive(cars.lap_time[car]),
+        .current_lap_time_ms = driven_milliseconds(cars.lap_time[car]),
         .pit_status = cars.is_on_pit_road[car] ? CarLocation::InPitLane : CarLocation::OnTrack,
         .car_number = driver.car_number,
         .class_position = place(cars.class_position[car], results, &ResultsEntry::class_position),
         .car_class = driver.known_class(),
         .team_name = driver.team,
         .car_model = driver.short_car};
-    if (race) opponent.delta_to_leader_ms = time_when_positive(cars.behind_leader[car]);
+    if (race) opponent.delta_to_leader_ms = driven_milliseconds(cars.behind_leader[car]);
     if (results && results->incidents)
         opponent.incidents = static_cast<std::uint8_t>(std::clamp(*results->incidents, 0, 255));
     return opponent;

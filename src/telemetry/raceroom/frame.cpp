@@ -128,17 +128,17 @@ void fill_place(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.is_in_pit_lane = page[page::is_in_pit_lane] != 0;
 }
 
-std::int32_t driven(float seconds) { return seconds > 0 ? whole_milliseconds(seconds) : 0; }
-
 void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     constexpr float no_delta = -999;
     frame.timestamp = page[page::simulation_time];
     frame.lap_number = within_32_bits(std::int64_t{page[page::completed_laps]} + 1);
     const auto sector = sector_index(page[page::sector]);
     frame.sector_index = memory.sector = sector.value_or(memory.sector);
-    if (sector) frame.last_sector_time = driven(page[page::sector_times[static_cast<std::size_t>(*sector)]]);
-    frame.last_lap_time_ms = driven(page[page::last_lap]);
-    frame.current_lap_time_ms = driven(page[page::lap_time]);
+    if (sector)
+        frame.last_sector_time =
+            driven_milliseconds(page[page::sector_times[static_cast<std::size_t>(*sector)]]).value_or(0);
+    frame.last_lap_time_ms = driven_milliseconds(page[page::last_lap]).value_or(0);
+    frame.current_lap_time_ms = driven_milliseconds(page[page::lap_time]).value_or(0);
     frame.is_valid_lap = page[page::lap_is_valid] != 0;
     const float delta = page[page::delta_to_best];
     frame.delta_to_best_ms = delta > no_delta ? whole_milliseconds(delta) : 0;

@@ -13,11 +13,8 @@ template <class T>
 std::optional<T> when_not_empty(T text) {
     return text.empty() ? std::nullopt : std::optional(std::move(text));
 }
-std::optional<std::int32_t> driven(float seconds) {
-    return seconds > 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
-}
-std::optional<std::int32_t> driven(const Vec3& sectors) {
-    return driven(sectors[0] + sectors[1] + sectors[2]);
+std::optional<std::int32_t> lap_time(const Vec3& sectors) {
+    return driven_milliseconds(sectors[0] + sectors[1] + sectors[2]);
 }
 std::optional<std::int32_t> gap(float seconds) {
     return seconds >= 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
@@ -36,8 +33,8 @@ OpponentData opponent(Fields entry, float layout_length) {
         .race_position = entry[driver::position],
         .world_position = entry.as_published(driver::world_position),
         .speed = entry[driver::speed] * kmh_of_ms,
-        .last_lap_time_ms = driven(entry[driver::last_sectors]),
-        .best_lap_time_ms = driven(entry[driver::best_sectors]),
+        .last_lap_time_ms = lap_time(entry[driver::last_sectors]),
+        .best_lap_time_ms = lap_time(entry[driver::best_sectors]),
         .current_lap_time_ms = whole_milliseconds(entry[driver::lap_time]),
         .pit_status = entry[driver::is_in_pit_lane] != 0 ? CarLocation::InPitLane : CarLocation::OnTrack,
         .car_number = std::to_string(entry[driver::number]),
@@ -65,10 +62,9 @@ std::size_t driver_count(Fields page) {
 void fill_player(SessionOpponents& standings, Fields page) {
     standings.player_position = std::max(page[page::player_position], 0);
     standings.player_name = page[page::player_name];
-    if (const Whole position = page[page::player_class_position]; position > 0)
-        standings.player_class_position = position;
-    standings.player_last_lap_time_ms = driven(page[page::last_lap]);
-    standings.player_best_lap_time_ms = driven(page[page::best_lap]);
+    standings.player_class_position = when_positive(page[page::player_class_position]);
+    standings.player_last_lap_time_ms = driven_milliseconds(page[page::last_lap]);
+    standings.player_best_lap_time_ms = driven_milliseconds(page[page::best_lap]);
     standings.player_car_class = class_name(page[page::player_class]);
     if (const Whole number = page[page::player_number]; number >= 0)
         standings.player_car_number = std::to_string(number);

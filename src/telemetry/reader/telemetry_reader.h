@@ -6,8 +6,15 @@
 #include <tl/expected.hpp>
 
 #include <string_view>
+#include <utility>
 
 namespace telemetry {
+
+// return failed(Kind::GameInMenus);
+[[nodiscard]] inline tl::unexpected<TelemetryError> failed(TelemetryError::Kind kind,
+                                                           std::string detail = {}) {
+    return tl::unexpected(TelemetryError{kind, std::move(detail)});
+}
 
 // Which coaching a game's cars call for.
 struct FeatureFlags {

@@ -46,8 +46,7 @@ void physics_page::fill_boost_systems(TelemetryData& frame, const Page& physics)
     frame.ers_store_energy = physics[hybrid_charge];
     frame.ers_deploy_mode = static_cast<std::uint8_t>(std::clamp(physics[hybrid_mode], 0, 255));
     frame.p2p_active = physics[push_to_pass_active];
-    if (const std::int32_t left = physics[push_to_pass_left]; left > 0)
-        frame.p2p_activations_remaining = left;
+    frame.p2p_activations_remaining = when_positive(physics[push_to_pass_left]);
 }
 
 float physics_page::heading_of(const Vec3& velocity, float standing) {

@@ -16,6 +16,10 @@ std::int32_t within_32_bits(std::int64_t count) {
 std::int32_t whole_milliseconds(double seconds) { return saturated<std::int32_t>(seconds * 1000); }
 std::int32_t whole_milliseconds(float seconds) { return saturated<std::int32_t>(seconds * 1000); }
 
+std::optional<std::int32_t> driven_milliseconds(float seconds) {
+    return seconds > 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
+}
+
 std::optional<std::uint8_t> whole_degrees(float celsius) {
     if (!(celsius >= 1)) return std::nullopt;
     return static_cast<std::uint8_t>(std::min(celsius, 255.0F));

@@ -18,11 +18,19 @@ template <std::size_t n>
     return values;
 }
 
+// For numbers that are 0 or below when a game has none.
+template <class T>
+[[nodiscard]] std::optional<T> when_positive(T value) {
+    return value > 0 ? std::optional(value) : std::nullopt;
+}
+
 // What a wild count comes to after some arithmetic.
 [[nodiscard]] std::int32_t within_32_bits(std::int64_t count);
 // Toward zero, at most what fits; 0 for what is no number.
 [[nodiscard]] std::int32_t whole_milliseconds(double seconds);
 [[nodiscard]] std::int32_t whole_milliseconds(float seconds);  // 90.1 is 90,100, however it is stored
+// Absent for a lap or sector that has not been driven.
+[[nodiscard]] std::optional<std::int32_t> driven_milliseconds(float seconds);
 // 0 to 255 °C; absent for 0, which is what games without a thermometer say.
 [[nodiscard]] std::optional<std::uint8_t> whole_degrees(float celsius);
 // Some tracks have more timing sectors than the three that everybody speaks of.

@@ -151,6 +151,13 @@ TEST(F1Reader, has_room_for_24_cars_in_the_newest_format) {
     const TelemetryData frame = game.after(5);
     EXPECT_EQ(frame.opponents.player_car_number, std::to_string(simulator::driver_of(23).number));
     EXPECT_EQ(frame.opponents.opponents.size(), 23U);
+
+    game.moment_at = [&](double time) {
+        simulator::Moment moment = game.drive.at(time);
+        moment.player = 255;  // nobody's
+        return moment;
+    };
+    EXPECT_EQ(game.step().error().text(), "Data parse error: Invalid player car index");
 }
 
 TEST(F1Reader, keeps_the_session_through_a_pause) {
