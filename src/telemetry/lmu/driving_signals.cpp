@@ -27,9 +27,9 @@ float ThrottleCut::step(const Fields& motion, Instant now) {
 
 namespace {
 
-// Of two sums over the lap, the later one being valid only when both are
-std::int32_t second_sector(double first, double both) {
-    return first > 0 && both > 0 ? lap_milliseconds(both - first) : 0;
+// The sector between two sums over the lap; 0 unless both are known
+std::int32_t sector_between(double earlier, double later) {
+    return earlier > 0 && later > 0 ? lap_milliseconds(later - earlier) : 0;
 }
 
 std::int32_t first_driven(std::initializer_list<std::int32_t> times) {
@@ -48,7 +48,7 @@ void SectorSplits::cross(int from, int to, const Fields& standing, std::int32_t 
                     first, lap_time);
     }
     if (from == 2 && to == 0) {
-        std::int32_t sector = second_sector(first, both);
+        std::int32_t sector = sector_between(first, both);
         if (sector == 0 && first_ > 0) sector = lap_time - first_;
         if (sector >= 1) second_ = sector;
         target.info(
@@ -69,8 +69,8 @@ std::int32_t SectorSplits::step(const Fields& standing, std::int32_t lap, std::i
     const double both = standing[scoring::sectors_1_2], last_both = standing[scoring::last_sectors_1_2];
     if (sector == 2) return first_driven({first_, lap_milliseconds(first), lap_milliseconds(last_first)});
     if (sector == 0)
-        return first_driven({second_, second_sector(first, both), second_sector(last_first, last_both)});
-    return second_sector(last_both, standing[scoring::last_lap]);  // the third is what is left of the lap
+        return first_driven({second_, sector_between(first, both), sector_between(last_first, last_both)});
+    return sector_between(last_both, standing[scoring::last_lap]);  // the third is what is left of the lap
 }
 
 void HybridSystem::step(const Scene& scene) {

@@ -16,7 +16,8 @@ void RestCoupling::follow(const Scene& scene, Instant now) {
     if (!rest_) return;
     const std::string car(scene.has_player ? scene.motion[motion::vehicle] : spectator_key);
     const std::string car_class = scene.has_player ? scene.standing[scoring::car_class] : "";
-    if (auto seat = rest_->garage.sit_down(car, car_class, scene.session[scoring::session])) seat_ = seat;
+    const auto seat = rest_->garage.sit_down(car, car_class, scene.session[scoring::session]);
+    if (seat || trim(car) != settling_.car) seat_ = seat;  // a busy garage still holds the same car
     publish_heartbeat(scene, now);
     start_when_settled(car, scene, now);
 }
