@@ -59,7 +59,7 @@ struct DrivingState {
 
     StepParts parts;
     std::uint32_t ticks = 0;
-    int throttle_level = 1;
+    int throttle_level = 1;  // how much less a slow computer has to do
     Lines lines;
     Resets resets;
     PendingWrites writes;
@@ -101,6 +101,7 @@ struct DrivingState {
     // For the queue, once it is free
     std::shared_ptr<const CornerList> told_corners;
     std::optional<LapPace> untold_lap;
+
     database::SampleBuffer samples;
 };
 

@@ -86,7 +86,12 @@ LapResult write_next_lap(DrivingState& state, database::Database& store) {
 // With the store held by somebody else a lap waits, whole, for a later tick.
 Next complete_laps(DrivingState& state, Tick& tick) {
     auto store = free_store(state.parts.store);
-    if (!store) return Next::go_on;
+    if (!store) {
+        LapResult& lap = state.finished.front();
+        if (!std::exchange(lap.is_deferred, true))
+            log_info("[LAP] DB locked at completion for lid {} - deferring write", lap.row.id);
+        return Next::go_on;
+    }
     state.writes.work_off(*store);  // the lap's sectors
     while (!state.finished.empty()) {
         LapResult lap = write_next_lap(state, *store);
@@ -204,6 +209,7 @@ bool DrivingStep::finish_session() {
 bool DrivingStep::begin_session() {
     state_.history.session_over();
     state_.standings = {};
+    state_.lines = {};
     state_.resets.begin(analyses, BelongsTo::session);
     return state_.resets.work_off(state_.parts.records);
 }

@@ -121,6 +121,23 @@ TEST_F(LapsInStore, only_a_stay_in_the_pit_lane_makes_an_in_lap) {
     EXPECT_EQ(all<int>("SELECT visited_pit_lane FROM laps WHERE lap_time > 0"), (std::vector{0, 1}));
 }
 
+TEST_F(LapsInStore, a_torn_frame_changes_nothing) {
+    drive(0.1);
+    const telemetry::TelemetryData good = frame;
+    frame.distance = std::numeric_limits<float>::quiet_NaN();
+    tick();
+    frame = good;
+    frame.lap_number = -7;
+    tick();
+    frame = good;
+    drive_lap({31'000, 31'000, 31'000});
+    drive(0.1);
+    frame.lap_number += 500;
+    drive(0.1);
+    EXPECT_EQ(laps().size(), 3U);
+    EXPECT_EQ(laps()[1], LapRow(3, std::nullopt, false, "abandoned"));
+}
+
 TEST_F(LapsInStore, a_spectator_records_nothing) {
     config->telemetry.spectator_mode = true;
     for (int lap = 0; lap < 10; ++lap) drive_lap({31'000, 31'000, 31'000});
@@ -215,6 +232,25 @@ TEST_F(BestLaps, is_celebrated_once) {
     drive_lap({29'000, 30'000, 29'900});
     drive(0.1);
     EXPECT_EQ(spoken(), std::vector<std::string>());
+}
+
+TEST_F(BestLaps, are_compared_again_once_it_is_dry) {
+    const auto drive_on = [&](int grip) {
+        frame.session.track_grip = grip;
+        frame.session.track_grip_is_surface = true;
+        drive(10.2);
+    };
+    while (tips.second.try_receive()) {}
+    drive_on(5);
+    EXPECT_EQ(spoken(), std::vector<std::string>{
+                            "conditions_mode 1 The track is wet now. Forget your dry references, and be "
+                            "smooth."});
+    drive_on(2);
+    EXPECT_EQ(spoken(), std::vector<std::string>());
+    clock.advance(std::chrono::minutes(5));
+    drive_lap({30'100, 30'000, 30'500});
+    drive(0.1);
+    EXPECT_TRUE(log.has("post-wet hold off"));
 }
 
 }

@@ -46,8 +46,7 @@ bool is_odd(std::size_t index, double time, double best) {
     else if (loss < -5)
         log_info(
             "[SECTOR] Suppressing feedback for S{}: {:.1f}s gain exceeds 5s cap (PB likely from "
-            "out-lap/invalid "
-            "reference)",
+            "out-lap/invalid reference)",
             index, -loss);
     else
         return false;

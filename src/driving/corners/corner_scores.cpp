@@ -55,8 +55,7 @@ CornerPass CornerScores::judge(const CornerSampler& corner, const Driven& driven
     pass.row.time_loss_vs_pb = pass.loss.value_or(0);
     log_info(
         "[CORNER_SCORE] Corner pass complete: {} (T{}), entry={:.1f}, apex={:.1f}, exit={:.1f}, "
-        "time={:.3f}s, "
-        "loss={:.3f}s",
+        "time={:.3f}s, loss={:.3f}s",
         pass.row.corner_name, number, pass.row.entry_speed, pass.row.apex_speed, pass.row.exit_speed, time,
         pass.row.time_loss_vs_pb);
 

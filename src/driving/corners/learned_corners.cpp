@@ -64,8 +64,7 @@ bool is_time_for_another_list(const Tick& tick, const LapResult& lap, const Lear
     const auto disagreeing = std::ranges::count_if(*window, differs);
     log_info(
         "[CORNERS] Lap {} at '{}' found {} corners, {} the stored {}; window {} laps, {} disagree with the "
-        "stored "
-        "list",
+        "stored list",
         lap.driven.lap_number, list.track.text, found.size(),
         differs(found) ? "disagrees with" : "agrees with", stored.size(), window->size(), disagreeing);
     const auto votes = std::ranges::count_if(

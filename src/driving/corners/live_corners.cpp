@@ -56,6 +56,30 @@ void judge_corner(DrivingState& state, Tick& tick, const CornerSampler& corner) 
     });
 }
 
+bool is_current(const Tick& tick, const CornerSampler& sampler) {
+    return tick.in_corner && tick.in_corner->corner_number == sampler.corner.corner_number;
+}
+bool is_turning(const Tick& tick, const CornerSampler& sampler) {
+    const CornerPhase phase = corner_phase(sampler.corner, tick.frame.distance);
+    return phase == CornerPhase::entry || phase == CornerPhase::apex;
+}
+bool has_left(const Tick& tick, const CornerSampler& sampler) {
+    return !is_current(tick, sampler) && !is_turning(tick, sampler);
+}
+
+// The driver may brake for the next corner before he has left this one, so there can be two at a time.
+void sample_corners(DrivingState& state, const Tick& tick) {
+    const auto is_the_current = [&](const CornerSampler& sampler) { return is_current(tick, sampler); };
+    if (tick.in_corner && std::ranges::none_of(state.in_corners, is_the_current))
+        state.in_corners.emplace_back(*tick.in_corner);
+    for (CornerSampler& sampler : state.in_corners) {
+        const bool is_a_lap_later =
+            !is_current(tick, sampler)
+            && corner_phase(sampler.corner, tick.frame.distance) == CornerPhase::approach;
+        if (!is_a_lap_later) sampler.add(tick.frame);
+    }
+}
+
 }
 
 void load_corners(DrivingState& state, const Tick& tick) {
@@ -77,22 +101,9 @@ void install_corners(DrivingState& state, CornerList list) {
 
 void follow_corners(DrivingState& state, Tick& tick) {
     tick.in_corner = tracks::active_corner_at(tick.corners->corners, tick.frame.distance);
-    // The driver may brake for the next corner before he has left this one, so there can be two at a time.
-    const auto is_left = [&](const CornerSampler& sampler) {
-        const CornerPhase phase = corner_phase(sampler.corner, tick.frame.distance);
-        const bool is_current =
-            tick.in_corner && tick.in_corner->corner_number == sampler.corner.corner_number;
-        return !is_current && (phase == CornerPhase::approach || phase == CornerPhase::exit);
-    };
-    const bool counts = tick.analysis_enabled && !tick.close_battle && !tick.in_pits;
-    const auto joined = std::ranges::find_if(state.in_corners, [&](const CornerSampler& sampler) {
-        return tick.in_corner && sampler.corner.corner_number == tick.in_corner->corner_number;
-    });
-    if (counts && tick.in_corner && joined == state.in_corners.end())
-        state.in_corners.emplace_back(*tick.in_corner);
-    for (CornerSampler& sampler : state.in_corners)
-        if (counts) sampler.add(tick.frame);
-    const auto left = std::ranges::find_if(state.in_corners, is_left);
+    if (tick.analysis_enabled && !tick.close_battle && !tick.in_pits) sample_corners(state, tick);
+    const auto left = std::ranges::find_if(
+        state.in_corners, [&](const CornerSampler& sampler) { return has_left(tick, sampler); });
     if (left == state.in_corners.end()) return;
     const CornerSampler corner = std::move(*left);
     state.in_corners.erase(left);

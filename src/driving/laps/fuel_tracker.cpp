@@ -47,8 +47,7 @@ bool FuelTracker::is_plausible(float used) const {
     if (used < cap) return true;
     log_info(
         "[FUEL] Rejecting implausible fuel sample {:.2f}L (cap {:.2f}L, reference {} L/lap, physical max "
-        "{:.2f}L, lap "
-        "{:.0f}m)",
+        "{:.2f}L, lap {:.0f}m)",
         used, cap, history_ == History::none ? "no" : fmt::format("{:.2f}", history_per_lap_), by_tank,
         lap_length_m_);
     return false;

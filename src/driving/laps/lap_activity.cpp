@@ -50,8 +50,7 @@ std::string text_of(const std::optional<LapSignals>& signals) {
     const LapSignals& s = *signals;
     return fmt::format(
         "samples={} off_track={:.2f} drift={:.2f} brake={:.2f} throttle={:.2f} no_input={:.2f} "
-        "stationary={:.2f} "
-        "speed={:.0f}",
+        "stationary={:.2f} speed={:.0f}",
         s.samples, s.off_track_fraction, s.drift_fraction, s.brake_event_fraction, s.full_throttle_fraction,
         s.no_input_fraction, s.stationary_fraction, s.avg_speed_kmh);
 }

@@ -40,6 +40,7 @@ struct LapResult {
     double pace = 0;          // s, of a normal lap in this session
     bool is_outlier = false;  // far off that pace
     bool ended_out_lap = false;
+    bool is_deferred = false;  // the store was busy at the line
 
     // Known once the lap has been written
     std::optional<database::PersonalBest> best_before;

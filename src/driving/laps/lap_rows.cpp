@@ -63,8 +63,7 @@ void give_up_lap_without_time(DrivingState& state, const Tick& tick) {
     if (!state.lap || tick.frame.lap_number <= state.lap->number) return;
     log_info(
         "[LAP] CVX-3607: game is on lap {} but samples are still being written to the row for lap {} (id "
-        "{}); no "
-        "completion was detected for the boundary. Retiring the row.",
+        "{}); no completion was detected for the boundary. Retiring the row.",
         tick.frame.lap_number, state.lap->number, state.lap->id);
     abandon_lap(state, "lap counter advanced");
 }
@@ -75,8 +74,7 @@ void begin_lap_at_line(DrivingState& state, const Tick& tick, const LineCrossing
     if (!state.lap_tracker.start_at_line(crossing.speed, crossing.at)) return;
     log_info(
         "[LAP] CVX-5070: first line crossing of the run on lap {} did not advance the lap counter; retiring "
-        "out "
-        "segment row {} and timing the lap from the line",
+        "out segment row {} and timing the lap from the line",
         crossing.lap, state.lap ? state.lap->id : 0);
     abandon_lap(state, "first line crossing");
     state.out_lap_over = !tick.race && tick.phase == LapPhase::OutLap;
@@ -155,8 +153,7 @@ void watch_for_teleport(DrivingState& state, const Tick& tick) {
     if (!jump) return;
     log_info(
         "[LAP] CVX-3873: lap abandoned (position {:.3f} -> {:.3f} while stopped); lap row split, discarding "
-        "the "
-        "in-flight corner pass",
+        "the in-flight corner pass",
         jump->from, jump->to);
     abandon_lap(state, "a jump");
     state.lap_tracker.forget_line();
@@ -171,8 +168,7 @@ void follow_sectors(DrivingState& state, Tick& tick) {
     if (!state.sector->has_time())
         log_info(
             "[SECTOR] Rejecting invalid sector time for S{}: {:.2f}s (must be >0 and <=300s) - likely "
-            "sentinel or stale "
-            "data",
+            "sentinel or stale data",
             sector.index, sector.time_ms / 1000.0);
     else if (state.lap)
         state.writes.add([lap = state.lap->id, sector](database::Database& db) {

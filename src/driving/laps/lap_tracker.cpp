@@ -96,8 +96,7 @@ std::optional<CompletedLap> LapTracker::settle(const telemetry::TelemetryData& f
             pending_->lap.visited_pit_lane = true;
             log_info(
                 "[LAP_TRACKER] CVX-3893: lap {} marked as an in-lap; its pit entry was under the {:.1f}s "
-                "dwell at "
-                "the line",
+                "dwell at the line",
                 pending_->lap.lap_number, pit_lane_confirmation_s);
         }
         pending_->may_be_in_lap = !pit_lane_confirmed_ && in_pit_area(frame);
@@ -112,8 +111,7 @@ std::optional<CompletedLap> LapTracker::settle(const telemetry::TelemetryData& f
         if (!pending_->has_time) pending_->lap.lap_time = pending_->measured_time;
         log_info(
             "[LAP_TRACKER] Lap {} did not resolve within {:.1f}s (fresh_time={} awaiting_pit={}); emitting "
-            "with "
-            "{:.3f}s",
+            "with {:.3f}s",
             pending_->lap.lap_number, longest_wait_s, pending_->has_time, pending_->may_be_in_lap,
             pending_->lap.lap_time);
     }

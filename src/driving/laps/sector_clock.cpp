@@ -45,8 +45,7 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
 
     log_info(
         "[SECTOR] Transition: S{} -> S{}, time={}ms ({:.2f}s), cached_lap={}ms, live_lap={}ms, "
-        "telemetry_last={}ms, "
-        "cached_sect={}ms{}",
+        "telemetry_last={}ms, cached_sect={}ms{}",
         index, frame.sector_index, time, time / 1000.0, lap_time_ms_, frame.current_lap_time_ms,
         frame.last_sector_time, sector_time_ms_, ends_lap ? " [LAP_COMPLETE]" : "");
     if (ends_lap)

@@ -95,8 +95,7 @@ std::shared_ptr<const ReferenceTrace> build_trace(const std::vector<telemetry::T
     }
     log_info(
         "[REF-LINE] Built reference from lap {}: {} samples over {:.0f} m, largest gap {:.0f} m, {:.0f} m "
-        "without "
-        "samples",
+        "without samples",
         lap_id, frames.size(), length, trace->largest_gap(), trace->uncovered());
     return std::make_shared<const ReferenceTrace>(std::move(*trace));
 }

@@ -1,0 +1,61 @@
+#include "base/log.h"
+#include "driving/laps/fuel_tracker.h"
+#include "driving/laps/pace_reference.h"
+
+#include <gtest/gtest.h>
+
+using namespace driving;
+
+namespace {
+
+struct Fuel : testing::Test {
+    LogCapture log;
+    FuelTracker fuel;
+    telemetry::TelemetryData frame{.distance = 4000, .fuel_capacity = 120};
+
+    Fuel() {
+        frame.fuel = 100;
+        fuel.observe(frame);
+        fuel.lap_done(frame, 90);
+    }
+    std::optional<float> drive(float used, double lap_time = 90) {
+        frame.fuel -= used;
+        return fuel.lap_done(frame, lap_time);
+    }
+};
+
+TEST_F(Fuel, is_measured_over_good_laps) {
+    EXPECT_FALSE(drive(2.5F, 29.5)) << "too short";
+    EXPECT_TRUE(drive(2.5F));
+    EXPECT_FALSE(drive(-20)) << "refuelled";
+    EXPECT_FALSE(drive(6.1F)) << "more than 1.5 l/km";
+    EXPECT_FALSE(drive(0.05F));
+    EXPECT_TRUE(drive(3.5F));
+    EXPECT_NEAR(fuel.per_lap(), 3, 1e-4);
+    EXPECT_EQ(fuel.source(), "session");
+    for (int lap = 0; lap < 10; ++lap) drive(2);
+    EXPECT_NEAR(fuel.per_lap(), 2, 1e-4) << "the last ten";
+}
+
+TEST_F(Fuel, is_expected_from_earlier_sessions) {
+    fuel.set_historical_consumption(2, FuelTracker::History::this_track);
+    EXPECT_EQ(fuel.per_lap(), 2);
+    EXPECT_EQ(fuel.source(), "historical_track");
+    EXPECT_FALSE(drive(3.1F));
+    EXPECT_TRUE(drive(2.9F));
+}
+
+TEST(Pace, comes_from_laps_at_speed) {
+    const LogCapture log;
+    PaceReference pace(5400.0F);
+    EXPECT_EQ(pace.seconds(), 120);
+    EXPECT_FALSE(pace.lap_done({.lap_time = 250, .start_speed = 180}, true));
+    EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 40}, true));
+    EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 180}, false));
+    EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 180, .visited_pit_lane = true}, true));
+    EXPECT_EQ(pace.lap_done({.lap_time = 110, .start_speed = 180}, true), 110);
+    EXPECT_EQ(pace.lap_done({.lap_time = 100, .start_speed = 180}, true), 105);
+    EXPECT_TRUE(pace.is_outlier(211));
+}
+
+}
