@@ -43,6 +43,7 @@ void disconnect(std::optional<telemetry::ActiveReader>& slot) {
 Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
     select_game(parts.settings, game.id);
     disconnect(*parts.connection.reader.lock());
+    parts.connection.last_frame.set(telemetry::LastFrame{});  // the old game's
     const telemetry::ReaderOptions options = parts.connection.options(parts.settings.get()->telemetry);
     log_info("Connecting to {} (spectator_mode: {}, port: {})", game.id, options.spectator_mode,
              options.acc_broadcasting_port);
