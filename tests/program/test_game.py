@@ -31,6 +31,20 @@ class Game(unittest.TestCase):
             program.wait_for_log("Assetto Corsa Competizione disconnected (stale data detected)")
             self.assertIsNone(program.command("get_telemetry"))
 
+    def test_the_sister_game_is_told_apart(self):
+        with Program() as program:
+            game = simulator("ac", "--cars", "4", named="acs.exe")
+            program.wait_for_log("Attempting Assetto Corsa Competizione connection")
+            self.assertEqual(program.command("detect_running_game"), "ac")
+            self.assertIsNone(program.command("get_telemetry"))
+            program.command("connect_to_game", gameId="ac")
+            self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
+            with self.assertRaisesRegex(Refused, "Failed to connect to lmu: Shared memory not found"):
+                program.command("connect_to_game", gameId="lmu")
+            self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
+            game.kill()
+            game.communicate()
+
 
 if __name__ == "__main__":
     unittest.main()
