@@ -9,6 +9,13 @@ add_library(blake3 STATIC ${blake3}/blake3.c ${blake3}/blake3_dispatch.c ${blake
 target_include_directories(blake3 SYSTEM PUBLIC ${blake3})
 target_compile_options(blake3 PRIVATE -w)
 
+# The compiler's own reader of line tables. Its header lies where only that compiler looks, and clang-tidy does not.
+add_library(backtrace INTERFACE)
+target_link_libraries(backtrace INTERFACE -lbacktrace)
+execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=include
+  OUTPUT_VARIABLE compiler_headers OUTPUT_STRIP_TRAILING_WHITESPACE)
+set_source_files_properties(src/base/throw_site.cpp PROPERTIES COMPILE_OPTIONS "-idirafter;${compiler_headers}")
+
 # Opened with dlopen after the processor check, so only their headers are compiled against.
 foreach(engine onnxruntime llama)
   if(EXISTS ${ENGINES}/${engine})

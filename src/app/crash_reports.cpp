@@ -2,7 +2,6 @@
 
 #include "app/app_context.h"
 #include "app/build_settings.h"
-#include "app/failures.h"
 #include "app/shutdown.h"
 #include "base/random.h"
 #include "base/record/json.h"
@@ -28,6 +27,11 @@ std::string environment_or(const char* variable, std::string_view otherwise) {
     return std::string(value && *value ? value : otherwise);
 }
 
+struct Breadcrumbs {
+    std::vector<Breadcrumb> values;
+};
+constexpr auto description(Of<Breadcrumbs>) { return record("Breadcrumbs", field<&Breadcrumbs::values>()); }
+
 // The service's own form of a report.
 struct ServiceEvent {
     std::string event_id = random_hex(16), platform = "native", server_name = "redacted";
@@ -36,24 +40,29 @@ struct ServiceEvent {
     double timestamp = unix_seconds(std::chrono::system_clock::now());
     std::map<std::string, std::string> tags;
     std::map<std::string, JsonText> extra;
+    Breadcrumbs breadcrumbs;
     std::optional<std::vector<std::string>> fingerprint;
 };
 constexpr auto description(Of<ServiceEvent>) {
     using E = ServiceEvent;
     return record("ServiceEvent", field<&E::event_id>(), field<&E::platform>(), field<&E::server_name>(),
                   field<&E::release>(), field<&E::environment>(), field<&E::level>(), field<&E::message>(),
-                  field<&E::timestamp>(), field<&E::tags>(), field<&E::extra>(), field<&E::fingerprint>());
+                  field<&E::timestamp>(), field<&E::tags>(), field<&E::extra>(), field<&E::breadcrumbs>(),
+                  field<&E::fingerprint>());
 }
 
 std::string envelope(std::string_view id, std::string_view type, std::string_view json) {
     return fmt::format("{{\"event_id\":\"{}\"}}\n{{\"type\":\"{}\"}}\n{}\n", id, type, json);
 }
 
-std::string event_of(const Report& report) {
+std::string event_of(const Report& report, const ReportScope& scope) {
     constexpr std::string_view levels[] = {"info", "warning", "error"};
     ServiceEvent event{.level = std::string(levels[static_cast<std::size_t>(report.level)]),
                        .message = report.message,
-                       .tags = {report.tags.begin(), report.tags.end()}};
+                       .tags = scope.tags,
+                       .extra = scope.extra,
+                       .breadcrumbs = {scope.breadcrumbs}};
+    for (const auto& [name, value] : report.tags) event.tags[name] = value;
     for (const auto& [name, json] : report.extras) event.extra[name].text = json;
     if (!report.fingerprint.empty()) event.fingerprint = report.fingerprint;
     return envelope(event.event_id, "event", to_json(event));
@@ -123,9 +132,10 @@ std::optional<ReportService> chosen_report_service() {
 
 CrashReports::CrashReports(std::optional<ReportService> service) : service_(std::move(service)) {
     if (!service_) return;
-    set_report_listener([this](Report report) {
-        if (is_failure(report) && explain_failure(report)) leave(0);
-        send(event_of(report));
+    set_report_listener([this](const Report& report) {
+        const auto scope = scope_.lock();
+        if (is_failure(report) && explain_failure(report, std::chrono::system_clock::now(), *scope)) leave(0);
+        send(event_of(report, *scope));
     });
     fmt::print("[Sentry] Initialized - error tracking and performance monitoring enabled\n");
 }

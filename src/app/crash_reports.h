@@ -1,4 +1,5 @@
 #pragma once
+#include "app/failures.h"
 #include "base/clock.h"
 #include "base/guarded.h"
 #include "base/reports.h"
@@ -34,6 +35,7 @@ private:
     void send(std::string envelope);
 
     std::optional<ReportService> service_;
+    Guarded<ReportScope> scope_;
     BlockingPool sender_{1};
     Guarded<std::future<Result<>>> last_;
 };

@@ -1,49 +1,67 @@
 #include "app/failures.h"
 
-#include "base/record/json.h"
-#include "platform/backtrace.h"
+#include "base/throw_site.h"
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <array>
 
 namespace app {
 namespace {
 
-enum class Action { end_quietly, name, name_with_backtrace };
-
 struct KnownFailure {
-    std::string_view text, tag;
-    Action action;
+    std::array<std::string_view, 2> texts;  // one of them
+    std::string_view kind, category, heading, likely_cause;
+    bool has_backtrace = false;
 };
-constexpr std::array<KnownFailure, 4> known_failures{{
-    // The window toolkit lost a race at shutdown
-    {"cannot move state from Destroyed", "", Action::end_quietly},
-    {"HRESULT(0x80004001)", "hresult_e_notimpl", Action::name},
-    {"Not implemented", "hresult_e_notimpl", Action::name},
-    // A comparison that a NaN contradicts
-    {"comparison function does not correctly implement", "sort_total_order", Action::name_with_backtrace},
+constexpr std::array<KnownFailure, 2> known_failures{{
+    {.texts = {"HRESULT(0x80004001)", "Not implemented"},
+     .kind = "hresult_e_notimpl",
+     .category = "panic.hresult",
+     .heading = "[STARTUP] HRESULT E_NOTIMPL panic detected",
+     .likely_cause = "A Windows API call answered E_NOTIMPL at start-up. This edition of Windows probably "
+                     "lacks a WinRT API."},
+    {.texts = {"comparison function does not correctly implement"},
+     .kind = "sort_total_order",
+     .category = "panic.sort",
+     .heading = "[FAILURE] A sort met a contradictory order, backtrace below",
+     .likely_cause = "A sort was given a contradictory order. A list of numbers probably holds a NaN. The "
+                     "extra data has the backtrace.",
+     .has_backtrace = true},
 }};
+
+bool speaks_of(const std::string& message, std::string_view text) {
+    return !text.empty() && message.find(text) != std::string::npos;
+}
+
+void explain(const KnownFailure& known, const std::string& message, WallTime now, ReportScope& scope) {
+    constexpr std::size_t most_breadcrumbs = 100;
+    fmt::print(stderr, "{}: {}\n", known.heading, message);
+    scope.tags["panic.kind"] = known.kind;
+    scope.extra["panic.message"].text = json_quoted(message);
+    if (known.has_backtrace) {
+        const std::string calls = calls_to_throw();
+        fmt::print(stderr, "{}\n", calls);
+        scope.extra["panic.backtrace_forced"].text = json_quoted(cut_backtrace(calls));
+    }
+    if (scope.breadcrumbs.size() == most_breadcrumbs) scope.breadcrumbs.erase(scope.breadcrumbs.begin());
+    scope.breadcrumbs.push_back({.timestamp = Seconds(now.time_since_epoch()).count(),
+                                 .category = std::string(known.category),
+                                 .message = std::string(known.likely_cause)});
+}
 
 }
 
-bool explain_failure(Report& report) {
-    for (const KnownFailure& known : known_failures) {
-        if (report.message.find(known.text) == std::string::npos) continue;
-        if (known.action == Action::end_quietly) {
-            fmt::print(stderr, "[SHUTDOWN] Caught a shutdown race of the window toolkit, exiting cleanly\n");
-            return true;
-        }
-        report.tag("panic.kind", std::string(known.tag)).extra("panic.message", json_quoted(report.message));
-        if (known.action == Action::name_with_backtrace) {
-            const std::string calls = platform::backtrace();
-            fmt::print(stderr, "[FAILURE] A sort was given a contradictory order. Backtrace:\n{}\n", calls);
-            report.extra("panic.backtrace_forced", json_quoted(cut_backtrace(calls)));
-        } else {
-            fmt::print(stderr, "[STARTUP] HRESULT E_NOTIMPL panic detected: {}\n", report.message);
-        }
-        break;
+bool explain_failure(const Report& failure, WallTime now, ReportScope& scope) {
+    if (speaks_of(failure.message, "cannot move state from Destroyed")) {
+        fmt::print(stderr, "[SHUTDOWN] Caught a shutdown race of the window toolkit, exiting cleanly\n");
+        return true;
     }
+    for (const KnownFailure& known : known_failures)
+        if (std::ranges::any_of(known.texts,
+                                [&](std::string_view text) { return speaks_of(failure.message, text); }))
+            explain(known, failure.message, now, scope);
     return false;
 }
 

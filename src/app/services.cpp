@@ -13,6 +13,30 @@
 #include <random>
 
 namespace app {
+namespace {
+
+// A game that runs already is there from the first tick. Otherwise the loop tries again and again.
+void connect_selected_game(AppState& state) {
+    const settings::TelemetryConfig config = state.settings->get()->telemetry;
+    const auto why_not = state.game.last_error.lock();
+    if (config.spectator_mode) {
+        log_info("SPECTATOR MODE enabled - will use Broadcasting API only (no shared memory)");
+        log_info("Deferring spectator mode connection to avoid blocking startup...");
+        *why_not = "Spectator mode connection deferred - will connect when polling starts";
+        return;
+    }
+    const auto game = names::game_id_from_str(config.selected_game).value_or(names::GameKind::ACC);
+    auto reader = telemetry::create_telemetry_reader(game, state.game.options(config), state.clock);
+    if (reader) {
+        log_info("Successfully connected to {}", reader->reader->game_name());
+        *state.game.reader.lock() = std::move(*reader);
+    } else {
+        *why_not = reader.error().text();
+        log_info("Could not connect to {}: {}", names::game(game).display_name, **why_not);
+    }
+}
+
+}
 
 // One paragraph a subsystem, in the order in which they need each other. A new one gets its members in
 // state.h, its lines here, and hands on just what each module takes.
@@ -62,6 +86,8 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
     state->game.lmu_rest = std::make_shared<telemetry::lmu::RestSide>(
         telemetry::lmu::RestSide::Settings{.bias_points_file = folders.data / "lmu_brake_bias_points.json"},
         clock);
+    connect_selected_game(*state);
+    progress.reached("Telemetry reader initialized");
 
     state->acc = std::make_unique<lan_servers::AccInstallation>(platform::home_folder().value_or("/"));
     state->acc_hook = std::make_unique<lan_servers::AccHook>(

@@ -16,8 +16,6 @@
 #include "overlays/monitor_watch.h"
 #include "platform/folders.h"
 
-#include <future>
-
 namespace packed {
 extern const shell::AssetSet pages;
 }
@@ -37,13 +35,6 @@ void come_forward(AppState& state, const std::vector<std::string>& links) {
     }
 }
 
-// For any thread but that of the windows.
-std::vector<shell::Monitor> ask_for_monitors(shell::Shell& windows) {
-    const auto answer = std::make_shared<std::promise<std::vector<shell::Monitor>>>();
-    windows.post([answer] { answer->set_value(shell::monitors()); });
-    return answer->get_future().get();
-}
-
 // What needs the windows, once they can be made.
 void set_up_windows(const AppContext& context, AppState& state) {
     shell::WindowSettings main_window = context.main_window;
@@ -53,8 +44,7 @@ void set_up_windows(const AppContext& context, AppState& state) {
     hear_second_starts([&state](std::vector<std::string> links) {
         state.windows.post([&state, links = std::move(links)] { come_forward(state, links); });
     });
-    state.monitor_watch = overlays::start_monitor_watch(
-        {[&state] { return ask_for_monitors(state.windows); }, *state.settings, state.windows.emitter()});
+    state.monitor_watch = overlays::start_monitor_watch(state.windows, *state.settings);
     log_info("[STARTUP] Setup complete");
 }
 

@@ -1,7 +1,9 @@
 #include "base/threads.h"
 
 #include "base/log.h"
+#include "base/record/json.h"
 #include "base/reports.h"
+#include "base/throw_site.h"
 
 #include <algorithm>
 #include <exception>
@@ -25,14 +27,16 @@ std::optional<std::string> contain_failure(std::string_view name, const std::fun
     try {
         work();
         return std::nullopt;
+    } catch (const Onlooker&) {  // only sees where it was thrown
     } catch (const std::exception& error) {
         thrown = error.what();
     } catch (...) {
         thrown = "an unknown exception";
     }
-    log_error("[FAILURE] {} ended by: {}", name, thrown);
+    const std::string place = place_of_throw();
+    log_error("[FAILURE] {} ended by: {} ({})", name, thrown, place);
     Report report{.message = fmt::format("{} ended by: {}", name, thrown)};
-    file_report(report.tag("panic.thread", std::string(name)));
+    file_report(report.tag("panic.thread", std::string(name)).extra("panic.location", json_quoted(place)));
     return thrown;
 }
 

@@ -3,11 +3,14 @@
 #include "base/log.h"
 #include "base/record/json.h"
 #include "base/threads.h"
+#include "overlays/windows.h"
 #include "settings/exchange.h"
+#include "shell/shell.h"
 
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <future>
 
 namespace overlays {
 
@@ -31,24 +34,29 @@ std::string signature(const std::vector<MonitorInfo>& monitors) {
 }
 
 void MonitorWatch::refresh() {
-    const std::vector<MonitorInfo> before = std::exchange(monitors_, known_monitors(list_()));
+    const std::vector<MonitorInfo> before = std::exchange(monitors_, known_monitors(parts_.list()));
     if (fingerprints(before) != fingerprints(monitors_))
         log_info("[MONITOR] Refreshed: {} -> {} monitor(s)", before.size(), monitors_.size());
 }
 
 int MonitorWatch::put_overlays_right(std::string_view tag, std::string_view what) {
-    const auto checked = settings_.get();
+    const auto checked = parts_.settings.get();
     settings::OverlaysConfig right = checked->ui.overlays;
     const int fixes = validate_overlay_positions({monitors_, tag}, right);
     if (fixes == 0) return 0;
-    settings_.correct(what, [&](settings::Config& now) {
+    parts_.settings.correct(what, [&](settings::Config& now) {
         for (std::size_t i = 0; i < right.all.size(); ++i) {
             const bool moved_meanwhile = !same_record(now.ui.overlays.all[i], checked->ui.overlays.all[i]);
             if (!moved_meanwhile) now.ui.overlays.all[i] = right.all[i];
         }
     });
-    settings::overlay_settings_update.tell(emit_, settings_.get()->ui.overlays);
+    settings::overlay_settings_update.tell(parts_.emit, parts_.settings.get()->ui.overlays);
     return fixes;
+}
+
+void MonitorWatch::begin() {
+    refresh();
+    log_info("[STARTUP] Monitor manager initialized with {} monitor(s)", monitors_.size());
 }
 
 void MonitorWatch::look_at_start() {
@@ -69,11 +77,24 @@ void MonitorWatch::look() {
     last_set_ = set;
     if (monitors_.empty()) return log_info("[MONITOR_POLL] No monitors currently detected");
     put_overlays_right("MONITOR_POLL", "the revalidated overlay positions");
-    monitor_set_changed.tell(emit_);
+    monitor_set_changed.tell(parts_.emit);
+    parts_.rehome(monitors_);
 }
 
-std::jthread start_monitor_watch(MonitorWatch watch) {
+std::jthread start_monitor_watch(shell::Shell& windows, settings::SettingsStore& settings) {
+    const auto list = [&windows] {
+        const auto answer = std::make_shared<std::promise<std::vector<shell::Monitor>>>();
+        windows.post([answer] { answer->set_value(shell::monitors()); });
+        return answer->get_future().get();
+    };
+    const auto rehome = [&windows, &settings](const std::vector<MonitorInfo>& monitors) {
+        windows.post([&windows, &settings, monitors] {
+            rehome_overlay_windows(windows, settings.get()->ui.overlays, monitors);
+        });
+    };
+    MonitorWatch watch({.list = list, .rehome = rehome, .settings = settings, .emit = windows.emitter()});
     return start_thread("monitor-watch", [watch = std::move(watch)](const std::stop_token& stop) mutable {
+        watch.begin();
         if (!sleep_unless_stopped(stop, 3s)) return;
         watch.look_at_start();
         while (sleep_unless_stopped(stop, 5s)) watch.look();

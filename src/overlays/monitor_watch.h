@@ -6,19 +6,28 @@
 #include <functional>
 #include <thread>
 
+namespace shell {
+class Shell;
+}
+
 namespace overlays {
 
 inline constexpr shell::PageEvent<> monitor_set_changed{"monitor-set-changed"};
+
+struct MonitorWatchParts {
+    std::function<std::vector<shell::Monitor>()> list;                     // may wait for the windows' thread
+    std::function<void(const std::vector<MonitorInfo>& monitors)> rehome;  // the open overlay windows
+    settings::SettingsStore& settings;
+    shell::Emit emit;
+};
 
 // Puts the stored places of the overlays right shortly after the start, and again whenever a screen comes or
 // goes.
 class MonitorWatch {
 public:
-    // `list` may wait for the windows' thread.
-    MonitorWatch(std::function<std::vector<shell::Monitor>()> list, settings::SettingsStore& settings,
-                 shell::Emit emit)
-        : list_(std::move(list)), settings_(settings), emit_(std::move(emit)) {}
+    explicit MonitorWatch(MonitorWatchParts parts) : parts_(std::move(parts)) {}
 
+    void begin();
     void look_at_start();
     void look();
 
@@ -26,13 +35,11 @@ private:
     void refresh();
     int put_overlays_right(std::string_view tag, std::string_view what);
 
-    std::function<std::vector<shell::Monitor>()> list_;
-    settings::SettingsStore& settings_;
-    shell::Emit emit_;
+    MonitorWatchParts parts_;
     std::vector<MonitorInfo> monitors_;
     std::string last_set_;
 };
 
-[[nodiscard]] std::jthread start_monitor_watch(MonitorWatch watch);
+[[nodiscard]] std::jthread start_monitor_watch(shell::Shell& windows, settings::SettingsStore& settings);
 
 }

@@ -70,11 +70,21 @@ double clamped(double value, double first, double length) {
     return std::clamp(value, first, std::max(first + length - margin, first));
 }
 
+constexpr shell::Point not_placed{OverlayConfig{}.x, OverlayConfig{}.y};
+
 shell::Point visible_position(const shell::Point& position, const Area& area) {
-    constexpr shell::Point not_placed{OverlayConfig{}.x, OverlayConfig{}.y};
     if (!std::isfinite(position.x) || !std::isfinite(position.y)) return not_placed;
     if (position == not_placed) return position;  // its window will stand in the middle
     return {clamped(position.x, area.left, area.width), clamped(position.y, area.top, area.height)};
+}
+
+const MonitorInfo& monitor_to_show_on(std::span<const MonitorInfo> monitors, const OverlayConfig& overlay) {
+    const std::string reference = overlay.monitor.value_or("");
+    if (const MonitorInfo* own = find_monitor(monitors, reference)) return *own;
+    const auto around = std::ranges::find_if(monitors, [&](const MonitorInfo& monitor) {
+        return Area(monitor).holds({overlay.x, overlay.y});
+    });
+    return reference.empty() && around != monitors.end() ? *around : monitors.front();
 }
 
 // It may come back, and the overlay with it. Only where nothing else is known, and the overlay stands well
@@ -150,6 +160,14 @@ int check_overlay_position(const OverlayCheck& check, std::string_view overlay_n
         ++fixes;
     }
     return fixes;
+}
+
+shell::Point window_position(std::span<const MonitorInfo> monitors, const OverlayConfig& overlay,
+                             shell::Size size) {
+    const Area area(monitor_to_show_on(monitors, overlay));
+    const shell::Point position = visible_position({overlay.x, overlay.y}, area);
+    if (position != not_placed) return position;
+    return {area.left + (area.width - size.width) / 2, area.top + (area.height - size.height) / 2};
 }
 
 int validate_overlay_positions(const OverlayCheck& check, settings::OverlaysConfig& overlays) {

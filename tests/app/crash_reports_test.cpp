@@ -46,17 +46,39 @@ TEST(CrashReports, need_an_address_with_a_key_and_a_project) {
     EXPECT_EQ(report_service("https://key@host/42")->address, "https://host/api/42/envelope/");
 }
 
+TEST(CrashReports, a_known_failure_explains_itself_now_and_in_every_later_report) {
+    const LogCapture log;
+    simulator::HttpServer server(0, [](const std::string&) { return simulator::HttpServer::Answer{}; });
+    CrashReports reports(report_service(fmt::format("http://key@127.0.0.1:{}/42", server.port())));
+    contain_failure("focus-engine", [] {
+        throw std::runtime_error("comparison function does not correctly implement a total order");
+    });
+    file_report({.message = "something else"});
+    reports.finish(10s);
+    const auto event = [&](std::size_t number) {
+        const std::string request = server.requests.lock()->at(number);
+        return parse_json(request.substr(request.rfind('\n', request.size() - 2) + 1)).value();
+    };
+    const Json failure = event(0), other = event(1);
+    EXPECT_EQ(failure["tags"], (Json{{"panic.thread", "focus-engine"}, {"panic.kind", "sort_total_order"}}));
+    EXPECT_TRUE(failure["extra"]["panic.location"].get<std::string>().find("crash_reports_test.cpp:")
+                != std::string::npos)
+        << failure;
+    EXPECT_TRUE(failure["extra"]["panic.backtrace_forced"].get<std::string>().find("crash_reports_test.cpp:")
+                != std::string::npos);
+    EXPECT_EQ(other["tags"], (Json{{"panic.kind", "sort_total_order"}}));
+    EXPECT_FALSE(other["extra"].contains("panic.location"));
+    EXPECT_EQ(other["breadcrumbs"]["values"][0]["category"], "panic.sort");
+}
+
 TEST(Failures, that_are_known_say_more) {
-    Report sort{.message = "loop ended by: comparison function does not correctly implement a total order"};
-    EXPECT_FALSE(explain_failure(sort));
-    ASSERT_EQ(sort.tags.size(), 1U);
-    EXPECT_EQ(sort.tags[0].second, "sort_total_order");
-    EXPECT_EQ(sort.extras.back().first, "panic.backtrace_forced");
-    Report other{.message = "loop ended by: no such file"};
-    EXPECT_FALSE(explain_failure(other));
-    EXPECT_TRUE(other.tags.empty());
-    Report race{.message = "main ended by: cannot move state from Destroyed"};
-    EXPECT_TRUE(explain_failure(race));
+    ReportScope scope;
+    const WallTime now{};
+    EXPECT_FALSE(explain_failure({.message = "loop ended by: no such file"}, now, scope));
+    EXPECT_TRUE(scope.tags.empty());
+    EXPECT_TRUE(explain_failure({.message = "main: cannot move state from Destroyed"}, now, scope));
+    EXPECT_FALSE(explain_failure({.message = "main ended by: Not implemented"}, now, scope));
+    EXPECT_EQ(scope.tags["panic.kind"], "hresult_e_notimpl");
 
     EXPECT_EQ(cut_backtrace(std::string(16'000, 'x')), std::string(16'000, 'x'));
     EXPECT_EQ(cut_backtrace(std::string(15'999, 'x') + "é"), std::string(15'999, 'x') + "\n... (truncated)");

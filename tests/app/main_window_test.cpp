@@ -1,8 +1,8 @@
 #include "commands/main_window.h"
 
+#include "app/test_windows.h"
 #include "base/log.h"
 #include "settings/settings_store.h"
-#include "shell/shell.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +16,6 @@ namespace {
 
 TEST(MainWindow, of_a_page_that_never_asks_for_it_appears_all_the_same) {
     const LogCapture log;
-    const shell::AssetSet no_pages;
     platform::SystemSecretStore secrets("test", fs::temp_directory_path() / "secrets");
     const SystemClock clock;
     settings::SettingsStore settings(fs::temp_directory_path() / "settings.toml", secrets, clock);
@@ -24,14 +23,12 @@ TEST(MainWindow, of_a_page_that_never_asks_for_it_appears_all_the_same) {
         config.ui.main_window_x = 200;
         config.ui.main_window_y = 100;
     }));
-    shell::Shell windows;
-    ASSERT_TRUE(windows.start({.name = "Test", .identifier = "test.app", .pages = &no_pages}));
+    shell::Shell& windows = test_windows();
     const shell::Window& main = windows.open({.label = "main", .size = {300, 200}});
     EXPECT_FALSE(main.visible());
     commands::show_main_window_anyway(windows, settings, 1s);
     commands::show_main_window_anyway(windows, settings, 2s);  // it is there by then
-    windows.post_later(2500ms, [&] { windows.stop(); });
-    windows.run();
+    turn_the_loop_for(windows, 2500ms);
     EXPECT_TRUE(main.visible());
     EXPECT_EQ(main.position(), (shell::Point{200, 100}));
     EXPECT_TRUE(log.has("[STARTUP] Failsafe: showing window after 1s timeout"));

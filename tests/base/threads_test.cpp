@@ -24,7 +24,14 @@ TEST(Threads, an_exception_ends_only_its_thread_and_is_reported_once) {
     set_report_listener({});
     ASSERT_EQ(reports.lock()->size(), 1U);
     EXPECT_EQ(reports.lock()->front().message, "overlay-watchdog ended by: no screen");
-    EXPECT_EQ(log.count("overlay-watchdog ended by: no screen"), 1U);
+    EXPECT_EQ(log.count("overlay-watchdog ended by: no screen (tests/base/threads_test.cpp:"), 1U)
+        << log.text();
+}
+
+TEST(Threads, a_failure_that_a_library_notices_is_ours) {
+    const LogCapture log;
+    contain_failure("sum", [] { (void)std::vector<int>(3).at(7); });
+    EXPECT_TRUE(log.has(" (tests/base/threads_test.cpp:")) << log.text();
 }
 
 TEST(Threads, a_thread_that_sleeps_wakes_when_it_is_asked_to_stop) {

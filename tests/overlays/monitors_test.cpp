@@ -64,13 +64,38 @@ TEST(OverlayPositions, stay_in_sight_of_their_monitor) {
     }
 }
 
+TEST(OverlayWindows, stand_on_a_monitor_that_is_there) {
+    const auto two = known_monitors({full_hd, beside});
+    const std::string second = two[1].fingerprint;
+    const struct {
+        const char* what;
+        std::optional<std::string> monitor;
+        double x, y;
+        shell::Point then;
+    } cases[] = {
+        {"at its place", second, 2000, 300, {2000, 300}},
+        {"out of sight", second, 5000, 300, {3150, 300}},
+        {"its monitor is away", "fp:gone", 2500, 300, {1870, 300}},
+        {"tied to none", std::nullopt, 2000, 300, {2000, 300}},
+        {"tied to none, and nowhere", "", 9000, 300, {1870, 300}},
+        {"not placed yet", second, 100, 100, {2460, 310}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(window_position(two, {.x = c.x, .y = c.y, .monitor = c.monitor}, {200, 100}), c.then)
+            << c.what;
+}
+
 struct Watch : testing::Test, settings::TemporarySettings {
     LogCapture log;
     std::unique_ptr<settings::SettingsStore> store = start();
     std::vector<shell::Monitor> plugged_in{full_hd};
     std::vector<std::string> events;
-    MonitorWatch watch{[this] { return plugged_in; }, *store,
-                       [this](std::string_view event, const std::string&) { events.emplace_back(event); }};
+    std::size_t rehomed_on = 0;
+    MonitorWatch watch{
+        {.list = [this] { return plugged_in; },
+         .rehome = [this](const std::vector<MonitorInfo>& monitors) { rehomed_on = monitors.size(); },
+         .settings = *store,
+         .emit = [this](std::string_view event, const std::string&) { events.emplace_back(event); }}};
 
     void place(std::string_view overlay, std::string monitor, double x, double y) {
         ASSERT_TRUE(store->change([&](settings::Config& config) {
@@ -109,6 +134,7 @@ TEST_F(Watch, looks_again_when_a_monitor_comes_or_goes) {
     watch.look();
     EXPECT_EQ(events, (std::vector<std::string>{"monitor-set-changed"}));
     EXPECT_EQ(stored("fuel").x, 2000) << "it comes back with its monitor";
+    EXPECT_EQ(rehomed_on, 1U);
 
     plugged_in = {};
     watch.look();
