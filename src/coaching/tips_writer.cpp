@@ -1,10 +1,8 @@
 #include "coaching/tips_writer.h"
 
 #include "base/log.h"
-#include "base/record/json.h"
 #include "base/threads.h"
 #include "coaching/queue/categories.h"
-#include "database/coaching/tips.h"
 
 #include <algorithm>
 #include <vector>
@@ -54,7 +52,7 @@ void TipsWriter::keep(const TipQueued& event) {
         [&](database::Database& db) { return insert_coaching_tip(db, row_of(event.tip, *session)); });
     if (!row) return log_info("[TIPS] Failed to insert coaching tip: {}", row.error().text);
     pending_[event.line_id] = row->tip_id;
-    emit_("coaching-tip-added", to_json(*row));
+    coaching_tip_added.tell(emit_, *row);
 }
 
 void TipsWriter::keep(const TipRejected& event) {

@@ -2,18 +2,17 @@
 #include "base/channel.h"
 #include "base/guarded.h"
 #include "coaching/queue/tip_events.h"
-#include "shell/page_call.h"
+#include "database/coaching/tips.h"
+#include "shell/page_event.h"
 
 #include <functional>
 #include <map>
 #include <optional>
 #include <thread>
 
-namespace database {
-class Database;
-}
-
 namespace coaching {
+
+inline constexpr shell::PageEvent<database::CoachingTipRow> coaching_tip_added{"coaching-tip-added"};
 
 // Keeps the list of tips: what the queue tells of its lines becomes rows of the store, and the pages hear of
 // each new one.

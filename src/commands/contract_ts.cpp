@@ -1,6 +1,9 @@
 #include "commands/contract_ts.h"
 
+#include "base/record/json.h"
 #include "base/record/typescript.h"
+#include "names/acc_car_models.h"
+#include "names/track_identity.h"
 
 #include <algorithm>
 
@@ -49,6 +52,18 @@ Result<std::string> contract_ts(const Commands& commands, std::span<const EventT
     text += "}\n\nexport interface Events {\n";
     for (const EventType& event : told) text += line(types, event);
     return text + "}\n\n" + TRY(types.declarations());
+}
+
+std::string names_ts() {
+    const auto row = [](std::string_view id, std::string_view name) {
+        return fmt::format("  {}: {},\n", id, to_json(std::string(name)));
+    };
+    std::string text(head);
+    text += "export const tracks: Record<string, string> = {\n";
+    for (const auto& [key, name] : track_display_names()) text += row(key, name);
+    text += "};\n\nexport const cars: Record<string, string> = {\n";
+    for (const AccCarModel& car : acc_car_models()) text += row(car.id, car.display_name);
+    return text + "};\n";
 }
 
 }

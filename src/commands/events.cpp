@@ -1,5 +1,6 @@
 #include "commands/events.h"
 
+#include "coaching/tips_writer.h"
 #include "loop/events.h"
 #include "overlays/monitor_watch.h"
 #include "settings/exchange.h"
@@ -15,7 +16,8 @@ std::vector<EventType> all_events() {
             loop::performance_status_changed,
             loop::setup_recommendations_refresh,
             loop::always_display_overlays_changed,
-            loop::coaching_warning};
+            loop::coaching_warning,
+            coaching::coaching_tip_added};
 }
 
 }

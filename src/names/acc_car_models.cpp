@@ -110,6 +110,8 @@ constexpr std::array<Names, 12> classes{{
 
 }
 
+std::span<const AccCarModel> acc_car_models() { return models; }
+
 std::optional<std::string_view> acc_car_model_key(std::uint32_t number) {
     const auto model = std::ranges::lower_bound(models, number, {}, &AccCarModel::number);
     return model != models.end() && model->number == number ? std::optional(model->id) : std::nullopt;

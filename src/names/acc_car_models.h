@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,7 @@ struct AccCarModel {
     bool other_names_accepted = true;
 };
 
+[[nodiscard]] std::span<const AccCarModel> acc_car_models();
 [[nodiscard]] std::optional<std::string_view> acc_car_model_key(std::uint32_t number);
 // By the exact id; null for any other text.
 [[nodiscard]] const AccCarModel* canonical_content_lookup(std::string_view id);

@@ -180,3 +180,10 @@ TrackIdentity resolve_track_alias(std::string_view name, std::optional<std::stri
     }
     return {.key = std::move(lowered), .display_name = display_name_of_unknown(name)};
 }
+
+std::map<std::string_view, std::string_view> track_display_names() {
+    std::map<std::string_view, std::string_view> names;
+    for (const WholeName& track : whole_names) names.emplace(track.key, track.display_name);
+    for (const Rule& track : rules) names.emplace(track.key, track.display_name);
+    return names;
+}

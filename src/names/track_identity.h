@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -21,3 +22,6 @@ struct TrackIdentity {
 // `layout` is what some simulators name beside the track.
 [[nodiscard]] TrackIdentity resolve_track_alias(std::string_view name,
                                                 std::optional<std::string_view> layout = {});
+
+// How each known key is written for people: "cota" is the "Circuit of the Americas".
+[[nodiscard]] std::map<std::string_view, std::string_view> track_display_names();

@@ -61,5 +61,5 @@ test("a game is chosen and a session read by keys alone", { timeout: 20_000 }, a
   await browser.press("ArrowDown");
   await expect.poll(() => heading(2)).toBe("Monza");
   await browser.press("End");
-  await expect.poll(() => heading(2)).toBe("Mount Panorama Circuit");
+  await expect.poll(() => heading(2)).toBe("Mount Panorama");
 });

@@ -89,9 +89,9 @@ const lines = [
 const drives = [
   ["Spa-Francorchamps", "Porsche 992 GT3 R", "acc", 137.902],
   ["Monza", "Ferrari 296 GT3", "acc", 107.331],
-  ["Circuit de la Sarthe", "Toyota GR010 Hybrid", "lmu", 208.465],
+  ["le_mans", "Toyota GR010 Hybrid", "lmu", 208.465],
   ["Nürburgring 24h", "BMW M4 GT3", "acc", 0],
-  ["Mount Panorama Circuit", "Mercedes-AMG GT3 Evo", "acc", 121.074],
+  ["mount_panorama", "mercedes_amg_gt3_evo", "acc", 121.074],
 ] as const;
 const sessions = (count: number) =>
   Array.from({ length: count }, (_, n) => {
@@ -148,6 +148,11 @@ export const pictures: Record<string, Picture> = {
   "now-other-game": { path: "/", answers: { detect_running_game: "lmu" } },
   "now-connected": { path: "/", told: [connected] },
   "now-driving": { path: "/", answers: { get_telemetry: frame }, told: [connected, ...said] },
+  "now-unsteady": {
+    path: "/",
+    answers: { get_telemetry: { ...frame, track: "cota", car: "ks_lotus_72d" } },
+    told: [connected, { event: "performance-status-changed", payload: { status: "Unstable" } }],
+  },
   "now-paused": {
     path: "/",
     answers: {

@@ -29,6 +29,7 @@ export interface Commands {
 export interface Events {
   "always-display-overlays-changed": boolean;
   "coaching-config-changed": CoachingConfig;
+  "coaching-tip-added": CoachingTipRow;
   "coaching-warning": CoachingWarning;
   "connection-status-changed": ConnectionStatus;
   "monitor-set-changed": null;
@@ -100,6 +101,23 @@ export interface CoachingLevel {
   enabled: boolean;
   intensity: string;
   categories: Record<string, boolean>;
+}
+export interface CoachingTipRow {
+  tip_id: number;
+  session_id: number;
+  lap_number: number | null;
+  category: string | null;
+  coaching_level: number;
+  priority: number;
+  text: string;
+  reason: string | null;
+  corner_id: string | null;
+  fingerprint: number;
+  status: string;
+  skip_reason: string | null;
+  enqueue_time: number;
+  played_time: number | null;
+  created_at: number;
 }
 export interface CoachingWarning {
   type: string;

@@ -4,7 +4,6 @@ export interface Commands {}
 
 export interface Events {
   "coaching-throttle-changed": CoachingThrottle;
-  "coaching-tip-added": CoachingTipRow;
 }
 
 export interface CoachingThrottle {
@@ -12,13 +11,4 @@ export interface CoachingThrottle {
   previous_level: number;
   performance_status: string;
   coaching_paused: boolean;
-}
-
-export interface CoachingTipRow {
-  tip_id: number;
-  lap_number: number | null;
-  text: string;
-  reason: string | null;
-  corner_id: string | null;
-  created_at: number;
 }

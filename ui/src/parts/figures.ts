@@ -1,9 +1,11 @@
+import { cars, tracks } from "../bridge/names";
 import { settings } from "../state/settings.svelte";
 import { texts } from "../state/texts.svelte";
 
-// Some games tell only an id: "porsche_992_gt3_r" -> "Porsche 992 GT3 R", "brands_hatch" -> "Brands Hatch"
-export const carName = (id: string) => inWords(id, (word) => word.length < 4 || /\d/.test(word));
-export const trackName = (id: string) => inWords(id, () => false);
+// A game may tell a name or an id: "Spa" -> "Spa-Francorchamps", "amr_v8_vantage_gt3" -> "Aston Martin V8 Vantage GT3".
+// Of one that the program does not know, the words: "ks_porsche_911_gt3" -> "KS Porsche 911 GT3"
+export const carName = (id: string) => cars[id] ?? inWords(id, (word) => word.length < 4 || /\d/.test(word));
+export const trackName = (id: string) => tracks[id.toLowerCase().replaceAll(" ", "_")] ?? inWords(id, () => false);
 
 function inWords(id: string, isShort: (word: string) => boolean): string {
   if (id !== id.toLowerCase()) return id;

@@ -2,9 +2,10 @@ import { listen, program } from "../bridge/program";
 import { settings } from "./settings.svelte";
 import { reason } from "./texts.svelte";
 
-// The chosen game, and whether the program hears it.
+// The chosen game, and whether the program hears it, and how well.
 class Connection {
   connected = $state(false);
+  unsteady = $state(false);
   trouble = $state("");
 
   get game() {
@@ -19,6 +20,10 @@ class Connection {
       this.connected = status.connected;
       this.game = status.game_id;
       if (status.connected) this.trouble = "";
+      else this.unsteady = false;
+    });
+    await listen("performance-status-changed", ({ status }) => {
+      this.unsteady = status === "Unstable" || status === "Critical";
     });
     this.connected = (await program.get_telemetry().catch(() => null)) !== null;
   }
