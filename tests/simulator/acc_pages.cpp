@@ -100,6 +100,8 @@ void AccPages::set_lap(const CarState& car) {
     graphics_.set(graphics::position, car.position);
     graphics_.set(graphics::current_lap_time, milliseconds(car.completed_laps < 0 ? 0 : car.lap_time));
     graphics_.set(graphics::last_lap_time, milliseconds(car.last_lap));
+    graphics_.set(graphics::delta_to_best, std::abs(milliseconds(car.to_best.value_or(0))));
+    graphics_.set(graphics::delta_is_positive, car.to_best.value_or(0) > 0);
     graphics_.set(graphics::sector, car.sector);
     graphics_.set(graphics::last_sector_time, milliseconds(car.last_sector));
     graphics_.set(graphics::lap_fraction, static_cast<float>(car.lap_fraction));

@@ -167,9 +167,11 @@ void Drive::fill_times(CarState& state, const Car& car, std::size_t lap) {
         return (sector == 2 ? driven.end() : driven.time_at(sector_end(sector))) - from;
     };
     for (std::size_t earlier = 1; earlier < lap; ++earlier) {
-        const double time = car.laps[earlier].end() - car.laps[earlier].start;
-        state.best_lap = std::min(state.best_lap.value_or(time), time);
-        state.last_lap = time;
+        const Lap& driven = car.laps[earlier];
+        state.last_lap = driven.end() - driven.start;
+        if (state.best_lap && *state.best_lap <= *state.last_lap) continue;
+        state.best_lap = state.last_lap;
+        state.to_best = state.lap_time - (driven.time_at(state.metres) - driven.start);
     }
     if (lap >= 2)
         for (int sector = 0; sector < 3; ++sector)

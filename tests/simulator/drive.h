@@ -47,6 +47,7 @@ struct CarState {
     // Times, s
     double lap_time = 0;  // so far
     std::optional<double> last_lap, best_lap, last_sector;
+    std::optional<double> to_best;  // behind the best lap at this place; negative: ahead
     std::array<double, 3> last_lap_sectors{};
 
     // What it does
