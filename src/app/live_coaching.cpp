@@ -18,6 +18,7 @@ loop::CoachParts coach_parts(AppState& state) {
     return {.queue = *state.queue,
             .texts = *state.texts,
             .log = *state.coaching_log,
+            .driver = state.coaching,
             .speak =
                 [&state, speak](coaching::SpokenLine line) {
                     state.pool.run("in-car-line", [&state, speak, line = std::move(line)] {

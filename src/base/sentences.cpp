@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <fmt/core.h>
 #include <utf8proc.h>
 
 namespace {
@@ -53,4 +54,8 @@ std::string capitalize_sentences(std::string_view text) {
         starting = starting || ends_sentence(mark, text);
     }
     return result;
+}
+
+std::string lap_time_text(std::int64_t ms) {
+    return fmt::format("{}:{:02}.{:03}", ms / 60'000, ms / 1000 % 60, ms % 1000);
 }

@@ -97,24 +97,4 @@ SessionIntro::Outcome SessionIntro::offer(const settings::CoachingConfig& config
     return Outcome::queued;
 }
 
-std::string tev_days_phrase(const Texts& texts, std::uint64_t days) {
-    constexpr struct {
-        std::uint64_t until;
-        std::string_view key;
-        std::uint64_t unit;  // 0: the phrase names no number
-    } phrases[] = {{1, "today", 0},       {2, "yesterday", 0},    {7, "days", 1},   {14, "week", 0},
-                   {21, "two_weeks", 0},  {28, "three_weeks", 0}, {45, "month", 0}, {60, "six_weeks", 0},
-                   {90, "two_months", 0}, {0, "months", 30}};
-    const auto last = std::prev(std::end(phrases));
-    const auto& phrase =
-        *std::find_if(std::begin(phrases), last, [&](const auto& row) { return days < row.until; });
-    const std::string key = "tevintro.time." + std::string(phrase.key);
-    return phrase.unit == 0 ? texts.translate(key)
-                            : texts.translate(key, {{"n", std::to_string(days / phrase.unit)}});
-}
-
-std::string tev_new_track_phrase(const Texts& texts, const std::string& track) {
-    return texts.translate("tevintro.new_track", {{"track", track}});
-}
-
 }

@@ -1,12 +1,10 @@
 #pragma once
-#include "base/texts.h"
 #include "coaching/queue/message_queue.h"
 #include "settings/sections/coaching.h"
 #include "telemetry/frame/session.h"
 
 #include <cstdint>
 #include <optional>
-#include <string>
 
 namespace coaching {
 
@@ -18,10 +16,7 @@ struct SessionIntro {
                   const telemetry::SessionContext& session, double now);
 
     std::optional<double> done_at;  // on the loop's clock
+    bool greeted = false;           // by the race engineer, who speaks first
 };
-
-// For the engineer's personal greeting: "It has been 5 days."
-[[nodiscard]] std::string tev_days_phrase(const Texts& texts, std::uint64_t days);
-[[nodiscard]] std::string tev_new_track_phrase(const Texts& texts, const std::string& track);
 
 }

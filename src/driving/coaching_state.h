@@ -9,13 +9,15 @@
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/stint_tracker.h"
 #include "driving/reference/references.h"
+#include "driving/training_plan.h"
 
 namespace driving {
 
 // What the driving step shares with the rest of the program.
 struct CoachingState {
     // Written by the step, and read by anybody
-    Snapshot<DriverSessionContext> session_context;
+    Snapshot<std::optional<DriverSessionContext>> session_context;  // of the session that is recorded
+    Snapshot<std::optional<TrainingPlan>> training_plan;
     Snapshot<FuelTracker> fuel;  // as of the last lap
     Snapshot<CornerList> corners;
     Snapshot<References> references;

@@ -1,6 +1,7 @@
 #include "driving/driver_history.h"
 
 #include "base/log.h"
+#include "base/sentences.h"
 #include "base/texts.h"
 #include "names/track_identity.h"
 
@@ -31,8 +32,7 @@ int familiarity(std::int32_t laps, std::int32_t sessions) {
 std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }
 
 std::string spoken_time(std::int64_t ms) {
-    if (ms < 60'000) return fmt::format("{}.{:03}", ms / 1000, ms % 1000);
-    return fmt::format("{}:{:02}.{:03}", ms / 60'000, ms / 1000 % 60, ms % 1000);
+    return ms < 60'000 ? fmt::format("{}.{:03}", ms / 1000, ms % 1000) : lap_time_text(ms);
 }
 
 coaching::CoachingMessage celebration(std::string_view what, Priority priority, std::string text) {
@@ -118,6 +118,7 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
                                        .wet = session.wet,
                                        .layout = database::Layout{session.layout}})
                     .value_or(std::nullopt)};
+    if (context.best) context.best_age_days = (db.now() - context.best->achieved_at) / 86'400;
     log_info("[SESSION_CONTEXT] Analyzed: intro_type={}, familiarity={}, track_laps={}, struggles={}, pb={}",
              name_of(context.intro), context.familiarity, context.track_laps, context.struggles.size(),
              context.best.has_value());

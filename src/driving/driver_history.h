@@ -29,6 +29,7 @@ struct DriverSessionContext {
     std::optional<std::int64_t> days_since_track_visit;
     std::vector<database::StruggleArea> struggles;  // still open here
     std::optional<database::PersonalBest> best;
+    std::int64_t best_age_days = 0;
 };
 
 // How much has been driven, counted lap by lap, and what is worth celebrating of it.

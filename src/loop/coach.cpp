@@ -1,10 +1,16 @@
 #include "loop/coach.h"
 
 #include "base/log.h"
+#include "base/sentences.h"
 #include "coaching/levels.h"
+#include "driving/coaching_state.h"
+#include "loop/greeting.h"
 #include "loop/overlay_layout.h"
+#include "names/track_identity.h"
 #include "telemetry/frame/session_codes.h"
 
+#include <algorithm>
+#include <random>
 #include <utility>
 
 namespace loop {
@@ -23,10 +29,6 @@ namespace {
 MentalState mental_state_from(std::uint8_t cell) {
     return cell <= static_cast<std::uint8_t>(MentalState::tilt) ? static_cast<MentalState>(cell)
                                                                 : MentalState::calm;
-}
-
-std::string lap_time_text(std::int32_t ms) {
-    return fmt::format("{}:{:02}.{:03}", ms / 60'000, ms / 1000 % 60, ms % 1000);
 }
 
 // "You finished 12th of 20." and how to take it.
@@ -135,6 +137,8 @@ void Coach::see(const FrameTick& tick, float lap_length) {
         queue.situation.lap_length_m = lap_length;
         queue.situation.driver_busy = tick.frame->driver_busy();
         queue.set_lap(tick.frame->lap_number);
+        queue.modes.set_tire_wear(
+            std::ranges::max(tick.frame->tyre_wear_opt().value_or(telemetry::Wheels())));
     });
 }
 
@@ -221,26 +225,72 @@ void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, cons
                 if (over) queue.close_after_session();
             });
             log_info("[SESSION] Session state {} - cleared coaching message queue", name_of(phase.to));
-            if (phase.from == LapPhase::HotLap && phase.to == LapPhase::InLap) say_in_lap(tick, race);
+            if (phase.to == LapPhase::PostSession) return;
+            if (phase.from == LapPhase::HotLap) return say_in_lap(tick, race);
+            log_info("[SESSION] InLap from {} - suppressing pit entry message (not from HotLap)",
+                     name_of(phase.from));
             return;
         case LapPhase::OutLap:
         case LapPhase::HotLap:
             with_queue([announced = race.is_announced(), reason = name_of(phase.to)](MessageQueue& queue) {
                 queue.reopen_after_session(announced, reason);
             });
-            if (phase.to == LapPhase::OutLap && tick.frame->speed > 5 && !tick.spectator) offer_intro(tick);
+            if (phase.to == LapPhase::OutLap && tick.frame->speed > 5 && !tick.spectator) set_off(tick);
             return;
         default: return;
     }
+}
+
+void Coach::set_off(const FrameTick& tick) {
+    // The engineer has to know whom he greets; before that, the timer sees to the intro.
+    if (parts_.driver.session_context.get()->has_value()) offer_intro(tick);
+    say_training_plan(tick);
 }
 
 void Coach::offer_intro(const FrameTick& tick) {
     // The intro remembers when it was given, so it may only be asked with the queue in hand.
     auto queue = parts_.queue.try_lock();
     if (!queue) return;
+    greet(*queue, tick);
     const auto outcome = intro_.offer(tick.settings->coaching, *queue, tick.frame->session, now_);
     if (outcome == coaching::SessionIntro::Outcome::nothing_to_do && parts_.warn_no_features)
         parts_.warn_no_features();
+}
+
+void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
+    const auto driver = parts_.driver.session_context.get();
+    if (intro_.greeted || !*driver || !tick.settings->coaching.enabled) return;
+    intro_.greeted = true;
+    const TelemetryData& frame = *tick.frame;
+    std::string text = session_intro_line(parts_.texts, **driver,
+                                          resolve_track_alias(frame.track, frame.track_layout).display_name,
+                                          tick.settings->audio.voice_pack, std::random_device()());
+    log_info("[TEV_INTRO] Generated: {} - {}", name_of((*driver)->intro), text);
+    queue.push({.priority = Priority::high,
+                .expiry_s = 20,
+                .trigger = "tev_intro",
+                .category = "tev_intro",
+                .text = std::move(text),
+                .standalone = true},
+               now_);
+}
+
+void Coach::say_training_plan(const FrameTick& tick) {
+    const auto plan = parts_.driver.training_plan.get();
+    if (!*plan || (*plan)->focus.empty()
+        || !coaching::coaching_level_category_allowed(tick.settings->coaching, 5, "level5_training"))
+        return;
+    const auto& [id, session, focus, target_s] = **plan;
+    CoachingMessage line{.key = "training.pre_session",
+                         .values = {{"s", std::to_string(session)},
+                                    {"f", parts_.texts.translate("weakness.name." + focus.front().weakness)},
+                                    {"g", fmt::format("{:.2f}", target_s)}},
+                         .priority = Priority::low,
+                         .expiry_s = 12,
+                         .trigger = "training_plan_" + id,
+                         .category = "training"};
+    log_info("[TRAINING] Pre-session message: session {}, {} focus areas", session, focus.size());
+    with_queue([this, line = std::move(line)](MessageQueue& queue) { queue.push(line, now_); });
 }
 
 void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {

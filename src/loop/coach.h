@@ -12,6 +12,10 @@
 #include <functional>
 #include <vector>
 
+namespace driving {
+struct CoachingState;
+}
+
 namespace loop {
 
 // What the loop needs to speak. The references live longer than it does.
@@ -19,6 +23,7 @@ struct CoachParts {
     Guarded<coaching::MessageQueue>& queue;
     const Texts& texts;
     coaching::CoachingLog& log;
+    const driving::CoachingState& driver;             // his history, and what he trains
     std::function<void(coaching::SpokenLine)> speak;  // starts the line's own task
     std::function<void()> stop_playback;
     std::function<void(std::vector<coaching::InCarRow>)> reopen_rows;  // setup changes that nobody heard of
@@ -52,7 +57,10 @@ private:
     void offer_mental_line(Queue& queue, const settings::CoachingConfig& config);
     void hand_line_to_voice(Queue& queue, const std::string& voice, Instant now);
     void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
+    void set_off(const telemetry::FrameTick& tick);
     void offer_intro(const telemetry::FrameTick& tick);
+    void greet(Queue& queue, const telemetry::FrameTick& tick);
+    void say_training_plan(const telemetry::FrameTick& tick);
     void say_in_lap(const telemetry::FrameTick& tick, const RaceFinish& race);
     void react_to_phase(const telemetry::FrameTick& tick, const telemetry::PhaseChange& phase,
                         const RaceFinish& race);

@@ -67,8 +67,16 @@ void TelemetryLoop::begin_tick() {
     const auto before = std::exchange(settings_, parts_.settings());
     if (before != settings_) {
         parts_.coach.apply(settings_->coaching);
-        cadence_ = telemetry::cadence_of(settings_->system.performance_mode);
+        follow_performance_mode();
     }
+}
+
+void TelemetryLoop::follow_performance_mode() {
+    const auto mode = settings_->system.performance_mode;
+    if (std::exchange(performance_mode_, mode) == mode) return;
+    cadence_ = telemetry::cadence_of(mode);
+    log_info("[PERFORMANCE] Mode: {} (overlay_divisor={}, input_trace_divisor={}, coaching_mult={})",
+             name_of(mode), cadence_.overlays, cadence_.input_traces, cadence_.coaching);
 }
 
 // ---- a frame ----------------------------------------------------------------------------------------------

@@ -55,6 +55,7 @@ private:
     enum class Next : std::uint8_t { go_on, end_tick };
 
     void begin_tick();
+    void follow_performance_mode();
 
     void on_frame(telemetry::TelemetryData frame, telemetry::ActiveReader& reader);
     void greet_connection();
@@ -83,6 +84,7 @@ private:
 
     LoopParts parts_;
     std::shared_ptr<const settings::Config> settings_;  // of this tick
+    std::optional<settings::PerformanceMode> performance_mode_;
     telemetry::Cadence cadence_;
     std::uint32_t tick_ = 0, no_frame_ticks_ = 0;
     std::uint64_t busy_reader_ticks_ = 0;

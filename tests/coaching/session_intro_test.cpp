@@ -60,19 +60,5 @@ TEST(SessionIntro, adds_how_the_track_is) {
     EXPECT_FALSE(log.has("missing key"));
 }
 
-TEST(SessionIntro, counts_the_time_since_the_last_session) {
-    const Texts texts(1);
-    for (const auto& [days, phrase] : std::initializer_list<std::pair<std::uint64_t, std::string_view>>{
-             {0, "earlier today"},
-             {1, "yesterday"},
-             {6, "6 days ago"},
-             {7, "a week ago"},
-             {44, "a month ago"},
-             {45, "six weeks ago"},
-             {95, "3 months ago"},
-             {UINT64_MAX, "614891469123651720 months ago"}})
-        EXPECT_EQ(tev_days_phrase(texts, days), phrase);
-}
-
 }
 }

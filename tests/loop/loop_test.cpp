@@ -1,11 +1,12 @@
 #include "base/log.h"
+#include "driving/coaching_state.h"
 #include "loop/events.h"
 #include "loop/loop_thread.h"
 #include "loop/telemetry_loop.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/lmu/rest/rest_side.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <map>
 #include <thread>
@@ -57,6 +58,7 @@ struct Loop : testing::Test {
     std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
         make_channel<coaching::TipEvent>();
     Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
+    driving::CoachingState driver;
     BlockingPool pool;
 
     std::map<std::string, int> calls;
@@ -102,6 +104,7 @@ struct Loop : testing::Test {
             .coach = Coach({.queue = queue,
                             .texts = texts,
                             .log = coaching_log,
+                            .driver = driver,
                             .speak =
                                 [this](const coaching::SpokenLine& line) {
                                     spoken.push_back(line.text);
@@ -266,6 +269,40 @@ TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {
     run(300);
     EXPECT_EQ(spoken.size(), 1U);
     EXPECT_TRUE(queue.lock()->closed);
+}
+
+TEST_F(Loop, the_engineer_greets_the_driver_and_then_says_what_help_there_will_be) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(200);
+    EXPECT_TRUE(spoken.empty());  // nobody knows yet who drives
+    driver.session_context.set(driving::DriverSessionContext{.intro = driving::IntroType::NewTrack});
+    run(1000);
+    ASSERT_GE(spoken.size(), 2U);
+    EXPECT_THAT(spoken[0], testing::HasSubstr("Spa-Francorchamps"));
+    EXPECT_THAT(spoken[1], testing::StartsWith("Practice"));
+    EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
+}
+
+TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
+    config->coaching.levels = settings::first_coaching_levels();
+    config->coaching.levels["5"].enabled = true;
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(60);
+    driver.training_plan.set(
+        driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
+    run(100);
+    EXPECT_THAT(spoken, testing::Contains("Session 3 of your plan. Today we work on corner exits."));
+}
+
+TEST_F(Loop, worn_tires_leave_the_driver_more_quiet) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(1);
+    EXPECT_EQ(queue.lock()->modes.tire_factor, 1);
+    game.frame->tyre_wear = {12, 45, 8, 9};
+    run(1);
+    EXPECT_EQ(queue.lock()->modes.tire_factor, 1.2);
 }
 
 TEST_F(Loop, a_command_that_sits_on_the_reader_costs_only_frames) {

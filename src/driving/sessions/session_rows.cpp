@@ -58,6 +58,7 @@ void end_session(DrivingState& state, std::string_view occasion) {
     abandon_lap(state, occasion);
     state.session.reset();
     state.parts.rows.session.set(std::nullopt);
+    state.parts.records.session_context.set(std::nullopt);
 }
 
 void forget_session(DrivingState& state, std::int64_t id) {

@@ -1,5 +1,6 @@
 #include "telemetry/lmu/race_events.h"
 
+#include "base/sentences.h"
 #include "base/text.h"
 #include "telemetry/lmu/conversions.h"
 
@@ -15,10 +16,7 @@ namespace {
 
 using Type = BroadcastEventType;
 
-std::string lap_text(double seconds) {
-    const auto time = std::llround(seconds * 1000);
-    return fmt::format("{}:{:02}.{:03}", time / 60'000, time / 1000 % 60, time % 1000);
-}
+std::string lap_text(double seconds) { return lap_time_text(std::llround(seconds * 1000)); }
 
 std::int32_t event_time(double seconds) {
     return static_cast<std::int32_t>(
