@@ -81,6 +81,9 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
             ASSERT_NEAR(read->distance, truth.metres, GetParam().distance_error) << game.time;
         }
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
+        if (truth.forward < -5) {  // m/s²: the driver brakes
+            ASSERT_LT(read->g_lon, -0.3) << game.time;
+        }
         fastest = std::max(fastest, read->speed);
         slowest = std::min(slowest, read->speed);
         if (truth.completed_laps == lap) {

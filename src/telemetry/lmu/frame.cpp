@@ -65,7 +65,7 @@ void fill_movement(TelemetryData& frame, const Scene& scene) {
     frame.local_velocity = floats(car[motion::velocity]);
     frame.local_acceleration = floats(acceleration);
     frame.g_lat = number(acceleration[0] / g);
-    frame.g_lon = number(acceleration[2] / g);
+    frame.g_lon = number(-acceleration[2] / g);  // the game's z axis points out of the back of the car
     std::ranges::transform(orientation, frame.orientation_matrix.begin(), floats);
     frame.player_heading = heading_of(orientation);
     frame.player_world_position =

@@ -62,7 +62,8 @@ TEST_F(LmuFrame, is_converted_exactly) {
     TelemetryData read = frame();
     EXPECT_EQ(read.speed, 18);
     EXPECT_EQ(read.g_lat, 1);
-    EXPECT_EQ(read.g_lon, -0.5F);
+    EXPECT_EQ(read.g_lon, 0.5F);
+    EXPECT_EQ(read.local_acceleration, (Vec3{9.81F, 0, -4.905F}));
     EXPECT_NEAR(*read.player_heading, std::acos(0), 1e-6);
     EXPECT_EQ(read.steer_angle, 112.5F);
     EXPECT_EQ(read.brake_bias, 56);

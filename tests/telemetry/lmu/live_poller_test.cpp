@@ -207,6 +207,25 @@ TEST_F(LmuWithRest, asks_for_a_spectator_too_but_not_for_a_garage) {
     EXPECT_FALSE(log.has("garage/summary"));
 }
 
+TEST_F(LmuWithRest, goes_on_without_a_server_that_no_longer_answers) {
+    drive(3.2);
+    ASSERT_TRUE(comes([&] {
+        drive(0.1);
+        return frame.session.ve_fraction.has_value();
+    }));
+    game.rest.answer("*", {.after = 10s});
+    drive(1);
+    EXPECT_TRUE(frame.session.ve_fraction);
+    ASSERT_TRUE(comes([&] {
+        drive(0.1);
+        return log.has("live poller stopped for this session after 3 timeouts in a row");
+    }));
+    drive(30);
+    EXPECT_FALSE(frame.session.ve_fraction);
+    EXPECT_GT(frame.speed, 0);
+    EXPECT_EQ(log.count("live poller started"), 1U);
+}
+
 // The answer to a question about the old car comes when another one is driven.
 TEST_F(LmuWithRest, a_late_answer_is_for_nobody) {
     drive(3.2);
