@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "database/upkeep/workers.h"
 #include "platform/folders.h"
+#include "settings/exchange.h"
 #include "telemetry/lmu/rest/rest_side.h"
 #include "tracks/builtin_tracks.h"
 
@@ -53,6 +54,7 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
                                                                 *state->secrets, clock);
     progress.reached("Config loaded");
     correct_settings(*state->settings, edition);
+    state->pages_hear_of_settings = settings::tell_pages(*state->settings, state->windows.emitter());
     const auto config = state->settings->get();
 
     state->store = TRY(database::open_at_start({.folder = folders.data.string(),

@@ -41,6 +41,7 @@ struct AppState {
 
     std::unique_ptr<platform::SecretStore> secrets;
     std::unique_ptr<settings::SettingsStore> settings;
+    std::shared_ptr<void> pages_hear_of_settings;
 
     std::unique_ptr<database::Store> store;
     driving::LiveRows live_rows;

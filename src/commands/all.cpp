@@ -9,7 +9,8 @@ Commands all_commands(const Modules& modules) {
     add_sessions(commands, modules.database);
     add_tracks(commands, modules.tracks, modules.database, modules.texts);
     add_main_window(commands, modules.windows, modules.settings);
-    add_game_connection(commands, modules.game, modules.settings, modules.clock);
+    add_game_connection(commands, modules.game, modules.settings, modules.database, modules.windows,
+                        modules.clock);
     add_acc_hook(commands, modules.acc_hook);
     return commands;
 }

@@ -49,7 +49,8 @@ void add_tracks(Commands& commands, const tracks::TrackData& data, database::Sto
                 const Texts& texts);
 void add_main_window(Commands& commands, shell::Shell& windows, const settings::SettingsStore& settings);
 void add_game_connection(Commands& commands, telemetry::GameConnection& connection,
-                         settings::SettingsStore& settings, const Clock& clock);
+                         settings::SettingsStore& settings, database::Store& database, shell::Shell& windows,
+                         const Clock& clock);
 void add_acc_hook(Commands& commands, lan_servers::AccHook& hook);
 
 [[nodiscard]] Commands all_commands(const Modules& modules);

@@ -3,7 +3,10 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "commands/all.h"
+#include "database/open_at_start.h"
+#include "settings/exchange.h"
 #include "settings/overlay_layouts.h"
+#include "shell/shell.h"
 #include "telemetry/game_detection.h"
 
 namespace commands {
@@ -19,11 +22,11 @@ constexpr auto description(Of<ConnectToGame>) {
     return record("ConnectToGame", field<&ConnectToGame::game_id>("gameId"));
 }
 
-void select_game(settings::SettingsStore& settings, std::string_view id) {
-    const std::string before = settings.get()->telemetry.selected_game;
+void select_game(const GameSwitch& parts, std::string_view id) {
+    const std::string before = parts.settings.get()->telemetry.selected_game;
     if (before == id) return;
     log_info("Saving game selection to config: {} -> {}", before, id);
-    const auto saved = settings.change([&](settings::Config& config) {
+    const auto saved = parts.settings.change([&](settings::Config& config) {
         settings::switch_overlay_layout(config, settings::layout_key_for(config, id));
         config.telemetry.selected_game = id;
     });
@@ -31,6 +34,7 @@ void select_game(settings::SettingsStore& settings, std::string_view id) {
         log_info("Game selection saved to config file");
     else
         log_info("Failed to save game selection to config file: {}", saved.error().text);
+    parts.selected();
 }
 
 void disconnect(std::optional<telemetry::ActiveReader>& slot) {
@@ -41,7 +45,7 @@ void disconnect(std::optional<telemetry::ActiveReader>& slot) {
 }
 
 Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
-    select_game(parts.settings, game.id);
+    select_game(parts, game.id);
     disconnect(*parts.connection.reader.lock());
     parts.connection.last_frame.set(telemetry::LastFrame{});  // the old game's
     const telemetry::ReaderOptions options = parts.connection.options(parts.settings.get()->telemetry);
@@ -95,9 +99,15 @@ Result<> reload_acc_broadcasting(const GameSwitch& parts) {
 }
 
 void add_game_connection(Commands& commands, telemetry::GameConnection& connection,
-                         settings::SettingsStore& settings, const Clock& clock) {
-    const GameSwitch parts{connection, settings, [&clock](names::GameKind game, const auto& options) {
-                               return telemetry::create_telemetry_reader(game, options, clock);
+                         settings::SettingsStore& settings, database::Store& database, shell::Shell& windows,
+                         const Clock& clock) {
+    const auto connect = [&clock](names::GameKind game, const auto& options) {
+        return telemetry::create_telemetry_reader(game, options, clock);
+    };
+    const GameSwitch parts{connection, settings, connect, [&] {
+                               const auto config = settings.get();
+                               database.read.lock()->set_active_game(config->telemetry.selected_game);
+                               settings::overlay_settings_update.tell(windows.emitter(), config->ui.overlays);
                            }};
     commands.add<ConnectToGame>(In::pool, "connect_to_game", [parts](const ConnectToGame& given) {
         return switch_game(parts, given.game_id);

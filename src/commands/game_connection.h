@@ -16,6 +16,7 @@ struct GameSwitch {
     telemetry::GameConnection& connection;
     settings::SettingsStore& settings;
     Connect connect;
+    std::function<void()> selected = [] {};  // another game than before: what else goes by the selection
 };
 
 // Selects the game and connects to it, which may take seconds. When it does not answer, the selection stays

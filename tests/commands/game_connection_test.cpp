@@ -26,6 +26,7 @@ struct Switching : testing::Test, settings::TemporarySettings {
     telemetry::GameConnection connection;
     std::vector<names::GameKind> asked;
     bool there = true;
+    int followed = 0;
     GameSwitch parts{
         connection, *store,
         [this](names::GameKind game,
@@ -33,7 +34,8 @@ struct Switching : testing::Test, settings::TemporarySettings {
             asked.push_back(game);
             if (!there) return tl::unexpected(TelemetryError{TelemetryError::Kind::SharedMemoryNotFound});
             return telemetry::ActiveReader{.reader = std::make_unique<Reader>(), .game = game};
-        }};
+        },
+        [this] { ++followed; }};
 };
 
 TEST_F(Switching, an_unknown_game_changes_nothing) {
@@ -50,6 +52,7 @@ TEST_F(Switching, the_selection_stays_when_the_game_is_not_there) {
     EXPECT_FALSE(connection.reader.lock()->has_value());
     EXPECT_EQ(store->get()->telemetry.selected_game, "lmu");
     EXPECT_EQ(store->get()->ui.active_overlay_layout, "lmu");
+    EXPECT_EQ(followed, 1);
     EXPECT_TRUE(log.has("Disconnecting from Old game before reconnecting..."));
 }
 
