@@ -84,15 +84,16 @@ TEST(Texts, never_says_the_same_wording_twice_running_and_repeats_itself_with_th
     EXPECT_EQ(texts.pick_variant("de", "greeting", 4), "Hi.");
 }
 
-std::set<std::string> placeholders(const std::vector<std::string>& wordings) {
-    std::set<std::string> names;
-    for (const std::string& text : wordings)
-        for (std::size_t open = text.find('{'); open != std::string::npos; open = text.find('{', open + 1))
-            names.insert(text.substr(open, text.find('}', open) - open + 1));
+using Names = std::set<std::string>;
+
+Names names_in(std::string_view text) {
+    Names names;
+    for (auto open = text.find('{'); open != std::string_view::npos; open = text.find('{', open + 1))
+        names.emplace(text.substr(open, text.find('}', open) - open + 1));
     return names;
 }
 
-TEST(BuiltInTexts, are_whole_in_english_and_name_the_same_values_in_every_language) {
+TEST(BuiltInTexts, say_in_every_language_what_english_says) {
     const LogCapture log;
     const TextCatalogs catalogs = built_in_texts();
     EXPECT_EQ(log.text(), "");
@@ -104,13 +105,36 @@ TEST(BuiltInTexts, are_whole_in_english_and_name_the_same_values_in_every_langua
             SCOPED_TRACE(fmt::format("{} {}", language, key));
             ASSERT_FALSE(wordings.empty());
             ASSERT_TRUE(english.contains(key));
-            const auto known = placeholders(english.at(key));
-            for (const std::string& text : wordings) {
-                EXPECT_FALSE(trim(text).empty());
-                EXPECT_EQ(std::ranges::count(text, '{'), std::ranges::count(text, '}'));
+            // English decides whether there is a singular: a language without it would change to English.
+            EXPECT_TRUE(!english.contains(key + "_one") || texts.contains(key + "_one"));
+
+            Names in_any, in_all = names_in(english.at(key).front());
+            for (const std::string& text : english.at(key)) {
+                const Names names = names_in(text);
+                in_any.insert(names.begin(), names.end());
+                std::erase_if(in_all, [&](const std::string& name) { return !names.contains(name); });
             }
-            EXPECT_THAT(placeholders(wordings), testing::IsSubsetOf(known));
+            for (const std::string& text : wordings) {
+                const Names names = names_in(text);
+                const std::pair<std::string_view, bool> faults[] = {
+                    {"is empty", trim(text).empty()},
+                    {"has an odd brace", std::ranges::count(text, '{') != std::ranges::count(text, '}')},
+                    {"names what nobody fills in", !std::ranges::includes(in_any, names)},
+                    {"leaves out what English always says", !std::ranges::includes(names, in_all)},
+                };
+                for (const auto& [fault, found] : faults)
+                    EXPECT_FALSE(found) << '"' << text << "\" " << fault;
+            }
         }
+}
+
+// The line before a corner is left out rather than said in the same words as on the lap before.
+TEST(BuiltInTexts, have_other_words_for_the_next_lap) {
+    for (const auto& [language, texts] : built_in_texts())
+        for (const auto& [key, wordings] : texts)
+            if (key.starts_with("loop.action.") || key == "loop.call.apex_gear") {
+                EXPECT_GE(std::set(wordings.begin(), wordings.end()).size(), 2U) << language << ' ' << key;
+            }
 }
 
 TEST(Sentences, are_joined_and_capitalized) {
