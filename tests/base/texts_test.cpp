@@ -102,8 +102,6 @@ TEST(BuiltInTexts, say_in_every_language_what_english_says) {
     const auto& english = catalogs.at("en-us");
     for (const auto& [language, texts] : catalogs)
         for (const auto& [key, wordings] : texts) {
-            if (key == "tc.slip_lower" && language != "en-us")
-                continue;  // its values changed: translate anew
             SCOPED_TRACE(fmt::format("{} {}", language, key));
             ASSERT_FALSE(wordings.empty());
             ASSERT_TRUE(english.contains(key));
