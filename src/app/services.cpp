@@ -90,6 +90,7 @@ Result<std::unique_ptr<AppState>> start_services(const AppFolders& folders, name
         clock);
     connect_selected_game(*state);
     progress.reached("Telemetry reader initialized");
+    state->packet_monitor.lock()->log_target();
 
     state->acc = std::make_unique<lan_servers::AccInstallation>(platform::home_folder().value_or("/"));
     state->acc_hook = std::make_unique<lan_servers::AccHook>(

@@ -40,6 +40,8 @@ void set_up_windows(const AppContext& context, AppState& state) {
     shell::WindowSettings main_window = context.main_window;
     main_window.closing = [&state] { close_program(state); };
     state.windows.open(main_window);
+    log_info("[STARTUP] The main window exists, starting what needs it");
+    log_info("[STARTUP] App handle available for event emission");
     commands::show_main_window_anyway(state.windows, *state.settings, 5s);
     hear_second_starts([&state](std::vector<std::string> links) {
         state.windows.post([&state, links = std::move(links)] { come_forward(state, links); });
@@ -103,7 +105,6 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
     state.commands = make_commands(state);
     log_hand_over(progress);
     TRY(state.windows.start(shell_settings(context, state, arguments)));
-    log_info("[STARTUP] App handle available for event emission");
     set_up_windows(context, state);
     start_loop(state);
     reports.start_took(progress.wall_start(), state.clock.wall_now());

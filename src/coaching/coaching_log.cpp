@@ -16,9 +16,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr LogTarget target{"corvex_lumora_lib::coaching_log"};
+
 // A disk that is full stays full: each fault is told once.
 void complain(std::string_view what, std::string_view why) {
-    if (first_time(what)) log_info("[COACHING_LOG] {}: {}", what, why);
+    if (first_time(what)) target.info("[COACHING_LOG] {}: {}", what, why);
 }
 
 std::string local_time(WallTime time) {
@@ -33,9 +35,9 @@ std::string local_time(WallTime time) {
 CoachingLog::CoachingLog(std::string path, const Clock& clock)
     : path_(std::move(path)), clock_(&clock), file_(open(path_)) {
     if (file_)
-        log_info("[COACHING_LOG] Initialized: {}", path_);
+        target.info("[COACHING_LOG] Initialized: {}", fs::path(path_).filename().string());
     else
-        log_info("[COACHING_LOG] Failed to open log file: {}", std::strerror(errno));
+        target.info("[COACHING_LOG] Failed to open log file: {}", std::strerror(errno));
 }
 
 // Unbuffered, so that each line reaches the file with one write, whatever happens to the program next.
@@ -85,7 +87,7 @@ void CoachingLog::rotate_when_full() {
     if (!file_)
         complain("Failed to reopen log after rotation", std::strerror(errno));
     else if (may_rotate_)
-        log_info("[COACHING_LOG] Rotated: {} (>= {} bytes)", path_, size_limit);
+        target.info("[COACHING_LOG] Rotated: {} (>= {} bytes)", path_, size_limit);
 }
 
 void CoachingLog::move_older_files() {

@@ -17,6 +17,13 @@ PacketStatus grade(float score) {
 
 }
 
+void PacketMonitor::log_target() const {
+    log_info(
+        "[PERFORMANCE] Packet monitor target interval: {:.2f} ms ({:.2f} Hz), missed-packet gate {:.2f} ms, "
+        "window {} samples",
+        target_ms_, 1000 / target_ms_, target_ms_ + tolerance_ms_, window_);
+}
+
 void PacketMonitor::record(Instant now, float lap_position, bool raining) {
     ++total_;
     last_position_ = lap_position;

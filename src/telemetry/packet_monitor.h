@@ -43,6 +43,7 @@ public:
     explicit PacketMonitor(float target_ms = 33.0F, float tolerance_ms = 6.6F, std::size_t window = 91)
         : target_ms_(target_ms), tolerance_ms_(tolerance_ms), window_(window) {}
 
+    void log_target() const;
     void record(Instant now, float lap_position, bool raining);
     [[nodiscard]] PerformanceSnapshot snapshot() const;
     [[nodiscard]] const std::map<std::uint32_t, std::uint32_t>& late_by_section() const {

@@ -117,11 +117,14 @@ class Program:
     def __exit__(self, *_):
         self.stop(signal.SIGKILL)
 
+    def window_number(self):
+        """Of the main window, as the screen's other programs know it."""
+        return subprocess.run(["xdotool", "search", "--all", "--pid", str(self.process.pid), "--name", " - v1"],
+                              check=True, capture_output=True, text=True).stdout.split()[0]
+
     def close_window(self):
         """As the user does with the button of the frame. Answers the program's exit code."""
-        window = subprocess.run(["xdotool", "search", "--all", "--pid", str(self.process.pid), "--name", " - v1"],
-                                check=True, capture_output=True, text=True).stdout.split()[0]
-        ask_to_close(int(window))
+        ask_to_close(int(self.window_number()))
         return self.process.wait(20)
 
     def printed(self):
@@ -129,8 +132,9 @@ class Program:
 
     def log(self):
         """The newest log file's text."""
-        files = sorted(self.data.glob(f"{DATA}/*/data/logs/corvex_*.log"))
-        return files[-1].read_text() if files else ""
+        files = self.data.glob(f"{DATA}/*/data/logs/corvex_*.log")
+        newest = max(files, key=lambda file: file.stat().st_mtime, default=None)
+        return newest.read_text() if newest else ""
 
     def wait_for_log(self, text, seconds=20):
         return wait_until(lambda: text in self.log(), seconds, f"the log line {text!r}")

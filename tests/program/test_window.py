@@ -1,12 +1,31 @@
+import contextlib
+import subprocess
 import unittest
 
-from program import Program, Refused
+from program import Program, Refused, wait_until
 
 
 class Window(unittest.TestCase):
     def test_the_page_talks_to_the_program(self):
         with Program() as program:
             self.assertEqual(program.script("return await shell.app.version()"), "1.7.0")
-            with self.assertRaises(Refused):
-                program.command("no_such_command")
+            for refused in ("return await shell.invoke('no_such_command')",
+                            "return await shell.window.setPosition(1, 1)"):  # only overlays move themselves
+                with self.assertRaises(Refused):
+                    program.script(refused)
+            with contextlib.suppress(RuntimeError):  # the page goes before it can answer
+                program.script("return await shell.process.exit()")
+            self.assertEqual(program.process.wait(20), 0)
+            self.assertIn("[SHUTDOWN] ExitRequested received - forcing clean process exit", program.log())
 
+    def test_a_second_start_brings_a_minimised_window_back(self):
+        desktop = subprocess.Popen("jwm", stderr=subprocess.DEVNULL)
+        self.addCleanup(desktop.wait)
+        self.addCleanup(desktop.kill)
+        with Program() as program:
+            program.command("show_main_window")
+            subprocess.run(["xdotool", "windowminimize", "--sync", program.window_number()], check=True, timeout=20)
+            self.assertTrue(program.script("return await shell.window.isMinimised()"))
+            self.assertEqual(Program().start(drive=False).process.wait(20), 0)
+            wait_until(lambda: program.script("return await shell.window.isFocused()"), what="the window")
+            self.assertFalse(program.script("return await shell.window.isMinimised()"))
