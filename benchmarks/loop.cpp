@@ -1,12 +1,30 @@
 #include "base/log.h"
 #include "base/record/json.h"
+#include "driving/coaching_state.h"
 #include "loop/telemetry_loop.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/game_detection.h"
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <cstdlib>
+#include <new>
 
 using telemetry::TelemetryData;
+
+static std::atomic<std::uint64_t> allocations = 0;
+void* operator new(std::size_t size) {
+    ++allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 namespace {
 
@@ -59,6 +77,7 @@ void one_tick(benchmark::State& state) {
     coaching::VoiceLink voice;
     const auto tips = make_channel<coaching::TipEvent>();
     Guarded<coaching::MessageQueue> queue(std::in_place, texts, coaching_log, voice, tips.first);
+    const driving::CoachingState driver;
     BlockingPool pool;
     loop::TelemetryLoop loop({.clock = clock,
                               .profiler = profiler,
@@ -72,6 +91,7 @@ void one_tick(benchmark::State& state) {
                               .coach = loop::Coach({.queue = queue,
                                                     .texts = texts,
                                                     .log = coaching_log,
+                                                    .driver = driver,
                                                     .speak = [](const coaching::SpokenLine&) {}}),
                               .steps = {},
                               .session = {},
@@ -80,12 +100,28 @@ void one_tick(benchmark::State& state) {
                                           .layout_ready = [](bool) {},
                                           .show_layout = [](const std::string&) {},
                                           .end_positioning = [] {}}});
+    std::vector<float> microseconds;
+    microseconds.reserve(static_cast<std::size_t>(state.max_iterations));
+    const std::uint64_t allocated = allocations;
+    std::size_t memory = 0;
     for (auto _ : state) {
+        const auto start = std::chrono::steady_clock::now();
         loop.tick();
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+        state.SetIterationTime(time.count());
+        microseconds.push_back(static_cast<float>(time.count() * 1e6));
         clock.advance(std::chrono::milliseconds(33));
+        if (microseconds.size() == 100'000) memory = mallinfo2().uordblks;
     }
+    state.counters["allocations"] =
+        static_cast<double>(allocations - allocated) / static_cast<double>(state.iterations());
+    state.counters["grown_kb"] =
+        (static_cast<double>(mallinfo2().uordblks) - static_cast<double>(memory)) / 1024;
+    std::ranges::sort(microseconds);
+    state.counters["median_us"] = microseconds[microseconds.size() / 2];
+    state.counters["p99_us"] = microseconds[microseconds.size() * 99 / 100];
 }
-BENCHMARK(one_tick)->Unit(benchmark::kMicrosecond);
+BENCHMARK(one_tick)->UseManualTime()->Iterations(1'000'000)->Unit(benchmark::kMicrosecond);
 
 void json_of_a_frame(benchmark::State& state) {
     const TelemetryData frame = race_frame(60);
@@ -93,9 +129,17 @@ void json_of_a_frame(benchmark::State& state) {
 }
 BENCHMARK(json_of_a_frame)->Unit(benchmark::kMicrosecond);
 
-void which_game_runs(benchmark::State& state) {
+void which_game_runs_among_500_programs(benchmark::State& state) {
+    std::vector<pid_t> others(500);
+    for (pid_t& other : others)
+        if (other = fork(); other == 0) {
+            pause();
+            _exit(0);
+        }
     for (auto _ : state) benchmark::DoNotOptimize(telemetry::detect_game());
+    for (const pid_t other : others)
+        if (other > 0) kill(other, SIGKILL);
 }
-BENCHMARK(which_game_runs)->Unit(benchmark::kMicrosecond);
+BENCHMARK(which_game_runs_among_500_programs)->Unit(benchmark::kMillisecond);
 
 }

@@ -11,6 +11,26 @@ using driving::IntroType;
 
 namespace {
 
+// The words themselves do not matter here.
+Texts plain_texts() {
+    return Texts(1, {{"en-us",
+                      {{"tevintro.first_ever", {"first time, {name}"}},
+                       {"tevintro.new_track", {"{track} is new"}},
+                       {"tevintro.long_break", {"back after {time}"}},
+                       {"tevintro.long_break_sessions", {", {sessions} sessions at {track}"}},
+                       {"tevintro.long_break_laps", {", {laps} laps at {track}"}},
+                       {"tevintro.return_track", {"{track}, last {time}"}},
+                       {"tevintro.return_pb", {", best {pb}"}},
+                       {"tevintro.familiar_learning", {"learning"}},
+                       {"tevintro.familiar_expert", {"expert"}},
+                       {"tevintro.familiar_focus", {", on {focus}"}},
+                       {"tevintro.focus.consistency", {"consistency"}},
+                       {"tevintro.familiar_pb", {", old best {pb}"}},
+                       {"tevintro.time.two_weeks", {"two weeks"}},
+                       {"tevintro.time.month", {"a month"}},
+                       {"tevintro.time.six_weeks", {"six weeks"}}}}});
+}
+
 DriverSessionContext with_best(DriverSessionContext driver, std::int64_t days_old) {
     driver.best = database::PersonalBest{.best_lap_time = 138.4564};
     driver.best_age_days = days_old;
@@ -26,39 +46,28 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
     const DriverSessionContext expert{.intro = IntroType::Familiar, .familiarity = 4};
     const struct {
         DriverSessionContext driver;
-        std::string greeting;
+        std::string_view greeting;
         std::uint64_t chance = 0;
     } cases[] = {
-        {{.intro = IntroType::FirstEver},
-         "Hello, I am Tev, your race engineer. Drive a few laps, and I will get to know you."},
-        {{.intro = IntroType::LongBreak, .days_break = 95}, "Welcome back! We last drove 3 months ago."},
-        {long_break,
-         "Welcome back! We last drove two weeks ago. We have 3 sessions and 40 laps together. Take a lap to "
-         "settle in "
-         "at Monza."},
-        {long_break,
-         "Welcome back! We last drove two weeks ago. 40 laps in 3 sessions, that does not get lost. Take it "
-         "easy at "
-         "Monza first.",
-         1},
-        {back, "Monza again. We were last here six weeks ago."},
-        {{.intro = IntroType::ReturnToTrack}, "Monza again. We were last here a month ago."},
-        {with_best(back, 0), "Monza again. We were last here six weeks ago."},
-        {with_best(back, 1), "Monza again. We were last here six weeks ago. Your best here is 2:18.456."},
-        {with_best(learner, 10),
-         "Good to see you. We keep learning this track. Today we work on consistency. Your best is 2:18.456. "
-         "It has "
-         "stood for a while."},
-        {with_best(expert, 6), "Good to see you. You know every stone here."},
-        {with_best(expert, 7),
-         "Good to see you. You know every stone here. Your best is 2:18.456. It has stood for a while."},
+        {{.intro = IntroType::FirstEver}, "first time, Tev"},
+        {{.intro = IntroType::NewTrack}, "Monza is new"},
+        {{.intro = IntroType::LongBreak, .days_break = 14}, "back after two weeks"},
+        {long_break, "back after two weeks, 3 sessions at Monza"},
+        {long_break, "back after two weeks, 40 laps at Monza", 1},
+        {back, "Monza, last six weeks"},
+        {{.intro = IntroType::ReturnToTrack}, "Monza, last a month"},
+        {with_best(back, 0), "Monza, last six weeks"},
+        {with_best(back, 1), "Monza, last six weeks, best 2:18.456"},
+        {{.intro = IntroType::Familiar}, "Monza is new"},
+        {with_best(learner, 10), "learning, on consistency, old best 2:18.456"},
+        {with_best(expert, 6), "expert"},
+        {with_best(expert, 7), "expert, old best 2:18.456"},
     };
-    const Texts texts(1);
-    for (const auto& [driver, greeting, chance] : cases)
+    const Texts texts = plain_texts(), built_in(1);
+    for (const auto& [driver, greeting, chance] : cases) {
         EXPECT_EQ(loop::session_intro_line(texts, driver, "Monza", "M13", chance), greeting);
-    for (const IntroType intro : {IntroType::NewTrack, IntroType::Familiar})  // the latter without a lap
-        EXPECT_THAT(loop::session_intro_line(texts, {.intro = intro}, "Monza", "M13", 0),
-                    testing::HasSubstr("Monza"));
+        EXPECT_NE(loop::session_intro_line(built_in, driver, "Monza", "M13", chance), "");
+    }
     EXPECT_FALSE(log.has("missing key"));
 }
 

@@ -280,7 +280,7 @@ TEST_F(Loop, the_engineer_greets_the_driver_and_then_says_what_help_there_will_b
     run(1000);
     ASSERT_GE(spoken.size(), 2U);
     EXPECT_THAT(spoken[0], testing::HasSubstr("Spa-Francorchamps"));
-    EXPECT_THAT(spoken[1], testing::StartsWith("Practice"));
+    EXPECT_TRUE(log.has("[SESSION_INTRO] Playing: sessionintro.practice"));
     EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
 }
 
@@ -292,7 +292,7 @@ TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     driver.training_plan.set(
         driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
     run(100);
-    EXPECT_THAT(spoken, testing::Contains("Session 3 of your plan. Today we work on corner exits."));
+    EXPECT_THAT(spoken, testing::Contains(testing::HasSubstr(texts.translate("weakness.name.corner_exit"))));
 }
 
 TEST_F(Loop, worn_tires_leave_the_driver_more_quiet) {
@@ -321,6 +321,27 @@ TEST_F(Loop, a_command_that_sits_on_the_reader_costs_only_frames) {
     EXPECT_EQ(calls["driving"], 11);
 }
 
+// A tick that did wait would never end.
+TEST_F(Loop, waits_for_nobody) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    const auto run_while_held = [&](auto& shared) {
+        const auto held = shared.lock();
+        std::thread([&] { run(200); }).join();
+    };
+    run_while_held(queue);
+    run_while_held(monitor);
+    run_while_held(lap_phase);
+    EXPECT_EQ(calls["driving"], 600);
+    game.frame.reset();
+    run_while_held(connection.last_error);
+    run_while_held(connection.replacing);
+    run_while_held(lap_phase);
+    EXPECT_TRUE(log.has("Manual game connect in flight, skipping this attempt"));
+    run(1);
+    EXPECT_EQ(log.count("Session-scoped analyzers reset for disconnect"), 1U);
+}
+
 TEST_F(Loop, what_a_step_throws_is_reported_once) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);
@@ -344,6 +365,14 @@ TEST_F(Loop, work_for_a_busy_queue_is_done_later) {
     }
     run(1);
     EXPECT_EQ(queue.lock()->lines_waiting(), 0U);
+}
+
+TEST_F(Loop, counts_the_ticks_that_come_late) {
+    run(10);
+    clock.advance(67ms);
+    run(10);
+    EXPECT_EQ(profiler.late_ticks(), 1U);
+    EXPECT_EQ(profiler.max_tick_interval_us(), 100'000U);
 }
 
 TEST(LoopThread, a_late_tick_is_not_made_up_for) {

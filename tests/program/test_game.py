@@ -12,7 +12,7 @@ def simulator(game, *arguments, named="simulator"):
 
 
 class Game(unittest.TestCase):
-    def test_a_game_starts_is_driven_and_crashes(self):
+    def test_a_game_starts_is_driven_crashes_and_comes_back(self):
         with Program() as program:
             self.assertIsNone(program.command("detect_running_game"))
             self.assertIsNone(program.command("get_telemetry"))
@@ -24,12 +24,19 @@ class Game(unittest.TestCase):
             self.assertEqual((frame["track"], frame["opponents"]["total_cars"]), ("Spa", 8))
             self.assertEqual(program.command("detect_running_game"), "acc")
             program.wait_for_log("Connected to Assetto Corsa Competizione")
+            program.wait_for_log("[TEV_INTRO] Generated: FirstEver")
 
             game.kill()
             game.communicate()
             self.assertIsNone(program.command("detect_running_game"))
             program.wait_for_log("Assetto Corsa Competizione disconnected (stale data detected)")
             self.assertIsNone(program.command("get_telemetry"))
+
+            game = simulator("acc", named="AC2-Win64-Shipping.exe")
+            program.wait_for_log("Successfully connected to Assetto Corsa Competizione after")
+            self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
+            game.kill()
+            game.communicate()
 
     def test_the_sister_game_is_told_apart(self):
         with Program() as program:
@@ -42,6 +49,7 @@ class Game(unittest.TestCase):
             with self.assertRaisesRegex(Refused, "Failed to connect to lmu: Shared memory not found"):
                 program.command("connect_to_game", gameId="lmu")
             self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
+            program.wait_for_log("Attempting Le Mans Ultimate connection")
             game.kill()
             game.communicate()
 
