@@ -1,5 +1,6 @@
 #include "database/schema.h"
 
+#include "database/coaching/analyzer_resets.h"
 #include "database/coaching/brake_attempts.h"
 #include "database/coaching/driver_history.h"
 #include "database/coaching/focus_outcomes.h"
@@ -35,7 +36,7 @@ Result<> create_tables(Connection& connection) {
         &corner_lists_tables, &corner_performance_tables,
         // coaching
         &mistakes_tables, &focus_outcomes_tables, &tips_tables, &goals_tables, &steering_baselines_tables,
-        &driver_history_tables, &struggles_tables, &brake_attempts_tables,
+        &driver_history_tables, &struggles_tables, &brake_attempts_tables, &analyzer_resets_tables,
         // setups
         &issues_tables, &history_tables, &snapshots_tables, &tyre_pressures_tables, &electronics_tables,
         &balance_evidence_tables,

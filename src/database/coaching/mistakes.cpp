@@ -24,15 +24,6 @@ CREATE TABLE IF NOT EXISTS mistakes (
 CREATE INDEX IF NOT EXISTS idx_mistakes_session ON mistakes(session_id);
 CREATE INDEX IF NOT EXISTS idx_mistakes_type ON mistakes(mistake_type);
 CREATE INDEX IF NOT EXISTS idx_mistakes_track_car ON mistakes(session_id, mistake_type);
-
--- How often an analysis started afresh with a session, and how often it could not because it was in use.
-CREATE TABLE IF NOT EXISTS analyzer_resets (
-    analyzer TEXT PRIMARY KEY,
-    reset_count INTEGER NOT NULL DEFAULT 0,
-    skipped_count INTEGER NOT NULL DEFAULT 0,
-    last_reset_at INTEGER,
-    last_skipped_at INTEGER
-);
 )sql";
 
 }
