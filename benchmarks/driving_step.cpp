@@ -1,9 +1,6 @@
-#include "driving/driving_step.h"
-
 #include "base/threads.h"
-#include "database/corners/corner_lists.h"
-#include "database/store_folder.h"
 #include "driving/corners/detection.h"
+#include "driving/step_in_store.h"
 #include "simulator/frames.h"
 #include "telemetry/loop_stage.h"
 #include "tracks/track_data.h"
@@ -21,62 +18,26 @@ using telemetry::TelemetryData;
 
 constexpr int ticks_of_race = 100'000;
 
-struct Race {
-    StoreFolder folder;
-    Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
-    Guarded<database::Database> samples{
-        database::Database::open_samples(folder.files, folder.program).value()};
-    Texts texts{1};
-    coaching::CoachingLog coaching_log;
-    coaching::VoiceLink voice;
-    std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
-        make_channel<coaching::TipEvent>(100);
-    Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
-    SystemClock watch;
-    Profiler profiler{watch, 83'000};
-    Guarded<telemetry::LapPhaseTracker> lap_phase;
-    tracks::TrackData tracks;
-    driving::LiveRows rows;
-    driving::CoachingState records;
-    driving::DrivingStep step{{.profiler = profiler,
-                               .store = store,
-                               .samples = samples,
-                               .queue = queue,
-                               .lap_phase = lap_phase,
-                               .texts = texts,
-                               .sections = tracks.sections,
-                               .home = folder.path,
-                               .rows = rows,
-                               .records = records}};
-
+// A lap again and again; each is a little slower than the one before.
+struct Race : StepInStore {
     std::vector<TelemetryData> lap =
         simulator::lap_as_frames(simulator::Drive({.kind = simulator::Kind::race, .cars = 60, .laps = 2}), 2);
-    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
-    telemetry::SettleWindow settle;
 
-    Race() {
-        if (!store.lock()->attach_samples()) std::abort();
+    Race() : StepInStore(tracks::built_in_section_data()) {
         for (auto& [number, level] : config->coaching.levels)
             level = {.enabled = true, .intensity = "aggressive"};
     }
 
-    // The lap again and again; each is a little slower than the one before.
-    telemetry::FrameTick frame(std::uint32_t tick) {
+    telemetry::FrameTick next() {
         const auto length = static_cast<std::uint32_t>(lap.size());
-        const auto number = static_cast<std::int32_t>(tick / length);
-        TelemetryData frame = lap[tick % length];
+        const auto number = static_cast<std::int32_t>(ticks / length);
+        TelemetryData frame = lap[ticks % length];
         frame.lap_number = number + 2;
         frame.last_lap_time_ms = 138'000 + number;
-        frame.timestamp = tick * 0.033;
+        frame.timestamp = ticks * 0.033;
         for (telemetry::OpponentData& car : frame.opponents.opponents) car.lap_number += number;
-        folder.clock.advance(33ms);
-        return {.frame = std::make_shared<const TelemetryData>(std::move(frame)),
-                .settings = config,
-                .phase = telemetry::LapPhase::HotLap,
-                .now = folder.clock.now(),
-                .session_seconds = tick * 0.033,
-                .tick = tick,
-                .settle = &settle};
+        clock.advance(33ms);
+        return next_tick(std::move(frame));
     }
 };
 
@@ -101,15 +62,12 @@ void race(benchmark::State& state) {
         }
     });
     std::vector<double> ticks, ticks_with_lap;
-    std::uint32_t tick = 0;
     for (auto _ : state) {
-        const auto frame = race.frame(++tick);
+        const auto tick = race.next();
         const auto completed =
             race.profiler.totals()[static_cast<std::size_t>(telemetry::LoopStage::lap_completion)].count;
         const auto start = std::chrono::steady_clock::now();
-        race.step.keep_rows();
-        race.step.run(frame);
-        if (tick % 30 == 0) race.step.flush_samples();
+        race.run(tick);
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
         state.SetIterationTime(time.count());
         race.profiler.begin_stage(0);
@@ -117,7 +75,7 @@ void race(benchmark::State& state) {
             race.profiler.totals()[static_cast<std::size_t>(telemetry::LoopStage::lap_completion)].count
             != completed;
         (has_lap ? ticks_with_lap : ticks).push_back(time.count() * 1000);
-        race.queue.lock()->next_message(frame.session_seconds);
+        race.queue.lock()->next_message(tick.session_seconds);
         while (race.tips.second.try_receive()) {}
     }
     report(state, ticks, "tick");

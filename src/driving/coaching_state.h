@@ -3,12 +3,11 @@
 #include "driving/analyses/brake_points.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/sector_comparison.h"
-#include "driving/corners/corner_list.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/stint_tracker.h"
-#include "driving/reference/references.h"
+#include "driving/live_track.h"
 #include "driving/training_plan.h"
 
 namespace driving {
@@ -19,8 +18,7 @@ struct CoachingState {
     Snapshot<std::optional<DriverSessionContext>> session_context;  // of the session that is recorded
     Snapshot<std::optional<TrainingPlan>> training_plan;
     Snapshot<FuelTracker> fuel;  // as of the last lap
-    Snapshot<CornerList> corners;
-    Snapshot<References> references;
+    Snapshot<LiveTrack> live_track;
     Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
 
     Guarded<StintTracker> stint;  // for the setup step, which also writes into it

@@ -90,6 +90,8 @@ Result<DriverHistory::Visit> DriverHistory::record_visit(Database& db, const nam
         "[DRIVER_HISTORY] Session started: track={}, global_sessions={}, track_sessions={}, first_ever={}, "
         "first_at_track={}",
         track.text, driver.total_sessions, visit.stats.session_count, visit.first_ever, visit.first_at_track);
+    log_info("[DRIVER_HISTORY] Session recorded: first_ever={}, first_at_track={}, days_break={}",
+             visit.first_ever, visit.first_at_track, visit.days_break);
     return visit;
 }
 
@@ -126,6 +128,10 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
 }
 
 void DriverHistory::lap_done(Database& db, LapResult& lap, const Texts& texts, Lines& lines) {
+    if (lap.is_outlier)
+        log_info(
+            "[DRIVER_HISTORY] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) from PB tracking",
+            lap.driven.lap_time, lap.pace);
     if (visit_ && lap.driven.lap_number > last_lap_) {
         last_lap_ = lap.driven.lap_number;
         count_lap(db, lap, texts, lines);

@@ -5,6 +5,7 @@
 #include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
 #include "driving/laps/fuel_tracker.h"
+#include "driving/laps/held_back.h"
 #include "driving/laps/lap_result.h"
 #include "driving/laps/lap_tracker.h"
 #include "driving/laps/pace_reference.h"
@@ -12,9 +13,9 @@
 #include "driving/laps/teleport.h"
 #include "driving/live_context.h"
 #include "driving/live_rows.h"
+#include "driving/live_track.h"
 #include "driving/pending_writes.h"
 #include "driving/reference/brake_pedal.h"
-#include "driving/reference/references.h"
 #include "driving/sessions/session_fork.h"
 #include "driving/standings/standings.h"
 #include "driving/step/analyses.h"
@@ -62,11 +63,13 @@ struct DrivingState {
     int throttle_level = 1;  // how much less a slow computer has to do
     Lines lines;
     Resets resets;
+    bool session_begins = false;  // until nothing is left of the last one
     PendingWrites writes;
 
     LiveContext context;
     Standings standings;
 
+    LiveTrack live_track;
     tracks::LiveTrackCorners corner_sources;
     bool corners_wanted = false;  // those of a new track
     std::vector<CornerSampler> in_corners;
@@ -78,12 +81,12 @@ struct DrivingState {
     SessionFork fork;
     DriverHistory history;
 
-    References references;
     std::optional<bool> references_are_wet;  // none: they are to be read again
     BrakePedal brake;
 
     std::optional<OpenLap> lap;
     LapNotes notes;
+    HeldBack held_back;
     LapTracker lap_tracker;
     std::optional<LineCrossing> first_crossing;
     bool out_lap_over = false;  // ... which the lap phase does not know yet

@@ -25,13 +25,23 @@ namespace {
 
 enum class Next : std::uint8_t { go_on, end_tick };
 
+// False: somebody holds one of them, and the next tick tries again.
+bool begin_records_anew(DrivingState& state) {
+    if (state.resets.are_done()) return true;
+    state.writes.add([analyzers = state.resets.work_off(state.parts.records)](database::Database& db) {
+        if (const auto done = record_analyzer_resets(db, analyzers); !done)
+            log_info("[SESSION_RESET] could not record the reset tally: {}", done.error().text);
+    });
+    return state.resets.are_done();
+}
+
 // ---- the stages, in their order ---------------------------------------------------------------------------
 
 // Another track, car or game: nothing is done for it before all that belonged to the old one is gone.
 Next follow_context(DrivingState& state, Tick& tick) {
-    if (!state.resets.work_off(state.parts.records)) return Next::end_tick;
+    if (!begin_records_anew(state)) return Next::end_tick;
     load_corners(state, tick);
-    tick.corners = state.parts.records.corners.get();
+    tick.corners = state.live_track.corners;
     return Next::go_on;
 }
 
@@ -65,6 +75,7 @@ void follow_brake(DrivingState& state, const Tick& tick) {
 Next analyse_driving(DrivingState& state, Tick& tick) {
     follow_brake(state, tick);
     follow_corners(state, tick);
+    state.held_back.see(tick);
     follow_sectors(state, tick);
     follow_lap(state, tick);
     analyse(Place::on_track, analyses, state.parts.records, tick, state.lines);
@@ -135,9 +146,11 @@ constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, follow_cont
 // Another track, car or game: what was remembered says nothing about it.
 void begin_anew(DrivingState& state) {
     abandon_lap(state, "a change of track or car");
+    lose_place(state);
     state.pace = PaceReference(state.context.track.known_length());
     state.fuel = {};
-    forget_references(state);
+    state.live_track = {};
+    state.references_are_wet.reset();
     install_corners(state, {});
     state.corners_wanted = true;
     state.resets.begin(analyses, BelongsTo::track);
@@ -159,7 +172,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .coaching = loop.settings->coaching,
               .texts = state.parts.texts,
               .track = state.context.track,
-              .references = state.references,
+              .references = state.live_track.references,
               .brake = state.brake,
               .standings = state.standings.step(frame, state.context.track.length_m),
               .game = game,
@@ -207,11 +220,14 @@ bool DrivingStep::finish_session() {
 }
 
 bool DrivingStep::begin_session() {
-    state_.history.session_over();
-    state_.standings = {};
-    state_.lines = {};
-    state_.resets.begin(analyses, BelongsTo::session);
-    return state_.resets.work_off(state_.parts.records);
+    if (!std::exchange(state_.session_begins, true)) {
+        state_.history.session_over();
+        state_.standings = {};
+        state_.lines = {};
+        state_.resets.begin(analyses, BelongsTo::session);
+    }
+    state_.session_begins = !begin_records_anew(state_);
+    return !state_.session_begins;
 }
 
 bool DrivingStep::disconnect() {

@@ -93,10 +93,14 @@ TEST_F(Analyses, begin_anew_once_they_are_free) {
     Resets resets;
     resets.begin(rows, BelongsTo::track);
     in_use = true;
-    EXPECT_FALSE(resets.work_off(records));
+    using Names = std::vector<std::string_view>;
+    EXPECT_EQ(resets.work_off(records).skipped, Names{"apex"});
     EXPECT_TRUE(log.has("0 analyzers reset, 1 skipped on a held lock: apex"));
+    EXPECT_EQ(resets.work_off(records).skipped, Names{}) << "told once";
+    EXPECT_FALSE(resets.are_done());
     in_use = false;
-    EXPECT_TRUE(resets.work_off(records));
+    EXPECT_EQ(resets.work_off(records).reset, Names{"apex"});
+    EXPECT_TRUE(resets.are_done());
 }
 
 TEST_F(Analyses, hear_what_the_queue_took) {

@@ -32,6 +32,8 @@ TEST_F(Corners, every_pass_is_judged_and_stored) {
     ASSERT_TRUE(*score);
     EXPECT_EQ((*score)->corner_number, 3);
     EXPECT_NEAR((*score)->score, 10, 0.5);
+    EXPECT_TRUE(log.has(
+        "L3 corner gate shut on lap 2 - phase_events=10 not_hotlap=0 in_battle=0 out_lap=0 in_pit=0 "));
 }
 
 TEST_F(Corners, appear_after_the_first_clean_lap) {
@@ -39,7 +41,7 @@ TEST_F(Corners, appear_after_the_first_clean_lap) {
     // Where the simulated circuit bends most, to the right or (below 0) to the left
     constexpr std::array<int, 17> apexes{360,   -1060, 1153,  -1240, 2412, -2482, 2618, 3028, -3240,
                                          -3822, 4505,  -4630, 4929,  5120, -6195, 6735, -6786};
-    const auto list = records.corners.get();
+    const auto list = records.live_track.get()->corners;
     EXPECT_TRUE(list->learned);
     ASSERT_EQ(list->corners.size(), apexes.size());
     for (std::size_t i = 0; i < apexes.size(); ++i) {
@@ -55,7 +57,7 @@ TEST_F(Corners, are_learned_anew_when_three_laps_agree) {
     drive(practice);
     EXPECT_TRUE(log.has("Lap 2 at 'spa' found 17 corners, disagrees with the stored 2"));
     EXPECT_TRUE(log.has("2 corners become 17 (3 of the last 3 laps agree)"));
-    EXPECT_EQ(records.corners.get()->corners.size(), 17U);
+    EXPECT_EQ(records.live_track.get()->corners->corners.size(), 17U);
 }
 
 }

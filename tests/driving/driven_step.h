@@ -1,58 +1,18 @@
 #pragma once
 #include "base/log.h"
-#include "database/store_folder.h"
-#include "driving/driving_step.h"
+#include "driving/step_in_store.h"
 #include "simulator/frames.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
-// The real driving step over the real queue and the real store. A test writes the frames of a drive, one each
-// 33 ms; they may be fewer than a game would send, as the time of a lap comes from the game.
-struct DrivenStep : testing::Test {
+// A test writes the frames of a drive, one each 33 ms; they may be fewer than a game would send, as the time
+// of a lap comes from the game.
+struct DrivenStep : testing::Test, StepInStore {
     LogCapture log;
-    StoreFolder folder;
-    ManualClock& clock = folder.clock;
-    Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
-    Guarded<database::Database> samples{
-        database::Database::open_samples(folder.files, folder.program).value()};
-
-    Texts texts{1};
-    coaching::CoachingLog coaching_log;
-    coaching::VoiceLink voice;
-    std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
-        make_channel<coaching::TipEvent>();
-    Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
-
-    tracks::SectionData sections;
-    Profiler profiler{clock, 83'000};
-    Guarded<telemetry::LapPhaseTracker> lap_phase;
-    driving::LiveRows rows;
-    driving::CoachingState records;
-    driving::DrivingStep step{{.profiler = profiler,
-                               .store = store,
-                               .samples = samples,
-                               .queue = queue,
-                               .lap_phase = lap_phase,
-                               .texts = texts,
-                               .sections = sections,
-                               .home = folder.path,
-                               .rows = rows,
-                               .records = records}};
-
     telemetry::TelemetryData frame = flying_lap();
-    telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
-    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
-    telemetry::SettleWindow settle;
-    Instant connected = clock.now();
-    std::uint32_t ticks = 0;
 
-    DrivenStep() {
-        EXPECT_TRUE(store.lock()->attach_samples());
-        config->telemetry.selected_game.clear();
-    }
+    DrivenStep() { game = names::GameKind::RaceRoom; }
 
     static telemetry::TelemetryData flying_lap() {
         telemetry::TelemetryData frame{.distance = 100, .lap_number = 2, .is_valid_lap = true};
@@ -70,20 +30,8 @@ struct DrivenStep : testing::Test {
         return frame;
     }
 
-    telemetry::FrameTick loop_tick() {
-        return {.frame = std::make_shared<const telemetry::TelemetryData>(frame),
-                .settings = config,
-                .game = game,
-                .phase = phase,
-                .now = clock.now(),
-                .session_seconds = seconds_between(connected, clock.now()),
-                .tick = ++ticks,
-                .spectator = config->telemetry.spectator_mode,
-                .settle = &settle};
-    }
     void tick() {
-        step.keep_rows();
-        step.run(loop_tick());
+        run(next_tick(frame));
         clock.advance(std::chrono::milliseconds(33));
         frame.timestamp += 0.033;
     }
@@ -102,7 +50,6 @@ struct DrivenStep : testing::Test {
             frame = simulator::frame_of(practice.at(time));
             phase = lap_phase.lock()->step(frame).to;
             tick();
-            if (ticks % 30 == 0) step.flush_samples();
         }
     }
 
@@ -123,8 +70,6 @@ struct DrivenStep : testing::Test {
         frame.last_lap_time_ms = lap_time;
         ++frame.lap_number;
     }
-
-    names::GameKind game = names::GameKind::RaceRoom;
 
     template <class... Columns>
     auto all(const database::Sql& sql) {

@@ -1,5 +1,7 @@
+#include "database/corners/corner_lists.h"
 #include "driving/driven_step.h"
 
+#include <atomic>
 #include <thread>
 
 using namespace driving;
@@ -9,6 +11,14 @@ namespace {
 using LapRow = std::tuple<int, std::optional<double>, bool, std::optional<std::string>>;
 
 struct LapsInStore : DrivenStep {
+    std::vector<std::string> spoken() {
+        std::vector<std::string> texts;
+        while (auto event = tips.second.try_receive())
+            if (const auto* queued = std::get_if<coaching::TipQueued>(&*event))
+                texts.push_back(
+                    fmt::format("{} {} {}", queued->tip.category, queued->tip.priority, queued->tip.text));
+        return texts;
+    }
     std::vector<LapRow> laps() {
         return all<int, std::optional<double>, bool, std::optional<std::string>>(
             "SELECT lap_number, lap_time, is_valid, exclusion_reason FROM laps ORDER BY lap_id");
@@ -94,6 +104,39 @@ TEST_F(LapsInStore, a_busy_store_loses_nothing_of_a_lap) {
               std::vector{Row(96.0, 2, "first_lap", 1)});
 }
 
+// Somebody else is at work in the store, while the driver drives on.
+TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
+    queue.lock()->module_mask = ~0U;  // every analysis may speak
+    drive(0.1);
+    {
+        const auto held = store.lock();
+        std::thread([&] {
+            clock.advance(std::chrono::seconds(30));
+            frame.current_lap_time_ms = 31'000;
+            tick();
+            frame.sector_index = 1;
+            queue.lock()->situation.frame_at = seconds_between(connected, clock.now());  // as the loop says
+            drive(0.1);
+        }).join();
+        EXPECT_EQ(spoken(),
+                  std::vector<std::string>{"sector_feedback:S1 3 Sector 1 has its first time now."});
+    }
+    drive(0.1);
+    EXPECT_EQ(all<double>("SELECT sector_1_time FROM laps"), std::vector{31.0});
+}
+
+TEST_F(LapsInStore, a_session_begins_as_soon_as_the_store_is_free) {
+    {
+        const auto held = store.lock();
+        std::thread([&] { drive(0.3); }).join();
+        EXPECT_FALSE(rows.session.get());
+    }
+    tick();
+    EXPECT_EQ(rows.session.get(), 1);
+    EXPECT_EQ(records.session_context.get()->value().track_sessions, 1);
+    EXPECT_EQ(all<int>("SELECT total_sessions FROM driver_stats"), std::vector{1});
+}
+
 TEST_F(LapsInStore, the_loop_does_not_wait_for_another_program) {
     auto other = database::Database::open_for_maintenance(folder.files, folder.program).value();
     drive(0.1);
@@ -160,11 +203,64 @@ TEST_F(LapsInStore, a_new_session_of_the_game_is_one_in_the_store) {
     EXPECT_EQ(rows.session.get(), 3);
 }
 
+TEST_F(LapsInStore, every_session_counts_its_laps_from_the_first_on) {
+    for (const int ms : {1, 2, 3, 4, 5}) drive_lap({31'000, 31'000, 31'000 + ms});
+    drive(0.1);
+    EXPECT_TRUE(step.begin_session());
+    frame.lap_number = 1;
+    drive(2.2);
+    for (const int ms : {6, 7}) drive_lap({31'000, 31'000, 31'000 + ms});
+    drive(0.1);
+    EXPECT_EQ(all<int>("SELECT lap_count FROM driver_track_stats"), std::vector{7});
+    EXPECT_EQ(all<int>("SELECT session_count FROM driver_track_stats"), std::vector{2});
+}
+
+// What was fast there says nothing here.
+TEST_F(LapsInStore, best_sectors_belong_to_track_car_and_session) {
+    const auto with = [&](const std::function<void()>& change, std::int32_t sector) {
+        change();
+        drive_lap({sector, 31'000, 31'000});
+        return log.has(fmt::format("Session best S1: {:.3f}s", sector / 1000.0));
+    };
+    EXPECT_TRUE(with([] {}, 30'000));
+    EXPECT_FALSE(with([] {}, 30'100));
+    EXPECT_TRUE(with([&] { frame.car = "ferrari_296_gt3"; }, 30'200));
+    EXPECT_TRUE(with([&] { frame.track = "Monza"; }, 30'300));
+    EXPECT_TRUE(with([&] { EXPECT_TRUE(step.begin_session()); }, 30'400));
+}
+
+TEST_F(LapsInStore, nobody_sees_the_laps_of_one_track_and_the_corners_of_another) {
+    for (const char* track : {"spa", "monza"})
+        ASSERT_TRUE(save_learned_corners(
+            *store.lock(), {{track}, std::nullopt, "raceroom"},
+            std::array{CornerDefinition{.corner_number = 1, .distance_apex = 400}}, 5000));
+    std::atomic<bool> is_over = false;
+    int compared = 0, mixed = 0;
+    std::thread reader([&] {
+        while (!is_over) {
+            const auto live = records.live_track.get();
+            if (!live->references.best) continue;
+            ++compared;
+            mixed += live->references.best->track_name != live->corners->track;
+        }
+    });
+    for (int visit = 0; visit < 10; ++visit) {
+        frame.track = visit % 2 == 0 ? "Spa" : "Monza";
+        drive_lap({31'000, 31'000, 31'000});
+        drive(0.5);
+        EXPECT_EQ(records.live_track.get()->corners->corners.size(), 1U);
+    }
+    is_over = true;
+    reader.join();
+    EXPECT_GT(compared, 0);
+    EXPECT_EQ(mixed, 0);
+}
+
 TEST_F(LapsInStore, nothing_of_another_car_is_written_while_an_analysis_is_in_use) {
     drive_lap({31'000, 31'000, 31'000});
     drive(0.1);
-    EXPECT_TRUE(records.references.get()->best);
-    const auto reader = records.references.get();  // whoever reads keeps what he has
+    EXPECT_TRUE(records.live_track.get()->references.best);
+    const auto reader = records.live_track.get();  // whoever reads keeps what he has
     frame.car = "ferrari_296_gt3";
     {
         const auto held = records.sector_comparison.lock();
@@ -173,20 +269,23 @@ TEST_F(LapsInStore, nothing_of_another_car_is_written_while_an_analysis_is_in_us
     }
     drive(0.1);
     EXPECT_EQ(laps().size(), 3U);
-    EXPECT_FALSE(records.references.get()->best);
+    EXPECT_FALSE(records.live_track.get()->references.best);
     drive_lap({32'000, 32'000, 32'000});
     drive(0.1);
-    EXPECT_EQ(records.references.get()->best->car_name, "ferrari_296_gt3");
-    EXPECT_EQ(reader->best->best_lap_time, 93);
+    EXPECT_EQ(records.live_track.get()->references.best->car_name, "ferrari_296_gt3");
+    EXPECT_EQ(reader->references.best->best_lap_time, 93);
 }
 
 TEST_F(LapsInStore, a_car_that_is_carried_off_ends_its_lap) {
     drive(0.1);
     frame.speed = 3;
+    frame.current_lap_time_ms = 12'000;
     frame.normalized_position = 0.6F;
+    frame.sector_index = 1;
     drive(0.1);
     frame.speed = 60;
     drive(0.1);
+    EXPECT_TRUE(all<int>("SELECT 1 FROM laps WHERE sector_1_time > 0").empty());
     EXPECT_EQ(laps(), (std::vector<LapRow>{{2, std::nullopt, false, "abandoned"},
                                            {2, std::nullopt, true, std::nullopt}}));
 }
@@ -199,6 +298,22 @@ TEST_F(LapsInStore, a_game_that_is_gone_ends_its_session) {
     EXPECT_EQ(laps()[0], LapRow(2, std::nullopt, false, "abandoned"));
     EXPECT_FALSE(rows.session.get() || rows.lap.get());
     EXPECT_EQ(rows.last_session.get(), 1);
+    EXPECT_EQ(
+        all<std::string>("SELECT analyzer FROM analyzer_resets WHERE reset_count > 0 ORDER BY analyzer"),
+        (std::vector<std::string>{"brake_analyzer", "lap_summary", "sector_comparison"}));
+}
+
+TEST_F(LapsInStore, in_other_rain_the_session_is_the_reference) {
+    frame.session.track_grip = 5;
+    frame.session.track_grip_is_surface = true;
+    for (const std::int32_t sector : {30'000, 34'000, 31'000}) {
+        drive_lap({sector, sector, sector});
+        drive(0.1);
+    }
+    EXPECT_TRUE(
+        log.has("Weather-matched PB lap 1 (90.000s) is over the 1.10x pace gate for lap 3 (102.000s); "
+                "reference line from session best lap 1"));
+    EXPECT_TRUE(log.has("Pace back within 1.10x of weather-matched PB lap 1 (90.000s) on lap 4 (93.000s)"));
 }
 
 struct BestLaps : LapsInStore {
@@ -209,14 +324,6 @@ struct BestLaps : LapsInStore {
         queue.lock()->clear();
         drive_lap({30'100, 30'000, 29'900});
         drive(0.1);
-    }
-    std::vector<std::string> spoken() {
-        std::vector<std::string> texts;
-        while (auto event = tips.second.try_receive())
-            if (const auto* queued = std::get_if<coaching::TipQueued>(&*event))
-                texts.push_back(
-                    fmt::format("{} {} {}", queued->tip.category, queued->tip.priority, queued->tip.text));
-        return texts;
     }
 };
 

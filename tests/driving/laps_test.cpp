@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "driving/laps/chassis_figures.h"
 #include "driving/laps/completed_lap.h"
 #include "driving/laps/stint_tracker.h"
 
@@ -17,6 +18,24 @@ TEST(CompletedLap, has_a_time_that_a_lap_can_have) {
     for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
         EXPECT_FALSE(completed_lap_checked({.lap_time = time}));
     EXPECT_TRUE(log.has("Rejecting lap 0 with out-of-bounds time 29.999s (valid range: 30.0s - 1800.0s)"));
+}
+
+TEST(ChassisFigures, tell_how_low_and_how_hard_a_lap_was_driven) {
+    const LogCapture log;
+    ChassisFigures chassis;
+    telemetry::TelemetryData frame{.speed = 200, .g_lat = 1.5F};
+    frame.wheel_load = {4000, 4000, 2000, 2000};
+    for (const float height : {52.0F, 38.5F, 0.0F, 44.0F}) {
+        frame.ride_height = {height, 60};
+        frame.tyre_lateral_force = {height * 100, -height * 100, 1000, 1000};
+        chassis.add(frame);
+    }
+    frame.is_in_pit = true;
+    frame.ride_height = {10, 10};
+    chassis.add(frame);
+    chassis.tell();
+    EXPECT_TRUE(log.has("CVX-5867 lap min ride height front=38.5mm rear=60.0mm zero_ticks=1 ticks=4"));
+    EXPECT_TRUE(log.has("mean=[0.841, 0.841, 0.500, 0.500] peak=[1.300, 1.300, 0.500, 0.500] samples=4"));
 }
 
 TEST(StintTracker, compares_the_wear_of_a_pair_over_a_stint) {

@@ -109,7 +109,10 @@ std::optional<double> SectorComparison::reference(const Tick& tick, const Sector
     auto best = goes_by_type || !overall ? of_type : overall;
     if (best && sector.time < *best && overall) best = overall;
     if (best_before_ && (!best || *best_before_ < *best)) best = best_before_;
-    return best && *best > 0 && *best <= 300 ? best : std::nullopt;
+    if (!best || (*best > 0 && *best <= 300)) return best;
+    log_info("[SECTOR] Invalid PB sector time: {:.1f}s for {}, treating as no PB (must be >0 and <=300s)",
+             *best, sector.name);
+    return std::nullopt;
 }
 
 bool SectorComparison::repeats_loss(std::size_t sector, double loss, double threshold) {
@@ -128,7 +131,8 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
     const double threshold = threshold_of(tick.tier);
     const double loss = best ? sector.time - *best : 0;
     if (held_up_since_ && seconds_between(*held_up_since_, tick.at) >= 3 && best && loss > threshold) {
-        if (!traffic_line_.is_due(tick.now)) return;
+        if (!traffic_line_.is_due(tick.now))
+            return log_info("[TRAFFIC] {} reframe not spoken (ack gate or queue declined)", sector.name);
         traffic_line_.start(tick.now);
         return lines.add({.key = "traffic.reframe",
                           .values = {{"sector", sector.name}},

@@ -54,7 +54,10 @@ public:
         log_info("Corner detection: {} samples at {:.1f} Hz, {} candidate corners", lap_.size(), rate_,
                  corners.size());
         if (corners.size() > 1) corners = split(merge(corners));
-        std::erase_if(corners, [&](const Corner& corner) { return !is_plausible(corner); });
+        const auto dropped =
+            std::erase_if(corners, [&](const Corner& corner) { return !is_plausible(corner); });
+        if (dropped != 0)
+            log_info("Corner filter: kept {}/{} corners", corners.size(), corners.size() + dropped);
         for (Corner& corner : corners) refine_apex(corner);
         return corners;
     }
@@ -329,7 +332,7 @@ std::optional<CornerDirection> steered_direction(std::span<const TelemetryData> 
     };
     const auto first = std::ranges::find_if_not(lap, is_before);
     const auto end = std::find_if_not(first, lap.end(), is_within);
-    if (end - first <= 2) return std::nullopt;
+    if (end - first <= 3) return std::nullopt;
     return steers_right({first, end}) ? CornerDirection::right : CornerDirection::left;
 }
 

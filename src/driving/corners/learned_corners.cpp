@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "database/corners/corner_lists.h"
 #include "driving/corners/detection.h"
+#include "driving/corners/live_corners.h"
 
 #include <algorithm>
 #include <cmath>
@@ -47,7 +48,7 @@ void correct_directions(DrivingState& state, const Tick& tick, const std::vector
     if (corrected == 0) return;
     log_info("[CVX-3106] Corrected direction for {} corner(s) on {} from lap telemetry", corrected,
              list.track);
-    state.parts.records.corners.set(std::move(list));
+    show_corners(state, std::move(list));
 }
 
 // Whether the last laps agree with this one and not with the list that is stored.
@@ -67,14 +68,15 @@ bool is_time_for_another_list(const Tick& tick, const LapResult& lap, const Lear
         "stored list",
         lap.driven.lap_number, list.track.text, found.size(),
         differs(found) ? "disagrees with" : "agrees with", stored.size(), window->size(), disagreeing);
-    const auto votes = std::ranges::count_if(
-        *window, [&](const Apexes& other) { return agree(other, found) && differs(other); });
+    const auto agrees = [&](const Apexes& other) { return agree(other, found); };
+    const auto votes =
+        std::ranges::count_if(*window, [&](const Apexes& other) { return agrees(other) && differs(other); });
     constexpr std::int64_t enough = 3;
-    if (found.empty() || votes < enough) return false;
+    if (found.empty() || !differs(found) || votes < enough) return false;
     log_info(
         "[CORNERS] Replacing the learned corners for '{}': {} corners become {} ({} of the last {} laps "
         "agree)",
-        list.track.text, stored.size(), found.size(), votes, window->size());
+        list.track.text, stored.size(), found.size(), std::ranges::count_if(*window, agrees), window->size());
     return true;
 }
 
@@ -105,7 +107,9 @@ void learn_corners(DrivingState& state, const Tick& tick, const LapResult& lap, 
                         lap.driven.lap_number);
     const bool began_at_speed =
         !lap.exclusion || (lap.exclusion->reason != "pit_lap" && lap.exclusion->reason != "first_lap");
-    if (!lap.notes.is_valid || tick.corners->track != lap.track.text) return;
+    const bool is_here =
+        tick.corners->track == lap.track.text && tick.frame.track_layout == lap.frame->track_layout;
+    if (!lap.notes.is_valid || !is_here) return;
     const std::vector<TelemetryData>& frames = lap.notes.frames;
     if (frames.empty()) return;
     const auto in_pits = [](const TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; };

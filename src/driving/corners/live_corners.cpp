@@ -89,11 +89,16 @@ void load_corners(DrivingState& state, const Tick& tick) {
     if (!found) return;
     state.corners_wanted = false;
     install_corners(state, {state.context.track.key, std::move(found->corners), found->learned});
-    carry_history(state, state.parts.records.corners.get());
+    carry_history(state, state.live_track.corners);
+}
+
+void show_corners(DrivingState& state, CornerList list) {
+    state.live_track.corners = std::make_shared<const CornerList>(std::move(list));
+    state.parts.records.live_track.set(state.live_track);
 }
 
 void install_corners(DrivingState& state, CornerList list) {
-    state.parts.records.corners.set(std::move(list));
+    show_corners(state, std::move(list));
     state.in_corners.clear();
     state.corner_scores = {};
     state.resets.begin(analyses, BelongsTo::corners);

@@ -20,6 +20,7 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
     keep(conditions.rain_intensity_max, frame.session.rain_intensity, most);
     conditions.track_grip_is_surface |= frame.session.track_grip_is_surface;
     activity.add(frame);
+    chassis.add(frame);
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
+#include "driving/laps/chassis_figures.h"
 #include "driving/laps/completed_lap.h"
 #include "driving/laps/junk_lap.h"
 #include "driving/laps/lap_activity.h"
@@ -26,6 +27,7 @@ struct LapNotes {
     bool is_valid = true;
     database::LapConditions conditions;
     LapActivity activity;
+    ChassisFigures chassis;
     std::vector<telemetry::TelemetryData> frames;  // those that are recorded, without the other cars
 };
 

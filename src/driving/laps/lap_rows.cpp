@@ -22,6 +22,8 @@ void cross_line(DrivingState& state, const Tick& tick) {
     state.priority_corners = state.corner_scores.worst_corners(tick.race ? 1 : 2, 0.1F);
     LapNotes notes = std::exchange(state.notes, {});
     if (!state.lap) return;  // the store was busy all the time
+    state.held_back.end_lap(state.lap->number);
+    if (tick.game == names::GameKind::ACEvo) notes.chassis.tell();
     state.at_line = LapResult{.session = *state.session,
                               .row = *state.lap,
                               .notes = std::move(notes),
@@ -131,9 +133,15 @@ void open_lap(DrivingState& state, const Tick& tick, database::Database& db) {
 
 void abandon_lap(DrivingState& state, std::string_view occasion) {
     if (!state.lap) return;
+    state.held_back.end_lap(state.lap->number, fmt::format(" (retired: {})", occasion));
     abandon(state, state.lap->id, std::string(occasion));
     set_lap(state, std::nullopt);
     state.notes = {};
+}
+
+void lose_place(DrivingState& state) {
+    state.in_corners.clear();
+    state.sector_clock = {};
 }
 
 void forget_lap(DrivingState& state) {
@@ -143,7 +151,6 @@ void forget_lap(DrivingState& state) {
     state.lap_tracker = {};
     state.first_crossing.reset();
     state.out_lap_over = false;
-    state.sector_clock = {};
     state.teleport = {};
 }
 
@@ -156,6 +163,7 @@ void watch_for_teleport(DrivingState& state, const Tick& tick) {
         "the in-flight corner pass",
         jump->from, jump->to);
     abandon_lap(state, "a jump");
+    lose_place(state);
     state.lap_tracker.forget_line();
     state.teleport.settled(*jump);
 }

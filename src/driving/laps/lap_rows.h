@@ -9,6 +9,8 @@ namespace driving {
 void open_lap(DrivingState& state, const Tick& tick, database::Database& db);
 // It will never be completed, and its row counts for nothing. The next tick opens another.
 void abandon_lap(DrivingState& state, std::string_view occasion);
+// The car is somewhere else all at once. What was measured on the way there leads nowhere.
+void lose_place(DrivingState& state);
 // The game is gone: whatever comes next has nothing to do with this lap.
 void forget_lap(DrivingState& state);
 // A standing car was carried off.

@@ -12,7 +12,7 @@ std::optional<SectorEnd> SectorClock::step(const telemetry::TelemetryData& frame
     std::optional<SectorEnd> end;
     if (frame.sector_index >= 0 && frame.sector_index < sectors) {
         const std::int32_t ended = std::exchange(sector_, frame.sector_index).value_or(frame.sector_index);
-        if (frame.sector_index == 0 && ended > 0 && frame.speed < 5)
+        if (frame.sector_index != ended && frame.speed < 5)  // it was carried off
             log_info(
                 "[SECTOR] CVX-6011: S{} -> S{} with the car stopped ({:.1f} km/h, live_lap={}ms); not a line "
                 "crossing, no sector written",

@@ -12,6 +12,7 @@ namespace driving {
 using coaching::ReferenceTrace;
 using database::Database;
 using database::LapData;
+using database::PersonalBest;
 
 namespace {
 
@@ -51,19 +52,40 @@ std::vector<LapData> clean_laps_of_session(const DrivingState& state, const Tick
 }
 
 // In the rain one lap is not like another: far off the best one, today's pace counts.
-bool is_another_rain(const std::vector<LapData>& session, const database::PersonalBest& best) {
-    return !session.empty() && session.back().lap_time > 1.1 * best.best_lap_time;
+constexpr double pace_gate = 1.1;
+bool is_another_rain(const LapData& lap, const PersonalBest& best) {
+    return lap.lap_time > pace_gate * best.best_lap_time;
+}
+
+void tell_of_other_rain(const std::vector<LapData>& session, const PersonalBest& best) {
+    if (session.empty()) return;
+    const LapData& last = session.back();
+    const bool was_other = session.size() > 1 && is_another_rain(session[session.size() - 2], best);
+    if (is_another_rain(last, best) == was_other) return;
+    if (was_other)
+        log_info(
+            "[REFERENCE] Pace back within {:.2f}x of weather-matched PB lap {} ({:.3f}s) on lap {} "
+            "({:.3f}s); reference line from the PB again",
+            pace_gate, best.lap_id, best.best_lap_time, last.lap_number, last.lap_time);
+    else
+        log_info(
+            "[REFERENCE] Weather-matched PB lap {} ({:.3f}s) is over the {:.2f}x pace gate for lap {} "
+            "({:.3f}s); reference line from session best lap {}",
+            best.lap_id, best.best_lap_time, pace_gate, last.lap_number, last.lap_time,
+            std::ranges::min(session, {}, &LapData::lap_time).lap_id);
 }
 
 // The lap whose line is the reference: the best one, if it was recorded and says something about today.
 std::optional<std::int64_t> choose_reference_lap(const DrivingState& state, const Tick& tick, Database& db) {
-    if (!state.references.best) return std::nullopt;
-    const database::PersonalBest& best = *state.references.best;
+    const References& references = state.live_track.references;
+    if (!references.best) return std::nullopt;
+    const PersonalBest& best = *references.best;
     const std::int64_t samples = count_lap_samples(db, best.lap_id).value_or(fewest_samples);
     const bool is_recorded = samples >= fewest_samples;
     if (is_recorded && !tick.wet) return best.lap_id;
     const auto session = clean_laps_of_session(state, tick, db);
-    if (is_recorded && !is_another_rain(session, best)) return best.lap_id;
+    if (tick.wet) tell_of_other_rain(session, best);
+    if (is_recorded && (session.empty() || !is_another_rain(session.back(), best))) return best.lap_id;
 
     const auto stored = tick.wet ? Result<std::vector<database::ReferenceLap>>()
                                  : find_reference_laps(db, {.track = {tick.track.key},
@@ -76,7 +98,7 @@ std::optional<std::int64_t> choose_reference_lap(const DrivingState& state, cons
     const auto fastest = std::ranges::min_element(session, {}, &LapData::lap_time);
     if (!has_stored && fastest == session.end()) return std::nullopt;
     const std::int64_t chosen = has_stored ? stored->front().lap_id : fastest->lap_id;
-    if (!state.references.trace || state.references.trace->lap_id() != chosen)
+    if (!references.trace || references.trace->lap_id() != chosen)
         log_info("[REFERENCE] CVX-5273 PB lap {} has {} samples, using lap {} ({}) instead", best.lap_id,
                  samples, chosen, has_stored ? "stored" : "session best");
     return chosen;
@@ -114,7 +136,7 @@ std::shared_ptr<const ReferenceTrace> trace_of(const DrivingState& state, Databa
 
 void read_references(DrivingState& state, const Tick& tick, Database& db) {
     if (state.references_are_wet == tick.wet || !is_known_car(tick.frame.car)) return;
-    References& references = state.references;
+    References& references = state.live_track.references;
     read_bests(references, tick, db);
     read_brake_points(references, tick, db);
     const auto lap = choose_reference_lap(state, tick, db);
@@ -123,13 +145,7 @@ void read_references(DrivingState& state, const Tick& tick, Database& db) {
     else if (!references.trace || references.trace->lap_id() != *lap)
         references.trace = trace_of(state, db, *lap);
     state.references_are_wet = tick.wet;
-    state.parts.records.references.set(references);
-}
-
-void forget_references(DrivingState& state) {
-    state.references = {};
-    state.references_are_wet.reset();
-    state.parts.records.references.set(References());
+    state.parts.records.live_track.set(state.live_track);
 }
 
 }

@@ -5,6 +5,5 @@ namespace driving {
 
 // When there may be others than those that are known: with a session, a lap, or rain.
 void read_references(DrivingState& state, const Tick& tick, database::Database& db);
-void forget_references(DrivingState& state);
 
 }

@@ -56,6 +56,7 @@ void open_session(DrivingState& state, const Tick& tick, database::Database& db)
 
 void end_session(DrivingState& state, std::string_view occasion) {
     abandon_lap(state, occasion);
+    lose_place(state);
     state.session.reset();
     state.parts.rows.session.set(std::nullopt);
     state.parts.records.session_context.set(std::nullopt);

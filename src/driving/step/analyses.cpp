@@ -2,8 +2,11 @@
 
 #include "base/log.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace driving {
 namespace {
@@ -87,22 +90,25 @@ void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick&
 
 void Resets::begin(std::span<const Analysis> rows, BelongsTo what) {
     for (const Analysis& row : rows)
-        if (row.belongs_to >= what && std::ranges::find(due_, &row) == due_.end()) due_.push_back(&row);
+        if (row.belongs_to >= what && std::ranges::find(due_, &row, &Due::row) == due_.end())
+            due_.push_back({&row});
 }
 
-bool Resets::work_off(CoachingState& records) {
-    if (due_.empty()) return true;
-    const std::size_t all = due_.size();
-    std::erase_if(due_, [&](const Analysis* row) { return row->new_session(records); });
-    if (due_.empty()) {
-        log_info("[SESSION_RESET] all {} analyzers reset", all);
-        return true;
+database::AnalyzerResets Resets::work_off(CoachingState& records) {
+    database::AnalyzerResets analyzers;
+    for (Due& due : due_) {
+        if (due.row->new_session(records))
+            analyzers.reset.push_back(std::exchange(due.row, nullptr)->name);
+        else if (!std::exchange(due.has_waited, true))
+            analyzers.skipped.push_back(due.row->name);
     }
-    std::string names;
-    for (const Analysis* row : due_) (names += names.empty() ? "" : ", ") += row->name;
-    log_info("[SESSION_RESET] {} analyzers reset, {} skipped on a held lock: {}", all - due_.size(),
-             due_.size(), names);
-    return false;
+    std::erase_if(due_, [](const Due& due) { return !due.row; });
+    if (!analyzers.skipped.empty())
+        log_info("[SESSION_RESET] {} analyzers reset, {} skipped on a held lock: {}", analyzers.reset.size(),
+                 analyzers.skipped.size(), fmt::join(analyzers.skipped, ", "));
+    else if (!analyzers.reset.empty() && due_.empty())
+        log_info("[SESSION_RESET] all {} analyzers reset", analyzers.reset.size());
+    return analyzers;
 }
 
 }

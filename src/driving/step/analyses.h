@@ -1,4 +1,5 @@
 #pragma once
+#include "database/coaching/analyzer_resets.h"
 #include "driving/step/analysis.h"
 
 #include <span>
@@ -21,11 +22,16 @@ void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick&
 class Resets {
 public:
     void begin(std::span<const Analysis> rows, BelongsTo what);
-    // False: some are still in use.
-    bool work_off(CoachingState& records);
+    [[nodiscard]] bool are_done() const { return due_.empty(); }
+    // Those that could begin anew, and those that were found in use for the first time.
+    database::AnalyzerResets work_off(CoachingState& records);
 
 private:
-    std::vector<const Analysis*> due_;
+    struct Due {
+        const Analysis* row;
+        bool has_waited = false;
+    };
+    std::vector<Due> due_;
 };
 
 }

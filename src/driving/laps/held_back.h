@@ -1,0 +1,27 @@
+#pragma once
+#include "driving/corners/corner_sampler.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+namespace driving {
+
+// Why the coach kept quiet about the corners of a lap: counted for the log, so that a silent lap can be
+// explained.
+class HeldBack {
+public:
+    void see(const Tick& tick);
+    // Tells what was counted, and begins again. `how`: the lap ended otherwise than at the line.
+    void end_lap(std::int32_t lap, std::string_view how = {});
+
+private:
+    std::optional<std::pair<std::uint8_t, CornerPhase>> place_;  // in which the car was last
+    // How often the car came to the next part of a corner and nothing could be said, and for which reasons
+    std::uint32_t phase_events_ = 0;
+    std::uint32_t not_hot_lap_ = 0, in_battle_ = 0, out_lap_ = 0, in_pits_ = 0, no_level_ = 0, level_off_ = 0;
+};
+
+}

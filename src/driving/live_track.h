@@ -1,0 +1,16 @@
+#pragma once
+#include "driving/corners/corner_list.h"
+#include "driving/reference/references.h"
+
+#include <memory>
+
+namespace driving {
+
+// The track that is being driven, and what the driver is compared with there. One record for readers, so that
+// nobody holds the line of one car against the corners of another track.
+struct LiveTrack {
+    std::shared_ptr<const CornerList> corners = std::make_shared<const CornerList>();
+    References references;
+};
+
+}

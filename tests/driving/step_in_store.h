@@ -1,0 +1,67 @@
+#pragma once
+#include "database/store_folder.h"
+#include "driving/driving_step.h"
+
+// The real driving step over the real queue and the real store, in a folder of their own and on a clock that
+// somebody moves.
+struct StepInStore {
+    StoreFolder folder;
+    ManualClock& clock = folder.clock;
+    Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
+    Guarded<database::Database> samples{
+        database::Database::open_samples(folder.files, folder.program).value()};
+
+    Texts texts{1};
+    coaching::CoachingLog coaching_log;
+    coaching::VoiceLink voice;
+    std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
+        make_channel<coaching::TipEvent>();
+    Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
+
+    tracks::SectionData sections;
+    SystemClock watch;
+    Profiler profiler{watch, 83'000};
+    Guarded<telemetry::LapPhaseTracker> lap_phase;
+    driving::LiveRows rows;
+    driving::CoachingState records;
+    driving::DrivingStep step{{.profiler = profiler,
+                               .store = store,
+                               .samples = samples,
+                               .queue = queue,
+                               .lap_phase = lap_phase,
+                               .texts = texts,
+                               .sections = sections,
+                               .home = folder.path,
+                               .rows = rows,
+                               .records = records}};
+
+    names::GameKind game = names::GameKind::ACC;
+    telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
+    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
+    telemetry::SettleWindow settle;
+    Instant connected = clock.now();
+    std::uint32_t ticks = 0;
+
+    explicit StepInStore(tracks::SectionData known_sections = {}) : sections(std::move(known_sections)) {
+        if (!store.lock()->attach_samples()) std::abort();
+        config->telemetry.selected_game.clear();
+    }
+
+    telemetry::FrameTick next_tick(telemetry::TelemetryData frame) {
+        return {.frame = std::make_shared<const telemetry::TelemetryData>(std::move(frame)),
+                .settings = config,
+                .game = game,
+                .phase = phase,
+                .now = clock.now(),
+                .session_seconds = seconds_between(connected, clock.now()),
+                .tick = ++ticks,
+                .spectator = config->telemetry.spectator_mode,
+                .settle = &settle};
+    }
+    // As the loop does it
+    void run(const telemetry::FrameTick& tick) {
+        step.keep_rows();
+        step.run(tick);
+        if (tick.tick % 30 == 0) step.flush_samples();
+    }
+};
