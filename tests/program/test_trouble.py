@@ -68,8 +68,8 @@ class Trouble(unittest.TestCase):
         self.addCleanup(os.kill, page, signal.SIGKILL)
         os.kill(page, signal.SIGSTOP)
         program.wait_for_log("[STARTUP] Failsafe: showing window after 5s timeout")
-        shown = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", " - v1"], capture_output=True)
-        self.assertNotEqual(shown.stdout, b"")
+        wait_until(lambda: subprocess.run(["xdotool", "search", "--onlyvisible", "--name", " - v1"],
+                                          capture_output=True).stdout, what="the window")
 
     def test_slow_calls_and_a_frozen_loop_are_reported(self):
         with ReportService() as service, Program(SENTRY_DSN=service.address, VITE_APP_MODE="broadcast") as program:
