@@ -1,6 +1,6 @@
 #pragma once
 #include "base/texts.h"
-#include "coaching/queue/loop_line.h"
+#include "coaching/queue/segment_loop/line.h"
 
 #include <cstdint>
 #include <optional>

@@ -73,6 +73,9 @@ void Coach::serve(const settings::Config& config, LapPhase phase, double session
         queue->clear();
     else
         hand_line_to_voice(*queue, config.audio.voice_pack, now);
+    if (parts_.prepare_speech)
+        if (auto line = coaching::next_presynthesis_line(*queue, config.audio.voice_pack))
+            parts_.prepare_speech(std::move(*line));
     if (queue->take_interrupt() && parts_.stop_playback) parts_.stop_playback();
     watch_voice(*queue, phase, now);
     if (auto rows = queue->take_unspoken_rows(); !rows.empty() && parts_.reopen_rows)

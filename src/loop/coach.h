@@ -1,5 +1,6 @@
 #pragma once
 #include "coaching/queue/line_task.h"
+#include "coaching/queue/segment_loop/presynthesis.h"
 #include "coaching/session_intro.h"
 #include "loop/intro_timer.h"
 #include "loop/liveness.h"
@@ -23,8 +24,9 @@ struct CoachParts {
     Guarded<coaching::MessageQueue>& queue;
     const Texts& texts;
     coaching::CoachingLog& log;
-    const driving::CoachingState& driver;             // his history, and what he trains
-    std::function<void(coaching::SpokenLine)> speak;  // starts the line's own task
+    const driving::CoachingState& driver;                            // his history, and what he trains
+    std::function<void(coaching::SpokenLine)> speak;                 // starts the line's own task
+    std::function<void(coaching::PresynthesisLine)> prepare_speech;  // of a line that waits; may be absent
     std::function<void()> stop_playback;
     std::function<void(std::vector<coaching::InCarRow>)> reopen_rows;  // setup changes that nobody heard of
     std::function<void()> warn_no_features;                   // coaching is on, but everything in it is off

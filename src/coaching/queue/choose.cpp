@@ -2,6 +2,7 @@
 #include "base/sentences.h"
 #include "base/text.h"
 #include "coaching/queue/offer.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
 #include "coaching/queue/track_position.h"
 
 #include <array>
@@ -50,11 +51,12 @@ void end_current_line(MessageQueue& queue, double now) {
     const CurrentLine& current = *queue.current;
     const double elapsed = age(current.started_at, now);
     const bool expired = elapsed >= current.line.expiry_s;
-    const bool in_the_way = elapsed >= acknowledgement_s && !queue.waiting.empty();
+    const bool more_to_say = !queue.waiting.empty() || queue.loop.owes_result || is_loop_line(current.line);
+    const bool in_the_way = elapsed >= acknowledgement_s && more_to_say;
     if (current.handed_over ? was_heard(queue, now) && (expired || in_the_way) : expired) {
         return_rows(queue, current.line);
         queue.last_was_loop = is_loop_line(current.line);
-        if (queue.last_was_loop && !current.heard) drop(queue, current.line, "loop_audio_start_missing");
+        if (queue.last_was_loop) close_unheard(queue, *queue.current, "loop_audio_start_missing");
         queue.current.reset();
         queue.last_spoken_at = now;
     }
@@ -65,8 +67,7 @@ bool would_come_too_late(const MessageQueue& queue, const CoachingMessage& waiti
     const std::string_view proper = category_proper(waiting.category);
     if ((proper != "predictive_corner" && proper != "corner_approach") || is_setup_update(waiting))
         return false;
-    const double left =
-        std::max(line_seconds(queue.current->line) - age(queue.current->started_at, now), 0.0);
+    const double left = std::max(speaking_seconds(*queue.current) - age(queue.current->started_at, now), 0.0);
     return age(waiting.enqueued_at, now) + left + 1 + queue.pacing.min_interval_s > waiting.wait_limit_s;
 }
 
@@ -76,7 +77,7 @@ void preempt_current_line(MessageQueue& queue, double now) {
     const CoachingMessage* waiting = first_deliverable(queue, now);
     if (!waiting || waiting->priority >= line.priority) return;
     const bool critical = waiting->priority == Priority::critical && waiting->trigger != "track_limits";
-    const bool best_lap = is_loop_line(line) && is_pb_line(*waiting);
+    const bool best_lap = is_loop_line(line) && !queue.current->heard && is_pb_line(*waiting);
     if (!critical && !best_lap && !would_come_too_late(queue, *waiting, now)) return;
     log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
              name_of(waiting->priority), quote(line));
@@ -179,34 +180,40 @@ bool drop_worn_out(MessageQueue& queue, const CoachingMessage& line, double now)
     return false;
 }
 
-void start(MessageQueue& queue, CoachingMessage line, double now) {
+void give_time_to_speak(CurrentLine& current) {
+    constexpr double audio_delay_s = 1.5;
+    const double speech_s = speaking_seconds(current), needed_s = speech_s + audio_delay_s;
+    if (needed_s <= current.line.expiry_s) return;
+    log_info("[COACHING] Extended TTL {:.1f}s -> {:.1f}s for audio sync (est {:.1f}s): {}",
+             current.line.expiry_s, needed_s, speech_s, quote(current.line, 50));
+    current.line.expiry_s = needed_s;
+}
+
+void record_start(MessageQueue& queue, CurrentLine& current, double now) {
     constexpr std::string_view uncapped[] = {"post_incident_penalty", "pit_window_mandatory_open",
                                              "pit_window_mandatory_closing"};
-    constexpr double audio_delay_s = 1.5;
-    const double speech_s = line_seconds(line);
-    if (speech_s + audio_delay_s > line.expiry_s) {
-        log_info("[COACHING] Extended TTL {:.1f}s -> {:.1f}s for audio sync (est {:.1f}s): {}", line.expiry_s,
-                 speech_s + audio_delay_s, speech_s, quote(line, 50));
-        line.expiry_s = speech_s + audio_delay_s;
-    }
-    if (is_loop_line(line)) {  // counts as played once it was heard
-        log_info("[LOOP] Scheduled id={}", line.id);
-        queue.current = CurrentLine{.line = std::move(line), .started_at = now};
-        return;
-    }
+    const CoachingMessage& line = current.line;
     SpokenMemory& memory = queue.memory;
-    std::optional<Undo> undo;
-    if (is_pb_line(line)) undo = Undo{memory.categories[line.category], memory.families};
+    if (is_pb_line(line)) current.undo = Undo{memory.categories[line.category], memory.families};
     memory.record_played(line, now, queue.lap);
-    if (undo) memory.categories[line.category].said_at = line.enqueued_at;
+    if (current.undo) memory.categories[line.category].said_at = line.enqueued_at;
     std::erase_if(memory.fingerprints, [&](const auto& played) {
         return memory.fingerprints.size() > 100
                && age(played.second, now) > 2 * queue.pacing.repeat_cooldown_s;
     });
     const bool counts = std::ranges::find(uncapped, line.trigger) == std::end(uncapped);
-    memory.record_started({now, speech_s, counts ? message_category_level(line.category) : 0});
+    memory.record_started({now, line_seconds(line), counts ? message_category_level(line.category) : 0});
     send_tip(queue, TipPlayed{line.id, line.text, now});
-    queue.current = CurrentLine{.line = std::move(line), .started_at = now, .undo = std::move(undo)};
+}
+
+void start(MessageQueue& queue, CoachingMessage line, double now) {
+    CurrentLine current{.line = std::move(line), .started_at = now};
+    if (is_loop_line(current.line))
+        begin_loop_line(queue, current, now);  // counts as played once it was heard
+    else
+        record_start(queue, current, now);
+    give_time_to_speak(current);
+    queue.current = std::move(current);
 }
 
 void start_next_line(MessageQueue& queue, double now) {
@@ -230,7 +237,6 @@ void start_next_line(MessageQueue& queue, double now) {
 
 CurrentLine* MessageQueue::next_message(double now) {
     clock = now;
-    std::ranges::stable_sort(waiting, {}, &CoachingMessage::priority);
     follow_loop_lines(*this, now);
     follow_pb_window(*this);
     offer_held_lines_again(*this, now);

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "coaching/queue/lines.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
 #include "coaching/queue/track_position.h"
 
 namespace coaching {
@@ -7,20 +7,37 @@ namespace coaching {
 namespace {
 
 // The modules may talk for a share of the time that the loop has talked, and a little more.
-bool has_its_moment(const MessageQueue& queue, const CoachingMessage& line, double now) {
+bool is_within_its_share(const MessageQueue& queue, double speech_s) {
     constexpr double head_start_s = 6;
+    const LoopMemory& memory = queue.loop.memory;
+    return memory.dynamic_speech_s + speech_s <= memory.speech_s * queue.pacing.dynamic_share + head_start_s;
+}
+
+bool has_its_moment(const MessageQueue& queue, const CoachingMessage& line, double now) {
     const Situation& car = queue.situation;
-    const LoopChannel& loop = queue.loop;
-    const double share = loop.speech_s * queue.pacing.dynamic_share + head_start_s;
-    return drives_now(car, now) && !car.push_lap
-           && queue.memory.dynamic_lines < queue.pacing.dynamic_lines_per_lap
-           && (!knows_place(car) || on_straight(car)) && std::ranges::none_of(queue.waiting, is_pb_line)
-           && (loop.plan.empty() || loop.dynamic_speech_s + line_seconds(line) <= share)
-           && std::ranges::all_of(loop.plan, [&](const PlannedCorner& corner) {
-                  return !loop.times || corner.approach < LapPlace{loop.lap_epoch, car.distance_m}
-                         || loop.times->between(car.distance_m, corner.approach.distance_m)
-                                >= line_seconds(line) + queue.pacing.min_interval_s;
-              });
+    if (!drives_now(car, now) || car.push_lap
+        || queue.memory.dynamic_lines >= queue.pacing.dynamic_lines_per_lap
+        || (knows_place(car) && !on_straight(car)) || std::ranges::any_of(queue.waiting, is_pb_line))
+        return false;
+    const double speech_s = line_seconds(line);
+    const bool has_share = is_within_its_share(queue, speech_s);
+    return std::ranges::none_of(queue.loop.plan, [&](const PlannedCorner& corner) {
+        if (!is_pending(queue, corner)) return false;
+        const std::optional<double> left = seconds_until(queue, corner.approach);
+        return !has_share || (left && *left < speech_s + queue.pacing.min_interval_s);
+    });
+}
+
+// A corner that has no time left for its own line stays without one on this lap.
+void yield_corners(MessageQueue& queue, const CoachingMessage& line) {
+    for (const PlannedCorner& corner : queue.loop.plan) {
+        if (!is_pending(queue, corner)) continue;
+        const std::optional<double> left = seconds_until(queue, corner.approach);
+        if (!left || *left >= line_seconds(line) + breath_s + corner.speech_s) continue;
+        queue.loop.memory.refused[corner.segment] = {corner.approach.lap_epoch, "loop_yield_dynamic"};
+        log_info("[LOOP] CVX-6325 loop yields segment={} epoch={} fix_deferred={} to dynamic {}",
+                 corner.segment, corner.approach.lap_epoch, !corner.gear_call, line.category);
+    }
 }
 
 }
@@ -41,11 +58,12 @@ std::optional<CoachingMessage> take_dynamic_line(MessageQueue& queue, double now
     if (queue.dynamic.empty() || !has_its_moment(queue, queue.dynamic.front(), now)) return std::nullopt;
     CoachingMessage line = std::move(queue.dynamic.front());
     queue.dynamic.erase(queue.dynamic.begin());
+    yield_corners(queue, line);
     ++queue.memory.dynamic_lines;
-    queue.loop.dynamic_speech_s += line_seconds(line);
+    queue.loop.memory.dynamic_speech_s += line_seconds(line);
     log_info(
         "[LOOP] CVX-6299 dynamic line lap={} category={} session loop_s={:.1f} dynamic_s={:.1f} lap_lines={}",
-        queue.lap.value_or(0), line.category, queue.loop.speech_s, queue.loop.dynamic_speech_s,
+        queue.lap.value_or(0), line.category, queue.loop.memory.speech_s, queue.loop.memory.dynamic_speech_s,
         queue.memory.dynamic_lines);
     return line;
 }

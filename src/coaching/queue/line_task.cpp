@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "coaching/queue/lines.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
 
 namespace coaching {
 
@@ -15,24 +15,30 @@ double pause_before(const CoachingMessage& line, std::string_view voice_id) {
     return line.priority == Priority::critical ? 1 : 0;
 }
 
+Sound sound_of(const CoachingMessage& line) { return line.loop ? line.loop->speech.sound : nullptr; }
+
 }
 
 std::optional<SpokenLine> hand_over(MessageQueue& queue, std::string_view voice_id) {
     VoiceLink& voice = *queue.voice;
     if (!queue.current || queue.current->handed_over) return std::nullopt;
     CoachingMessage& line = queue.current->line;
+    const std::optional<CoachingMessage>& host = queue.current->host;
     if (line.priority == Priority::critical) queue.interrupt = true;
     if (voice.line_in_flight || !voice.idle || voice_id.empty()) return std::nullopt;
 
     queue.log->write("PLAYING", fmt::format("[TTS] \"{}\"", line.text));
+    if (host) queue.log->write("PLAYING", fmt::format("[TTS] \"{}\"", host->text));
     queue.current->handed_over = true;
     voice.line_in_flight = true;
     voice.idle = false;
     const bool translated = !line.key.empty() || line.standalone;
     return SpokenLine{.line_id = line.id,
-                      .text = line.text,
+                      .text = (host ? *host : line).text,
                       .language = translated ? queue.texts->language() : std::string(Texts::english),
                       .voice = std::string(voice_id),
+                      .sound = sound_of(host ? *host : line),
+                      .said_first = host ? sound_of(line) : nullptr,
                       .pause_s = pause_before(line, voice_id),
                       .number = ++voice.generation,
                       .epoch = voice.delivery_epoch,

@@ -18,6 +18,8 @@ namespace coaching {
 struct SpokenLine {
     std::uint64_t line_id = 0;
     std::string text, language, voice;
+    Sound sound;         // of the text, made before; absent: it is still to be made
+    Sound said_first;    // made before: feedback that is played right before the line
     double pause_s = 0;  // of silence before it
     std::uint64_t number = 0;
     std::uint64_t epoch = 0;  // VoiceLink::delivery_epoch: another one by now means that it must not be heard

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
 
 #include <array>
 
@@ -68,8 +69,13 @@ double speech_seconds(std::string_view text) {
 }
 
 double line_seconds(const CoachingMessage& line) {
-    return is_loop_line(line) ? 1.1 + static_cast<double>(character_count(line.text)) / 13
-                              : speech_seconds(line.text);
+    if (!is_loop_line(line)) return speech_seconds(line.text);
+    if (line.loop && line.loop->speech.sound) return sound_seconds(*line.loop->speech.sound);
+    return 1.1 + static_cast<double>(character_count(line.text)) / 13;
+}
+
+double speaking_seconds(const CurrentLine& current) {
+    return line_seconds(current.line) + (current.host ? line_seconds(*current.host) : 0);
 }
 
 double wait_limit(const CoachingMessage& line) {
@@ -144,7 +150,7 @@ void forget_family_unless_waiting(MessageQueue& queue, const CoachingMessage& re
 bool was_heard(const MessageQueue& queue, double now) {
     const CurrentLine& current = *queue.current;
     return current.handed_over && queue.voice->idle
-           && age(current.started_at, now) >= line_seconds(current.line);
+           && age(current.started_at, now) >= speaking_seconds(current);
 }
 
 void cut_current(MessageQueue& queue, std::string_view reason) {
@@ -158,7 +164,10 @@ void cut_current(MessageQueue& queue, std::string_view reason) {
         queue.memory.categories[current.line.category] = current.undo->category;
         queue.memory.families = std::move(current.undo->families);
     }
-    if (!current.heard) skip(queue, current.line, reason);
+    if (is_loop_line(current.line))
+        close_unheard(queue, current, reason);
+    else
+        skip(queue, current.line, reason);
 }
 
 }

@@ -28,6 +28,7 @@ constexpr std::size_t max_queue = 5;  // lines that wait
 // How long it takes to say the text.
 [[nodiscard]] double speech_seconds(std::string_view text);
 [[nodiscard]] double line_seconds(const CoachingMessage& line);
+[[nodiscard]] double speaking_seconds(const CurrentLine& current);
 [[nodiscard]] double wait_limit(const CoachingMessage& line);
 [[nodiscard]] bool is_stale(const CoachingMessage& line, double now);
 
@@ -68,15 +69,6 @@ void offer_held_lines_again(MessageQueue& queue, double now);
 // dynamic_lines.cpp: the lines of the modules wait for a gap that the segment loop leaves.
 void add_dynamic_line(MessageQueue& queue, CoachingMessage line);
 [[nodiscard]] std::optional<CoachingMessage> take_dynamic_line(MessageQueue& queue, double now);
-
-// loop_lines.cpp
-[[nodiscard]] std::string loop_line_text(const MessageQueue& queue, const CoachingMessage& line);
-void follow_loop_lines(MessageQueue& queue, double now);
-[[nodiscard]] bool loop_line_must_wait(const MessageQueue& queue, const CoachingMessage& line);
-// Why it is too late for the line; empty when it is not.
-[[nodiscard]] std::string_view loop_line_missed(const MessageQueue& queue, const CoachingMessage& line);
-void confirm_loop_line(MessageQueue& queue);
-void set_voice_form(MessageQueue& queue, bool explains_why);
 
 // personal_best_lines.cpp: a new best lap, announced while the segment loop runs. Only the newest counts.
 [[nodiscard]] bool is_pb_line(const CoachingMessage& line);

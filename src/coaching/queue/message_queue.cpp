@@ -1,10 +1,12 @@
 #include "base/log.h"
-#include "coaching/queue/lines.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
 
 namespace coaching {
 
 MessageQueue::MessageQueue(const Texts& texts, CoachingLog& log, VoiceLink& voice, Sender<TipEvent> tips)
-    : texts(&texts), log(&log), voice(&voice), tips(std::move(tips)) {}
+    : texts(&texts), log(&log), voice(&voice), tips(std::move(tips)) {
+    loop.language = texts.language();
+}
 
 void MessageQueue::apply_settings(const settings::CoachingConfig& config) {
     pacing = pacing_for(intensity_of(config));

@@ -2,9 +2,9 @@
 #include "base/channel.h"
 #include "base/texts.h"
 #include "coaching/coaching_log.h"
-#include "coaching/queue/loop_channel.h"
 #include "coaching/queue/modes.h"
 #include "coaching/queue/pacing.h"
+#include "coaching/queue/segment_loop/channel.h"
 #include "coaching/queue/spoken_memory.h"
 #include "coaching/queue/tip_events.h"
 #include "coaching/queue/voice_link.h"
@@ -55,7 +55,11 @@ struct CurrentLine {
     CoachingMessage line;
     double started_at = 0;
     bool handed_over = false;  // the voice has it
-    bool heard = false;        // a line of the segment loop that was played
+    // For lines of the segment loop
+    bool heard = false;         // it was played
+    bool told_unheard = false;  // the list of tips has it as skipped, though it may still be playing
+    // `line` is feedback on the last corner, and this is said right behind it, before the next one.
+    std::optional<CoachingMessage> host{};
     std::optional<Undo> undo;
 };
 
@@ -91,6 +95,12 @@ struct MessageQueue {
     void set_in_battle(bool on);
     // The loop begins anew; what was heard of its current line may stay.
     void reset_delivery(bool keep_heard);
+    // The corners that it wants to coach next; decides which of them may get their line.
+    void open_corner_plan(std::vector<PlannedCorner> corners);
+    [[nodiscard]] double estimated_line_seconds(const CoachingMessage& line) const;
+    // The driver shall hear why: "loop.why.brake_later"
+    void request_why_line(const std::string& key);
+    [[nodiscard]] bool why_line_due(std::string_view key, int lap_number) const;
     void offer_qualifying_summary(std::vector<CoachingMessage> results, std::uint64_t epoch, double now);
     // Nothing important is being said or waits: the loop may prepare its lines.
     [[nodiscard]] bool loop_idle() const;

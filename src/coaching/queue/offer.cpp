@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/sentences.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
 
 #include <cmath>
 
@@ -90,13 +91,21 @@ Answer keeps_to_its_class(Offer& offer) {
     return silent ? Answer::ignore : Answer::pass;
 }
 
+static void find_words(MessageQueue& queue, CoachingMessage& line) {
+    if (is_loop_line(line))
+        word_loop_line(queue, line);
+    else
+        line.text = queue.texts->translate(line.key, line.values);
+}
+
 // Once in the life of a line: its words, its corner, its fingerprint.
 Answer prepare(Offer& offer) {
     constexpr std::string_view energy_keys[] = {"fuel.marginal", "fuel.save",      "fuel.final_lap_tight",
                                                 "tiresave.save", "engine.hot_oil", "drs.ers_low"};
     CoachingMessage& line = offer.line;
+    if (is_loop_line(line) && !line.loop) line.loop.emplace();
     if (!line.prepared) {
-        if (line.text.empty() && !line.key.empty()) line.text = loop_line_text(offer.queue, line);
+        if (line.text.empty() && !line.key.empty()) find_words(offer.queue, line);
         if (!line.suffix.empty()) append_sentence(line.text, std::exchange(line.suffix, {}));
         line.text = capitalize_sentences(line.text);
         if (line.fingerprint == 0) line.fingerprint = fingerprint(line.key.empty() ? line.text : line.key);

@@ -84,7 +84,7 @@ Answer within_speech_limit(Offer& offer);
 Answer within_level_cap(Offer& offer);
 Answer make_room(Offer& offer);
 
-// loop_lines.cpp
+// segment_loop/admission.cpp
 Answer take_loop_line(Offer& offer);
 
 // personal_best_lines.cpp

@@ -75,6 +75,7 @@ void MessageQueue::set_paused() {
     if (!kept.empty() || notification)
         log_info("[COACHING] CVX-4220: kept {} durable message(s) across the pause{}", kept.size(),
                  notification ? " (plus a held setup announcement)" : "");
+    if (current && is_loop_line(current->line) && !current->heard) cut_current(*this, "queue_paused");
     remove_all(*this, "pause_cleared", "paused");
     waiting = std::move(kept);
     held_setup_notification = std::move(notification);

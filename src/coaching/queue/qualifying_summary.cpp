@@ -1,6 +1,6 @@
 #include "base/log.h"
 #include "base/sentences.h"
-#include "coaching/queue/lines.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
 
 namespace coaching {
 
@@ -13,7 +13,8 @@ void MessageQueue::offer_qualifying_summary(std::vector<CoachingMessage> results
     std::vector<std::pair<std::uint64_t, std::string>> rows;
     for (CoachingMessage& result : results) {
         const int level = message_category_level(result.category);
-        if (result.text.empty()) result.text = loop_line_text(*this, result);
+        if (!result.loop) result.loop.emplace();
+        if (result.text.empty()) word_loop_line(*this, result);
         result.category = fmt::format("loop_quali_result:L{}", level);
         result.fingerprint = fingerprint(result.key);
         result.enqueued_at = now;

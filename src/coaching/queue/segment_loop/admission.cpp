@@ -1,0 +1,109 @@
+#include "base/log.h"
+#include "coaching/queue/offer.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
+
+#include <limits>
+#include <tuple>
+
+namespace coaching {
+
+namespace {
+
+constexpr std::string_view too_late = "loop_before_not_started_by_brake_point";
+constexpr std::string_view yielded = "loop_yield_dynamic";
+
+// The corner's own line is not said: why?
+std::string_view reason_for_silence(const MessageQueue& queue, const CoachingMessage& line) {
+    const auto refused = queue.loop.memory.refused.find(line.loop->target->segment);
+    if (refused != queue.loop.memory.refused.end() && refused->second.second == yielded) return yielded;
+    if (queue.current && is_why(queue.current->line) && queue.current->line.corner_label == line.corner_label)
+        log_info("[LOOP] CVX-6273 before-line lost to why corner={} why_s={:.1f}", line.corner_label,
+                 line_seconds(queue.current->line));
+    return too_late;
+}
+
+// The newest feedback on a corner is the one that counts.
+void replace_older_feedback(MessageQueue& queue, const CoachingMessage& line) {
+    if (!is_feedback(line) || line.corner_label.empty()) return;
+    for (const CoachingMessage& old : take_if(queue.waiting, [&](const CoachingMessage& other) {
+             return is_feedback(other) && other.corner_label == line.corner_label;
+         }))
+        drop(queue, old, "loop_feedback_replaced");
+}
+
+// Why the line cannot be queued; empty when it can.
+std::string_view obstacle_to(MessageQueue& queue, CoachingMessage& line, double now) {
+    if (queue.loop.active && queue.loop.in_battle) return "loop_in_battle";
+    if (!is_due(queue, line)) return reason_for_silence(queue, line);
+    shorten_to_fit(queue, line);
+    if (const std::string_view fault = fault_of(queue, line, now); !fault.empty()) return fault;
+    replace_older_feedback(queue, line);
+    if (std::ranges::find(queue.waiting, line.fingerprint, &CoachingMessage::fingerprint)
+        != queue.waiting.end())
+        return "queue_full_rejected";  // it waits already
+    const std::string_view obstacle = exceeds_corner_cap(queue, line)     ? "loop_corner_cap"
+                                      : queue.waiting.size() >= max_queue ? "queue_full_rejected"
+                                                                          : "";
+    if (!obstacle.empty()) remember_refusal(queue, line, obstacle);
+    return obstacle;
+}
+
+}
+
+Answer take_loop_line(Offer& offer) {
+    constexpr double untargeted_wait_s = 15;
+    if (!is_loop_line(offer.line)) return Answer::pass;
+    MessageQueue& queue = offer.queue;
+    CoachingMessage& line = offer.line;
+    if (!offer.critical()) line.priority = Priority::low;
+    line.enqueued_at = offer.now;
+    if (const std::string_view obstacle = obstacle_to(queue, line, offer.now); !obstacle.empty()) {
+        refuse(queue, line, obstacle, offer.now);
+        return Answer::ignore;
+    }
+    const bool has_its_place = line.loop->target || line.loop->on_straight || is_summary(line);
+    line.wait_limit_s = has_its_place ? std::numeric_limits<double>::infinity() : untargeted_wait_s;
+    queue.log->queued(line);
+    number_and_tell(queue, line);
+    queue.waiting.push_back(std::move(line));
+    sort_by_rank(queue);
+    return Answer::taken;
+}
+
+// What is to be said before the corner comes first, explanations last.
+static int rank_of(const MessageQueue& queue, const CoachingMessage& line, bool explains) {
+    if (!is_loop_line(line)) return 0;
+    if (is_why(line)) return 5;
+    if (line.loop->on_straight && explains) return 6;
+    if (!line.loop->target) {
+        if (!is_feedback(line) && !is_summary(line)) return 5;
+        return category_proper(line.category) == "loop_summary" ? 3 : 1;
+    }
+    const auto heard = queue.loop.memory.heard.find(line.loop->target->segment);
+    return heard != queue.loop.memory.heard.end() && heard->second < line.loop->target->lap_epoch ? 4 : 2;
+}
+
+void sort_by_rank(MessageQueue& queue) {
+    const bool explains =
+        (queue.current && is_why(queue.current->line)) || std::ranges::any_of(queue.waiting, is_why);
+    std::ranges::stable_sort(queue.waiting, {}, [&](const CoachingMessage& line) {
+        const double due = line.loop && line.loop->target ? line.loop->target->end_m : 0;
+        return std::tuple(line.priority, rank_of(queue, line, explains), due);
+    });
+}
+
+bool is_due(const MessageQueue& queue, const CoachingMessage& line) {
+    if (!line.loop->target) return true;
+    const ApproachTarget& target = *line.loop->target;
+    const auto refused = queue.loop.memory.refused.find(target.segment);
+    return (refused == queue.loop.memory.refused.end() || refused->second.first != target.lap_epoch)
+           && target.contains(queue.loop.lap_epoch, queue.situation.distance_m);
+}
+
+void remember_refusal(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {
+    if (line.loop->target)
+        queue.loop.memory.refused[line.loop->target->segment] = {line.loop->target->lap_epoch,
+                                                                 std::string(reason)};
+}
+
+}

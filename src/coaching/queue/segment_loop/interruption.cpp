@@ -1,0 +1,56 @@
+#include "base/log.h"
+#include "coaching/queue/segment_loop/loop_lines.h"
+
+#include <array>
+
+namespace coaching {
+
+constexpr std::string_view host_cut = "loop_merged_audio_cut";
+
+void close_unheard(MessageQueue& queue, CurrentLine& current, std::string_view reason) {
+    constexpr std::array<std::string_view, 3> of_both{"loop_ack_timeout", "queue_cleared",
+                                                      "loop_delivery_reset"};
+    if (current.heard || std::exchange(current.told_unheard, true)) return;
+    drop(queue, current.line, reason);
+    const bool same = std::ranges::find(of_both, reason) != of_both.end();
+    if (current.host) drop(queue, *current.host, same ? reason : host_cut);
+}
+
+void MessageQueue::refuse_loop_line(std::string_view trigger, std::string_view reason) {
+    if (!current || !is_loop_line(current->line) || current->line.trigger != trigger || current->heard)
+        return;
+    // It may be playing all the same: the line stays until its time is over.
+    if (reason == "loop_ack_timeout") return close_unheard(*this, *current, reason);
+    if (const std::string_view fault = fault_of(*this, current->line, clock); !fault.empty()) reason = fault;
+    remember_refusal(*this, current->host ? *current->host : current->line, reason);
+    CoachingMessage line = current->line;
+    if (reason == "loop_feedback_past_next_corner" && defer(*this, line, Deferral::straight, clock)) {
+        if (current->host) drop(*this, *current->host, host_cut);
+        current->told_unheard = true;
+        waiting.push_back(std::move(line));
+    }
+    cut_current(*this, reason);
+}
+
+void MessageQueue::set_in_battle(bool on) {
+    if (std::exchange(loop.in_battle, on) || !on || !loop.active) return;
+    for (const CoachingMessage& line : take_if(waiting, is_loop_line)) drop(*this, line, "loop_in_battle");
+    if (current && is_loop_line(current->line) && !current->heard) cut_current(*this, "loop_audio_cut");
+}
+
+void MessageQueue::reset_delivery(bool keep_heard) {
+    constexpr std::string_view reason = "loop_delivery_reset";
+    for (const CoachingMessage& line : take_if(waiting, is_loop_line)) drop(*this, line, reason);
+    for (const CoachingMessage& line : std::exchange(dynamic, {})) drop(*this, line, reason);
+    if (current && is_loop_line(current->line)) {
+        if (current->heard && keep_heard)
+            log_info("[LOOP] Delivery reset spares the heard line seq={}", current->line.id);
+        else
+            cut_current(*this, reason);
+    }
+    loop.settings = loop.next_settings;
+    loop.memory = {};
+    loop.plan.clear();
+}
+
+}

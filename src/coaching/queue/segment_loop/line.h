@@ -1,0 +1,58 @@
+#pragma once
+#include "coaching/queue/reference_times.h"
+
+#include <compare>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace coaching {
+
+struct LapPlace {
+    std::uint64_t lap_epoch = 0;
+    double distance_m = 0;
+
+    auto operator<=>(const LapPlace&) const = default;  // NOLINT(modernize-use-nullptr): there is none
+};
+
+// Speech that was made before its turn: 16-bit samples, two channels, 44,100 frames a second.
+using Sound = std::shared_ptr<const std::string>;
+[[nodiscard]] inline double sound_seconds(const std::string& sound) {
+    return static_cast<double>(sound.size()) / 176'400;
+}
+
+struct PreparedSpeech {
+    bool requested = false;
+    Sound sound;  // absent: not made yet
+};
+
+// One of the sentences that a text may be said with.
+struct Wording {
+    std::string key;
+    std::size_t number = 0;
+};
+
+// Feedback that was not heard in its place moves to a later straight, and from there once more when an
+// explanation takes up that straight.
+enum class Deferral : std::uint8_t { none, straight, displaced };
+
+// What a line of the loop carries beside its text.
+struct LoopLine {
+    std::optional<ApproachTarget> target;  // absent: it belongs to no corner
+    std::string why_key;                   // the sentence that explains it, for drivers who want to know
+    bool on_straight = false;              // must fit into the straight
+    std::string short_text;                // for a straight that is too short
+    std::optional<double> verdict_at;      // when the loop knew what it says
+    // Feedback is of no use behind the next corner. It may be said together with what the loop has to say
+    // before that one.
+    std::optional<LapPlace> deadline;
+    std::int16_t deadline_segment = 0;
+    std::optional<LapPlace> hold;  // not before
+
+    // Kept by the queue
+    Deferral deferral = Deferral::none;
+    std::vector<Wording> wordings;  // that its text is made of; empty: it came with a text
+    PreparedSpeech speech;          // of its text
+};
+
+}

@@ -1,0 +1,49 @@
+#include "coaching/queue/segment_loop/loop_lines.h"
+
+namespace coaching {
+
+LapPlace car_place(const MessageQueue& queue) { return {queue.loop.lap_epoch, queue.situation.distance_m}; }
+
+std::optional<double> seconds_until(const MessageQueue& queue, const LapPlace& place) {
+    if (!queue.loop.times) return std::nullopt;
+    const ReferenceTimes& times = *queue.loop.times;
+    const LapPlace car = car_place(queue);
+    if (place.lap_epoch == car.lap_epoch)
+        return times.at(place.distance_m) - times.at(std::min(car.distance_m, place.distance_m));
+    if (place.lap_epoch != car.lap_epoch + 1) return std::nullopt;
+    return times.at(times.lap_length_m) - times.at(car.distance_m) + times.at(place.distance_m) - times.at(0);
+}
+
+double cadence_s(const MessageQueue& queue) {
+    const double ticks = queue.situation.race || queue.loop.unknown_session ? 3 : 2;
+    return std::max(ticks * queue.loop.tick_s, 0.1);
+}
+
+std::optional<TimeBudget> loop_line_time_budget(const MessageQueue& queue, const CoachingMessage& line) {
+    if (!line.loop->deadline) return std::nullopt;
+    const std::optional<double> left = seconds_until(queue, *line.loop->deadline);
+    if (!left) return std::nullopt;
+    const std::vector<PlannedCorner>& plan = queue.loop.plan;
+    const auto next = std::ranges::find_if(plan, [&](const PlannedCorner& corner) {
+        return corner.segment == line.loop->deadline_segment
+               && corner.approach.lap_epoch == line.loop->deadline->lap_epoch && is_pending(queue, corner);
+    });
+    const bool has_own_line = next != plan.end() && !next->gear_call;
+    return TimeBudget{*left, has_own_line ? next->speech_s + breath_s + cadence_s(queue) : 0};
+}
+
+bool action_line_overruns(const MessageQueue& queue, const CoachingMessage& line, double speech_s) {
+    const std::optional<TimeBudget> budget = loop_line_time_budget(queue, line);
+    return budget && speech_s + budget->needed_s > budget->left_s;
+}
+
+// With the feedback that will be heard right before it
+double MessageQueue::estimated_line_seconds(const CoachingMessage& line) const {
+    double seconds = line_seconds(line);
+    if (!line.loop || !line.loop->target || is_feedback(line)) return seconds;
+    for (const CoachingMessage& other : waiting)
+        if (belongs_before(other, line)) seconds += line_seconds(other);
+    return seconds;
+}
+
+}

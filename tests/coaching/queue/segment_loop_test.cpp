@@ -1,0 +1,371 @@
+#include "base/log.h"
+#include "coaching/queue/coach.h"
+#include "coaching/queue/line_task.h"
+#include "coaching/queue/segment_loop/presynthesis.h"
+
+#include <gmock/gmock.h>
+
+#include <array>
+#include <cmath>
+
+namespace coaching {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+TEST(ReferenceTimes, measure_the_lap_in_seconds) {
+    const ReferenceTimes times{.points = {{0, 0}, {100, 4}, {200, 6}}, .lap_length_m = 200};
+    EXPECT_EQ(times.at(50), 2);
+    EXPECT_EQ(times.at(-10), 0);
+    EXPECT_EQ(times.at(250), 6);
+    EXPECT_EQ(times.between(150, 50), 3);
+}
+
+TEST(ApproachTarget, may_begin_before_the_line) {
+    const ApproachTarget target{.lap_epoch = 8, .start_m = 4900, .end_m = 120, .wraps = true};
+    EXPECT_TRUE(target.contains(7, 4950));
+    EXPECT_TRUE(target.contains(8, 60));
+    EXPECT_FALSE(target.contains(8, 130));
+    EXPECT_FALSE(target.contains(7, 60));
+}
+
+const TextCatalogs texts{{"en-us",
+                          {{"loop.action.brake_later", {"Brake later."}},
+                           {"loop.practice.brake_later", {"Brake at the second board this time."}},
+                           {"loop.feel.brake_later", {"Feel how the nose goes down."}},
+                           {"loop.feedback.better", {"Better.", "Quicker.", "Well done."}},
+                           {"loop.why.brake_later", {"Every metre on the straight is free."}}}}};
+
+// A lap of 5000 m at 50 m/s. The driver brakes at 1000 m, at 3000 m and again at 3350 m. The queue is driven
+// as the program does it, with a voice that takes its time.
+struct SegmentLoop : testing::Test {
+    SegmentLoop() {
+        explain(true);
+        queue.with([&](MessageQueue& q) {
+            q.situation.lap_length_m = 5000;
+            q.situation.driving = true;
+            q.situation.corners = {{1000, 1200}, {3000, 3200}, {3350, 3450}};
+            q.loop.active = true;
+            q.loop.lap_epoch = 4;
+            q.loop.times = times;
+            q.loop.straights = {{1200, 3000, 2}, {3200, 3350, 3}, {3450, 1000, 1}};
+        });
+    }
+
+    // What the driver hears on the way there.
+    std::vector<std::string> drive_to(double distance_m) {
+        heard.clear();
+        while (car_m < distance_m) tick();
+        return heard;
+    }
+    void begin_at(double distance_m) {
+        car_m = distance_m;
+        tick();
+        queue.lock()->reset_delivery(false);
+    }
+    void tick() {
+        constexpr double tick_s = 0.05;
+        now += tick_s;
+        car_m += 50 * tick_s;
+        if (now >= silent_at) coach.voice.idle = true;
+        std::optional<SpokenLine> next;
+        std::optional<PresynthesisLine> waiting;
+        queue.with([&](MessageQueue& q) {
+            q.situation.frame_at = now;
+            q.situation.distance_m = car_m;
+            q.next_message(now);
+            next = hand_over(q, "F2");
+            if (makes_speech_ahead) waiting = next_presynthesis_line(q, "F2");
+        });
+        if (next) speak_line(*next, queue, speak, coach.clock);
+        if (waiting) presynthesize_line(*waiting, queue, synthesize);
+    }
+    void explain(bool on) {
+        queue.lock()->apply_settings({.explain_the_why = on, .levels = settings::first_coaching_levels()});
+    }
+    bool offer(CoachingMessage line) { return queue.lock()->push(std::move(line), now); }
+
+    // "Turn 2 ..." when the driver is about to brake for it
+    CoachingMessage before_corner(int number, std::string text = {}) const {
+        const double brake_m = braking_points.at(static_cast<std::size_t>(number));
+        return {.key = "loop.action.brake_later",
+                .trigger = "loop",
+                .category = "loop_action:L1",
+                .corner_label = fmt::format("Corner {}", number),
+                .text = std::move(text),
+                .loop = LoopLine{.target = ApproachTarget{.times = times,
+                                                          .lap_epoch = 4,
+                                                          .segment = static_cast<std::int16_t>(number),
+                                                          .start_m = brake_m - 600,
+                                                          .end_m = brake_m}},
+                .fingerprint = fingerprint(fmt::format("instruction {} {}", number, now))};
+    }
+    // How it went there, of use until the driver brakes for the next one
+    CoachingMessage after_corner(int number, std::string text, int next) const {
+        const double brake_m = braking_points.at(static_cast<std::size_t>(next));
+        return {.key = "loop.feedback.better",
+                .trigger = "loop",
+                .category = "loop_feedback:L1",
+                .corner_label = fmt::format("Corner {}", number),
+                .text = std::move(text),
+                .loop = LoopLine{.verdict_at = now,
+                                 .deadline = LapPlace{4, brake_m},
+                                 .deadline_segment = static_cast<std::int16_t>(next)},
+                .fingerprint = fingerprint(fmt::format("feedback {} {}", number, now))};
+    }
+    // Of the race engineer, who talks for some six seconds.
+    void begin_long_story() {
+        offer(
+            line("The leaders have stopped, so you are third for now, and the rain will hold off for ten "
+                 "more minutes.",
+                 Priority::high, "race_engineer"));
+    }
+
+    static constexpr std::array<double, 4> braking_points{0, 1000, 3000, 3350};
+    std::shared_ptr<const ReferenceTimes> times = std::make_shared<ReferenceTimes>(
+        ReferenceTimes{.points = {{0, 0}, {5000, 100}}, .lap_length_m = 5000});
+    LogCapture log;
+    Coach coach;
+    Texts words{1, texts};
+    Guarded<MessageQueue> queue{std::in_place, words, coach.log, coach.voice, coach.tips.first};
+
+    double now = 100, car_m = 0, silent_at = 0;
+    std::vector<std::string> heard;
+    static double seconds(const std::string& text) { return 0.06 * static_cast<double>(text.size()); }
+    Speak speak = [this](const SpokenLine& line) -> Result<> {
+        heard.push_back((line.said_first ? line.said_first->c_str() + std::string(" ") : "") + line.text);
+        silent_at = now + seconds(heard.back());
+        return {};
+    };
+    // Its sound begins with its text.
+    bool makes_speech_ahead = true;
+    Synthesize synthesize = [](const PresynthesisLine& line) -> Result<std::string> {
+        std::string sound = line.text;
+        sound.resize(static_cast<std::size_t>(seconds(line.text) * 44'100) * 4);
+        return sound;
+    };
+};
+
+TEST_F(SegmentLoop, speaks_before_a_corner_and_after_it) {
+    drive_to(500);
+    EXPECT_TRUE(offer(before_corner(1, "Brake later.")));
+    EXPECT_THAT(drive_to(850), IsEmpty()) << "it shall be fresh in the driver's mind";
+    EXPECT_THAT(drive_to(1000), ElementsAre("Brake later."));
+    EXPECT_FALSE(offer(before_corner(1, "Brake later."))) << "he is braking";
+    EXPECT_EQ(coach.last_reason(), "loop_before_not_started_by_brake_point");
+
+    drive_to(1250);
+    offer(after_corner(1, "Better.", 2));
+    offer(after_corner(1, "Much better.", 2));
+    EXPECT_EQ(coach.last_reason(), "loop_feedback_replaced");
+    EXPECT_THAT(drive_to(1300), ElementsAre("Much better."));
+}
+
+TEST_F(SegmentLoop, feedback_that_is_overtaken_by_the_next_corner_waits_for_a_straight_that_is_long_enough) {
+    drive_to(2700);
+    begin_long_story();
+    drive_to(2750);
+    offer(after_corner(1, "Better, by two tenths of a second and more.", 2));
+    EXPECT_THAT(drive_to(3010), IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "loop_feedback_deferred");
+    EXPECT_THAT(drive_to(3440), IsEmpty());
+    EXPECT_THAT(drive_to(3500), ElementsAre("Better, by two tenths of a second and more."));
+}
+
+TEST_F(SegmentLoop, feedback_grows_old) {
+    drive_to(1300);
+    CoachingMessage late = after_corner(1, "Better.", 2);
+    late.loop->verdict_at = now - 16;
+    EXPECT_FALSE(offer(late));
+    EXPECT_EQ(coach.last_reason(), "loop_feedback_waited_15s");
+}
+
+// The second corner was solved, but there is no time to say so before the third: only both in one breath.
+TEST_F(SegmentLoop, feedback_and_the_next_instruction_are_said_in_one_breath) {
+    for (const bool has_speech : {true, false}) {
+        makes_speech_ahead = has_speech;
+        begin_at(2900);
+        CoachingMessage result = after_corner(1, "Better.", 3);
+        result.loop->hold = LapPlace{4, 3210};
+        offer(result);
+        EXPECT_THAT(drive_to(3205), IsEmpty());
+        offer(before_corner(3, "Brake later."));
+        EXPECT_THAT(drive_to(3350), ElementsAre(has_speech ? "Better. Brake later." : "Brake later."));
+        EXPECT_EQ(coach.last_reason(), has_speech ? "" : "loop_feedback_deferred");
+        EXPECT_EQ(queue.lock()->loop.memory.heard.at(3), 4U);
+    }
+    EXPECT_THAT(drive_to(3500), ElementsAre("Better.")) << "on the next straight";
+}
+
+TEST_F(SegmentLoop, an_explanation_takes_the_place_of_feedback) {
+    drive_to(2760);
+    CoachingMessage better = after_corner(1, "Better.", 2);
+    CoachingMessage why = better;
+    better.loop->on_straight = why.loop->on_straight = true;
+    why.key = "loop.why.brake_later";
+    why.text = "Every metre that you stay flat out is a metre won.";
+    why.fingerprint = 1;
+    offer(better);
+    offer(why);
+    EXPECT_THAT(drive_to(3000), ElementsAre(why.text));
+    EXPECT_EQ(coach.last_reason(), "loop_feedback_deferred");
+    EXPECT_THAT(drive_to(3350), ElementsAre("Better."));
+}
+
+TEST_F(SegmentLoop, an_explanation_that_does_not_fit_is_said_in_short) {
+    drive_to(2850);
+    CoachingMessage why = after_corner(1, "Every metre that you stay flat out is a metre won.", 2);
+    why.key = "loop.why.brake_later";
+    why.loop->short_text = "It wins metres.";
+    offer(why);
+    EXPECT_THAT(drive_to(3000), ElementsAre("It wins metres."));
+}
+
+TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
+    drive_to(2680);
+    queue.lock()->open_corner_plan({{.segment = 2, .approach = {4, 3000}, .speech_s = 4}});
+    EXPECT_TRUE(offer({.priority = Priority::medium,
+                       .trigger = "apex",
+                       .category = "sector_feedback",
+                       .text = "Sector two was good."}));
+    EXPECT_THAT(drive_to(2700), ElementsAre("Sector two was good."));
+    EXPECT_FALSE(offer(before_corner(2)));
+    EXPECT_EQ(coach.last_reason(), "loop_yield_dynamic");
+    EXPECT_EQ(log.count("[LOOP] CVX-6325 loop yields segment=2 epoch=4"), 1U);
+}
+
+TEST_F(SegmentLoop, says_as_much_as_there_is_time_for) {
+    const auto hear_before_corner_1 = [&](double from_m) {
+        begin_at(from_m);
+        offer(before_corner(1));
+        return drive_to(1000);
+    };
+    const std::string full = "Brake at the second board this time. Feel how the nose goes down.";
+    EXPECT_THAT(hear_before_corner_1(500), ElementsAre(full));
+    EXPECT_THAT(hear_before_corner_1(850), ElementsAre("Brake later."));
+    EXPECT_EQ(log.count("[LOOP] CVX-6263 short before-line segment=1 epoch=4"), 1U);
+    explain(false);
+    EXPECT_THAT(hear_before_corner_1(500), ElementsAre("Brake later.")) << "for drivers who want no more";
+}
+
+TEST_F(SegmentLoop, every_wording_has_its_turn_and_is_explained) {
+    std::vector<std::string> all;
+    for (int lap = 0; lap < 3; ++lap) {
+        car_m = 1250;
+        CoachingMessage better = after_corner(1, "", 2);
+        better.loop->why_key = "loop.why.brake_later";
+        offer(better);
+        std::ranges::move(drive_to(1700), std::back_inserter(all));
+    }
+    EXPECT_THAT(all, UnorderedElementsAre("Better. Every metre on the straight is free.",
+                                          "Quicker. Every metre on the straight is free.",
+                                          "Well done. Every metre on the straight is free."));
+}
+
+TEST_F(SegmentLoop, gives_way_in_a_battle) {
+    drive_to(500);
+    offer(before_corner(1));
+    queue.lock()->set_in_battle(true);
+    EXPECT_EQ(coach.last_reason(), "loop_in_battle");
+    EXPECT_FALSE(offer(before_corner(1)));
+}
+
+TEST_F(SegmentLoop, a_line_counts_when_it_was_heard) {
+    const Speak working =
+        std::exchange(speak, [](const SpokenLine&) -> Result<> { return fail("no device"); });
+    drive_to(850);
+    offer(before_corner(1, "Brake later."));
+    tick();
+    EXPECT_EQ(coach.last_reason(), "loop_audio_unacknowledged");
+    EXPECT_THAT(queue.lock()->loop.memory.heard, IsEmpty());
+}
+
+TEST_F(SegmentLoop, a_line_that_nobody_acknowledged_may_still_be_playing) {
+    drive_to(850);
+    offer(before_corner(1, "Brake later."));
+    queue.with([&](MessageQueue& q) {
+        ASSERT_TRUE(q.next_message(now));
+        q.refuse_loop_line("another", "loop_ack_timeout");
+        EXPECT_FALSE(q.current->told_unheard);
+        q.refuse_loop_line("loop", "loop_ack_timeout");
+        EXPECT_TRUE(q.current);
+        EXPECT_EQ(coach.last_reason(), "loop_ack_timeout");
+        q.next_message(now + 20);
+        EXPECT_FALSE(q.current);
+        EXPECT_EQ(coach.last_reason(), "") << "it was told already";
+    });
+}
+
+TEST_F(SegmentLoop, speech_that_is_of_no_use_any_more_is_not_kept) {
+    const auto has_speech = [&](auto&& meanwhile) {
+        queue.lock()->reset_delivery(false);
+        offer(before_corner(1));
+        const PresynthesisLine line = next_presynthesis_line(*queue.lock(), "F2").value();
+        presynthesize_line(line, queue, [&](const PresynthesisLine& wanted) {
+            EXPECT_FALSE(next_presynthesis_line(*queue.lock(), "F2")) << "one at a time";
+            meanwhile();
+            return synthesize(wanted);
+        });
+        return queue.lock()->waiting.front().loop->speech.sound != nullptr;
+    };
+    drive_to(500);
+    EXPECT_TRUE(has_speech([] {}));
+    EXPECT_FALSE(has_speech([&] { (void)next_presynthesis_line(*queue.lock(), "M13"); }));
+    EXPECT_FALSE(has_speech([&] { explain(false); }));
+    synthesize = [](const PresynthesisLine&) { return "odd"; };
+    EXPECT_FALSE(has_speech([] {}));
+}
+
+TEST_F(SegmentLoop, only_some_corners_of_a_lap_get_a_line) {
+    const auto open = [&](std::optional<std::size_t> cap, bool race, std::uint64_t heard_lap) {
+        MessageQueue& q = *queue.lock();
+        q.loop.settings.corner_cap = cap;
+        q.situation.race = race;
+        q.loop.foci = 5;
+        q.loop.memory.heard = {{1, heard_lap}};
+        q.open_corner_plan({{.segment = 4, .approach = {4, 4000}, .speech_s = 2},
+                            {.segment = 3, .approach = {4, 3350}, .speech_s = 2},
+                            {.segment = 2, .approach = {4, 3000}, .speech_s = 2, .rank = 1},
+                            {.segment = 1, .approach = {4, 1000}, .speech_s = 2, .gear_share = 0.5},
+                            {.segment = 0, .approach = {4, 500}, .speech_s = std::nan("")}});
+        std::vector<int> segments;
+        for (const PlannedCorner& corner : q.loop.plan)
+            if (corner.open) segments.push_back(corner.segment);
+        return segments;
+    };
+    EXPECT_THAT(open(std::nullopt, false, 3), ElementsAre(1, 2, 3, 4));
+    EXPECT_THAT(open(2, false, 3), ElementsAre(1, 2)) << "those that matter most";
+    EXPECT_THAT(open(2, false, 4), ElementsAre(1, 2)) << "what was heard on this lap counts";
+    EXPECT_THAT(open(2, true, 3), ElementsAre(1, 2, 3)) << "in a race half of those being worked on";
+}
+
+TEST_F(SegmentLoop, explains_once_when_asked) {
+    MessageQueue& q = *queue.lock();
+    const std::string brake = "loop.why.brake_later", coast = "loop.why.no_coast";
+    q.loop.memory.heard_keys = {{brake, 2}, {"loop.feedback.better", 3}};
+    EXPECT_FALSE(q.why_line_due(brake, 5));
+    q.set_lap(4);
+    q.request_why_line(brake);
+    EXPECT_TRUE(q.why_line_due(brake, 5));
+    q.loop.memory.heard_keys[coast] = 5;
+    EXPECT_FALSE(q.why_line_due(brake, 5)) << "one explanation a lap";
+    EXPECT_TRUE(q.why_line_due(brake, 6));
+    EXPECT_FALSE(q.why_line_due("loop.feedback.better", 5));
+    EXPECT_TRUE(q.why_line_due("loop.feedback.better", 6));
+}
+
+TEST_F(SegmentLoop, a_qualifying_run_is_summed_up_in_one_line) {
+    drive_to(1300);
+    std::vector<CoachingMessage> results;
+    for (const char* text : {"One.", "Two.", "Three.", "Four.", "Five."})
+        results.push_back(after_corner(1, text, 2));
+    queue.lock()->offer_qualifying_summary(results, 4, now);
+    EXPECT_EQ(coach.last_reason(), "loop_quali_summary_limit");
+    EXPECT_THAT(drive_to(1500), ElementsAre("One. Two. Three."));
+}
+
+}
+}
