@@ -45,16 +45,29 @@ void fill(Coach& coach) {
         waiting.enqueued_at = coach.now;
         waiting.wait_limit_s = 1e9;
         waiting.fingerprint = fingerprint(waiting.text);
+        if (i >= 2) {  // feedback that waits for its straight
+            waiting.key = "loop.feedback.better";
+            waiting.loop = LoopLine{.on_straight = true,
+                                    .deadline = LapPlace{1, 4000},
+                                    .deadline_segment = 80,
+                                    .hold = LapPlace{1, 3000},
+                                    .deferral = Deferral::straight};
+        }
         queue.waiting.push_back(waiting);
         if (i >= 3) continue;
         queue.corner_held.push_back(waiting);
         queue.budget_held.push_back(waiting);
     }
     queue.current = CurrentLine{.line = queue.waiting.front(), .started_at = coach.now, .handed_over = true};
+    queue.loop.times = std::make_shared<ReferenceTimes>(
+        ReferenceTimes{.points = {{0, 0}, {5000, 100}}, .lap_length_m = 5000});
+    queue.loop.foci = 200;
+    std::vector<PlannedCorner> corners;
     for (std::int16_t segment = 0; segment < 100; ++segment) {
-        queue.loop.plan.push_back({.segment = segment, .approach = {0, 50.0 * segment}, .speech_s = 2});
-        queue.loop.heard[segment] = 0;
+        corners.push_back({.segment = segment, .approach = {1, 50.0 * segment}, .speech_s = 2});
+        queue.loop.memory.heard[segment] = 0;
     }
+    queue.open_corner_plan(std::move(corners));
 }
 
 void next_message(benchmark::State& state) {

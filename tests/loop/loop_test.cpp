@@ -63,7 +63,7 @@ struct Loop : testing::Test {
 
     std::map<std::string, int> calls;
     std::vector<std::pair<int, std::string>> events;  // tick, "name payload"
-    std::vector<std::string> spoken;
+    std::vector<std::string> spoken, prepared;
     std::function<void()> in_driving = [] {};
     int ticks = 0;
     std::unique_ptr<TelemetryLoop> loop;
@@ -101,16 +101,19 @@ struct Loop : testing::Test {
                                   return tl::unexpected(TelemetryError{TelemetryError::Kind::GameNotRunning});
                               return reader();
                           }),
-            .coach = Coach({.queue = queue,
-                            .texts = texts,
-                            .log = coaching_log,
-                            .driver = driver,
-                            .speak =
-                                [this](const coaching::SpokenLine& line) {
-                                    spoken.push_back(line.text);
-                                    voice.line_in_flight = false;
-                                    voice.idle = true;
-                                }}),
+            .coach = Coach(
+                {.queue = queue,
+                 .texts = texts,
+                 .log = coaching_log,
+                 .driver = driver,
+                 .speak =
+                     [this](const coaching::SpokenLine& line) {
+                         spoken.push_back(line.text);
+                         voice.line_in_flight = false;
+                         voice.idle = true;
+                     },
+                 .prepare_speech =
+                     [this](const coaching::PresynthesisLine& line) { prepared.push_back(line.text); }}),
             .steps = {.focus = count_frames("focus"),
                       .setup = count_frames("setup"),
                       .overlays = count_frames("overlays"),
@@ -246,6 +249,14 @@ TEST_F(Loop, frozen_data_reaches_the_overlays_but_not_the_coach) {
     run(1);
     EXPECT_EQ(calls["overlays"], 201);
     EXPECT_EQ(calls["driving"], 122);
+}
+
+TEST_F(Loop, a_line_that_waits_for_its_place_has_its_speech_made) {
+    const coaching::LoopLine later{.hold = coaching::LapPlace{0, 3000}};
+    queue.lock()->push({.key = "loop.feedback.better", .text = "Better.", .loop = later}, 0);
+    run(3);
+    EXPECT_EQ(prepared, std::vector<std::string>{"Better."});
+    EXPECT_TRUE(spoken.empty());
 }
 
 TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {

@@ -49,6 +49,11 @@ void MessageQueue::set_lap(int number) {
     memory.begin_lap();
 }
 
+std::size_t MessageQueue::lines_waiting() const {
+    return waiting.size() - static_cast<std::size_t>(std::ranges::count_if(waiting, is_loop_line))
+           + (current ? 1 : 0);
+}
+
 bool MessageQueue::has_fingerprint(std::uint64_t wanted) const {
     const auto has = [&](const Lines& lines) {
         return std::ranges::find(lines, wanted, &CoachingMessage::fingerprint) != lines.end();

@@ -107,7 +107,8 @@ struct MessageQueue {
 
     [[nodiscard]] bool has_fingerprint(std::uint64_t fingerprint) const;
     [[nodiscard]] bool category_held(std::string_view category) const;
-    [[nodiscard]] std::size_t lines_waiting() const { return waiting.size() + (current ? 1 : 0); }
+    // For the voice; lines of the segment loop wait for their place on the lap.
+    [[nodiscard]] std::size_t lines_waiting() const;
     // Setup changes whose lines will not be heard: to be made open again.
     [[nodiscard]] std::vector<InCarRow> take_unspoken_rows() { return std::exchange(unspoken_rows, {}); }
     // Whether the audio output must stop what it plays.
