@@ -12,7 +12,6 @@ namespace coaching {
 namespace {
 
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
@@ -136,7 +135,9 @@ struct SegmentLoop : testing::Test {
     std::vector<std::string> heard;
     static double seconds(const std::string& text) { return 0.06 * static_cast<double>(text.size()); }
     Speak speak = [this](const SpokenLine& line) -> Result<> {
-        heard.push_back((line.said_first ? line.said_first->c_str() + std::string(" ") : "") + line.text);
+        std::string words;
+        if (line.said_first) words = line.said_first->substr(0, line.said_first->find('\0')) + " ";
+        heard.push_back(words + line.text);
         silent_at = now + seconds(heard.back());
         return {};
     };
