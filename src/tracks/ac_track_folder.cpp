@@ -4,9 +4,7 @@
 #include "base/record/json_tree.h"
 #include "base/text.h"
 #include "platform/find_path.h"
-
-#include <fstream>
-#include <iterator>
+#include "platform/read_file.h"
 
 namespace tracks {
 namespace {
@@ -28,16 +26,14 @@ bool is_safe_path_component(std::string_view name) {
            && name.find("..") == std::string_view::npos;
 }
 
-std::optional<std::string> read_file(const Path& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file) return std::nullopt;
-    return std::string(std::istreambuf_iterator(file), {});
+Result<std::string> read_file(const std::optional<Path>& found) {
+    return found ? platform::read_file(*found) : fail("not found");
 }
 
 std::optional<Path> track_folder(std::span<const Path> install_folders, std::string_view track) {
     for (const Path& install : install_folders) {
         auto folder = find_path(install, {"content", "tracks", track});
-        if (folder && std::filesystem::is_directory(*folder)) return folder;
+        if (std::error_code ignored; folder && std::filesystem::is_directory(*folder, ignored)) return folder;
     }
     return std::nullopt;
 }
@@ -70,7 +66,7 @@ Result<UiTrackInfo> parse_description(std::string_view text) {
 
 UiTrackInfo read_description(const Path& track, std::optional<std::string_view> layout) {
     const auto file = description_file(track, layout);
-    const auto text = file ? read_file(*file) : std::nullopt;
+    const auto text = read_file(file);
     if (!text) return {};
     const auto info = parse_description(*text);
     if (!info) log_info("[AC_SPLINE] {} unreadable: {}", file->string(), info.error().text);
@@ -84,9 +80,7 @@ RunDirection direction_of(const UiTrackInfo& info) {
 }
 
 std::optional<AcPitLane> read_pit_lane(const Path& ai_folder, const AiLine& fast_lane) {
-    const auto path = find_path(ai_folder, {"pit_lane.ai"});
-    const auto file = path ? read_file(*path) : std::nullopt;
-    const auto line = file ? read_ai_line(*file) : fail("no pit lane");
+    const auto line = read_file(find_path(ai_folder, {"pit_lane.ai"})).and_then(read_ai_line);
     if (!line) return std::nullopt;
     const AiLinePoint &first = line->points.front(), &last = line->points.back();
     const auto entry = project_onto_ai_line(fast_lane, first.x, first.z);
@@ -104,7 +98,7 @@ std::optional<AcTrack> read_ac_track(std::span<const Path> install_folders, std:
     if (layout && !is_safe_path_component(*layout)) layout.reset();
     const auto folder = track_folder(install_folders, track);
     const auto path = folder ? fast_lane_file(*folder, layout) : std::nullopt;
-    const auto file = path ? read_file(*path) : std::nullopt;
+    const auto file = read_file(path);
     if (!file) return std::nullopt;
     const auto line = read_ai_line(*file);
     if (!line) {

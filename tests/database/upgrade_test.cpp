@@ -2,6 +2,7 @@
 #include "database/store.h"
 
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 using namespace database;
 using testing::ElementsAre;
@@ -258,6 +259,30 @@ TEST(Upgrade, a_start_that_fails_leaves_the_file_as_it_was) {
     }
     Database db = open(folder);
     EXPECT_THAT(texts(db, "SELECT car_name || ' ' || game FROM sessions"), ElementsAre("F1 23 f1"));
+}
+
+// As when the disk fails at this very moment.
+int hide_version(sqlite3* file, char**, const sqlite3_api_routines*) {
+    const auto deny = [](void*, int action, const char* name, const char* new_value, auto...) {
+        const bool reads_version =
+            action == SQLITE_PRAGMA && std::string_view(name) == "user_version" && !new_value;
+        return reads_version ? SQLITE_DENY : SQLITE_OK;
+    };
+    return sqlite3_set_authorizer(file, deny, nullptr);
+}
+
+TEST(Upgrade, a_version_that_cannot_be_read_is_not_taken_for_the_oldest) {
+    const StoreFolder folder;
+    ASSERT_TRUE(open(folder).run_script(R"sql(
+        INSERT INTO personal_bests (track_name, car_name, best_lap_time, best_sector_2, lap_id, achieved_at)
+        VALUES ('spa', 'a', 138, 60, 1, 1))sql"));
+    sqlite3_auto_extension(reinterpret_cast<void (*)()>(hide_version));
+    const auto refused = Database::open(folder.files, folder.program);
+    sqlite3_reset_auto_extension();
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().text, "not authorized");
+    Database db = open(folder);
+    EXPECT_THAT(texts(db, "SELECT '' || best_sector_2 FROM personal_bests"), ElementsAre("60.0"));
 }
 
 TEST(Upgrade, a_column_that_an_earlier_upgrade_missed_comes_with_its_values) {

@@ -19,7 +19,7 @@ struct SampleBatchEntry {
 Result<std::size_t> insert_sample_batch(Database& samples, std::span<const SampleBatchEntry> batch);
 
 // Recorded frames on their way to the disk. The loop gathers them here and sends them off about once a
-// second. It never waits for that: what a busy file does not take stays for the next time.
+// second. It never waits for that: what a busy file does not take stays for the next times.
 class SampleBuffer {
 public:
     explicit SampleBuffer(TryOnly<Database> samples) : samples_(samples) {}

@@ -138,19 +138,6 @@ Result<> mark_lap_abandoned(Database& db, std::int64_t lap_id) {
     return db.run({"UPDATE laps SET", abandoned, "WHERE lap_id = ?1"}, lap_id);
 }
 
-void tag_abandoned_lap(TryOnly<Database> shared, std::optional<std::int64_t> lap_id,
-                       std::string_view occasion) {
-    if (!lap_id) return;
-    const auto db = shared.try_lock();
-    if (!db)
-        log.info("[LAP] CVX-4005: DB locked, lap {} left untagged on {}", *lap_id, occasion);
-    else if (const auto done = mark_lap_abandoned(*db, *lap_id); !done)
-        log.info("[LAP] CVX-4005: could not tag abandoned lap {} on {}: {}", *lap_id, occasion,
-                 done.error().text);
-    else
-        log.info("[LAP] CVX-4005: lap {} was still open at {}; tagged abandoned", *lap_id, occasion);
-}
-
 Result<std::int64_t> sweep_open_laps(Database& db, std::optional<std::int64_t> current_session) {
     return db.change({"UPDATE laps SET", abandoned, "WHERE lap_time IS NULL AND session_id IS NOT ?1",
                       "AND NOT (exclusion_reason IS 'abandoned' AND is_valid = 0)"},

@@ -1,5 +1,4 @@
 #pragma once
-#include "base/guarded.h"
 #include "database/database.h"
 
 #include <array>
@@ -52,9 +51,6 @@ Result<> exclude_lap_from_coaching(Database& db, std::int64_t lap_id, std::strin
 
 // Given up before its end: it counts for nothing.
 Result<> mark_lap_abandoned(Database& db, std::int64_t lap_id);
-// The same for whoever may not wait and has nobody to tell. A lap that stays open is swept up at the next
-// start.
-void tag_abandoned_lap(TryOnly<Database> db, std::optional<std::int64_t> lap_id, std::string_view occasion);
 // Abandons every lap that is still open, but for those of the current session. The number of them.
 Result<std::int64_t> sweep_open_laps(Database& db, std::optional<std::int64_t> current_session = {});
 

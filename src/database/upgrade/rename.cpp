@@ -50,6 +50,7 @@ Result<Merged> merge_values(Connection& db, const Merge& merge, const KeyOf& key
         merged.dropped_new += TRY(db.change(Sql::assembled(drop_new), from, to));
         merged.renamed += TRY(db.change(Sql::assembled(rename), from, to));
     }
+    merged.kept = TRY(db.row<std::int64_t>(Sql::assembled(sql("SELECT COUNT(*) FROM {table}"))));
     return merged;
 }
 

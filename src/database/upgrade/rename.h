@@ -25,8 +25,21 @@ struct Merge {
 struct Merged {
     std::int64_t renamed = 0;
     std::int64_t dropped_old = 0, dropped_new = 0;  // rows that stood under the old and the new name
+    std::int64_t kept = 0;                          // rows of the whole table
     std::vector<std::pair<std::string, std::string>> names;
+
+    [[nodiscard]] std::int64_t dropped() const { return dropped_old + dropped_new; }
 };
+// A driver has one goal for a car on a track; the newer one stays.
+inline constexpr Merge goals_by_car{.table = "user_goals",
+                                    .column = "car_name",
+                                    .same = "q.track_name = p.track_name",
+                                    .better = "q.set_at >= p.set_at"};
+inline constexpr Merge goals_by_track{.table = "user_goals",
+                                      .column = "track_name",
+                                      .same = "q.car_name = p.car_name",
+                                      .better = "q.set_at >= p.set_at"};
+
 Result<Merged> merge_values(Connection& db, const Merge& merge, const KeyOf& key);
 
 }

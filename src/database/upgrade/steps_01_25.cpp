@@ -83,16 +83,10 @@ Result<> key_bests_by_canonical_car(Upgrade& upgrade) {
 }
 
 Result<> key_goals_by_canonical_car(Upgrade& upgrade) {
-    constexpr Merge goals{.table = "user_goals",
-                          .column = "car_name",
-                          .same = "q.track_name = p.track_name",
-                          .better = "q.set_at >= p.set_at"};
-    constexpr Sql count = "SELECT COUNT(*) FROM user_goals";
-    const auto before = TRY(upgrade.db.row<std::int64_t>(count));
-    TRY(merge_values(upgrade.db, goals, car_key));
+    const Merged merged = TRY(merge_values(upgrade.db, goals_by_car, car_key));
     upgrade.say(
         "[DB] CVX-3374 migration v12: re-keyed user_goals to canonical car IDs ({} rows -> {} canonical)",
-        before, TRY(upgrade.db.row<std::int64_t>(count)));
+        merged.kept + merged.dropped(), merged.kept);
     return {};
 }
 

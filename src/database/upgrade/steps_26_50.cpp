@@ -66,7 +66,7 @@ Result<> fold_history(Upgrade& upgrade) {
     for (const Merge& merge : {bests, history}) {
         const Merged merged = TRY(merge_values(upgrade.db, merge, stored_track_key));
         folded += merged.renamed;
-        dropped += merged.dropped_old + merged.dropped_new;
+        dropped += merged.dropped();
     }
     upgrade.say(
         "[DB] CVX-3707 migration v29: folded {} history row(s) onto canonical track keys; {} duplicate(s) "
@@ -87,18 +87,11 @@ Result<> fold_session_tracks(Upgrade& upgrade) {
 }
 
 Result<> fold_goal_tracks(Upgrade& upgrade) {
-    constexpr Merge goals{.table = "user_goals",
-                          .column = "track_name",
-                          .same = "q.car_name = p.car_name",
-                          .better = "q.set_at >= p.set_at"};
-    constexpr Sql count = "SELECT COUNT(*) FROM user_goals";
-    const auto before = TRY(upgrade.db.row<std::int64_t>(count));
-    TRY(merge_values(upgrade.db, goals, stored_track_key));
-    const auto kept = TRY(upgrade.db.row<std::int64_t>(count));
+    const Merged merged = TRY(merge_values(upgrade.db, goals_by_track, stored_track_key));
     upgrade.say(
         "[DB] CVX-5056 migration v34: re-keyed user_goals to canonical track ids ({} rows -> {} kept, {} "
         "superseded)",
-        before, kept, before - kept);
+        merged.kept + merged.dropped(), merged.kept, merged.dropped());
     return {};
 }
 

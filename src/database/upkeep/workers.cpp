@@ -82,17 +82,15 @@ void fold_logs_now_and_then(const std::stop_token& stop, Store& store,
                             const SessionIsActive& session_is_active) {
     const auto [files, program] =
         store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
-    while (sleep_unless_stopped(stop, seconds(300))) {
+    do {  // at once as well: the last run ended with its logs as they were
         const Instant start = program.clock->now();
         auto own = Database::open_for_maintenance(files, program);
-        if (const auto done = own ? fold_logs(*own, session_is_active()) : tl::unexpected(own.error());
-            !done) {
+        if (const auto done = own ? fold_logs(*own, session_is_active()) : tl::unexpected(own.error()); done)
+            log_info("[WAL] CVX-5133: checkpoint done in {} ms (lock wait 0 ms)",
+                     std::llround(seconds_between(start, program.clock->now()) * 1000));
+        else
             log_info("[WAL] CVX-5133: checkpoint failed: {}", done.error().text);
-            continue;
-        }
-        log_info("[WAL] CVX-5133: checkpoint done in {} ms (lock wait 0 ms)",
-                 std::llround(seconds_between(start, program.clock->now()) * 1000));
-    }
+    } while (sleep_unless_stopped(stop, seconds(300)));
     log_info("[WAL] Checkpoint thread shutting down");
 }
 

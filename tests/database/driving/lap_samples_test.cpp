@@ -169,8 +169,17 @@ TEST_F(LapSamples, the_loop_keeps_its_frames_while_the_file_is_in_use) {
     EXPECT_THAT(db.rows<double>("SELECT timestamp FROM samples.telemetry_samples").value(),
                 ElementsAre(1, 2, 3));
 
+    for (int i = 0; i < 250; ++i) add(4);
+    for (const int written : {100, 200, 250}) {
+        EXPECT_FALSE(buffer.is_empty());
+        buffer.flush();
+        EXPECT_EQ(db.row<int>("SELECT COUNT(*) - 3 FROM samples.telemetry_samples").value(), written)
+            << "what waited for long does not hold up the loop now";
+    }
+    EXPECT_TRUE(buffer.is_empty());
+
     ASSERT_TRUE(shared.lock()->run_script("DROP TABLE telemetry_samples"));
-    add(4);
+    add(5);
     buffer.flush();
     EXPECT_TRUE(logged.has("Failed to batch insert telemetry: no such table"));
     EXPECT_TRUE(buffer.is_empty());

@@ -67,21 +67,6 @@ TEST_F(SessionsAndLaps, laps_left_open_by_an_earlier_run_are_abandoned_once) {
     EXPECT_EQ(laps[1].exclusion_reason, "abandoned");
 }
 
-TEST_F(SessionsAndLaps, whoever_may_not_wait_leaves_a_lap_open_for_the_next_start) {
-    const std::int64_t lap = drive({.time = 0});
-    Guarded<Database> shared(std::move(db));
-    const LogCapture logged;
-    {
-        const auto somebody_else = shared.lock();
-        tag_abandoned_lap(shared, lap, "disconnect");
-    }
-    tag_abandoned_lap(shared, std::nullopt, "disconnect");
-    EXPECT_EQ(logged.text(), "INFO [LAP] CVX-4005: DB locked, lap 1 left untagged on disconnect\n");
-    tag_abandoned_lap(shared, lap, "disconnect");
-    EXPECT_TRUE(logged.has("[LAP] CVX-4005: lap 1 was still open at disconnect; tagged abandoned"));
-    EXPECT_THAT(sweep_open_laps(*shared.lock()), Optional(0));
-}
-
 TEST_F(SessionsAndLaps, the_third_sector_is_what_the_others_leave) {
     const struct {
         std::vector<int> ms;
