@@ -63,10 +63,16 @@ Result<Database> Database::open_samples(const Files& files, const Program& progr
 }
 
 bool Database::is_held_elsewhere() {
+    // A transaction that begins with writing would want the samples as well, and upkeep may have them for
+    // minutes. This statement wants the main file, and changes nothing.
+    const auto take = [this]() -> Result<> {
+        const auto undone = TRY(begin());
+        return run("DELETE FROM main.sessions WHERE FALSE");
+    };
     set_busy_timeout(std::chrono::milliseconds(0));
-    const auto held = begin_writing();
+    const auto taken = take();
     set_busy_timeout(busy_timeout);
-    return !held && database::is_held_elsewhere(held.error());
+    return !taken && database::is_held_elsewhere(taken.error());
 }
 
 Result<> Database::attach_samples() { return run("ATTACH DATABASE ?1 AS samples", files_.samples); }

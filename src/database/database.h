@@ -64,8 +64,7 @@ public:
     // after a few milliseconds.
     static Result<Database> open_samples(const Files& files, const Program& program);
 
-    // Whether a change would have to wait for another program, or for the upkeep. For the loop, which may
-    // not.
+    // Whether a change of the main file would have to wait for another program. For the loop, which may not.
     [[nodiscard]] bool is_held_elsewhere();
 
     // From here on `samples.` names the tables of the samples file.

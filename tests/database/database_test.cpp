@@ -33,6 +33,19 @@ TEST_F(DatabaseTest, nothing_is_written_through_the_handle_that_reads) {
     EXPECT_EQ(reader.row<int>("SELECT COUNT(*) FROM tracks").value(), 0);
 }
 
+TEST_F(DatabaseTest, knows_whether_a_change_would_wait_and_does_not_mind_upkeep_of_the_samples) {
+    Database upkeep = Database::open_for_maintenance(folder.files, folder.program).value();
+    {
+        const auto pruning = upkeep.begin().value();
+        ASSERT_TRUE(upkeep.run("DELETE FROM samples.opponent_meta"));
+        EXPECT_FALSE(db.is_held_elsewhere());
+        ASSERT_TRUE(upkeep.run("DELETE FROM main.laps"));
+        EXPECT_TRUE(db.is_held_elsewhere());
+    }
+    EXPECT_FALSE(db.is_held_elsewhere());
+    EXPECT_TRUE(db.begin_writing()) << "nothing is left of the question";
+}
+
 TEST_F(DatabaseTest, many_laps_are_deleted_in_pieces) {
     std::vector<std::int64_t> ids;
     while (ids.size() < 1001)

@@ -3,11 +3,30 @@ import math
 import re
 import signal
 import sqlite3
+import struct
 import tempfile
 import unittest
 import pathlib
 
 from program import Program, Refused
+from test_game import simulator
+
+
+def ai_line(points):
+    """As Assetto Corsa stores it: two lists over the same (x, z, metres per second)."""
+    places = [struct.pack("<5f", x, 0, z, 0, 0) for x, z, _ in points]
+    extras = [struct.pack("<f68x", speed) for _, _, speed in points]
+    count = struct.pack("<i", len(points))
+    return struct.pack("<i", 7) + count + bytes(8) + b"".join(places) + count + b"".join(extras)
+
+
+def two_bends():
+    """401 m straight along +x, a half circle to the right with a radius of 50 m, and the same way home."""
+    for s in range(0, 372 * 3, 3):
+        half, s = divmod(s, 401 + 50 * math.pi)
+        angle = max(s - 401, 0) / 50
+        x, z = min(s, 401) + 50 * math.sin(angle), 50 - 50 * math.cos(angle)
+        yield (401 - x, 100 - z, 60 if s < 401 else 18) if half else (x, z, 60 if s < 401 else 18)
 
 
 class Tracks(unittest.TestCase):
@@ -15,10 +34,10 @@ class Tracks(unittest.TestCase):
         self.data = pathlib.Path(tempfile.mkdtemp())
 
     @contextlib.contextmanager
-    def program(self, **how):
-        program = Program(data=self.data)
+    def program(self, drive=True, **environment):
+        program = Program(data=self.data, **environment)
         try:
-            yield program.start(**how)
+            yield program.start(drive)
         finally:
             program.stop(signal.SIGKILL)
 
@@ -69,6 +88,24 @@ class Tracks(unittest.TestCase):
                               "'medium', 'right', 4, 1, NULL)")
             self.assertEqual(program.command("get_corner_names", track="monza", game="acc"),
                              [{"name": "Parabolica", "start_m": 5100, "end_m": 5300}])
+
+    def test_a_track_that_nobody_knows_has_the_corners_of_the_game_s_own_line(self):
+        track = self.data / ".local/share/Steam/steamapps/common/assettocorsa/content/tracks/Two_Bends"
+        for folder in ("AI", "UI"):
+            (track / folder).mkdir(parents=True)
+        (track / "AI/fast_lane.ai").write_bytes(ai_line(list(two_bends())))
+        (track / "AI/pit_lane.ai").write_bytes(ai_line([(x, -12, 20) for x in range(50, 351, 10)]))
+        (track / "UI/ui_track.json").write_text('{"name": "Two Bends", "run": "Clockwise"}')
+
+        with self.program(HOME=str(self.data)) as program:
+            with simulator("ac", "--track", "two_bends", "--cars", "1", named="acs.exe") as game:
+                program.command("connect_to_game", gameId="ac")
+                program.wait_for_log("Loaded 2 corners for two_bends")
+                game.kill()
+            log = program.log()
+            self.assertIn("[AC_SPLINE] pit lane entry=50.0 exit=350.0 length=300.0 m", log)
+            self.assertIn("[AC_SPLINE] Loaded 2 corners for Two Bends (two_bends) from fast_lane.ai", log)
+            self.assertNotIn("WARN", log)
 
     def drive_twenty_laps(self):
         """On a circle that rises and falls, each a little farther out."""

@@ -12,11 +12,13 @@ namespace simulator {
 // What the player of the game is looking at.
 enum class Screen : std::uint8_t { menu, driving, pause, replay };
 
-// Where the blocks stand and the sockets listen, so that several may run side by side.
+// Where the blocks stand and the sockets listen, so that several may run side by side, and what they say that
+// a test wants otherwise.
 struct Outlets {
     std::string folder = "/dev/shm";
     std::uint16_t port = 0;  // 0: the game's usual one
     std::string password;
+    std::string track = "spa";  // its name in Assetto Corsa, where anybody may add a track
 };
 
 // One simulator, as its readers see it. Ends as a game does that is closed: blocks removed, sockets closed.

@@ -1,7 +1,7 @@
 // Drives a field of cars round a track and publishes what a simulator would, so that the program can be run
 // and tested without one:
 //     simulator --game acc --kind race --cars 20 --laps 5 --seed 1 [--folder /dev/shm --port 9000 --password
-//     x]
+//     x --track spa]
 // Standard output tells what really happened, a JSON line for every lap, sector, pass, pit stop and flag.
 // Lines on standard input change the state, see `obey`.
 #include "arguments.h"
@@ -104,7 +104,8 @@ int main(int count, char** words) {
               .seed = arguments.number("--seed", usual.seed)};
     const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
                           .port = arguments.number<std::uint16_t>("--port", 0),
-                          .password = arguments.text("--password", "")};
+                          .password = arguments.text("--password", ""),
+                          .track = arguments.text("--track", "spa")};
     const int speed_up = arguments.number("--speed-up", 1);  // 20: a lap in seconds
     arguments.done();
     const auto* row = std::ranges::find(games, id, &GameOf::id);

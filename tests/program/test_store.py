@@ -1,0 +1,82 @@
+import contextlib
+import pathlib
+import signal
+import sqlite3
+import tempfile
+import unittest
+
+from program import DATA, ROOT, Program, wait_until
+from test_game import simulator
+
+# The tables of the first version, as the tests of the database write them down
+OLDEST = (ROOT / "tests/database/old_file.h").read_text().split('R"sql(')[1].split(')sql"')[0]
+
+
+class Store(unittest.TestCase):
+    """What becomes of the driver's laps, whatever happened to their file."""
+
+    def setUp(self):
+        self.data = pathlib.Path(tempfile.mkdtemp())
+        self.file = self.data / DATA / "Corvex Lumora/data/corvex_lumora.db"
+
+    def old_file(self, version, rows):
+        self.file.parent.mkdir(parents=True)
+        with contextlib.closing(sqlite3.connect(self.file)) as file:
+            file.executescript(f"{OLDEST}; PRAGMA user_version = {version}; {rows}")
+
+    def start(self):
+        """What it says until its window comes."""
+        program = Program(data=self.data).start(drive=False)
+        try:
+            return wait_until(lambda: "Setup complete" in program.printed() and program.printed())
+        finally:
+            program.stop(signal.SIGKILL)
+
+    def rows(self, sql):
+        with contextlib.closing(sqlite3.connect(self.file)) as file:
+            return file.execute(sql).fetchall()
+
+    def test_the_oldest_file_is_read_under_today_s_names(self):
+        self.old_file(0, """
+            INSERT INTO sessions VALUES (1, 'Spa-Francorchamps', 'F1 23', 1);
+            INSERT INTO user_goals VALUES ('Nürburgring', 'Mercedes-AMG GT3', 118.0, 100),
+                                          ('Nurburgring', 'mercedes_amg_gt3', 117.5, 200)""")
+        self.start()
+        self.assertEqual(self.rows("PRAGMA user_version"), [(50,)])
+        self.assertEqual(self.rows("SELECT track_name, game FROM sessions"), [("spa", "f1")])
+        self.assertEqual(self.rows("SELECT * FROM user_goals"), [("nurburgring", "mercedes_amg_gt3", 117.5, 200)])
+
+    def test_of_one_car_with_two_race_numbers_the_faster_lap_stays(self):
+        self.old_file(4, """
+            INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at) VALUES
+                ('spa', 'BMW M4 GT3 #12', 140.2, 1, 1), ('spa', 'BMW M4 GT3 #7', 139.8, 2, 1)""")
+        self.start()
+        self.assertEqual(self.rows("SELECT car_name, best_lap_time FROM personal_bests"), [("bmw_m4_gt3", 139.8)])
+
+    def test_an_upgrade_that_was_cut_off_is_brought_to_its_end(self):
+        """It had added a column, and not yet noted that it had."""
+        self.old_file(2, """
+            ALTER TABLE personal_bests ADD COLUMN session_type INTEGER;
+            ALTER TABLE personal_bests ADD COLUMN is_wet INTEGER NOT NULL DEFAULT 0;
+            INSERT INTO personal_bests VALUES (1, 'spa', 'BMW M4 GT3', 138.5, 40, 50, 48.5, 1, 1, 10, 1)""")
+        self.start()
+        self.assertEqual(self.rows("SELECT car_name, best_sector_2, session_type, is_wet FROM personal_bests"),
+                         [("bmw_m4_gt3", 50, 10, 1)])
+
+    def test_after_a_pulled_plug_the_open_lap_counts_for_nothing(self):
+        program = Program(data=self.data).start(drive=False)
+        with simulator("acc", "--kind", "practice", "--cars", "1", "--speed-up", "20", named="AC2-Win64-Shipping.exe") as game:
+            program.wait_for_log("Completed lap 1")
+            wait_until(lambda: self.rows("SELECT 1 FROM laps WHERE lap_number = 2"), what="the second lap")
+            program.stop(signal.SIGKILL)
+            game.kill()
+        driven = "SELECT lap_number, lap_time, is_valid, exclusion_reason FROM laps WHERE lap_time IS NOT NULL"
+        before = self.rows(driven)
+        self.assertIn("CVX-6049: tagged 1 open lap rows from earlier runs abandoned", self.start())
+        self.assertEqual(self.rows("SELECT is_valid, exclusion_reason FROM laps WHERE lap_time IS NULL"), [(0, "abandoned")])
+        self.assertEqual(self.rows(driven), before)
+        self.assertIn("CVX-6049: tagged 0 open lap rows", self.start())
+
+
+if __name__ == "__main__":
+    unittest.main()
