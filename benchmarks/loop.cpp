@@ -18,13 +18,13 @@
 using telemetry::TelemetryData;
 
 static std::atomic<std::uint64_t> allocations = 0;
-void* operator new(std::size_t size) {
+[[gnu::noinline]] void* operator new(std::size_t size) {
     ++allocations;
     if (void* memory = std::malloc(size)) return memory;
     throw std::bad_alloc();
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 namespace {
 
@@ -115,6 +115,7 @@ void one_tick(benchmark::State& state) {
     }
     state.counters["allocations"] =
         static_cast<double>(allocations - allocated) / static_cast<double>(state.iterations());
+    // Of the last 900,000 ticks; the captured log keeps a line for each thousand.
     state.counters["grown_kb"] =
         (static_cast<double>(mallinfo2().uordblks) - static_cast<double>(memory)) / 1024;
     std::ranges::sort(microseconds);
