@@ -24,8 +24,8 @@ struct CoachParts {
     Guarded<coaching::MessageQueue>& queue;
     const Texts& texts;
     coaching::CoachingLog& log;
-    const driving::CoachingState& driver;                            // his history, and what he trains
-    std::function<void(coaching::SpokenLine)> speak;                 // starts the line's own task
+    const driving::CoachingState& driver;             // the history of who drives, and what they train
+    std::function<void(coaching::SpokenLine)> speak;  // starts the line's own task
     std::function<void(coaching::PresynthesisLine)> prepare_speech;  // of a line that waits; may be absent
     std::function<void()> stop_playback;
     std::function<void(std::vector<coaching::InCarRow>)> reopen_rows;  // setup changes that nobody heard of

@@ -53,6 +53,20 @@ class Game(unittest.TestCase):
             game.kill()
             game.communicate()
 
+    def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):
+        with Program() as program:
+            game = simulator("lmu", "--kind", "race", "--cars", "20")
+            wait_until(lambda: program.command("detect_running_game") == "lmu", what="the game")
+            program.command("connect_to_game", gameId="lmu")
+            program.wait_for_log("[LMU_API] live poller started for")
+            frame = wait_until(lambda: (frame := program.command("get_telemetry")) and frame["session"]["ve_fraction"]
+                               and frame, what="a frame with virtual energy")
+            standings = frame["opponents"]
+            self.assertEqual(standings["total_cars"], 20)
+            self.assertEqual(len({car["car_class"] for car in standings["opponents"]}), 3)
+            game.kill()
+            game.communicate()
+
 
 if __name__ == "__main__":
     unittest.main()
