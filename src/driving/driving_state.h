@@ -83,6 +83,7 @@ struct DrivingState {
 
     std::optional<bool> references_are_wet;  // none: they are to be read again
     BrakePedal brake;
+    coaching::TechniqueLog technique;
 
     std::optional<OpenLap> lap;
     LapNotes notes;

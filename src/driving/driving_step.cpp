@@ -72,9 +72,31 @@ void follow_brake(DrivingState& state, const Tick& tick) {
     });
 }
 
+void follow_line(Tick& tick) {
+    const auto& line = tick.references.trace;
+    if (!line) return;
+    const float here = tick.frame.distance;
+    tick.curvature = line->curvature_at(here);
+    tick.sharpest_ahead = line->sharpest_ahead(here, 150);
+    if (const auto& car = tick.frame.player_world_position)
+        tick.line_offset = line->lateral_offset(*car, here);
+}
+
+coaching::TechniqueMoment technique_moment(const Tick& tick) {
+    const TelemetryData& frame = tick.frame;
+    return {.time = frame.timestamp,
+            .distance = frame.distance,
+            .lap = frame.lap_number,
+            .gear = frame.gear,
+            .tc = tick.tells_tc ? std::optional(frame.tc) : std::nullopt,
+            .corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt};
+}
+
 Next analyse_driving(DrivingState& state, Tick& tick) {
     follow_brake(state, tick);
     follow_corners(state, tick);
+    follow_line(tick);
+    state.technique.begin_tick(technique_moment(tick));
     state.held_back.see(tick);
     follow_sectors(state, tick);
     follow_lap(state, tick);
@@ -109,7 +131,7 @@ Next complete_laps(DrivingState& state, Tick& tick) {
         learn_corners(state, tick, lap, *store);
         tick.lap = &lap;
         analyse(Place::lap_end, analyses, state.parts.records, tick, state.lines);
-        end_lap(analyses, state.parts.records, tick);
+        end_lap(analyses, state.parts.records, tick, state.lines);
         tick.lap = nullptr;
         state.last_lap = std::move(lap);
     }
@@ -124,7 +146,7 @@ Next analyse_race(DrivingState& state, Tick& tick) {
 Next speak(DrivingState& state, Tick& tick) {
     state.parts.queue.try_with([&](coaching::MessageQueue& queue) {
         tell_queue(queue, state, tick);
-        state.lines.offer(queue, state.parts.records, state.throttle_level, tick.now);
+        state.lines.offer(queue, state.parts.records, tick);
     });
     return Next::go_on;
 }
@@ -150,6 +172,7 @@ void begin_anew(DrivingState& state) {
     state.pace = PaceReference(state.context.track.known_length());
     state.fuel = {};
     state.live_track = {};
+    state.technique = {};
     state.references_are_wet.reset();
     install_corners(state, {});
     state.corners_wanted = true;
@@ -164,6 +187,11 @@ bool is_readable(const TelemetryData& frame) {
            && std::isfinite(frame.normalized_position.value_or(0)) && frame.lap_number >= 0;
 }
 
+bool tells_tc(names::GameKind game) {
+    using enum names::GameKind;
+    return game == ACC || game == ACEvo || game == RaceRoom || game == LMU || game == AMS2;
+}
+
 Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::GameKind game) {
     const TelemetryData& frame = *loop.frame;
     const std::uint8_t type = frame.session.session_type.value_or(0);
@@ -174,6 +202,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .track = state.context.track,
               .references = state.live_track.references,
               .brake = state.brake,
+              .technique = state.technique,
               .standings = state.standings.step(frame, state.context.track.length_m),
               .game = game,
               .phase = loop.phase,
@@ -187,6 +216,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
                   type >= telemetry::session_type::qualifying && type <= telemetry::session_type::superpole,
               .wet = frame.is_wet(),
               .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
+              .tells_tc = tells_tc(game),
               .analysis_enabled = loop.phase == LapPhase::HotLap};
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
     tick.close_battle = (tick.race || !frame.session.session_type)
@@ -224,6 +254,7 @@ bool DrivingStep::begin_session() {
         state_.history.session_over();
         state_.standings = {};
         state_.lines = {};
+        state_.technique = {};
         state_.resets.begin(analyses, BelongsTo::session);
     }
     state_.session_begins = !begin_records_anew(state_);

@@ -152,11 +152,12 @@ void TelemetryLoop::publish_frame(const FrameTick& tick, ActiveReader& reader) {
         parts_.connection.last_driven.set(std::move(driven));
 }
 
-void TelemetryLoop::watch_packet_rate(const FrameTick& tick) {
+void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
     const auto snapshot = parts_.packet_monitor.try_with([&](telemetry::PacketMonitor& monitor) {
         monitor.record(tick.now, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
         return monitor.snapshot();
     });
+    if (snapshot && snapshot->telemetry_rate_hz >= 1) tick.rate_hz = snapshot->telemetry_rate_hz;
     if (!snapshot || snapshot->status == told_status_) return;
     told_status_ = snapshot->status;
     log_info("[PERFORMANCE] Status: {} (stability={:.1f}, rate={:.1f}Hz)", name_of(snapshot->status),

@@ -62,7 +62,7 @@ private:
     [[nodiscard]] telemetry::FrameTick make_tick(telemetry::TelemetryData frame,
                                                  telemetry::ActiveReader& reader);
     void publish_frame(const telemetry::FrameTick& tick, telemetry::ActiveReader& reader);
-    void watch_packet_rate(const telemetry::FrameTick& tick);
+    void watch_packet_rate(telemetry::FrameTick& tick);
     void choose_layout(const telemetry::FrameTick& tick);
 
     void follow_session(telemetry::FrameTick& tick);

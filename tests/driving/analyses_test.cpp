@@ -28,6 +28,7 @@ struct Analyses : testing::Test {
     TrackIdentity track;
     References references;
     BrakePedal brake;
+    coaching::TechniqueLog technique;
     telemetry::FrameTick loop{.frame = frame, .cadence = {.coaching = 2}};
     Lines lines;
 
@@ -44,6 +45,7 @@ struct Analyses : testing::Test {
                 .track = track,
                 .references = references,
                 .brake = brake,
+                .technique = technique,
                 .number = number};
     }
 };
@@ -116,11 +118,45 @@ TEST_F(Analyses, hear_what_the_queue_took) {
     lines.come_from(&talker);
     const coaching::CoachingMessage line{.trigger = "t", .category = "race_result", .text = "rain"};
     lines.add(line);
-    lines.offer(queue, records, 4, 10);
+    Tick now = tick(0);
+    now.throttle_level = 4;
+    lines.offer(queue, records, now);
     EXPECT_EQ(accepted_lines, 0) << "too slow a computer for a line of medium priority";
     lines.add(line);
-    lines.offer(queue, records, 1, 10);
+    now.throttle_level = 1;
+    lines.offer(queue, records, now);
     EXPECT_EQ(accepted_lines, 1);
+}
+
+TEST_F(Analyses, watch_all_the_time_and_speak_in_their_turn) {
+    coaching::CoachingLog coaching_log;
+    coaching::VoiceLink voice;
+    const auto tips = make_channel<coaching::TipEvent>();
+    coaching::MessageQueue queue(texts, coaching_log, voice, tips.first);
+    Analysis watcher = row<Cadence::technique_1>(
+        "watcher", {.level = 2, .category = "level2_throttle", .watches_for = "basic_technique"});
+    watcher.judge = nullptr;
+    watcher.watch = [](CoachingState&, const Tick& tick, Lines& found) {
+        asked["watch"].push_back(tick.number);
+        if (tick.number == 1) found.add({.trigger = "t", .category = "race_result", .text = "rain"});
+        return true;
+    };
+    const auto drive = [&](std::uint32_t from, std::uint32_t to) {
+        for (std::uint32_t i = from; i < to; ++i) {
+            analyse(Place::on_track, std::span(&watcher, 1), records, tick(i), lines);
+            lines.offer(queue, records, tick(i));
+        }
+    };
+    config.levels["2"].enabled = true;
+    drive(0, 4);
+    EXPECT_EQ(asked["watch"].size(), 4U);
+    EXPECT_EQ(lines.waiting().size(), 1U);
+    drive(4, 5);
+    EXPECT_TRUE(lines.waiting().empty());
+    config.levels["2"].categories["level2_throttle"] = false;
+    drive(0, 2);
+    EXPECT_EQ(asked["watch"].size(), 7U);
+    EXPECT_TRUE(lines.waiting().empty()) << "watched for the segment loop only";
 }
 
 TEST(Throttle, lets_the_important_lines_pass) {

@@ -17,6 +17,7 @@ struct TickMaker {
     TrackIdentity track = resolve_track_alias("Spa");
     driving::References references;
     driving::BrakePedal brake;
+    coaching::TechniqueLog technique;
     telemetry::FrameTick loop{.frame = std::make_shared<telemetry::TelemetryData>(),
                               .cadence = {.coaching = 2}};
     driving::Tick tick{.loop = loop,
@@ -26,6 +27,7 @@ struct TickMaker {
                        .track = track,
                        .references = references,
                        .brake = brake,
+                       .technique = technique,
                        .corners = std::make_shared<driving::CornerList>(),
                        .phase = telemetry::LapPhase::HotLap,
                        .analysis_enabled = true};
@@ -38,7 +40,8 @@ struct TickMaker {
     std::vector<std::string> ask(auto& rule) {
         driving::Lines lines;
         if constexpr (requires { rule.observe(tick); }) rule.observe(tick);
-        rule.judge(tick, lines);
+        if constexpr (requires { rule.watch(tick, lines); }) rule.watch(tick, lines);
+        if constexpr (requires { rule.judge(tick, lines); }) rule.judge(tick, lines);
         std::vector<std::string> keys;
         for (const auto& found : lines.waiting()) keys.push_back(found.line.key);
         return keys;

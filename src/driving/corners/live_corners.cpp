@@ -10,14 +10,6 @@
 namespace driving {
 namespace {
 
-using names::GameKind;
-
-// Only these say when traction control is at work.
-bool tells_tc(GameKind game) {
-    return game == GameKind::ACC || game == GameKind::ACEvo || game == GameKind::RaceRoom
-           || game == GameKind::LMU || game == GameKind::AMS2;
-}
-
 // What is stored about corners follows them to the numbers of this list.
 void carry_history(DrivingState& state, const std::shared_ptr<const CornerList>& list) {
     state.writes.add([list, layout = state.context.layout,
@@ -43,7 +35,7 @@ void judge_corner(DrivingState& state, Tick& tick, const CornerSampler& corner) 
             corner.corner.corner_number, corner.entry_time.has_value(), corner.samples, corner.entry_speed,
             corner.lowest_speed);
     state.corner_pass = state.corner_scores.judge(
-        corner, {.track = tick.track.key, .car = tick.frame.car, .tells_tc = tells_tc(tick.game)});
+        corner, {.track = tick.track.key, .car = tick.frame.car, .tells_tc = tick.tells_tc});
     tick.corner = &*state.corner_pass;
     if (auto score = score_of(*state.corner_pass)) state.parts.records.corner_score.set(std::move(score));
     state.writes.add([row = state.corner_pass->row, lap = state.parts.rows.lap.get(),

@@ -45,6 +45,30 @@ bool is_technique_turn(const Tick& tick, std::uint32_t turn) {
     return tick.number % length == 0 && tick.number / length % 3 == turn;
 }
 
+bool is_allowed(const Gate& gate, const Tick& tick) {
+    return gate.level == 0
+           || coaching::coaching_level_category_allowed(tick.coaching, gate.level, gate.category);
+}
+
+bool is_open(const Gate& gate, const Tick& tick) {
+    return (!gate.when || gate.when(tick)) && is_allowed(gate, tick);
+}
+
+void watch(const Analysis& row, CoachingState& records, const Tick& tick, Lines& lines) {
+    if (row.gate.when && !row.gate.when(tick)) return;
+    const std::string_view other = row.gate.watches_for;
+    if (is_allowed(row.gate, tick)) {
+        row.watch(records, tick, lines);
+    } else if (!other.empty() && coaching::coaching_level_category_allowed(tick.coaching, 1, other)) {
+        Lines unheard;
+        row.watch(records, tick, unheard);
+    }
+}
+
+}
+
+const std::span<const Analysis> analyses = table;
+
 bool is_due(Cadence cadence, const Tick& tick) {
     switch (cadence) {
         case Cadence::technique_0: return is_technique_turn(tick, 0);
@@ -61,31 +85,27 @@ bool is_due(Cadence cadence, const Tick& tick) {
     return false;
 }
 
-bool is_open(const Gate& gate, const Tick& tick) {
-    if (gate.when && !gate.when(tick)) return false;
-    return gate.level == 0
-           || coaching::coaching_level_category_allowed(tick.coaching, gate.level, gate.category);
-}
-
-}
-
-const std::span<const Analysis> analyses = table;
-
 void analyse(Place place, std::span<const Analysis> rows, CoachingState& records, const Tick& tick,
              Lines& lines) {
     for (const Analysis& row : rows) {
         if (place == Place::on_track && row.observe) row.observe(records, tick);
-        if (!row.judge || place_of(row.cadence) != place) continue;
-        if (!is_due(row.cadence, tick) || !is_open(row.gate, tick)) continue;
+        if (place_of(row.cadence) != place) continue;
         lines.come_from(&row);
-        row.judge(records, tick, lines);
+        if (row.watch) watch(row, records, tick, lines);
+        if (row.judge && is_due(row.cadence, tick) && is_open(row.gate, tick))
+            row.judge(records, tick, lines);
     }
     lines.come_from(nullptr);
 }
 
-void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick& tick) {
-    for (const Analysis& row : rows)
-        if (row.lap_done) row.lap_done(records, tick);
+void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick& tick, Lines& lines) {
+    for (const Analysis& row : rows) {
+        if (!row.lap_done) continue;
+        Lines unheard;
+        lines.come_from(&row);
+        row.lap_done(records, tick, is_allowed(row.gate, tick) ? lines : unheard);
+    }
+    lines.come_from(nullptr);
 }
 
 void Resets::begin(std::span<const Analysis> rows, BelongsTo what) {

@@ -11,12 +11,14 @@ namespace driving {
 // wins.
 extern const std::span<const Analysis> analyses;
 
+[[nodiscard]] bool is_due(Cadence cadence, const Tick& tick);
+
 // The places of the driving step at which analyses judge; each runs at one of them, by its cadence.
 enum class Place : std::uint8_t { on_track, lap_end, after_laps };
 void analyse(Place place, std::span<const Analysis> rows, CoachingState& records, const Tick& tick,
              Lines& lines);
 // Behind all work on a completed lap.
-void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick& tick);
+void end_lap(std::span<const Analysis> rows, CoachingState& records, const Tick& tick, Lines& lines);
 
 // Records that have to begin anew. One that is in use waits for the next tick.
 class Resets {

@@ -19,11 +19,14 @@
 //
 // A record may have any of these, and only those that it has are called:
 //
-//     void observe(const Tick&)                      every tick, to gather
-//     void judge(const Tick&, Lines&)                on its cadence, with the gate open
-//     void lap_done(const Tick&)                     last of all at the end of a lap: what belonged to it
-//     goes void accepted(const CoachingMessage&, double)  the queue took one of its lines void new_session()
-//     in place of a fresh record
+//     void observe(const Tick&)                        every tick, to gather
+//     void judge(const Tick&, Lines&)                  on its cadence, with the gate open
+//     void watch(const Tick&, Lines&)                  every tick with the gate open; what it finds is heard
+//                                                      on its cadence
+//     void lap_done(const Tick&, Lines&)               last of all at the end of a lap: what belonged to it
+//                                                      goes (the lines may be left out)
+//     void accepted(const CoachingMessage&, double)    the queue took one of its lines
+//     void new_session()                               in place of a fresh record
 //
 // No rule takes a lock. A record that is in use elsewhere sits out this tick.
 namespace driving {
@@ -48,6 +51,8 @@ struct Gate {
     int level = 0;  // of coaching, with a category that the user can switch off; 0: always open
     std::string_view category = {};
     bool (*when)(const Tick&) = nullptr;  // and only then
+    // With this category of level 1 it goes on watching when its own is off, without a word.
+    std::string_view watches_for = {};
 };
 
 // With what a record begins anew, beside the session.
@@ -63,7 +68,8 @@ struct Analysis {
     // Null: the record has no such function. False: it was in use.
     bool (*observe)(CoachingState&, const Tick&) = nullptr;
     bool (*judge)(CoachingState&, const Tick&, Lines&) = nullptr;
-    bool (*lap_done)(CoachingState&, const Tick&) = nullptr;
+    bool (*watch)(CoachingState&, const Tick&, Lines&) = nullptr;
+    bool (*lap_done)(CoachingState&, const Tick&, Lines&) = nullptr;
     bool (*accepted)(CoachingState&, const coaching::CoachingMessage&, double now) = nullptr;
     bool (*new_session)(CoachingState&) = nullptr;
 };
@@ -84,8 +90,16 @@ constexpr Analysis analysis(std::string_view name, Cadence cadence, Gate gate, S
         row.judge = [](CoachingState& all, const Tick& tick, Lines& lines) {
             return (all.*member).try_with([&](Record& r) { r.judge(tick, lines); });
         };
-    if constexpr (requires(Record r, const Tick& tick) { r.lap_done(tick); })
-        row.lap_done = [](CoachingState& all, const Tick& tick) {
+    if constexpr (requires(Record r, const Tick& tick, Lines& lines) { r.watch(tick, lines); })
+        row.watch = [](CoachingState& all, const Tick& tick, Lines& lines) {
+            return (all.*member).try_with([&](Record& r) { r.watch(tick, lines); });
+        };
+    if constexpr (requires(Record r, const Tick& tick, Lines& lines) { r.lap_done(tick, lines); })
+        row.lap_done = [](CoachingState& all, const Tick& tick, Lines& lines) {
+            return (all.*member).try_with([&](Record& r) { r.lap_done(tick, lines); });
+        };
+    else if constexpr (requires(Record r, const Tick& tick) { r.lap_done(tick); })
+        row.lap_done = [](CoachingState& all, const Tick& tick, Lines&) {
             return (all.*member).try_with([&](Record& r) { r.lap_done(tick); });
         };
     if constexpr (requires(Record r, const coaching::CoachingMessage& line) { r.accepted(line, 0.0); })

@@ -1,6 +1,6 @@
 #include "driving/step/lines.h"
 
-#include "driving/step/analysis.h"
+#include "driving/step/analyses.h"
 
 #include <utility>
 
@@ -14,13 +14,18 @@ bool passes_throttle(Priority priority, int throttle_level) {
     return throttle_level != 2 || priority != Priority::low;
 }
 
-void Lines::offer(coaching::MessageQueue& queue, CoachingState& records, int throttle_level, double now) {
+void Lines::offer(coaching::MessageQueue& queue, CoachingState& records, const Tick& tick) {
     for (Found& found : std::exchange(waiting_, {})) {
-        const bool may_go = found.source && found.source->sink == Sink::throttled;
-        if (may_go && !passes_throttle(found.line.priority, throttle_level)) continue;
-        const auto accepted = found.source ? found.source->accepted : nullptr;
+        const Analysis* source = found.source;
+        if (source && source->watch && !is_due(source->cadence, tick)) {
+            waiting_.push_back(std::move(found));
+            continue;
+        }
+        const bool may_go = source && source->sink == Sink::throttled;
+        if (may_go && !passes_throttle(found.line.priority, tick.throttle_level)) continue;
+        const auto accepted = source ? source->accepted : nullptr;
         const CoachingMessage line = accepted ? found.line : CoachingMessage();
-        if (queue.push(std::move(found.line), now) && accepted) accepted(records, line, now);
+        if (queue.push(std::move(found.line), tick.now) && accepted) accepted(records, line, tick.now);
     }
 }
 

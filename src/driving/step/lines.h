@@ -9,6 +9,7 @@ namespace driving {
 
 struct Analysis;
 struct CoachingState;
+struct Tick;
 
 // Whether a slow computer may cost the line its place.
 enum class Sink : std::uint8_t { throttled, direct };
@@ -22,9 +23,8 @@ public:
     // Whose lines come next; null for those of no analysis.
     void come_from(const Analysis* source) { source_ = source; }
 
-    // `throttle_level`: 1 all, 2 without the low ones, 4 only the high and critical ones of those that may
-    // go.
-    void offer(coaching::MessageQueue& queue, CoachingState& records, int throttle_level, double now);
+    // Those of an analysis that watches stay until its turn.
+    void offer(coaching::MessageQueue& queue, CoachingState& records, const Tick& tick);
 
     struct Found {
         coaching::CoachingMessage line;
@@ -37,6 +37,7 @@ private:
     const Analysis* source_ = nullptr;
 };
 
+// Level 1 lets all pass, 2 all but the low ones, 4 the high and critical ones.
 [[nodiscard]] bool passes_throttle(coaching::Priority priority, int throttle_level);
 
 }

@@ -1,11 +1,13 @@
 #pragma once
 #include "coaching/levels.h"
+#include "coaching/segments/technique_log.h"
 #include "driving/corners/corner_list.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 class Texts;
 
@@ -26,10 +28,16 @@ struct Tick {
     const TrackIdentity& track;
     const References& references;
     const BrakePedal& brake;
+    coaching::TechniqueLog& technique;      // faults of the driver's hands and feet are written down here
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
 
     std::shared_ptr<const CornerList> corners;
     const CornerDefinition* in_corner = nullptr;  // taking it or braking for it
+
+    // The road here, by the line of the best lap
+    std::optional<float> curvature;       // 1/m
+    std::optional<float> sharpest_ahead;  // ... within the next 150 m
+    std::optional<float> line_offset;     // m to its side; the sign tells which side
 
     names::GameKind game = names::GameKind::ACC;  // that the user has chosen, else the connected one
     telemetry::LapPhase phase = telemetry::LapPhase::PreSession;
@@ -43,6 +51,7 @@ struct Tick {
     // What many gates ask
     bool race = false, qualifying = false, wet = false;
     bool in_pits = false;           // in the box or the lane
+    bool tells_tc = false;          // the game says when traction control is at work
     bool close_battle = false;      // somebody is less than 0.4 s away
     bool analysis_enabled = false;  // on a flying lap, and the coach may speak
 
