@@ -15,7 +15,7 @@ inline constexpr std::string_view crash_reports{};
 
 // Where new versions of the program are announced ("https://HOST/lumora/latest.json"), and the key that the
 // maker signs them with: tools/make_update makes both.
-inline constexpr std::string_view update_manifest = "";
-inline constexpr std::string_view update_key = "";
+inline constexpr std::string_view update_manifest{};
+inline constexpr std::string_view update_key{};
 
 }

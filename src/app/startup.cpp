@@ -36,8 +36,9 @@ void come_forward(AppState& state, const std::vector<std::string>& links) {
 }
 
 // What needs the windows, once they can be made.
-void set_up_windows(const AppContext& context, AppState& state) {
+void set_up_windows(const AppContext& context, AppState& state, const Progress& progress) {
     shell::WindowSettings main_window = context.main_window;
+    main_window.shown = [progress] { progress.reached("Main window shown"); };
     main_window.closing = [&state] { close_program(state); };
     state.windows.open(main_window);
     log_info("[STARTUP] The main window exists, starting what needs it");
@@ -105,7 +106,7 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
     state.commands = make_commands(state);
     log_hand_over(progress);
     TRY(state.windows.start(shell_settings(context, state, arguments)));
-    set_up_windows(context, state);
+    set_up_windows(context, state, progress);
     start_loop(state);
     reports.start_took(progress.wall_start(), state.clock.wall_now());
     progress.reached("Startup transaction finished, entering main event loop");

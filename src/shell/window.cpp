@@ -8,6 +8,7 @@
 #include <webkit2/webkit2.h>
 
 #include <cmath>
+#include <utility>
 
 namespace shell {
 namespace {
@@ -87,6 +88,7 @@ std::optional<Monitor> monitor_at(Point point) {
 Window::Window(const WindowSettings& settings, const PageHost& host,
                std::function<void(Window&, PageMessage)> hear)
     : label_(settings.label),
+      shown_(settings.shown),
       closing_(settings.closing),
       page_(settings.label,
             [this, hear = std::move(hear)](PageMessage message) { hear(*this, std::move(message)); }),
@@ -105,6 +107,12 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
     gtk_container_add(GTK_CONTAINER(frame_), column);
     gtk_widget_show_all(column);
 
+    on_signal(
+        frame_, "map",
+        +[](GtkWidget*, gpointer self) {
+            if (const auto shown = std::exchange(static_cast<Window*>(self)->shown_, nullptr)) shown();
+        },
+        this);
     on_signal(
         frame_, "delete-event",
         +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {

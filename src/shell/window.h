@@ -56,6 +56,7 @@ struct WindowSettings {
     Size size;
     Size least_size{};
     std::optional<Point> position;  // the desktop chooses, when there is none
+    std::function<void()> shown;    // for the first time
     std::function<void()> closing;  // the user asks to close it; without a function it just closes
 };
 
@@ -95,7 +96,7 @@ public:
 
 private:
     std::string label_;
-    std::function<void()> closing_;
+    std::function<void()> shown_, closing_;
     PageBridge page_;
     PageObjects objects_;
     GtkWindow* frame_;

@@ -68,6 +68,7 @@ TEST(Channel, loses_nothing_from_eight_threads_and_ends_with_its_last_sender) {
     constexpr int threads = 8, each = 1250;
     auto [sender, receiver] = make_channel<int>(100);
     std::vector<std::jthread> senders;
+    senders.reserve(threads);
     for (int t = 0; t < threads; ++t)
         senders.push_back(start_thread("sender", [sender = sender, t](const std::stop_token&) {
             for (int i = 0; i < each; ++i) sender.send(t * each + i);
