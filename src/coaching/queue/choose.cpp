@@ -138,6 +138,7 @@ void join_lines_on_one_topic(MessageQueue& queue, double now) {
 // Says why the line will not be spoken any more, when that is so.
 bool drop_worn_out(MessageQueue& queue, const CoachingMessage& line, double now) {
     if (const std::string_view reason = loop_line_missed(queue, line); !reason.empty()) {
+        remember_refusal(queue, line, reason);
         drop(queue, line, reason);
         return true;
     }

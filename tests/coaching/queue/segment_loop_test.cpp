@@ -186,19 +186,28 @@ TEST_F(SegmentLoop, feedback_grows_old) {
 
 // The second corner was solved, but there is no time to say so before the third: only both in one breath.
 TEST_F(SegmentLoop, feedback_and_the_next_instruction_are_said_in_one_breath) {
-    for (const bool has_speech : {true, false}) {
-        makes_speech_ahead = has_speech;
+    const auto offer_both = [&] {
         begin_at(2900);
         CoachingMessage result = after_corner(1, "Better.", 3);
         result.loop->hold = LapPlace{4, 3210};
         offer(result);
         EXPECT_THAT(drive_to(3205), IsEmpty());
         offer(before_corner(3, "Brake later."));
+    };
+    for (const bool has_speech : {true, false}) {
+        makes_speech_ahead = has_speech;
+        offer_both();
         EXPECT_THAT(drive_to(3350), ElementsAre(has_speech ? "Better. Brake later." : "Brake later."));
         EXPECT_EQ(coach.last_reason(), has_speech ? "" : "loop_feedback_deferred");
         EXPECT_EQ(queue.lock()->loop.memory.heard.at(3), 4U);
     }
     EXPECT_THAT(drive_to(3500), ElementsAre("Better.")) << "on the next straight";
+
+    makes_speech_ahead = true;
+    speak = [](const SpokenLine&) -> Result<> { return fail("no device"); };
+    offer_both();
+    drive_to(3250);
+    EXPECT_EQ(coach.last_reason(), "loop_merged_audio_cut");
 }
 
 TEST_F(SegmentLoop, an_explanation_takes_the_place_of_feedback) {

@@ -9,17 +9,10 @@ namespace coaching {
 
 namespace {
 
-constexpr std::string_view too_late = "loop_before_not_started_by_brake_point";
-constexpr std::string_view yielded = "loop_yield_dynamic";
-
-// The corner's own line is not said: why?
-std::string_view reason_for_silence(const MessageQueue& queue, const CoachingMessage& line) {
-    const auto refused = queue.loop.memory.refused.find(line.loop->target->segment);
-    if (refused != queue.loop.memory.refused.end() && refused->second.second == yielded) return yielded;
+void log_loss_to_explanation(const MessageQueue& queue, const CoachingMessage& line) {
     if (queue.current && is_why(queue.current->line) && queue.current->line.corner_label == line.corner_label)
         log_info("[LOOP] CVX-6273 before-line lost to why corner={} why_s={:.1f}", line.corner_label,
                  line_seconds(queue.current->line));
-    return too_late;
 }
 
 // The newest feedback on a corner is the one that counts.
@@ -34,7 +27,10 @@ void replace_older_feedback(MessageQueue& queue, const CoachingMessage& line) {
 // Why the line cannot be queued; empty when it can.
 std::string_view obstacle_to(MessageQueue& queue, CoachingMessage& line, double now) {
     if (queue.loop.active && queue.loop.in_battle) return "loop_in_battle";
-    if (!is_due(queue, line)) return reason_for_silence(queue, line);
+    if (const std::string_view reason = reason_not_due(queue, line); !reason.empty()) {
+        log_loss_to_explanation(queue, line);
+        return reason;
+    }
     shorten_to_fit(queue, line);
     if (const std::string_view fault = fault_of(queue, line, now); !fault.empty()) return fault;
     replace_older_feedback(queue, line);
@@ -92,12 +88,16 @@ void sort_by_rank(MessageQueue& queue) {
     });
 }
 
-bool is_due(const MessageQueue& queue, const CoachingMessage& line) {
-    if (!line.loop->target) return true;
+std::string_view reason_not_due(const MessageQueue& queue, const CoachingMessage& line) {
+    constexpr std::string_view yielded = "loop_yield_dynamic";
+    constexpr std::string_view not_in_its_place = "loop_before_not_started_by_brake_point";
+    if (!line.loop->target) return {};
     const ApproachTarget& target = *line.loop->target;
     const auto refused = queue.loop.memory.refused.find(target.segment);
-    return (refused == queue.loop.memory.refused.end() || refused->second.first != target.lap_epoch)
-           && target.contains(queue.loop.lap_epoch, queue.situation.distance_m);
+    if (refused != queue.loop.memory.refused.end() && refused->second.first == target.lap_epoch)
+        return refused->second.second == yielded ? yielded : not_in_its_place;
+    const bool in_place = target.contains(queue.loop.lap_epoch, queue.situation.distance_m);
+    return in_place ? std::string_view() : not_in_its_place;
 }
 
 void remember_refusal(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {

@@ -91,8 +91,8 @@ bool loop_line_must_wait(const MessageQueue& queue, const CoachingMessage& line)
 
 std::string_view loop_line_missed(const MessageQueue& queue, const CoachingMessage& line) {
     if (!is_loop_line(line)) return {};
-    if (!is_due(queue, line)) return "loop_before_not_started_by_brake_point";
-    return exceeds_corner_cap(queue, line) ? "loop_corner_cap" : "";
+    const std::string_view reason = reason_not_due(queue, line);
+    return reason.empty() && exceeds_corner_cap(queue, line) ? "loop_corner_cap" : reason;
 }
 
 void begin_loop_line(MessageQueue& queue, CurrentLine& current, double now) {

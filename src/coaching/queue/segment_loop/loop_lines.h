@@ -22,7 +22,8 @@ void remember_wordings(MessageQueue& queue, const CoachingMessage& line);
 
 // admission.cpp: its place among those that wait; offer.h has the gate.
 void sort_by_rank(MessageQueue& queue);
-[[nodiscard]] bool is_due(const MessageQueue& queue, const CoachingMessage& line);
+// Why the line for a corner cannot be said here, or not on this lap; empty when it can.
+[[nodiscard]] std::string_view reason_not_due(const MessageQueue& queue, const CoachingMessage& line);
 void remember_refusal(MessageQueue& queue, const CoachingMessage& line, std::string_view reason);
 
 // corner_plan.cpp: which corners get a line on this lap.
