@@ -78,6 +78,7 @@ std::unique_ptr<commands::Runner> make_commands(AppState& state) {
         commands::all_commands({.edition = state.edition,
                                 .settings = *state.settings,
                                 .database = *state.store,
+                                .live_rows = state.live_rows,
                                 .texts = *state.texts,
                                 .tracks = *state.tracks,
                                 .windows = state.windows,

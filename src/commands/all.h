@@ -11,6 +11,9 @@ class Texts;
 namespace database {
 struct Store;
 }
+namespace driving {
+struct LiveRows;
+}
 namespace lan_servers {
 class AccHook;
 }
@@ -32,6 +35,7 @@ struct Modules {
     names::Edition edition;
     settings::SettingsStore& settings;
     database::Store& database;
+    driving::LiveRows& live_rows;
     const Texts& texts;
     const tracks::TrackData& tracks;
     shell::Shell& windows;
@@ -44,7 +48,7 @@ struct Modules {
 // offer.
 void add_program(Commands& commands, names::Edition edition);
 void add_settings(Commands& commands, settings::SettingsStore& store);
-void add_sessions(Commands& commands, database::Store& store);
+void add_sessions(Commands& commands, database::Store& store, driving::LiveRows& live);
 void add_tracks(Commands& commands, const tracks::TrackData& data, database::Store& store,
                 const Texts& texts);
 void add_main_window(Commands& commands, shell::Shell& windows, const settings::SettingsStore& settings);

@@ -2,6 +2,8 @@
 #include "database/driving/lap_traces.h"
 #include "database/driving/session_history.h"
 #include "database/open_at_start.h"
+#include "database/upkeep/delete_session.h"
+#include "driving/live_rows.h"
 
 namespace commands {
 namespace {
@@ -26,7 +28,7 @@ constexpr auto description(Of<OfSession>) {
 
 }
 
-void add_sessions(Commands& commands, database::Store& store) {
+void add_sessions(Commands& commands, database::Store& store, driving::LiveRows& live) {
     commands.add<SessionChoice>(In::pool, "get_sessions_with_tips", [&](const SessionChoice& choice) {
         const database::SessionFilter filter{.games = choice.games.value_or(std::vector<std::string>()),
                                              .without_tips = choice.include_without_tips.value_or(false)};
@@ -36,6 +38,13 @@ void add_sessions(Commands& commands, database::Store& store) {
     commands.add<OfSession>(In::pool, "get_session_lap_options", [&](const OfSession& asked) {
         return store.read.with(
             [&](Database& db) { return database::get_session_lap_options(db, asked.session_id); });
+    });
+    commands.add<OfSession>(In::pool, "delete_session", [&](const OfSession& asked) {
+        return store.write.with([&](Database& db) -> Result<> {
+            TRY(database::delete_session(db, asked.session_id));
+            live.deleted_sessions.lock()->push_back(asked.session_id);  // it may be the one being driven
+            return {};
+        });
     });
 }
 

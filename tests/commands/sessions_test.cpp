@@ -3,9 +3,11 @@
 #include "database/driving/sessions_and_laps.h"
 #include "database/open_at_start.h"
 #include "database/store.h"
+#include "driving/live_rows.h"
 
 #include <gmock/gmock.h>
 
+using testing::ElementsAre;
 using testing::StartsWith;
 
 namespace commands {
@@ -13,7 +15,7 @@ namespace {
 
 class SessionCommands : public testing::Test {
 protected:
-    SessionCommands() { add_sessions(commands, *store); }
+    SessionCommands() { add_sessions(commands, *store, live); }
     std::string ask(std::string_view command, const std::string& arguments = "{}") {
         return commands.find(command)->run({.window = "main", .arguments = arguments}).json;
     }
@@ -24,6 +26,7 @@ protected:
                                                                       .program = folder.program,
                                                                       .program_started = folder.clock.now()})
                                                  .value();
+    driving::LiveRows live;
     Commands commands;
 };
 
@@ -36,6 +39,9 @@ TEST_F(SessionCommands, list_what_was_driven) {
     EXPECT_THAT(ask("get_sessions_with_tips", R"({"games":["lmu"],"includeWithoutTips":true})"),
                 StartsWith(R"([{"session_id":1,"track_name":"spa","car_name":"BMW M4 GT3",)"));
     EXPECT_EQ(ask("get_session_lap_options", R"({"sessionId":1})"), "[]");
+    EXPECT_EQ(ask("delete_session", R"({"sessionId":1})"), "null");
+    EXPECT_EQ(ask("get_user_games"), "[]");
+    EXPECT_THAT(*live.deleted_sessions.lock(), ElementsAre(1)) << "the loop may be writing to it";
 }
 
 TEST(PageTexts, are_english_where_a_language_lacks_them) {

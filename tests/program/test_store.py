@@ -63,6 +63,20 @@ class Store(unittest.TestCase):
         self.assertEqual(self.rows("SELECT car_name, best_sector_2, session_type, is_wet FROM personal_bests"),
                          [("bmw_m4_gt3", 50, 10, 1)])
 
+    def test_a_best_lap_that_is_deleted_passes_to_the_next_one_of_its_layout(self):
+        with Program(data=self.data) as program:
+            with contextlib.closing(sqlite3.connect(self.file)) as file:
+                file.executescript("""
+                    INSERT INTO sessions (session_id, track_name, car_name, started_at) VALUES
+                        (1, 'bahrain', 'BMW M4 GT3', 1), (2, 'bahrain', 'BMW M4 GT3', 2);
+                    INSERT INTO laps (session_id, lap_number, lap_time, track_layout) VALUES
+                        (1, 1, 100, 'gp'), (2, 1, 101, 'gp'), (2, 2, 60, 'short');
+                    INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at, track_layout)
+                        VALUES ('bahrain', 'bmw_m4_gt3', 100, 1, 1, 'gp')""")
+            program.command("delete_session", sessionId=1)
+            self.assertEqual(self.rows("SELECT best_lap_time, lap_id FROM personal_bests"), [(101, 2)])
+            self.assertEqual(self.rows("SELECT session_id FROM sessions"), [(2,)])
+
     def test_after_a_pulled_plug_the_open_lap_counts_for_nothing(self):
         program = Program(data=self.data).start(drive=False)
         with simulator("acc", "--kind", "practice", "--cars", "1", "--speed-up", "20", named="AC2-Win64-Shipping.exe") as game:

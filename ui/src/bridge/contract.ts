@@ -2,6 +2,7 @@
 
 export interface Commands {
   connect_to_game(given: { gameId: string }): null;
+  delete_session(given: { sessionId: number }): null;
   detect_running_game(): string | null;
   frontend_log(given: { message: string }): null;
   get_acc_hook_status(): AccHookStatus;
