@@ -78,6 +78,26 @@ void next_message(benchmark::State& state) {
 }
 BENCHMARK(next_message);
 
+// Nobody speaks, and all that waits is asked on every tick whether this is its moment.
+void next_message_in_silence(benchmark::State& state) {
+    const LogCapture log;
+    const auto coach = after_a_long_race(7200);
+    fill(*coach);
+    MessageQueue& queue = coach->queue;
+    queue.current.reset();
+    coach->voice.idle = true;
+    queue.situation.frame_at = coach->now;
+    queue.situation.distance_m = 10;
+    queue.loop.lap_epoch = 1;
+    queue.budget_held.clear();
+    queue.waiting.assign(5, queue.waiting.back());
+    queue.dynamic.assign(4, line("A module has something to say, but no time for it.", Priority::low));
+    for (CoachingMessage& waiting : queue.dynamic) waiting.wait_limit_s = 1e9;
+    for (auto _ : state) benchmark::DoNotOptimize(queue.next_message(coach->now += 1e-7));
+    if (queue.waiting.size() + queue.dynamic.size() != 9) state.SkipWithError("something was said");
+}
+BENCHMARK(next_message_in_silence);
+
 // A line that passes most gates, and is refused by one of the last.
 void push(benchmark::State& state) {
     const LogCapture log;
