@@ -131,13 +131,12 @@ std::optional<ReportService> chosen_report_service() {
 }
 
 CrashReports::CrashReports(std::optional<ReportService> service) : service_(std::move(service)) {
-    if (!service_) return;
     set_report_listener([this](const Report& report) {
         const auto scope = scope_.lock();
         if (is_failure(report) && explain_failure(report, std::chrono::system_clock::now(), *scope)) leave(0);
-        send(event_of(report, *scope));
+        if (service_) send(event_of(report, *scope));
     });
-    fmt::print("[Sentry] Initialized - error tracking and performance monitoring enabled\n");
+    if (service_) fmt::print("[Sentry] Initialized - error tracking and performance monitoring enabled\n");
 }
 
 CrashReports::~CrashReports() { set_report_listener({}); }

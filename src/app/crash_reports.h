@@ -18,7 +18,8 @@ struct ReportService {
 };
 [[nodiscard]] std::optional<ReportService> report_service(const std::string& dsn);
 
-// Sends what the program files with file_report. Its thread starts with the first report.
+// Sends what the program files with file_report, if there is a service. Its thread starts with the first
+// report.
 class CrashReports {
 public:
     explicit CrashReports(std::optional<ReportService> service);
