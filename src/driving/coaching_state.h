@@ -3,6 +3,11 @@
 #include "driving/analyses/brake_points.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/sector_comparison.h"
+#include "driving/analyses/technique/coasting.h"
+#include "driving/analyses/technique/lift_off.h"
+#include "driving/analyses/technique/pedal_log.h"
+#include "driving/analyses/technique/throttle.h"
+#include "driving/analyses/technique/trail_braking.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
 #include "driving/laps/fuel_tracker.h"
@@ -25,6 +30,11 @@ struct CoachingState {
 
     // The records of the analyses, in the order of their rows in step/analyses.cpp
     Guarded<BrakePoints> brake_points;
+    Guarded<PedalLog> pedal_log;
+    Guarded<TrailBraking> trail_braking;
+    Guarded<Throttle> throttle;
+    Guarded<Coasting> coasting;
+    Guarded<LiftOff> lift_off;
     Guarded<SectorComparison> sector_comparison;
     Guarded<LapSummary> lap_summary;
 };

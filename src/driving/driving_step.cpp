@@ -147,6 +147,7 @@ Next speak(DrivingState& state, Tick& tick) {
     state.parts.queue.try_with([&](coaching::MessageQueue& queue) {
         tell_queue(queue, state, tick);
         state.lines.offer(queue, state.parts.records, tick);
+        state.asked_to_save_at = queue.energy_line_at;
     });
     return Next::go_on;
 }
@@ -217,6 +218,8 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .wet = frame.is_wet(),
               .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
               .tells_tc = tells_tc(game),
+              .asked_to_save = state.asked_to_save_at
+                               && coaching::age(*state.asked_to_save_at, loop.session_seconds) < 120,
               .analysis_enabled = loop.phase == LapPhase::HotLap};
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
     tick.close_battle = (tick.race || !frame.session.session_type)

@@ -298,9 +298,8 @@ TEST_F(LapsInStore, a_game_that_is_gone_ends_its_session) {
     EXPECT_EQ(laps()[0], LapRow(2, std::nullopt, false, "abandoned"));
     EXPECT_FALSE(rows.session.get() || rows.lap.get());
     EXPECT_EQ(rows.last_session.get(), 1);
-    EXPECT_EQ(
-        all<std::string>("SELECT analyzer FROM analyzer_resets WHERE reset_count > 0 ORDER BY analyzer"),
-        (std::vector<std::string>{"brake_analyzer", "lap_summary", "sector_comparison"}));
+    EXPECT_EQ(all<std::string>("SELECT analyzer FROM analyzer_resets WHERE reset_count > 0").size(),
+              driving::analyses.size());
 }
 
 TEST_F(LapsInStore, in_other_rain_the_session_is_the_reference) {

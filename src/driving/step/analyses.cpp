@@ -15,12 +15,39 @@ bool is_on_flying_lap(const Tick& tick) { return tick.analysis_enabled && !tick.
 
 bool is_undisturbed(const Tick& tick) { return tick.analysis_enabled && !tick.close_battle; }
 
+bool is_driving_freely(const Tick& tick) { return is_on_flying_lap(tick) && !tick.close_battle; }
+
+// What he risks in qualifying is his own affair.
+bool is_practising(const Tick& tick) { return is_driving_freely(tick) && !tick.qualifying; }
+
 using State = CoachingState;
 
 constexpr std::array table{
     analysis<&State::brake_points>("brake_analyzer", Cadence::every_tick,
                                    {.level = 1, .category = "brake_analysis", .when = is_undisturbed},
                                    Sink::direct),
+    analysis<&State::pedal_log>("pedal_log", Cadence::technique_0, {.when = is_driving_freely}, Sink::direct),
+    analysis<&State::trail_braking>("trail_braking", Cadence::technique_0,
+                                    {.level = 2,
+                                     .category = "level2_trail_braking",
+                                     .when = is_practising,
+                                     .watches_for = "basic_technique"},
+                                    Sink::direct),
+    analysis<&State::throttle>("throttle", Cadence::technique_0,
+                               {.level = 2,
+                                .category = "level2_throttle",
+                                .when = is_driving_freely,
+                                .watches_for = "basic_technique"},
+                               Sink::direct),
+    analysis<&State::coasting>("coasting", Cadence::technique_1,
+                               {.level = 2,
+                                .category = "level2_coasting",
+                                .when = is_driving_freely,
+                                .watches_for = "basic_technique"},
+                               Sink::direct),
+    analysis<&State::lift_off>("lift_off", Cadence::technique_2,
+                               {.level = 2, .category = "level2_lift_off", .when = is_practising},
+                               Sink::direct),
     analysis<&State::sector_comparison>("sector_comparison", Cadence::sector_end,
                                         {.level = 1, .category = "sector_feedback", .when = is_on_flying_lap},
                                         Sink::direct, BelongsTo::track),

@@ -1,0 +1,32 @@
+#pragma once
+#include "driving/analyses/technique/once_a_lap.h"
+#include "driving/step/lines.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// Notices a car that nobody holds: off the brake, and the driver does not turn in yet.
+struct BrakeGap {
+    void watch(const Tick& tick, Lines& lines);
+    void lap_done(const Tick& tick, Lines& lines);
+
+private:
+    struct Release {
+        double time;  // s
+        float speed;  // km/h
+    };
+    struct Longest {
+        float metres = 0;
+        std::uint8_t corner = 0;
+    };
+    void judge(const Tick& tick, const Release& release, Lines& lines);
+
+    bool is_braking_ = false;
+    std::optional<Release> released_;
+    std::optional<Longest> longest_;  // of the lap, in a corner
+    OnceALap line_{.cooldown = {30}};
+};
+
+}

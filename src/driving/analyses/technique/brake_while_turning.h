@@ -1,0 +1,25 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <optional>
+
+namespace driving {
+
+// Tyres that brake hard cannot turn: notices full braking with the wheel already turned.
+struct BrakeWhileTurning {
+    void watch(const Tick& tick, Lines& lines);
+
+private:
+    struct Stretch {
+        double from = 0, to = 0;  // s
+        coaching::TechniqueMoment at;
+    };
+    void judge(const Tick& tick, const Stretch& stretch, Lines& lines);
+
+    std::optional<Stretch> stretch_;
+    Cooldown line_{30};
+};
+
+}

@@ -1,0 +1,79 @@
+#include "driving/analyses/technique/coasting.h"
+
+#include "base/texts.h"
+
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+void Coasting::extend(std::optional<Stretch>& stretch, const Tick& tick) {
+    const float speed = tick.frame.speed;
+    if (!stretch) stretch = {.from = tick.now, .speed_before = speed, .at = tick.technique.now()};
+    stretch->to = tick.now;
+    stretch->speed = speed;
+}
+
+void Coasting::watch(const Tick& tick, Lines& lines) {
+    using enum coaching::LoopAction;
+    const telemetry::TelemetryData& frame = tick.frame;
+    for (std::optional<Stretch>* open : {&rolling_, &half_throttle_})
+        if (tick.asked_to_save || (*open && tick.now - (*open)->to > 1)) open->reset();
+    if (tick.asked_to_save) return;
+
+    const bool is_off_brake = frame.brake < 0.05F && frame.speed > 50;
+    if (is_off_brake && frame.throttle < 0.05F) {
+        extend(rolling_, tick);
+    } else {
+        if (rolling_) judge_rolling(tick, *std::exchange(rolling_, std::nullopt), lines);
+        tick.technique.watched_for(no_coast);
+        tick.technique.watched_for(throttle_to_brake);
+    }
+    const bool is_straight = std::fabs(frame.g_lat) <= 0.3F;
+    if (is_off_brake && is_straight && frame.throttle >= 0.05F && frame.throttle < 0.15F) {
+        extend(half_throttle_, tick);
+    } else {
+        if (half_throttle_) judge_half_throttle(tick, *std::exchange(half_throttle_, std::nullopt), lines);
+        if (is_straight) tick.technique.watched_for(pick_a_pedal);
+    }
+}
+
+void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch, Lines& lines) {
+    const double seconds = tick.now - stretch.from;
+    const float lost = stretch.speed_before - tick.frame.speed;
+    if (seconds < 0.3 || lost < 1) return;
+    const bool may_speak = line_.is_due(tick.now, tick.cooldown_factor());
+    if (may_speak) line_.start(tick.now);
+    if (lost > 30) return;  // not by rolling alone
+    const char* key = tick.frame.brake >= 0.05F ? "coasting.lift_to_brake"
+                      : seconds > 0.5           ? "coasting.dead_medium"
+                                                : "coasting.dead_low";
+    tick.technique.add_fault(key, {"coast", "s", seconds});
+    if (!may_speak) return;
+    lines.add({.key = key,
+               .expiry_s = 8,
+               .trigger = "coasting",
+               .category = "coasting",
+               .corner_number = tick.technique.now().corner,
+               .reason = tick.texts.translate("reason.coasting.dead_time")});
+}
+
+void Coasting::judge_half_throttle(const Tick& tick, const Stretch& stretch, Lines& lines) {
+    const double seconds = stretch.to - stretch.from;
+    if (seconds < 0.5 || stretch.speed_lost() <= 2) return;
+    const bool may_speak = line_.is_due(tick.now, tick.cooldown_factor());
+    if (may_speak) line_.start(tick.now);
+    if (stretch.speed_lost() > 30 * seconds) return;
+    if (stretch.at.corner)
+        tick.technique.add_fault("coasting.partial", {"partial_coast", "s", seconds}, stretch.at);
+    if (!may_speak) return;
+    lines.add({.key = "coasting.partial",
+               .priority = coaching::Priority::low,
+               .expiry_s = 8,
+               .trigger = "partial_coasting",
+               .category = "coasting",
+               .corner_number = stretch.at.corner,
+               .reason = tick.texts.translate("reason.coasting.lifting_without_committing")});
+}
+
+}

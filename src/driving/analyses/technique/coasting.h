@@ -1,0 +1,31 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <optional>
+
+namespace driving {
+
+// Notices time between the pedals: a car that rolls, or a throttle that neither drives it nor lets it slow
+// down. A driver who was asked to save fuel does that on purpose.
+struct Coasting {
+    void watch(const Tick& tick, Lines& lines);
+
+private:
+    struct Stretch {
+        double from = 0, to = 0;            // s
+        float speed_before = 0, speed = 0;  // km/h
+        coaching::TechniqueMoment at;       // where it began
+
+        [[nodiscard]] float speed_lost() const { return speed_before - speed; }
+    };
+    static void extend(std::optional<Stretch>& stretch, const Tick& tick);
+    void judge_rolling(const Tick& tick, const Stretch& stretch, Lines& lines);
+    void judge_half_throttle(const Tick& tick, const Stretch& stretch, Lines& lines);
+
+    std::optional<Stretch> rolling_, half_throttle_;
+    Cooldown line_{20};
+};
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <deque>
+#include <optional>
+
+namespace driving {
+
+// Notices a sharp lift in a fast corner: it takes the load off the rear, which may step out.
+struct LiftOff {
+    void watch(const Tick& tick, Lines& lines);
+
+private:
+    struct Sample {
+        double time;  // s
+        float throttle;
+    };
+    struct Lift {
+        double from, to;       // s
+        float before, lowest;  // throttle
+        coaching::TechniqueMoment at;
+        float speed = 0;  // km/h, when it was over
+        float slip = 0;   // of the rear tyres, rad
+        bool is_over = false;
+    };
+    [[nodiscard]] std::optional<Lift> begin(const Tick& tick) const;
+    static void follow(Lift& lift, const Tick& tick);
+    void judge(const Tick& tick, const Lift& lift, Lines& lines);
+    void tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines);
+    void tell_of_slide(const Tick& tick, float slip, float speed, Lines& lines);
+
+    std::deque<Sample> throttle_;  // of the last moment
+    std::optional<Lift> lift_;
+    Cooldown line_{45};
+};
+
+}

@@ -1,0 +1,18 @@
+#include "driving/analyses/technique/pedal_log.h"
+
+#include "base/log.h"
+
+namespace driving {
+
+void PedalLog::judge(const Tick& tick, Lines&) {
+    if (!entry_.is_due(tick.now)) return;
+    entry_.start(tick.now);
+    const telemetry::TelemetryData& frame = tick.frame;
+    log_info("[L2-DIAG] session={} | speed={:.0f} throttle={:.2f} brake={:.2f} steer={:.2f} tc={:.2f}",
+             tick.qualifying ? "QUALI"
+             : tick.race     ? "RACE"
+                             : "PRACTICE",
+             frame.speed, frame.throttle, frame.brake, frame.steer_angle, frame.tc);
+}
+
+}

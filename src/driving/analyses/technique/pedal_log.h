@@ -1,0 +1,16 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+namespace driving {
+
+// Writes down once a minute what reaches the analyses of the pedals: it tells why they found nothing.
+struct PedalLog {
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    Cooldown entry_{60};
+};
+
+}

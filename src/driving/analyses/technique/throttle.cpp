@@ -1,0 +1,28 @@
+#include "driving/analyses/technique/throttle.h"
+
+#include <algorithm>
+#include <string>
+
+namespace driving {
+
+void Throttle::watch(const Tick& tick, Lines& lines) {
+    history_.add(tick);
+    wheelspin_.watch(tick, history_, lines);
+    hesitation_.watch(tick, lines);
+    motion_.watch(tick, history_, lines);
+    turbo_lag_.watch(tick, history_, lines);
+}
+
+// One word for the lap, about what happened more often.
+void Throttle::lap_done(const Tick&, Lines& lines) {
+    const std::uint32_t spikes = wheelspin_.spike_line.lap_done(), hesitations = hesitation_.line.lap_done();
+    if (std::max(spikes, hesitations) < 2) return;
+    const bool is_spikes = spikes >= hesitations;
+    lines.add({.key = is_spikes ? "throttle.lap_summary_spikes" : "throttle.lap_summary_hesitations",
+               .values = {{"count", std::to_string(is_spikes ? spikes : hesitations)}},
+               .expiry_s = 10,
+               .trigger = is_spikes ? "throttle_spike_lap_summary" : "throttle_hesitation_lap_summary",
+               .category = "throttle_summary"});
+}
+
+}

@@ -1,0 +1,22 @@
+#pragma once
+#include "driving/analyses/technique/hesitation.h"
+#include "driving/analyses/technique/throttle_motion.h"
+#include "driving/analyses/technique/turbo_lag.h"
+#include "driving/analyses/technique/wheelspin.h"
+
+namespace driving {
+
+// The way of the throttle pedal out of a corner and down the straight.
+struct Throttle {
+    void watch(const Tick& tick, Lines& lines);
+    void lap_done(const Tick& tick, Lines& lines);
+
+private:
+    ThrottleHistory history_;
+    Wheelspin wheelspin_;
+    Hesitation hesitation_;
+    ThrottleMotion motion_;
+    TurboLag turbo_lag_;
+};
+
+}

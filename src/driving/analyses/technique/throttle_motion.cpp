@@ -1,0 +1,84 @@
+#include "driving/analyses/technique/throttle_motion.h"
+
+namespace driving {
+
+namespace {
+
+using Samples = std::span<const ThrottleHistory::Sample>;
+
+double variance_of_changes(Samples samples) {
+    double sum = 0, squares = 0;
+    for (const auto& sample : samples) {
+        sum += sample.change_of_rate;
+        squares += sample.change_of_rate * sample.change_of_rate;
+    }
+    const auto count = static_cast<double>(samples.size());
+    return squares / count - sum / count * (sum / count);
+}
+
+// How much of the time the foot changes its mind
+double share_of_turns(Samples samples) {
+    int turns = 0;
+    for (std::size_t i = 1; i < samples.size(); ++i)
+        turns += (samples[i].change_of_rate > 0) != (samples[i - 1].change_of_rate > 0);
+    return turns / static_cast<double>(samples.size() - 1);
+}
+
+// By how many degrees the wheel was opened, along the straight line through all samples
+double unwound(Samples samples) {
+    const auto count = static_cast<double>(samples.size());
+    double time = 0, wheel = 0;
+    for (const auto& sample : samples) {
+        time += sample.time / count;
+        wheel += sample.wheel / count;
+    }
+    double together = 0, spread = 0;
+    for (const auto& sample : samples) {
+        together += (sample.time - time) * (sample.wheel - wheel);
+        spread += (sample.time - time) * (sample.time - time);
+    }
+    return -together / spread * (samples.back().time - samples.front().time);
+}
+
+}
+
+void ThrottleMotion::watch(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
+    watch_pumping(tick, history, lines);
+    watch_wheel(tick, history, lines);
+}
+
+void ThrottleMotion::watch_pumping(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
+    constexpr double hectic = 515'000;
+    const Samples samples = history.newest(45);
+    if (samples.empty()) return;
+    tick.technique.watched_for(coaching::LoopAction::throttle_one_press);
+    const double turns = share_of_turns(samples);
+    if (turns <= 0.75 || variance_of_changes(samples) <= hectic) return;
+    const char* key = turns > 0.85 ? "throttle.jerky_med" : "throttle.jerky_mild";
+    if (pumping_.is_due(tick.now))
+        tick.technique.add_fault(key, {"throttle_oscillation_fraction", "fraction", turns});
+    pumping_.start(tick.now);
+    if (!pumping_line_.is_due(tick.now, tick.cooldown_factor())) return;
+    pumping_line_.start(tick.now);
+    lines.add(throttle_line(tick, key, "throttle_jerky", "reason.throttle.each_correction"));
+}
+
+void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
+    const Samples samples = history.newest(25);
+    if (samples.empty() || samples.back().time - samples.front().time > 1.6) return;
+    tick.technique.watched_for(coaching::LoopAction::no_steer_on_power);
+    tick.technique.watched_for(coaching::LoopAction::unwind_on_throttle);
+    const auto &before = samples.front(), &now = samples.back();
+    const bool accelerates_out = now.throttle >= 0.3F && now.throttle - before.throttle >= 0.3F;
+    const double degrees = unwound(samples);
+    if (!accelerates_out || before.wheel < 12 || degrees >= 3) return;
+    const char* key = degrees < -1 ? "throttle.steer_adding" : "throttle.steer_held";
+    if (wheel_.is_due(tick.now)) tick.technique.add_fault(key, {"steering_unwind", "deg", degrees});
+    wheel_.start(tick.now);
+    if (!wheel_line_.is_due(tick.now, tick.cooldown_factor())) return;
+    wheel_line_.start(tick.now);
+    lines.add(
+        throttle_line(tick, key, "throttle_steer_coordination", "reason.throttle.with_steering_loaded"));
+}
+
+}

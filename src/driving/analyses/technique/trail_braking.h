@@ -1,0 +1,26 @@
+#pragma once
+#include "driving/analyses/technique/brake_gap.h"
+#include "driving/analyses/technique/brake_release.h"
+#include "driving/analyses/technique/brake_while_turning.h"
+
+namespace driving {
+
+// The way of the brake pedal into a corner.
+struct TrailBraking {
+    void watch(const Tick& tick, Lines& lines) {
+        turning_.watch(tick, lines);
+        gap_.watch(tick, lines);
+        release_.watch(tick, lines);
+    }
+    void lap_done(const Tick& tick, Lines& lines) {
+        gap_.lap_done(tick, lines);
+        release_.lap_done(lines);
+    }
+
+private:
+    BrakeWhileTurning turning_;
+    BrakeGap gap_;
+    BrakeRelease release_;
+};
+
+}

@@ -1,0 +1,26 @@
+#include "driving/analyses/technique/turbo_lag.h"
+
+#include <algorithm>
+
+namespace driving {
+
+void TurboLag::watch(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
+    using Sample = ThrottleHistory::Sample;
+    const auto samples = history.newest(15);
+    if (samples.empty() || samples.back().boost < 20 || samples.back().throttle < 0.8F) return;
+    const float highest = std::ranges::max(samples, {}, &Sample::boost).boost;
+    const float drop = highest - samples.back().boost;
+    const auto is_low = [&](const Sample& sample) { return sample.boost <= 0.95F * highest; };
+    if (drop <= 50 || !std::ranges::all_of(samples.last(5), is_low)) return;
+    const double percent = 100.0 * drop / highest;
+    const char* key = percent > 40 ? "throttle.turbo_severe" : "throttle.turbo_mild";
+    if (same_.is_due(tick.now)) tick.technique.add_fault(key, {"boost_drop", "%", percent});
+    same_.start(tick.now);
+    if (!line_.is_due(tick.now, tick.cooldown_factor())) return;
+    line_.start(tick.now);
+    coaching::CoachingMessage line = throttle_line(tick, key, "turbo_lag", "reason.throttle.turbo_spooled");
+    line.priority = coaching::Priority::low;
+    lines.add(std::move(line));
+}
+
+}

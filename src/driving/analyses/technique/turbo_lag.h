@@ -1,0 +1,16 @@
+#pragma once
+#include "driving/analyses/technique/throttle_history.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+
+namespace driving {
+
+// Notices a turbo that has slowed down by the time the driver wants it.
+struct TurboLag {
+    void watch(const Tick& tick, const ThrottleHistory& history, Lines& lines);
+
+private:
+    Cooldown same_{1}, line_{30};
+};
+
+}
