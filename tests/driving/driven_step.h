@@ -53,22 +53,23 @@ struct DrivenStep : testing::Test, StepInStore {
         }
     }
 
-    // To the end of the lap, through its three sectors. Its own time comes from the game.
-    void drive_lap(std::array<std::int32_t, 3> sectors_ms) {
-        std::int32_t lap_time = 0;
-        for (std::int32_t sector = 0; sector < 3; ++sector) {
-            frame.sector_index = sector;
-            frame.normalized_position = 0.05F + 0.3F * static_cast<float>(sector);
-            tick();
-            lap_time += sectors_ms[static_cast<std::size_t>(sector)];
-            frame.current_lap_time_ms = lap_time;
-            clock.advance(std::chrono::milliseconds(sectors_ms[static_cast<std::size_t>(sector)] - 66));
-            tick();
-        }
+    // The game's own time of the lap goes on, whatever the number of frames.
+    void drive_sector(std::int32_t index, std::int32_t ms) {
+        frame.sector_index = index;
+        frame.normalized_position = 0.05F + 0.3F * static_cast<float>(index);
+        tick();
+        frame.current_lap_time_ms += ms;
+        clock.advance(std::chrono::milliseconds(ms - 66));
+        tick();
+    }
+    void cross_line() {
         frame.sector_index = 0;
-        frame.current_lap_time_ms = 0;
-        frame.last_lap_time_ms = lap_time;
+        frame.last_lap_time_ms = std::exchange(frame.current_lap_time_ms, 0);
         ++frame.lap_number;
+    }
+    void drive_lap(std::array<std::int32_t, 3> sectors_ms) {
+        for (std::size_t i = 0; i < 3; ++i) drive_sector(static_cast<std::int32_t>(i), sectors_ms[i]);
+        cross_line();
     }
 
     template <class... Columns>

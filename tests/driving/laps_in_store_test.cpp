@@ -111,9 +111,7 @@ TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
     {
         const auto held = store.lock();
         std::thread([&] {
-            clock.advance(std::chrono::seconds(30));
-            frame.current_lap_time_ms = 31'000;
-            tick();
+            drive_sector(0, 31'000);
             frame.sector_index = 1;
             queue.lock()->situation.frame_at = seconds_between(connected, clock.now());  // as the loop says
             drive(0.1);
@@ -123,6 +121,28 @@ TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
     }
     drive(0.1);
     EXPECT_EQ(all<double>("SELECT sector_1_time FROM laps"), std::vector{31.0});
+}
+
+TEST_F(LapsInStore, a_lap_that_began_while_the_store_was_busy_is_whole) {
+    drive(0.1);
+    {
+        const auto held = store.lock();
+        std::thread([&] {
+            drive_lap({31'000, 31'000, 31'000});
+            drive_sector(0, 30'000);
+            frame.sector_index = 1;
+            drive(1);
+        }).join();
+    }
+    drive_sector(1, 30'100);
+    drive_sector(2, 30'200);
+    cross_line();
+    drive(0.1);
+    step.flush_samples();
+    EXPECT_EQ((all<double, double, double>(
+                  "SELECT sector_1_time, sector_2_time, sector_3_time FROM laps WHERE lap_number = 3")),
+              std::vector{std::tuple(30.0, 30.1, 30.2)});
+    EXPECT_GE(all<int>("SELECT 1 FROM samples.telemetry_samples WHERE lap_id = 2").size(), 10U);
 }
 
 TEST_F(LapsInStore, a_session_begins_as_soon_as_the_store_is_free) {

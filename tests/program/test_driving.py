@@ -1,16 +1,38 @@
+import contextlib
 import json
+import sqlite3
+import tempfile
 import unittest
 
-from program import Program, wait_until
+from program import DATA, Program, wait_until
 from test_game import simulator
 
 
+def store(program):
+    """What the program writes down."""
+    file, = program.data.glob(f"{DATA}/*/data/corvex_lumora.db")
+    return contextlib.closing(sqlite3.connect(file, isolation_level=None))
+
+
+def drive(game, *arguments, named):
+    """Several laps of one car, at twenty times the usual speed."""
+    return simulator(game, "--cars", "1", "--speed-up", "20", *arguments, named=named)
+
+
+def tell(game, line):
+    game.stdin.write(f"{line}\n")
+    game.stdin.flush()
+
+
 class Driving(unittest.TestCase):
+    def program(self):
+        """One that nobody has driven with yet."""
+        return Program(data=tempfile.mkdtemp())
+
     def test_the_laps_of_a_practice_reach_the_pages(self):
         """Their times are those that the game showed, to the millisecond."""
-        with Program() as program:
-            with simulator("acc", "--kind", "practice", "--cars", "1", "--laps", "4", "--speed-up", "20",
-                           named="AC2-Win64-Shipping.exe") as game:
+        with self.program() as program:
+            with drive("acc", "--kind", "practice", "--laps", "4", named="AC2-Win64-Shipping.exe") as game:
                 happenings = [json.loads(line) for line in game.stdout]
             driven = {each["lap"]: each["time_ms"] / 1000 for each in happenings if each["what"] == "lap"}
             session, = wait_until(lambda: program.command("get_sessions_with_tips", includeWithoutTips=True),
@@ -20,6 +42,47 @@ class Driving(unittest.TestCase):
             recorded = {lap["lap_number"]: round(lap["lap_time"], 3) for lap in laps if lap["lap_time"] > 0}
             self.assertGreaterEqual(len(recorded), 3)
             self.assertEqual(recorded, {number: driven[number] for number in recorded})
+            with store(program) as db:
+                best, = db.execute("SELECT best_lap_time FROM personal_bests").fetchone()
+                corners, = db.execute("SELECT COUNT(*) FROM learned_corners").fetchone()
+            self.assertEqual(best, min(time for number, time in driven.items() if number > 1))
+            self.assertGreater(corners, 10)
+
+    def test_a_race_is_written_down_though_the_store_is_busy(self):
+        """Another program holds it from the last sector of the first lap until the second one is on its way."""
+        driven = {}
+        with self.program() as program:
+            with drive("lmu", "--kind", "race", "--laps", "4", named="Le Mans Ultimate.exe") as game:
+                tell(game, "menu")  # until the program is there
+                program.command("connect_to_game", gameId="lmu")
+                tell(game, "resume")
+                with store(program) as db:
+                    for each in map(json.loads, game.stdout):
+                        if each["what"] != "sector":
+                            continue
+                        driven[each["lap"], each["sector"]] = each["time_ms"] / 1000
+                        if (each["lap"], each["sector"]) == (1, 2):
+                            db.execute("BEGIN IMMEDIATE")
+                        if (each["lap"], each["sector"]) == (2, 1):
+                            db.rollback()
+            with store(program) as db:
+                laps = db.execute("SELECT lap_number, sector_1_time, sector_2_time, sector_3_time, visited_pit_lane, "
+                                  "exclusion_reason, excluded_sector_mask FROM laps WHERE lap_number < 4").fetchall()
+        for number, *sectors in (lap[:4] for lap in laps):
+            for sector, time in enumerate(sectors, 1):
+                self.assertAlmostEqual(time, driven[number, sector], delta=0.002)
+        self.assertEqual([lap[4:] for lap in laps], [(0, "first_lap", 1), (1, "pit_lap", 4), (1, "pit_lap", 1)])
+
+    def test_a_spectator_leaves_nothing_behind(self):
+        with self.program() as program:
+            program.command("update_config", updates={"telemetry": {"spectator_mode": True}})
+            with drive("acc", "--kind", "practice", "--laps", "2", named="AC2-Win64-Shipping.exe") as game:
+                wait_until(lambda: program.command("get_telemetry"), what="a frame")
+                game.stdout.read()
+            with store(program) as db:
+                rows = db.execute("SELECT 1 FROM sessions UNION ALL SELECT 1 FROM laps "
+                                  "UNION ALL SELECT 1 FROM driver_stats")
+                self.assertEqual(rows.fetchall(), [])
 
 
 if __name__ == "__main__":

@@ -80,8 +80,16 @@ bool is_time_for_another_list(const Tick& tick, const LapResult& lap, const Lear
     return true;
 }
 
+// The program may have come in the middle of a lap.
+bool is_whole(const std::vector<TelemetryData>& lap, float length) {
+    return lap.front().distance < length / 20;
+}
+
 void learn_list(DrivingState& state, const Tick& tick, const LapResult& lap,
                 const std::vector<TelemetryData>& frames, Database& db) {
+    float length = 0;
+    for (const TelemetryData& frame : frames) length = std::fmax(length, frame.distance);
+    if (!is_whole(frames, length)) return;
     const std::vector<CornerDefinition> corners = detect_corners(frames);
     const LearnedList list{{tick.track.key}, tick.frame.track_layout, std::string(names::game(tick.game).id)};
     if (!tick.corners->learned) {
@@ -91,8 +99,6 @@ void learn_list(DrivingState& state, const Tick& tick, const LapResult& lap,
     } else if (!is_time_for_another_list(tick, lap, list, apexes_of(corners), db)) {
         return;
     }
-    float length = 0;
-    for (const TelemetryData& frame : frames) length = std::fmax(length, frame.distance);
     if (const auto saved = save_learned_corners(db, list, corners, length); !saved)
         return log_info("[CORNERS] Saving learned corners failed, retrying next clean lap: {}",
                         saved.error().text);

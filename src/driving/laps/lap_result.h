@@ -29,6 +29,10 @@ struct LapNotes {
     LapActivity activity;
     ChassisFigures chassis;
     std::vector<telemetry::TelemetryData> frames;  // those that are recorded, without the other cars
+
+    // What came before the lap had its row in the store
+    std::vector<database::SectorTime> early_sectors;
+    std::vector<std::shared_ptr<const telemetry::TelemetryData>> early_frames;
 };
 
 // A lap that is over: all that was seen of it, and then what the store makes of it.

@@ -93,11 +93,11 @@ void watch_first_crossing(DrivingState& state, const Tick& tick, bool lap_ended)
 
 void record_frame(DrivingState& state, const Tick& tick) {
     constexpr std::uint32_t every = 3;  // ticks
-    if (!state.lap || tick.loop.settle->is_open() || tick.loop.tick % every != 0 || tick.frame.is_empty())
-        return;
-    state.samples.add(state.lap->id, tick.loop.frame);
+    if (tick.loop.settle->is_open() || tick.loop.tick % every != 0 || tick.frame.is_empty()) return;
+    if (state.lap) state.samples.add(state.lap->id, tick.loop.frame);
     constexpr std::size_t longest_lap = 18'000;  // frames; a car may also stand for hours
     if (state.notes.frames.size() == longest_lap) return;
+    if (!state.lap) state.notes.early_frames.push_back(tick.loop.frame);
     telemetry::TelemetryData& frame = state.notes.frames.emplace_back(tick.frame);
     frame.opponents = {};
 }
@@ -119,24 +119,32 @@ void end_out_lap(DrivingState& state, const Tick& tick) {
              tick.frame.lap_number);
 }
 
+void write_sector(database::Database& db, std::int64_t lap, const database::SectorTime& sector) {
+    if (const auto done = update_lap_sector(db, lap, sector); !done)
+        log_info("[SECTOR] Failed to write S{} of lap {}: {}", sector.index, lap, done.error().text);
+}
+
 }
 
 void open_lap(DrivingState& state, const Tick& tick, database::Database& db) {
     const std::int32_t number = std::max(tick.frame.lap_number, 1);
     const auto id = create_lap(db, {.session_id = *state.session,
                                     .lap_number = number,
-                                    .start_speed = state.lap_tracker.line_speed(),
+                                    .start_speed = state.lap_tracker.line_speed().value_or(tick.frame.speed),
                                     .layout = tick.frame.track_layout,
                                     .car = {tick.frame.car}});
-    if (id) set_lap(state, OpenLap{*id, number});  // otherwise the next tick tries again
+    if (!id) return;  // the next tick tries again
+    set_lap(state, OpenLap{*id, number});
+    for (const auto& sector : std::exchange(state.notes.early_sectors, {})) write_sector(db, *id, sector);
+    for (auto& frame : std::exchange(state.notes.early_frames, {})) state.samples.add(*id, std::move(frame));
 }
 
 void abandon_lap(DrivingState& state, std::string_view occasion) {
+    state.notes = {};
     if (!state.lap) return;
     state.held_back.end_lap(state.lap->number, fmt::format(" (retired: {})", occasion));
     abandon(state, state.lap->id, std::string(occasion));
     set_lap(state, std::nullopt);
-    state.notes = {};
 }
 
 void lose_place(DrivingState& state) {
@@ -147,7 +155,6 @@ void lose_place(DrivingState& state) {
 void forget_lap(DrivingState& state) {
     abandon_lap(state, "disconnect");
     if (state.at_line) abandon(state, std::exchange(state.at_line, std::nullopt)->row.id, "disconnect");
-    state.notes = {};
     state.lap_tracker = {};
     state.first_crossing.reset();
     state.out_lap_over = false;
@@ -179,10 +186,10 @@ void follow_sectors(DrivingState& state, Tick& tick) {
             "sentinel or stale data",
             sector.index, sector.time_ms / 1000.0);
     else if (state.lap)
-        state.writes.add([lap = state.lap->id, sector](database::Database& db) {
-            if (const auto done = update_lap_sector(db, lap, sector); !done)
-                log_info("[SECTOR] Failed to write S{} of lap {}: {}", sector.index, lap, done.error().text);
-        });
+        state.writes.add(
+            [lap = state.lap->id, sector](database::Database& db) { write_sector(db, lap, sector); });
+    else if (!tick.loop.settle->is_open())
+        state.notes.early_sectors.push_back(sector);
 }
 
 void follow_lap(DrivingState& state, const Tick& tick) {

@@ -22,14 +22,13 @@ void follow_game_session(DrivingState& state, const Tick& tick) {
     }
     state.fork.remember(tick.frame, tick.track.key);
     if (!settle.close_when_settled(tick.at)) return;
-    if (state.session)
-        log_info("[SESSION] Settled on session type {} at lap {}; starting a new DB session", type,
-                 tick.frame.lap_number);
-    else
-        log_info(
+    if (!state.session)
+        return log_info(
             "[SESSION] Settle window closed with no open DB session (type {}, lap {}); creation is free "
             "again",
             type, tick.frame.lap_number);
+    log_info("[SESSION] Settled on session type {} at lap {}; starting a new DB session", type,
+             tick.frame.lap_number);
     end_session(state, "session fork");
 }
 
