@@ -69,13 +69,12 @@ void Coach::serve(const settings::Config& config, LapPhase phase, double session
     run_pending(*queue);
     offer_mental_line(*queue, config.coaching);
     queue->next_message(now_);
-    if (config.telemetry.spectator_mode)
+    if (config.telemetry.spectator_mode) {
         queue->clear();
-    else
+    } else {
         hand_line_to_voice(*queue, config.audio.voice_pack, now);
-    if (parts_.prepare_speech)
-        if (auto line = coaching::next_presynthesis_line(*queue, config.audio.voice_pack))
-            parts_.prepare_speech(std::move(*line));
+        prepare_speech(*queue, config.audio.voice_pack);
+    }
     if (queue->take_interrupt() && parts_.stop_playback) parts_.stop_playback();
     watch_voice(*queue, phase, now);
     if (auto rows = queue->take_unspoken_rows(); !rows.empty() && parts_.reopen_rows)
@@ -112,6 +111,11 @@ void Coach::hand_line_to_voice(MessageQueue& queue, const std::string& voice, In
     mental_lines_.handed_over(key, now_);
     watchdog_.line_handed_over(now);
     parts_.speak(std::move(*line));
+}
+
+void Coach::prepare_speech(MessageQueue& queue, const std::string& voice) {
+    if (!parts_.prepare_speech) return;
+    if (auto line = coaching::next_presynthesis_line(queue, voice)) parts_.prepare_speech(std::move(*line));
 }
 
 void Coach::watch_voice(MessageQueue& queue, LapPhase phase, Instant now) {

@@ -58,6 +58,7 @@ private:
     void run_pending(Queue& queue);
     void offer_mental_line(Queue& queue, const settings::CoachingConfig& config);
     void hand_line_to_voice(Queue& queue, const std::string& voice, Instant now);
+    void prepare_speech(Queue& queue, const std::string& voice);
     void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
     void set_off(const telemetry::FrameTick& tick);
     void offer_intro(const telemetry::FrameTick& tick);

@@ -1,6 +1,7 @@
 #include "loop/telemetry_loop.h"
 
 #include "base/log.h"
+#include "base/record/json.h"
 #include "loop/events.h"
 #include "loop/lmu_garage.h"
 #include "names/track_identity.h"
@@ -65,10 +66,10 @@ void TelemetryLoop::begin_tick() {
     now_ = parts_.clock.now();
     parts_.connection.session_seconds = seconds_between(session_started_, now_);
     const auto before = std::exchange(settings_, parts_.settings());
-    if (before != settings_) {
+    if (before == settings_) return;
+    if (!before || !same_record(before->coaching, settings_->coaching))
         parts_.coach.apply(settings_->coaching);
-        follow_performance_mode();
-    }
+    follow_performance_mode();
 }
 
 void TelemetryLoop::follow_performance_mode() {
