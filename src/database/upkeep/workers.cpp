@@ -78,14 +78,20 @@ std::jthread give_way_to_sessions(const Interrupter& maintenance, const std::sto
     });
 }
 
+Result<> fold_logs_of(const Files& files, const Program& program, bool is_busy) {
+    Database own = TRY(Database::open_for_maintenance(files, program));
+    return fold_logs(own, is_busy);
+}
+
 void fold_logs_now_and_then(const std::stop_token& stop, Store& store,
                             const SessionIsActive& session_is_active) {
     const auto [files, program] =
         store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
-    do {  // at once as well: the last run ended with its logs as they were
+    bool is_start = true;  // the last run left its logs as they were, but nobody waits for them now
+    do {
         const Instant start = program.clock->now();
-        auto own = Database::open_for_maintenance(files, program);
-        if (const auto done = own ? fold_logs(*own, session_is_active()) : tl::unexpected(own.error()); done)
+        const bool is_busy = std::exchange(is_start, false) || session_is_active();
+        if (const auto done = fold_logs_of(files, program, is_busy); done)
             log_info("[WAL] CVX-5133: checkpoint done in {} ms (lock wait 0 ms)",
                      std::llround(seconds_between(start, program.clock->now()) * 1000));
         else
