@@ -37,8 +37,7 @@ Result<Database> Database::open_read_only(const Files& files, const Program& pro
         PRAGMA cache_size=-64000;
         PRAGMA temp_store=MEMORY;
         PRAGMA query_only=ON;)sql"));
-    db.fold_log_on_close(true);
-    return db;
+    return db;  // it may close while somebody drives, so it leaves the log as it is
 }
 
 Result<Database> Database::open_for_maintenance(const Files& files, const Program& program) {

@@ -24,6 +24,13 @@ TEST_F(DatabaseTest, the_last_game_is_that_of_the_session_then_the_chosen_one_th
     EXPECT_EQ(db.last_game(), "f1");
 }
 
+TEST_F(DatabaseTest, a_reader_that_closes_does_not_hold_up_the_loop_with_the_log) {
+    ASSERT_TRUE(db.insert("INSERT INTO laps (session_id, lap_number) VALUES (1, 1)"));
+    ASSERT_TRUE(
+        Database::open_read_only(folder.files, folder.program)->row<int>("SELECT COUNT(*) FROM laps"));
+    EXPECT_GT(std::filesystem::file_size(folder.files.main + "-wal"), 0);
+}
+
 TEST_F(DatabaseTest, nothing_is_written_through_the_handle_that_reads) {
     Database reader = Database::open_read_only(folder.files, folder.program).value();
     ASSERT_TRUE(reader.attach_samples());
