@@ -1,4 +1,5 @@
 import subprocess
+import tempfile
 import unittest
 
 from program import ROOT, Program, Refused, wait_until
@@ -12,8 +13,11 @@ def simulator(game, *arguments, named="simulator"):
 
 
 class Game(unittest.TestCase):
+    def setUp(self):  # the selected game stays in the settings
+        self.data = self.enterContext(tempfile.TemporaryDirectory())
+
     def test_a_game_starts_is_driven_crashes_and_comes_back(self):
-        with Program() as program:
+        with Program(data=self.data) as program:
             self.assertIsNone(program.command("detect_running_game"))
             self.assertIsNone(program.command("get_telemetry"))
             with self.assertRaisesRegex(Refused, "Unknown game type: ACC"):
@@ -39,7 +43,7 @@ class Game(unittest.TestCase):
             game.communicate()
 
     def test_the_sister_game_is_told_apart(self):
-        with Program() as program:
+        with Program(data=self.data) as program:
             game = simulator("ac", "--cars", "4", named="acs.exe")
             program.wait_for_log("Attempting Assetto Corsa Competizione connection")
             self.assertEqual(program.command("detect_running_game"), "ac")
@@ -54,7 +58,7 @@ class Game(unittest.TestCase):
             game.communicate()
 
     def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):
-        with Program() as program:
+        with Program(data=self.data) as program:
             game = simulator("lmu", "--kind", "race", "--cars", "20")
             wait_until(lambda: program.command("detect_running_game") == "lmu", what="the game")
             program.command("connect_to_game", gameId="lmu")
@@ -64,8 +68,7 @@ class Game(unittest.TestCase):
             standings = frame["opponents"]
             self.assertEqual(standings["total_cars"], 20)
             self.assertEqual(len({car["car_class"] for car in standings["opponents"]}), 3)
-            game.kill()
-            game.communicate()
+            game.communicate("quit\n")
 
 
 if __name__ == "__main__":
