@@ -1,8 +1,10 @@
 #pragma once
 #include "base/guarded.h"
 #include "driving/analyses/brake_points.h"
+#include "driving/analyses/car/tyre_heat.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/sector_comparison.h"
+#include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/technique/coasting.h"
 #include "driving/analyses/technique/lift_off.h"
 #include "driving/analyses/technique/pedal_log.h"
@@ -30,6 +32,8 @@ struct CoachingState {
 
     // The records of the analyses, in the order of their rows in step/analyses.cpp
     Guarded<BrakePoints> brake_points;
+    Guarded<TyreHeat> tyre_heat;
+    Guarded<FuelLevel> fuel_level;
     Guarded<PedalLog> pedal_log;
     Guarded<TrailBraking> trail_braking;
     Guarded<Throttle> throttle;

@@ -4,6 +4,7 @@
 #include "driving/corners/learned_corners.h"
 #include "driving/corners/live_corners.h"
 #include "driving/laps/lap_rows.h"
+#include "driving/laps/laps_to_go.h"
 #include "driving/laps/write_lap.h"
 #include "driving/queue_context.h"
 #include "driving/reference/read_references.h"
@@ -221,6 +222,9 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .asked_to_save = state.asked_to_save_at
                                && coaching::age(*state.asked_to_save_at, loop.session_seconds) < 120,
               .analysis_enabled = loop.phase == LapPhase::HotLap};
+    tick.pace = state.pace.driven();
+    tick.fuel_per_lap = state.fuel.shown_per_lap();
+    tick.laps_to_go = laps_to_go(frame, tick.pace);
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
     tick.close_battle = (tick.race || !frame.session.session_type)
                         && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));

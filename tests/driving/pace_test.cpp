@@ -1,6 +1,8 @@
 #include "base/log.h"
 #include "driving/laps/fuel_tracker.h"
+#include "driving/laps/laps_to_go.h"
 #include "driving/laps/pace_reference.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
 
@@ -43,6 +45,31 @@ TEST_F(Fuel, is_expected_from_earlier_sessions) {
     EXPECT_EQ(fuel.source(), "historical_track");
     EXPECT_FALSE(drive(3.1F));
     EXPECT_TRUE(drive(2.9F));
+}
+
+TEST_F(Fuel, is_remembered_from_session_to_session) {
+    EXPECT_EQ(fuel.shown_per_lap(), std::nullopt);
+    drive(2.5F);
+    fuel.new_session();
+    EXPECT_EQ(fuel.shown_per_lap(), 2.5F);
+    fuel.new_session();
+    EXPECT_EQ(fuel.source(), "historical_track");
+}
+
+TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {
+    telemetry::TelemetryData frame{.lap_number = 11};
+    EXPECT_EQ(laps_to_go(frame, 90.0F), std::nullopt) << "no race";
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.total_race_laps = 20;
+    EXPECT_EQ(laps_to_go(frame, std::nullopt), 10.0F);
+    frame.normalized_position = 0.5F;
+    EXPECT_EQ(laps_to_go(frame, std::nullopt), 9.5F);
+    frame.session.time_remaining_ms = 600'000;
+    EXPECT_EQ(laps_to_go(frame, 90.0F), 7.5F);
+    frame.session.time_remaining_ms = 0;
+    EXPECT_EQ(laps_to_go(frame, std::nullopt), 0.5F);
+    frame.finish_status = 1;
+    EXPECT_EQ(laps_to_go(frame, 90.0F), 0.0F);
 }
 
 TEST(Pace, comes_from_laps_at_speed) {

@@ -32,18 +32,33 @@ struct TickMaker {
                        .phase = telemetry::LapPhase::HotLap,
                        .analysis_enabled = true};
 
+    driving::CoachingState records;
+    driving::Lines lines;
+
     void wait(double seconds) {
         tick.now += seconds;
         tick.at += std::chrono::duration_cast<Instant::duration>(Seconds(seconds));
     }
-    // The keys of the lines that `rule` finds
+    // The keys of the lines that `rule` finds. They are left in `lines`.
     std::vector<std::string> ask(auto& rule) {
-        driving::Lines lines;
+        lines = {};
         if constexpr (requires { rule.observe(tick); }) rule.observe(tick);
         if constexpr (requires { rule.watch(tick, lines); }) rule.watch(tick, lines);
         if constexpr (requires { rule.judge(tick, lines); }) rule.judge(tick, lines);
+        if constexpr (requires { rule.judge(tick, lines, records); }) rule.judge(tick, lines, records);
         std::vector<std::string> keys;
         for (const auto& found : lines.waiting()) keys.push_back(found.line.key);
         return keys;
+    }
+    // The same, when the queue takes them all
+    std::vector<std::string> hear(auto& rule) {
+        const auto keys = ask(rule);
+        for (const auto& found : lines.waiting()) rule.accepted(found.line, tick.now);
+        return keys;
+    }
+    // What the driver would hear first
+    [[nodiscard]] std::string text() const {
+        const auto& line = lines.waiting().at(0).line;
+        return texts.translate(line.key, line.values);
     }
 };

@@ -61,6 +61,15 @@ void FuelTracker::set_historical_consumption(float per_lap, History history) {
     if (samples_.empty()) per_lap_ = per_lap;
 }
 
+void FuelTracker::new_session() {
+    FuelTracker next;
+    if (!samples_.empty())
+        next.set_historical_consumption(per_lap_, History::this_track);
+    else if (history_ != History::none)
+        next.set_historical_consumption(history_per_lap_, history_);
+    *this = next;
+}
+
 std::string_view FuelTracker::source() const {
     if (!samples_.empty()) return "session";
     return history_ == History::this_track     ? "historical_track"

@@ -18,8 +18,13 @@ public:
     // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
     std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
     void set_historical_consumption(float per_lap, History history);
+    // Of the same car on the same track: what the last session has shown still holds.
+    void new_session();
 
-    [[nodiscard]] float per_lap() const { return per_lap_; }
+    [[nodiscard]] float per_lap() const { return per_lap_; }  // a guess, until something has shown it
+    [[nodiscard]] std::optional<float> shown_per_lap() const {
+        return samples_.empty() && history_ == History::none ? std::nullopt : std::optional(per_lap_);
+    }
     // "session", "historical_track", "historical_fallback" or "none"
     [[nodiscard]] std::string_view source() const;
     [[nodiscard]] const std::deque<float>& samples() const { return samples_; }

@@ -43,8 +43,9 @@ struct LapResult {
     names::TrackName track;
     std::shared_ptr<const telemetry::TelemetryData> frame;  // at the line
     CompletedLap driven;
-    double pace = 0;          // s, of a normal lap in this session
-    bool is_outlier = false;  // far off that pace
+    std::optional<float> fuel_used;  // l; none when it says nothing about the car's thirst
+    double pace = 0;                 // s, of a normal lap in this session
+    bool is_outlier = false;         // far off that pace
     bool ended_out_lap = false;
     bool is_deferred = false;  // the store was busy at the line
 

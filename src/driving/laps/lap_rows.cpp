@@ -36,7 +36,7 @@ void finish_lap(DrivingState& state, const CompletedLap& driven) {
     if (!state.at_line) return;
     LapResult lap = *std::exchange(state.at_line, std::nullopt);
     lap.driven = driven;
-    state.fuel.lap_done(*lap.frame, driven.lap_time);
+    lap.fuel_used = state.fuel.lap_done(*lap.frame, driven.lap_time);
     state.parts.records.fuel.set(state.fuel);
     state.pace.lap_done(driven, lap.notes.is_valid);
     lap.pace = state.pace.seconds();

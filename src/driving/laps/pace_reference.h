@@ -14,6 +14,10 @@ public:
     // The new pace, when the lap was one that counts.
     std::optional<float> lap_done(const CompletedLap& lap, bool is_valid);
     [[nodiscard]] float seconds() const { return seconds_; }
+    // None until a lap has shown it
+    [[nodiscard]] std::optional<float> driven() const {
+        return laps_.empty() ? std::nullopt : std::optional(seconds_);
+    }
     // Formation laps, out laps and stops take more than twice as long.
     [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
 

@@ -44,7 +44,7 @@ void open_session(DrivingState& state, const Tick& tick, database::Database& db)
     state.parts.rows.last_session.set(*id);
     state.references_are_wet.reset();
     state.pace = PaceReference(tick.track.known_length());
-    state.fuel = {};
+    state.fuel.new_session();
     ++state.stint;
     state.parts.records.session_context.set(state.history.begin(db, {.track = {tick.track.key},
                                                                      .car = {tick.frame.car},

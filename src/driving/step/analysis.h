@@ -21,6 +21,8 @@
 //
 //     void observe(const Tick&)                        every tick, to gather
 //     void judge(const Tick&, Lines&)                  on its cadence, with the gate open
+//     void judge(const Tick&, Lines&, CoachingState&)  the same, for one that needs other records: it locks
+//                                                      them one by one, with try_with
 //     void watch(const Tick&, Lines&)                  every tick with the gate open; what it finds is heard
 //                                                      on its cadence
 //     void lap_done(const Tick&, Lines&)               last of all at the end of a lap: what belonged to it
@@ -89,6 +91,12 @@ constexpr Analysis analysis(std::string_view name, Cadence cadence, Gate gate, S
     if constexpr (requires(Record r, const Tick& tick, Lines& lines) { r.judge(tick, lines); })
         row.judge = [](CoachingState& all, const Tick& tick, Lines& lines) {
             return (all.*member).try_with([&](Record& r) { r.judge(tick, lines); });
+        };
+    else if constexpr (requires(Record r, const Tick& tick, Lines& lines, CoachingState& all) {
+                           r.judge(tick, lines, all);
+                       })
+        row.judge = [](CoachingState& all, const Tick& tick, Lines& lines) {
+            return (all.*member).try_with([&](Record& r) { r.judge(tick, lines, all); });
         };
     if constexpr (requires(Record r, const Tick& tick, Lines& lines) { r.watch(tick, lines); })
         row.watch = [](CoachingState& all, const Tick& tick, Lines& lines) {

@@ -56,6 +56,11 @@ struct Tick {
     bool asked_to_save = false;     // fuel, tyres or energy, in the last two minutes
     bool analysis_enabled = false;  // on a flying lap, and the coach may speak
 
+    // None until laps have shown it
+    std::optional<float> pace;          // s, of a normal lap now
+    std::optional<float> fuel_per_lap;  // l
+    std::optional<float> laps_to_go;    // from here to the end of the race
+
     // What has just happened, for the analyses that run on it
     const CornerPass* corner = nullptr;
     const SectorEnd* sector = nullptr;

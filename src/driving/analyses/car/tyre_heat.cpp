@@ -1,0 +1,185 @@
+#include "driving/analyses/car/tyre_heat.h"
+
+#include "base/texts.h"
+#include "driving/step/cooldown.h"
+#include "driving/tyre_temperatures.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using names::CarClass;
+
+namespace {
+
+std::string degrees(float temperature) { return fmt::format("{:.0f}", temperature); }
+
+// Rain tyres are made for a cooler window than any dry one.
+TyreWindow usual_window(const telemetry::TelemetryData& frame, CarClass car) {
+    const bool is_formula = car == CarClass::formula;
+    if (frame.has_wet_compound_word())
+        return is_formula ? TyreWindow{55, 60, 75, 85} : TyreWindow{45, 55, 75, 85};
+    if (frame.on_wet_compound()) return is_formula ? TyreWindow{45, 50, 65, 75} : TyreWindow{35, 45, 65, 75};
+    const TyreTemperatures dry = tyre_temperatures_of(car);
+    return {dry.cold, dry.optimal_min, dry.optimal_max, dry.hot};
+}
+
+TyreWindow window_of(const Tick& tick) {
+    const CarClass car = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
+    TyreWindow window = usual_window(tick.frame, car);
+    // A lap against the clock wants them right; a race has to live with what it has.
+    const float strictness = tick.qualifying ? 5.0F : tick.race ? -5.0F : 0.0F;
+    window.cold += strictness;
+    window.hot -= strictness;
+
+    const auto widen = [&](float cold, float hot) {
+        window.cold = std::min(window.cold, cold);
+        window.hot = std::max(window.hot, hot);
+    };
+    if (tick.game != names::GameKind::ACC || (car != CarClass::gt3 && car != CarClass::gt4)) return window;
+    if (tick.frame.on_wet_compound())
+        widen(16, 80);
+    else if (car == CarClass::gt3)
+        widen(65, 96);
+    else
+        widen(62, 104);
+    return window;
+}
+
+float mean(const telemetry::Wheels& wheels) {
+    return std::accumulate(wheels.begin(), wheels.end(), 0.0F) / static_cast<float>(wheels.size());
+}
+
+CoachingMessage about_all(const Tick& tick, bool hot, const TyreWindow& window) {
+    const NamedValue temperature{"temp", degrees(mean(tick.frame.tyre_core_temp))};
+    CoachingMessage line{.key = hot ? "tire.all_hot" : "tire.all_cold",
+                         .values = {temperature},
+                         .trigger = hot ? "tire_temp_all_hot" : "tire_temp_all_cold",
+                         .reason = tick.texts.translate(hot ? "reason.tire.all_hot" : "reason.tire.all_cold"),
+                         .cooldown_exempt = true};
+    if (!hot) line.values.push_back({"target", degrees(window.optimal_min)});
+    return line;
+}
+
+CoachingMessage about_one(const Tick& tick, bool hot, std::size_t wheel, const TyreWindow& window) {
+    constexpr std::array names{"wheel_cap.fl", "wheel_cap.fr", "wheel_cap.rl", "wheel_cap.rr"};
+    CoachingMessage line{.key = !hot        ? "tire.cold_single"
+                                : wheel < 2 ? "tire.hot_front"
+                                            : "tire.hot_rear",
+                         .values = {{"tire", tick.texts.translate(names[wheel])},
+                                    {"temp", degrees(tick.frame.tyre_core_temp[wheel])}},
+                         .trigger = fmt::format("tire_temp_{}_{}", wheel, hot ? "hot" : "cold"),
+                         .reason = tick.texts.translate(hot ? "reason.tire.hot_ease_in_protect"
+                                                            : "reason.tire.cold_less_grip")};
+    if (!hot) line.values.push_back({"target", degrees(window.optimal_min)});
+    return line;
+}
+
+}
+
+bool TyreHeat::is_told(const Tick& tick) {
+    const auto is_known = [](float temperature) { return temperature != 0 && std::isfinite(temperature); };
+    return tick.tier != coaching::Tier::aggressive && tick.game != names::GameKind::IRacing
+           && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap)
+           && std::ranges::all_of(tick.frame.tyre_core_temp, is_known);
+}
+
+bool TyreHeat::Warnings::is_repetition(std::size_t wheel, float temperature) const {
+    return in_a_row >= 4 && last[wheel] != 0 && std::fabs(temperature - last[wheel]) < 5;
+}
+
+bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
+    const bool is_same_lap = tick.frame.lap_number > 0 && tick.frame.lap_number == last_lap_;
+    return !is_same_lap && warnings.since_window < 2
+           && Cooldown{warnings.pause(), last_line_}.is_due(tick.now);
+}
+
+void TyreHeat::judge(const Tick& tick, Lines& lines) {
+    const TyreWindow window = window_of(tick);
+    Wheels hot, cold;
+    std::size_t in_window = 0;
+    for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel) {
+        const float temperature = tick.frame.tyre_core_temp[wheel];
+        if (temperature < window.cold) cold_[wheel] = true;
+        if (temperature >= window.cold + 5) cold_[wheel] = false;
+        if (temperature > window.hot)
+            hot.push_back(wheel);
+        else if (temperature < window.cold)
+            cold.push_back(wheel);
+        else if (!cold_[wheel])
+            in_window += window.optimal_min <= temperature && temperature <= window.optimal_max;
+    }
+    // Cold tyres are no news on the way out of the pits, nor slicks in the rain.
+    const bool expects_cold = tick.phase == telemetry::LapPhase::OutLap || tick.in_pits
+                              || (tick.wet && !tick.frame.on_wet_compound());
+    if (!hot.empty() && may_warn(tick, hot_warnings_))
+        warn(tick, true, hot, window, lines);
+    else if (!cold.empty() && !expects_cold && may_warn(tick, cold_warnings_))
+        warn(tick, false, cold, window, lines);
+    else if (in_window == cold_.size())
+        all_in_window(tick, window, lines);
+}
+
+void TyreHeat::warn(const Tick& tick, bool hot, const Wheels& wheels, const TyreWindow& window,
+                    Lines& lines) {
+    const auto temperature_of = [&](std::size_t wheel) { return tick.frame.tyre_core_temp[wheel]; };
+    const std::size_t worst = hot ? *std::ranges::max_element(wheels, {}, temperature_of)
+                                  : *std::ranges::min_element(wheels, {}, temperature_of);
+    Warnings& warnings = hot ? hot_warnings_ : cold_warnings_;
+    if (warnings.is_repetition(worst, temperature_of(worst))) return;
+
+    const bool all = wheels.size() == cold_.size();
+    CoachingMessage line = all ? about_all(tick, hot, window) : about_one(tick, hot, worst, window);
+    const bool is_first = warnings.in_a_row == 0;
+    line.priority =
+        hot ? (is_first ? Priority::high : Priority::medium) : (is_first ? Priority::medium : Priority::low);
+    line.expiry_s = hot ? 8 : 6;
+    line.category = "tire_management";
+    lines.add(std::move(line));
+
+    telemetry::Wheels& told = hot ? offered_hot_ : cold_warnings_.last;
+    for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel)
+        if (all || wheel == worst) told[wheel] = temperature_of(wheel);
+    if (hot) {
+        cold_warnings_.in_a_row = 0;
+    } else {
+        hot_warnings_.in_a_row = 0;
+        ++cold_warnings_.in_a_row;
+        ++cold_warnings_.since_window;
+    }
+    last_line_ = tick.now;
+    last_lap_ = tick.frame.lap_number;
+}
+
+// Only what the driver has heard counts as a warning about hot tyres.
+void TyreHeat::accepted(const CoachingMessage& line, double) {
+    if (!line.trigger.ends_with("_hot")) return;
+    for (std::size_t wheel = 0; wheel < offered_hot_.size(); ++wheel)
+        if (const float told = std::exchange(offered_hot_[wheel], 0.0F); told != 0)
+            hot_warnings_.last[wheel] = told;
+    ++hot_warnings_.in_a_row;
+    ++hot_warnings_.since_window;
+}
+
+void TyreHeat::all_in_window(const Tick& tick, const TyreWindow& window, Lines& lines) {
+    hot_warnings_ = cold_warnings_ = {};
+    offered_hot_ = {};
+    if (last_line_) return;
+    last_line_ = tick.now;
+    lines.add({.key = "tire.optimal",
+               .values = {{"min", degrees(window.optimal_min)}, {"max", degrees(window.optimal_max)}},
+               .priority = Priority::low,
+               .expiry_s = 5,
+               .trigger = "tire_temp_0_optimal",
+               .category = "tire_management",
+               .reason = tick.texts.translate("reason.tire.all_optimal"),
+               .cooldown_exempt = true});
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <array>
+#include <optional>
+#include <vector>
+
+namespace driving {
+
+// Core temperatures, °C
+struct TyreWindow {
+    float cold, optimal_min, optimal_max, hot;
+};
+
+// Tells when tyres are too hot or too cold, and once when all four have come into their window.
+struct TyreHeat {
+    void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
+
+    [[nodiscard]] static bool is_told(const Tick& tick);
+
+private:
+    // The more often it was said without the other in between, the longer it waits.
+    struct Warnings {
+        int in_a_row = 0, since_window = 0;
+        telemetry::Wheels last{};  // °C, of the wheels that were spoken of; 0: none
+
+        [[nodiscard]] double pause() const { return in_a_row == 0 ? 30 : in_a_row == 1 ? 60 : 120; }
+        [[nodiscard]] bool is_repetition(std::size_t wheel, float temperature) const;
+    };
+    using Wheels = std::vector<std::size_t>;
+
+    [[nodiscard]] bool may_warn(const Tick& tick, const Warnings& warnings) const;
+    void warn(const Tick& tick, bool hot, const Wheels& wheels, const TyreWindow& window, Lines& lines);
+    void all_in_window(const Tick& tick, const TyreWindow& window, Lines& lines);
+
+    std::array<bool, 4> cold_{};
+    Warnings hot_warnings_, cold_warnings_;
+    telemetry::Wheels offered_hot_{};  // °C, until the queue has taken the line
+    std::optional<double> last_line_;
+    std::int32_t last_lap_ = 0;  // with a warning
+};
+
+}

@@ -1,0 +1,106 @@
+#include "driving/analyses/strategy/fuel_level.h"
+
+#include "base/texts.h"
+#include "driving/laps/lap_result.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+bool is_last_lap(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    return session.flag_status == telemetry::flag_status::chequered
+           || session.session_phase == telemetry::session_phase::over
+           || session.time_remaining_ms.value_or(1) <= 0 || tick.laps_to_go.value_or(2) <= 1;
+}
+
+// What a lap takes: litres, or per cent of the energy
+NamedValue rate(const Tick& tick, const Reach& reach) {
+    const float amount =
+        reach.by_energy ? tick.frame.session.ve_per_lap.value_or(0) * 100 : tick.fuel_per_lap.value_or(0);
+    return {"rate", fmt::format("{:.1f}", amount)};
+}
+
+}
+
+bool FuelLevel::matters(const Tick& tick) {
+    return !tick.qualifying && !tick.frame.session.early_session_check() && !tick.in_pits
+           && tells_litres(tick.frame);
+}
+
+void FuelLevel::judge(const Tick& tick, Lines& lines) {
+    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    if (!reach || reach->laps >= 3) return;
+    if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
+    if (reach->is_enough(tick.laps_to_go)) return;
+
+    const bool energy = reach->by_energy;
+    if (reach->laps < 1) {
+        if (!critical_line_.is_due(tick.now)) return;
+        critical_line_.start(tick.now);
+        return lines.add({.key = energy ? "fuel.energy_critical_pit" : "fuel.critical_pit",
+                          .priority = Priority::critical,
+                          .expiry_s = 10,
+                          .trigger = "fuel_critical",
+                          .category = "fuel_management",
+                          .reason = tick.texts.translate(
+                              energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
+                              {rate(tick, *reach)})});
+    }
+    if (!low_line_.is_due(tick.now)) return;
+    low_line_.start(tick.now);
+    const bool one = reach->laps < 2;
+    lines.add({.key = energy ? (one ? "fuel.energy_low_one" : "fuel.energy_low")
+                             : (one ? "fuel.low_one" : "fuel.low"),
+               .values = {{"laps", one ? "1" : "2"}},
+               .priority = Priority::high,
+               .expiry_s = 8,
+               .trigger = "fuel_low",
+               .category = "fuel_management",
+               .reason = tick.texts.translate(energy ? "reason.fuel.energy_plan_pit" : "reason.fuel.plan_pit",
+                                              {rate(tick, *reach)})});
+}
+
+// Too late for a stop. With the last drops nothing helps any more.
+void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& lines) {
+    constexpr float reserve = 0.2F, last_drops = 0.5F;  // laps, l
+    const bool is_tight = reach.laps < std::min(tick.laps_to_go.value_or(1) + reserve, 1.0F);
+    if (!is_tight || reach.by_energy || tick.frame.fuel <= last_drops || tick.frame.finish_status != 0)
+        return;
+    if (!critical_line_.is_due(tick.now)) return;
+    critical_line_.start(tick.now);
+    lines.add({.key = "fuel.final_lap_tight",
+               .priority = Priority::high,
+               .expiry_s = 8,
+               .trigger = "fuel_final_lap",
+               .category = "fuel_management",
+               .reason = tick.texts.translate(
+                   "reason.fuel.final_lap",
+                   {{"litres", fmt::format("{:.1f}", tick.frame.fuel)}, rate(tick, reach)})});
+}
+
+void FuelLevel::lap_done(const Tick& tick, Lines& lines) {
+    constexpr float thirsty = 1.2F;
+    const auto used = tick.lap->fuel_used;
+    if (!tick.race || !used || !tick.fuel_per_lap || *used <= thirsty * *tick.fuel_per_lap) return;
+    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    if (!reach || reach->is_enough(tick.laps_to_go) || !save_line_.is_due(tick.now)) return;
+    save_line_.start(tick.now);
+    lines.add({.key = "fuel.save",
+               .priority = Priority::medium,
+               .expiry_s = 6,
+               .trigger = "save_fuel",
+               .category = "fuel_management",
+               .reason = tick.texts.translate(
+                   "reason.fuel.above_average",
+                   {{"pct", fmt::format("{:.0f}", (*used / *tick.fuel_per_lap - 1) * 100)}})});
+}
+
+}

@@ -1,0 +1,21 @@
+#include "driving/analyses/strategy/reach.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+std::optional<float> fuel_laps(const Tick& tick) {
+    if (!tells_litres(tick.frame) || !(tick.frame.fuel > 0) || !(tick.fuel_per_lap > 0.0F))
+        return std::nullopt;
+    return std::min(tick.frame.fuel / *tick.fuel_per_lap, 200.0F);
+}
+
+std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry::SessionContext& session) {
+    const float energy_laps = session.ve_fraction.value_or(0) / session.ve_per_lap.value_or(0);
+    if (energy_laps > 0 && std::isfinite(energy_laps) && (!fuel_laps || energy_laps < *fuel_laps))
+        return Reach{energy_laps, true};
+    return fuel_laps ? std::optional(Reach{*fuel_laps}) : std::nullopt;
+}
+
+}

@@ -1,0 +1,29 @@
+#pragma once
+#include "driving/step/tick.h"
+
+#include <optional>
+
+namespace driving {
+
+// How far the car gets: on its fuel or, where the rules ration it, on its energy, whichever ends first.
+struct Reach {
+    float laps = 0;
+    bool by_energy = false;
+
+    // To the end of the race; with a long way to go the estimate needs some reserve.
+    [[nodiscard]] bool is_enough(std::optional<float> laps_to_go) const {
+        return laps_to_go && (laps >= *laps_to_go + 0.5F || (*laps_to_go <= 2 && laps >= *laps_to_go));
+    }
+};
+[[nodiscard]] std::optional<Reach> reach_with(std::optional<float> fuel_laps,
+                                              const telemetry::SessionContext& session);
+
+// By what the car's own laps have taken
+[[nodiscard]] std::optional<float> fuel_laps(const Tick& tick);
+
+// Some games tell the share of the tank that is left, and no litres: nothing can be reckoned with it.
+[[nodiscard]] inline bool tells_litres(const telemetry::TelemetryData& frame) {
+    return frame.fuel_capacity != 1;
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+#include "names/car_class.h"
+#include "telemetry/frame/telemetry_data.h"
+
+namespace driving {
+
+// Core temperatures of a tyre, °C
+struct TyreTemperatures {
+    float cold, optimal_min, optimal_max, hot, critical;
+
+    [[nodiscard]] TyreTemperatures lowered_for_wet(float wetness) const;
+};
+
+[[nodiscard]] TyreTemperatures tyre_temperatures_of(names::CarClass car_class);
+// Of the car, the wetter the lower
+[[nodiscard]] TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame,
+                                                     names::GameKind game);
+
+// Of one tyre after another: the core's, or the surface's where the game tells no other; their mean. None
+// when it tells neither.
+[[nodiscard]] std::optional<float> mean_tyre_temperature(const telemetry::TelemetryData& frame);
+
+}

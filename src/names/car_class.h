@@ -1,0 +1,29 @@
+#pragma once
+#include "names/games.h"
+
+#include <cstdint>
+#include <string_view>
+
+namespace names {
+
+// What kind of car it is: tyres, brakes and advice differ.
+enum class CarClass : std::uint8_t {
+    gt3,
+    gt4,
+    gte,
+    hypercar,
+    lmdh,
+    lmp2,
+    lmp3,
+    lmp1,
+    formula,
+    touring,
+    stock_car,
+    cup,
+    unknown
+};
+
+// By the class that the game names, else by the car, else by what the game is about.
+[[nodiscard]] CarClass car_class(GameKind game, std::string_view car, std::string_view class_name);
+
+}

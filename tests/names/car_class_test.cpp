@@ -1,0 +1,28 @@
+#include "names/car_class.h"
+
+#include <gtest/gtest.h>
+
+using enum names::CarClass;
+using names::GameKind;
+
+TEST(CarClass, is_read_from_the_class_or_the_car) {
+    const struct {
+        GameKind game;
+        const char *car, *class_name;
+        names::CarClass expected;
+    } cars[] = {
+        {GameKind::ACC, "Porsche 911 GT3 R", "Pro", gt3},
+        {GameKind::ACC, "Porsche 911 GT3 R", "GT4", gt4},
+        {GameKind::ACC, "porsche_991ii_gt3_cup", "Silver Cup", cup},
+        {GameKind::ACC, "bentley_continental", "", gt3},
+        {GameKind::Forza, "Dallara F317", "GT4", formula},
+        {GameKind::AC, "Ferrari F2004", "", formula},
+        {GameKind::LMU, "Toyota GR010 Hybrid", "Hypercar", hypercar},
+        {GameKind::LMU, "Oreca 07", "LMP2", lmp2},
+        {GameKind::AMS2, "Opala 1979", "Stock Car V8", stock_car},
+        {GameKind::AMS2, "Ultima GTR", "", unknown},
+        {GameKind::F1, "Racing Bulls", "", formula},
+    };
+    for (const auto& [game, car, class_name, expected] : cars)
+        EXPECT_EQ(names::car_class(game, car, class_name), expected) << car << ", " << class_name;
+}
