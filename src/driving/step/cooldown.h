@@ -6,7 +6,7 @@ namespace driving {
 // How long an analysis keeps quiet after a line. Times are those of Tick::now, which starts again with each
 // connection: a clock that went back makes it due.
 //
-//     if (hot.is_due(tick.now)) { lines.add({...}); hot.start(tick.now); }
+//     if (hot.start_if_due(tick.now)) lines.add({...});
 struct Cooldown {
     double seconds = 0;
     std::optional<double> started = {};
@@ -16,6 +16,11 @@ struct Cooldown {
         return !started || now < *started || now - *started >= seconds * factor;
     }
     void start(double now) { started = now; }
+    [[nodiscard]] bool start_if_due(double now, double factor = 1) {
+        const bool due = is_due(now, factor);
+        if (due) start(now);
+        return due;
+    }
 };
 
 }

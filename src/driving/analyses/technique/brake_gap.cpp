@@ -12,7 +12,7 @@ namespace driving {
 
 namespace {
 
-// In a tight corner the car takes longer to be turned in, and on a slippery road.
+// A tight corner forgives a longer one, a slippery road a shorter one.
 double longest_allowed(const Tick& tick) {
     const double base = tick.race ? 0.25 : 0.2;
     const float bend = tick.curvature.value_or(0.01F);

@@ -82,8 +82,7 @@ void BrakeRelease::judge(const Tick& tick, std::span<const Sample> release, Line
                steps > 3 && last.time - first.time >= 0.15 && first.brake - last.brake >= 0.3F) {
         line.key = "trail.release_jerky";
         tick.technique.add_fault(line.key, {"release_steps", "count", static_cast<double>(steps)});
-        if (!line_.cooldown.is_due(tick.now, tick.cooldown_factor())) return;
-        line_.cooldown.start(tick.now);
+        if (!line_.cooldown.start_if_due(tick.now, tick.cooldown_factor())) return;
         lines.add(std::move(line));
     }
 }

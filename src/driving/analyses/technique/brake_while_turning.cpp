@@ -25,8 +25,7 @@ void BrakeWhileTurning::judge(const Tick& tick, const Stretch& stretch, Lines& l
                       : seconds > 0.2 ? "trail.brake_steer_moderate"
                                       : "trail.brake_steer_mild";
     tick.technique.add_fault(key, {"brake_while_turned", "s", seconds}, stretch.at);
-    if (!line_.is_due(tick.now, tick.cooldown_factor())) return;
-    line_.start(tick.now);
+    if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     lines.add({.key = key,
                .expiry_s = 8,
                .trigger = "brake_while_steering",

@@ -42,8 +42,7 @@ void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch, Lines& li
     const double seconds = tick.now - stretch.from;
     const float lost = stretch.speed_before - tick.frame.speed;
     if (seconds < 0.3 || lost < 1) return;
-    const bool may_speak = line_.is_due(tick.now, tick.cooldown_factor());
-    if (may_speak) line_.start(tick.now);
+    const bool may_speak = line_.start_if_due(tick.now, tick.cooldown_factor());
     if (lost > 30) return;  // not by rolling alone
     const char* key = tick.frame.brake >= 0.05F ? "coasting.lift_to_brake"
                       : seconds > 0.5           ? "coasting.dead_medium"
@@ -61,8 +60,7 @@ void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch, Lines& li
 void Coasting::judge_half_throttle(const Tick& tick, const Stretch& stretch, Lines& lines) {
     const double seconds = stretch.to - stretch.from;
     if (seconds < 0.5 || stretch.speed_lost() <= 2) return;
-    const bool may_speak = line_.is_due(tick.now, tick.cooldown_factor());
-    if (may_speak) line_.start(tick.now);
+    const bool may_speak = line_.start_if_due(tick.now, tick.cooldown_factor());
     if (stretch.speed_lost() > 30 * seconds) return;
     if (stretch.at.corner)
         tick.technique.add_fault("coasting.partial", {"partial_coast", "s", seconds}, stretch.at);

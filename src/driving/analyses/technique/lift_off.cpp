@@ -100,8 +100,7 @@ void LiftOff::tell_of_slide(const Tick& tick, float slip, float speed, Lines& li
 }
 
 void LiftOff::tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines) {
-    if (!line_.is_due(tick.now, tick.cooldown_factor())) return;
-    line_.start(tick.now);
+    if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     line.expiry_s = 10;
     line.trigger = line.category = "lift_off_oversteer";
     lines.add(std::move(line));

@@ -15,9 +15,9 @@ struct OnceALap {
     // Once for each fault
     [[nodiscard]] bool is_to_be_told(const Tick& tick) {
         ++count;
-        if (was_told || !cooldown.is_due(tick.now, tick.cooldown_factor())) return false;
-        cooldown.start(tick.now);
-        return was_told = true;
+        if (was_told) return false;
+        was_told = cooldown.start_if_due(tick.now, tick.cooldown_factor());
+        return was_told;
     }
     // How many there were; none on the first lap, of which only a part was seen.
     [[nodiscard]] std::uint32_t lap_done() {

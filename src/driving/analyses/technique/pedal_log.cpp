@@ -5,8 +5,7 @@
 namespace driving {
 
 void PedalLog::judge(const Tick& tick, Lines&) {
-    if (!entry_.is_due(tick.now)) return;
-    entry_.start(tick.now);
+    if (!entry_.start_if_due(tick.now)) return;
     const telemetry::TelemetryData& frame = tick.frame;
     log_info("[L2-DIAG] session={} | speed={:.0f} throttle={:.2f} brake={:.2f} steer={:.2f} tc={:.2f}",
              tick.qualifying ? "QUALI"

@@ -58,8 +58,7 @@ void ThrottleMotion::watch_pumping(const Tick& tick, const ThrottleHistory& hist
     if (pumping_.is_due(tick.now))
         tick.technique.add_fault(key, {"throttle_oscillation_fraction", "fraction", turns});
     pumping_.start(tick.now);
-    if (!pumping_line_.is_due(tick.now, tick.cooldown_factor())) return;
-    pumping_line_.start(tick.now);
+    if (!pumping_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     lines.add(throttle_line(tick, key, "throttle_jerky", "reason.throttle.each_correction"));
 }
 
@@ -75,8 +74,7 @@ void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& histor
     const char* key = degrees < -1 ? "throttle.steer_adding" : "throttle.steer_held";
     if (wheel_.is_due(tick.now)) tick.technique.add_fault(key, {"steering_unwind", "deg", degrees});
     wheel_.start(tick.now);
-    if (!wheel_line_.is_due(tick.now, tick.cooldown_factor())) return;
-    wheel_line_.start(tick.now);
+    if (!wheel_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     lines.add(
         throttle_line(tick, key, "throttle_steer_coordination", "reason.throttle.with_steering_loaded"));
 }

@@ -32,8 +32,7 @@ void Wheelspin::watch_spinning(const Tick& tick, Lines& lines) {
     spinning_frames_ = 0;
     const char* key = frame.tc >= 0.36F ? "throttle.tc_sustained_severe" : "throttle.tc_sustained_mild";
     tick.technique.add_fault(key, {"tc_duration", "s", 1.5});
-    if (!spinning_line_.is_due(tick.now, tick.cooldown_factor())) return;
-    spinning_line_.start(tick.now);
+    if (!spinning_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     coaching::CoachingMessage line =
         throttle_line(tick, key, "throttle_sustained_tc", "reason.throttle.persistent_wheelspin");
     line.fingerprint = coaching::fingerprint("sustained_tc");
