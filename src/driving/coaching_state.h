@@ -5,6 +5,10 @@
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
+#include "driving/analyses/strategy/track_condition.h"
+#include "driving/analyses/strategy/track_temperature.h"
+#include "driving/analyses/strategy/weather_changes.h"
+#include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/analyses/technique/coasting.h"
 #include "driving/analyses/technique/lift_off.h"
 #include "driving/analyses/technique/pedal_log.h"
@@ -34,6 +38,10 @@ struct CoachingState {
     Guarded<BrakePoints> brake_points;
     Guarded<TyreHeat> tyre_heat;
     Guarded<FuelLevel> fuel_level;
+    Guarded<WeatherChanges> weather_changes;
+    Guarded<TrackCondition> track_condition;
+    Guarded<TrackTemperature> track_temperature;
+    Guarded<WeatherStrategy> weather_strategy;
     Guarded<PedalLog> pedal_log;
     Guarded<TrailBraking> trail_braking;
     Guarded<Throttle> throttle;

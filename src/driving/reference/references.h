@@ -20,6 +20,8 @@ struct References {
     // Where the driver braked on the best lap
     database::LapBrakePoints brake_points;
     std::vector<database::BrakeReleaseRow> brake_releases;  // by distance
+
+    std::optional<float> pit_loss;  // s, of a stop in earlier races here
 };
 
 }

@@ -20,6 +20,10 @@ bool is_driving_freely(const Tick& tick) { return is_on_flying_lap(tick) && !tic
 // What he risks in qualifying is his own affair.
 bool is_practising(const Tick& tick) { return is_driving_freely(tick) && !tick.qualifying; }
 
+bool is_racing(const Tick& tick) { return tick.analysis_enabled && tick.race; }
+
+bool may_be_told(const Tick& tick) { return tick.analysis_enabled; }
+
 using State = CoachingState;
 
 constexpr std::array table{
@@ -32,6 +36,16 @@ constexpr std::array table{
     analysis<&State::fuel_level>("fuel", Cadence::every_tick,
                                  {.level = 1, .category = "fuel_management", .when = FuelLevel::matters},
                                  Sink::throttled),
+    analysis<&State::weather_changes>("weather_monitor", Cadence::every_tick, {.when = is_racing},
+                                      Sink::throttled),
+    analysis<&State::track_condition>("track_condition_announcer", Cadence::every_tick, {.when = may_be_told},
+                                      Sink::throttled),
+    analysis<&State::track_temperature>("track_temp_monitor", Cadence::every_tick,
+                                        {.when = TrackTemperature::matters}, Sink::throttled),
+    analysis<&State::weather_strategy>(
+        "weather_strategy", Cadence::strategy,
+        {.level = 6, .category = "level6_weather_strategy", .when = WeatherStrategy::matters},
+        Sink::throttled),
     analysis<&State::pedal_log>("pedal_log", Cadence::technique_0, {.when = is_driving_freely}, Sink::direct),
     analysis<&State::trail_braking>("trail_braking", Cadence::technique_0,
                                     {.level = 2,

@@ -1,0 +1,49 @@
+#include "driving/analyses/strategy/weather_changes.h"
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+constexpr float raining = 0.2F, dry_air = 0.1F, heavy_rain = 0.6F, wet_track = 0.6F, dry_track = 0.3F;
+
+struct Change {
+    std::string_view key, trigger;
+    Priority priority = Priority::high;
+};
+
+std::optional<Change> change_of_rain(float before, float now) {
+    if (now >= raining && before < raining)
+        return Change{now > heavy_rain ? "weather.rain_start_heavy" : "weather.rain_start_light",
+                      "weather_rain_start"};
+    if (now < dry_air && before >= raining)
+        return Change{"weather.rain_stop", "weather_rain_stop", Priority::medium};
+    return std::nullopt;
+}
+
+std::optional<Change> change_of_track(float before, float now) {
+    if (now < dry_track && before > wet_track) return Change{"weather.track_drying", "weather_track_drying"};
+    if (now > wet_track && before < dry_track) return Change{"weather.track_wet", "weather_track_wet"};
+    return std::nullopt;
+}
+
+}
+
+void WeatherChanges::judge(const Tick& tick, Lines& lines) {
+    const auto look = [&](Watched& watched, const std::optional<float>& level, auto change_of) {
+        if (!level || !watched.rest.is_due(tick.now)) return;
+        const auto change = change_of(watched.before.value_or(*level), *level);
+        watched.before = level;
+        if (!change) return;
+        watched.rest.start(tick.now);
+        lines.add({.key = std::string(change->key),
+                   .priority = change->priority,
+                   .trigger = std::string(change->trigger),
+                   .category = "weather"});
+    };
+    look(rain_, tick.frame.session.rain_level, change_of_rain);
+    look(wetness_, tick.frame.session.wetness, change_of_track);
+}
+
+}

@@ -1,0 +1,135 @@
+#include "driving/analyses/strategy/weather_strategy.h"
+
+#include "driving/reference/references.h"
+
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace driving {
+
+using coaching::Priority;
+
+// What the driver will have to cope with until the end of the race.
+struct WeatherStrategy::Outlook {
+    const telemetry::SessionContext& session;
+    float lap_s, pit_loss_s;
+    float laps_left = static_cast<float>(session.time_remaining_ms.value_or(0)) / 1000 / lap_s;
+    float laps_to_rain = comes_soon()    ? 600 / lap_s
+                         : comes_later() ? 1800 / lap_s
+                                         : std::numeric_limits<float>::infinity();
+
+    [[nodiscard]] bool comes_soon() const { return session.rain_in_10min.value_or(0) >= 1; }
+    [[nodiscard]] bool comes_later() const { return session.rain_in_30min.value_or(0) >= 1; }
+    [[nodiscard]] bool is_heavy_rain_coming() const {
+        return session.rain_in_10min.value_or(0) >= 3 || session.rain_in_30min.value_or(0) >= 4;
+    }
+    [[nodiscard]] bool is_wet() const {
+        return session.wetness.value_or(0) > 0.5F || session.rain_level.value_or(0) > 0.3F
+               || session.rain_intensity.value_or(0) >= 2 || session.track_grip.value_or(0) >= 5;
+    }
+    [[nodiscard]] bool is_damp() const {
+        return !is_wet()
+               && (session.wetness.value_or(0) > 0.2F || session.rain_intensity.value_or(0) == 1
+                   || session.track_grip.value_or(0) == 4);
+    }
+    [[nodiscard]] bool is_drying_for_good() const {
+        return !comes_later() && session.rain_level.value_or(0) < 0.1F
+               && session.rain_intensity.value_or(0) == 0;
+    }
+};
+
+namespace {
+
+constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3;  // lost per lap
+
+}
+
+bool WeatherStrategy::matters(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    return tick.analysis_enabled
+           && (session.rain_intensity.value_or(0) > 0 || session.rain_level.value_or(0) > 0.1F
+               || session.rain_in_10min.value_or(0) >= 1 || session.rain_in_30min.value_or(0) >= 1
+               || tick.frame.on_wet_compound());
+}
+
+void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
+    constexpr float usual_lap_s = 120, usual_pit_loss_s = 50;
+    const bool on_wets = tick.frame.on_wet_compound();
+    if (std::exchange(on_wets_, on_wets) != on_wets) {
+        last_.reset();
+        heavy_rain_said_ = drying_said_ = false;
+    }
+    const Outlook outlook{.session = tick.frame.session,
+                          .lap_s = tick.pace.value_or(usual_lap_s),
+                          .pit_loss_s = tick.references.pit_loss.value_or(usual_pit_loss_s)};
+    if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
+    const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
+    if (!decision || decision == last_) return;
+    last_ = decision;
+    constexpr float worth_a_word = 5;  // laps
+    if (decision->advice == Advice::stay_out && outlook.laps_left <= worth_a_word) return;
+    rest_.start(tick.now);
+    lines.add(line_of(*decision));
+}
+
+coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
+    coaching::CoachingMessage line{.key = std::string(decision.key), .category = "level6_weather_strategy"};
+    switch (decision.advice) {
+        case Advice::stay_out: line.trigger = "weather_strategy_stay_out"; break;
+        case Advice::pit_soon:
+            line.values = {{"laps", std::to_string(decision.laps)}};
+            line.priority = Priority::high;
+            line.expiry_s = 6;
+            line.trigger = "weather_strategy_pit_soon";
+            break;
+        case Advice::pit_now:
+            line.priority = Priority::critical;
+            line.expiry_s = 8;
+            line.trigger = "weather_strategy_pit_now";
+    }
+    return line;
+}
+
+std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) {
+    constexpr std::int32_t soon = 4;  // laps
+    if (outlook.is_wet() && outlook.pit_loss_s < outlook.laps_left * slicks_in_the_wet_s)
+        return Decision{Advice::pit_now, "weather.wet_on_drys_pit_now"};
+    if (!outlook.comes_soon()) {
+        const bool race_ends_first =
+            outlook.comes_later()
+            && outlook.laps_left < outlook.laps_to_rain + outlook.pit_loss_s / outlook.lap_s;
+        return race_ends_first
+                   ? std::optional(Decision{Advice::stay_out, "weather.rain_30min_session_ending"})
+                   : std::nullopt;
+    }
+    const float laps_in_rain = outlook.laps_left - outlook.laps_to_rain;
+    if (laps_in_rain <= 0) return std::nullopt;
+    const float cost = laps_in_rain * slicks_in_the_wet_s;
+    if (!outlook.is_heavy_rain_coming())
+        return outlook.pit_loss_s > cost
+                   ? std::optional(Decision{Advice::stay_out, "weather.light_rain_stay_out"})
+                   : std::nullopt;
+    if (heavy_rain_said_ || outlook.pit_loss_s >= cost) return std::nullopt;
+    heavy_rain_said_ = true;
+    const auto laps = static_cast<std::int32_t>(std::ceil(outlook.laps_to_rain));
+    return laps >= soon ? Decision{Advice::pit_soon, "weather.heavy_rain_pit_soon", laps}
+                        : Decision{Advice::pit_now, "weather.heavy_rain_pit_now"};
+}
+
+std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const Outlook& outlook) {
+    if (outlook.is_wet() || (outlook.is_damp() && outlook.comes_soon())) return std::nullopt;
+    if (outlook.is_damp()) {
+        constexpr float worth_planning = 8;  // laps
+        if (drying_said_ || !outlook.is_drying_for_good()) return std::nullopt;
+        drying_said_ = true;
+        if (outlook.laps_left <= worth_planning) return std::nullopt;
+        return Decision{Advice::pit_soon, "weather.track_drying_pit_soon", 5};
+    }
+    if (outlook.laps_left * wets_in_the_dry_s > outlook.pit_loss_s)
+        return Decision{Advice::pit_now, "weather.dry_track_on_wets_pit_now"};
+    if (outlook.laps_left > 3) return Decision{Advice::pit_now, "weather.dry_track_wets_degrading"};
+    return std::nullopt;
+}
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace driving {
+
+// In a race, whether a change of weather is worth a stop: what the stop costs against what the wrong tyres
+// cost over the laps that are left.
+struct WeatherStrategy {
+    static bool matters(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    enum class Advice : std::uint8_t { stay_out, pit_soon, pit_now };
+    struct Decision {
+        Advice advice;
+        std::string_view key;
+        std::int32_t laps = 0;  // until the stop, when it is soon
+        bool operator==(const Decision&) const = default;
+    };
+    struct Outlook;
+    std::optional<Decision> decide_on_slicks(const Outlook& outlook);
+    std::optional<Decision> decide_on_wets(const Outlook& outlook);
+    static coaching::CoachingMessage line_of(const Decision& decision);
+
+    std::optional<Decision> last_;
+    Cooldown rest_{60};
+    // What was said of the tyres that are on the car now
+    bool on_wets_ = false, heavy_rain_said_ = false, drying_said_ = false;
+};
+
+}
