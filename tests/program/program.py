@@ -16,6 +16,7 @@ import pathlib
 import signal
 import socket
 import subprocess
+import tempfile
 import time
 import urllib.error
 import urllib.request
@@ -50,10 +51,10 @@ def wait_until(condition, seconds=20, what="the condition"):
 
 
 class Program:
-    """The program with a data folder of its own (that of tools/isolated, unless another is given)."""
+    """The program with a new data folder, unless one is given."""
 
     def __init__(self, *arguments, binary="corvex_lumora", data=None, **environment):
-        self.data = pathlib.Path(data or os.environ["XDG_DATA_HOME"])
+        self.data = pathlib.Path(data or tempfile.mkdtemp())
         self.binary = ROOT / "build" / os.environ.get("PRESET", "address") / binary
         self.arguments = arguments
         self.environment = os.environ | {"XDG_DATA_HOME": str(self.data),
@@ -137,7 +138,10 @@ class Program:
         return newest.read_text() if newest else ""
 
     def wait_for_log(self, text, seconds=20):
-        return wait_until(lambda: text in self.log(), seconds, f"the log line {text!r}")
+        try:
+            return wait_until(lambda: text in self.log(), seconds, f"the log line {text!r}")
+        except TimeoutError as error:
+            raise TimeoutError(f"{error}; the log ends with:\n" + "\n".join(self.log().splitlines()[-20:])) from None
 
     # Pages
 

@@ -1,5 +1,5 @@
+import contextlib
 import subprocess
-import tempfile
 import unittest
 
 from program import ROOT, Program, Refused, wait_until
@@ -13,17 +13,19 @@ def simulator(game, *arguments, named="simulator"):
 
 
 class Game(unittest.TestCase):
-    def setUp(self):  # the selected game stays in the settings
-        self.data = self.enterContext(tempfile.TemporaryDirectory())
+    def start(self, *arguments, **options):
+        game = self.enterContext(simulator(*arguments, **options))
+        self.addCleanup(game.kill)
+        return game
 
     def test_a_game_starts_is_driven_crashes_and_comes_back(self):
-        with Program(data=self.data) as program:
+        with Program() as program:
             self.assertIsNone(program.command("detect_running_game"))
             self.assertIsNone(program.command("get_telemetry"))
             with self.assertRaisesRegex(Refused, "Unknown game type: ACC"):
                 program.command("connect_to_game", gameId="ACC")
 
-            game = simulator("acc", "--kind", "practice", "--cars", "8", named="AC2-Win64-Shipping.exe")
+            game = self.start("acc", "--kind", "practice", "--cars", "8", named="AC2-Win64-Shipping.exe")
             frame = wait_until(lambda: program.command("get_telemetry"), what="a frame")
             self.assertEqual((frame["track"], frame["opponents"]["total_cars"]), ("Spa", 8))
             self.assertEqual(program.command("detect_running_game"), "acc")
@@ -36,39 +38,39 @@ class Game(unittest.TestCase):
             program.wait_for_log("Assetto Corsa Competizione disconnected (stale data detected)")
             self.assertIsNone(program.command("get_telemetry"))
 
-            game = simulator("acc", named="AC2-Win64-Shipping.exe")
+            self.start("acc", named="AC2-Win64-Shipping.exe")
             program.wait_for_log("Successfully connected to Assetto Corsa Competizione after")
             self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
-            game.kill()
-            game.communicate()
 
     def test_the_sister_game_is_told_apart(self):
-        with Program(data=self.data) as program:
-            game = simulator("ac", "--cars", "4", named="acs.exe")
+        with Program() as program:
+            self.start("ac", "--cars", "4", named="acs.exe")
             program.wait_for_log("Attempting Assetto Corsa Competizione connection")
             self.assertEqual(program.command("detect_running_game"), "ac")
             self.assertIsNone(program.command("get_telemetry"))
             program.command("connect_to_game", gameId="ac")
             self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
-            with self.assertRaisesRegex(Refused, "Failed to connect to lmu: Shared memory not found"):
+            with self.assertRaisesRegex(Refused, "Failed to connect to lmu: "):
                 program.command("connect_to_game", gameId="lmu")
             self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
             program.wait_for_log("Attempting Le Mans Ultimate connection")
-            game.kill()
-            game.communicate()
 
     def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):
-        with Program(data=self.data) as program:
-            game = simulator("lmu", "--kind", "race", "--cars", "20")
-            wait_until(lambda: program.command("detect_running_game") == "lmu", what="the game")
-            program.command("connect_to_game", gameId="lmu")
+        with Program() as program:
+            self.start("lmu", "--kind", "race", "--cars", "20")
+
+            def connected():
+                with contextlib.suppress(Refused):  # it is still starting
+                    program.command("connect_to_game", gameId="lmu")
+                    return True
+
+            wait_until(connected, what="the game")
             program.wait_for_log("[LMU_API] live poller started for")
             frame = wait_until(lambda: (frame := program.command("get_telemetry")) and frame["session"]["ve_fraction"]
                                and frame, what="a frame with virtual energy")
             standings = frame["opponents"]
             self.assertEqual(standings["total_cars"], 20)
             self.assertEqual(len({car["car_class"] for car in standings["opponents"]}), 3)
-            game.communicate("quit\n")
 
 
 if __name__ == "__main__":

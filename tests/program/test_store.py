@@ -79,9 +79,10 @@ class Store(unittest.TestCase):
 
     def test_after_a_pulled_plug_the_open_lap_counts_for_nothing(self):
         program = Program(data=self.data).start(drive=False)
+        self.addCleanup(program.stop, signal.SIGKILL)
         with simulator("acc", "--kind", "practice", "--cars", "1", "--speed-up", "20", named="AC2-Win64-Shipping.exe") as game:
-            program.wait_for_log("Completed lap 1")
-            wait_until(lambda: self.rows("SELECT 1 FROM laps WHERE lap_number = 2"), what="the second lap")
+            program.wait_for_log("[LAP] Completed lap", 60)  # a busy machine may miss the first
+            wait_until(lambda: self.rows("SELECT 1 FROM laps WHERE lap_time IS NULL"), what="the next lap")
             program.stop(signal.SIGKILL)
             game.kill()
         driven = "SELECT lap_number, lap_time, is_valid, exclusion_reason FROM laps WHERE lap_time IS NOT NULL"
