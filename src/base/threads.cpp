@@ -27,6 +27,7 @@ std::optional<std::string> contain_failure(std::string_view name, const std::fun
     try {
         work();
         return std::nullopt;
+    } catch (const Onlooker&) {  // only sees where it was thrown
     } catch (const std::exception& error) {
         thrown = error.what();
     } catch (...) {

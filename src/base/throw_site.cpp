@@ -2,7 +2,6 @@
 
 #include <backtrace.h>
 #include <cxxabi.h>
-#include <dlfcn.h>
 #include <fmt/core.h>
 
 #include <array>
@@ -10,6 +9,7 @@
 #include <cstdlib>
 #include <memory>
 #include <string_view>
+#include <typeinfo>
 
 namespace {
 
@@ -48,22 +48,29 @@ std::string place(const Line& line) {
 
 }
 
-// Every exception of the program is thrown through here.
-void abi::__cxa_throw(void* exception, std::type_info* type, void (*destroy)(void*)) {
-    static const auto original =
-        reinterpret_cast<decltype(&abi::__cxa_throw)>(dlsym(RTLD_NEXT, "__cxa_throw"));
-    constexpr int ourselves = 1;
-    calls.count = 0;
-    backtrace_simple(
-        nullptr, ourselves,
-        [](void*, std::uintptr_t at) {
-            calls.at[calls.count++] = at;
-            return static_cast<int>(calls.count == calls.at.size());
-        },
-        nullptr, nullptr);
-    original(exception, type, destroy);
-    std::abort();
-}
+// What the search for a handler asks whether the exception is of its kind. This one looks, and says no. (A
+// __cxa_throw of our own would miss what libraries throw: the program hides its functions from them.)
+class LookingType final : public std::type_info {
+public:
+    explicit LookingType(const char* name) : type_info(name) {}
+    bool __do_catch(const type_info*, void**, unsigned) const override {
+        calls.count = 0;
+        constexpr int ourselves = 1;
+        backtrace_simple(
+            nullptr, ourselves,
+            [](void*, std::uintptr_t at) {
+                calls.at[calls.count++] = at;
+                return static_cast<int>(calls.count == calls.at.size());
+            },
+            nullptr, nullptr);
+        return false;
+    }
+};
+
+// It stands in the catch clauses as the type of an Onlooker, whose destructor is written nowhere, so that the
+// compiler makes none.
+extern const LookingType onlooker_type asm("_ZTI8Onlooker");
+const LookingType onlooker_type("8Onlooker");
 
 std::string place_of_throw() {
     std::string found;

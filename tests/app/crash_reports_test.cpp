@@ -71,6 +71,15 @@ TEST(CrashReports, a_known_failure_explains_itself_now_and_in_every_later_report
     EXPECT_EQ(other["breadcrumbs"]["values"][0]["category"], "panic.sort");
 }
 
+// These tests are linked as the program is, which hides its functions from the libraries.
+TEST(Failures, that_a_library_notices_are_found_where_we_caused_them) {
+    const LogCapture log;
+    contain_failure("first", [] { throw std::runtime_error("ours"); });
+    const int here = __LINE__ + 1;
+    contain_failure("second", [] { (void)std::vector<int>(3).at(7); });
+    EXPECT_TRUE(log.has(fmt::format(" (tests/app/crash_reports_test.cpp:{})", here))) << log.text();
+}
+
 TEST(Failures, that_are_known_say_more) {
     ReportScope scope;
     const WallTime now{};
