@@ -63,3 +63,14 @@ test("a game is chosen and a session read by keys alone", { timeout: 20_000 }, a
   await browser.press("End");
   await expect.poll(() => heading(2)).toBe("Mount Panorama");
 });
+
+test("a session is deleted only when that is meant", { timeout: 20_000 }, async () => {
+  const button = (words) =>
+    browser.run(`return [...document.querySelectorAll("button")].find(b => b.textContent === "${words}")?.click() !== null`);
+  const asked = () => browser.run(`return document.querySelector("[role=group] p")?.textContent ?? ""`);
+  await browser.show("sessions");
+  await button("Delete session");
+  await expect.poll(asked).toContain("for good");
+  await browser.press("Enter"); // on "Keep it"
+  await expect.poll(asked).toBe("");
+});

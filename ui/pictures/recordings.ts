@@ -136,6 +136,7 @@ export const everything: Recording = {
   get_user_games: ["acc", "lmu"],
   get_sessions_with_tips: sessions(2000),
   get_session_lap_options: laps,
+  delete_session: null,
 };
 export const recording = (picture: Picture): Recording => ({ ...everything, ...picture.answers });
 
