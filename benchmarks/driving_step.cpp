@@ -8,6 +8,7 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <array>
 
 // What the driving step takes of the 33 ms of a tick: a race of 60 cars, with everything on that the coach
 // can say, while another thread keeps using the store and the queue.
@@ -61,30 +62,34 @@ void race(benchmark::State& state) {
             race.queue.with([](coaching::MessageQueue& queue) { queue.situation.wet = false; });
         }
     });
-    std::vector<double> ticks, ticks_with_lap;
+    constexpr auto lap_completion = static_cast<std::size_t>(telemetry::LoopStage::lap_completion);
+    std::vector<double> ticks, strategy_ticks, ticks_with_lap;
+    std::array<std::vector<double>, Profiler::most_stages> stages;
     for (auto _ : state) {
         const auto tick = race.next();
-        const auto completed =
-            race.profiler.totals()[static_cast<std::size_t>(telemetry::LoopStage::lap_completion)].count;
+        const auto before = race.profiler.totals();
         const auto start = std::chrono::steady_clock::now();
         race.run(tick);
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
         state.SetIterationTime(time.count());
         race.profiler.begin_stage(0);
-        const bool has_lap =
-            race.profiler.totals()[static_cast<std::size_t>(telemetry::LoopStage::lap_completion)].count
-            != completed;
-        (has_lap ? ticks_with_lap : ticks).push_back(time.count() * 1000);
+
+        const auto after = race.profiler.totals();
+        for (std::size_t stage = 1; stage < stages.size(); ++stage)
+            if (after[stage].count != before[stage].count)
+                stages[stage].push_back(static_cast<double>(after[stage].total_us - before[stage].total_us)
+                                        / 1000);
+        const bool has_lap = after[lap_completion].count != before[lap_completion].count;
+        const bool has_strategy = (tick.tick - 1) % 15 == 7;  // as Cadence::strategy comes on a fast computer
+        (has_lap ? ticks_with_lap : has_strategy ? strategy_ticks : ticks).push_back(time.count() * 1000);
         race.queue.lock()->next_message(tick.session_seconds);
         while (race.tips.second.try_receive()) {}
     }
     report(state, ticks, "tick");
+    report(state, strategy_ticks, "strategy");
     report(state, ticks_with_lap, "with_lap");
-    const auto totals = race.profiler.totals();
-    for (std::size_t stage = 1; stage < totals.size(); ++stage)
-        if (totals[stage].count != 0)
-            state.counters[std::string(telemetry::loop_stage_name(stage)) + "_max_ms"] =
-                totals[stage].max_us / 1000.0;
+    for (std::size_t stage = 1; stage < stages.size(); ++stage)
+        report(state, stages[stage], std::string(telemetry::loop_stage_name(stage)));
 }
 BENCHMARK(race)->UseManualTime()->Iterations(ticks_of_race)->Unit(benchmark::kMillisecond);
 

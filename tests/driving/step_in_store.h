@@ -1,6 +1,7 @@
 #pragma once
 #include "database/store_folder.h"
 #include "driving/driving_step.h"
+#include "telemetry/loop_stage.h"
 
 // The real driving step over the real queue and the real store, in a folder of their own and on a clock that
 // somebody moves.
@@ -62,6 +63,8 @@ struct StepInStore {
     void run(const telemetry::FrameTick& tick) {
         step.keep_rows();
         step.run(tick);
-        if (tick.tick % 30 == 0) step.flush_samples();
+        if (tick.tick % 30 != 0) return;
+        telemetry::mark(profiler, telemetry::LoopStage::flush_buffer);
+        step.flush_samples();
     }
 };

@@ -21,6 +21,8 @@ void cross_line(DrivingState& state, const Tick& tick) {
     state.corner_scores.begin_lap();
     state.priority_corners = state.corner_scores.worst_corners(tick.race ? 1 : 2, 0.1F);
     LapNotes notes = std::exchange(state.notes, {});
+    // For a lap as long as this one: to move a thousand frames would cost ten milliseconds on the way.
+    state.notes.frames.reserve(notes.frames.size() * 9 / 8);
     if (!state.lap) return;  // the store was busy all the time
     state.held_back.end_lap(state.lap->number);
     if (tick.game == names::GameKind::ACEvo) notes.chassis.tell();
