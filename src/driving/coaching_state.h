@@ -3,6 +3,8 @@
 #include "driving/analyses/brake_points.h"
 #include "driving/analyses/car/tyre_heat.h"
 #include "driving/analyses/lap_summary.h"
+#include "driving/analyses/race/blue_flag.h"
+#include "driving/analyses/race/risk.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/strategy/track_condition.h"
@@ -42,6 +44,8 @@ struct CoachingState {
     Guarded<TrackCondition> track_condition;
     Guarded<TrackTemperature> track_temperature;
     Guarded<WeatherStrategy> weather_strategy;
+    Guarded<Risk> risk;
+    Guarded<BlueFlag> blue_flag;
     Guarded<PedalLog> pedal_log;
     Guarded<TrailBraking> trail_braking;
     Guarded<Throttle> throttle;

@@ -4,6 +4,7 @@
 #include "driving/coaching_state.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
+#include "driving/impacts.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/held_back.h"
 #include "driving/laps/lap_result.h"
@@ -68,6 +69,7 @@ struct DrivingState {
 
     LiveContext context;
     Standings standings;
+    Impacts impacts;
 
     LiveTrack live_track;
     tracks::LiveTrackCorners corner_sources;

@@ -222,6 +222,9 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .asked_to_save = state.asked_to_save_at
                                && coaching::age(*state.asked_to_save_at, loop.session_seconds) < 120,
               .analysis_enabled = loop.phase == LapPhase::HotLap};
+    state.impacts.step(frame, tick.now);
+    tick.has_just_hit = state.impacts.has_just_hit(tick.now);
+    tick.contact = state.impacts.last_contact(tick.now);
     tick.pace = state.pace.driven();
     tick.fuel_per_lap = state.fuel.shown_per_lap();
     tick.laps_to_go = laps_to_go(frame, tick.pace);
@@ -260,6 +263,7 @@ bool DrivingStep::begin_session() {
     if (!std::exchange(state_.session_begins, true)) {
         state_.history.session_over();
         state_.standings = {};
+        state_.impacts = {};
         state_.lines = {};
         state_.technique = {};
         state_.resets.begin(analyses, BelongsTo::session);

@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include <array>
 #include <cmath>
 
 namespace driving {
@@ -25,5 +26,15 @@ std::string lap_time_phrase(std::int64_t ms) {
 }
 
 std::string seconds_phrase(std::int64_t ms) { return fmt::format("{:.2f}s", static_cast<double>(ms) / 1000); }
+
+std::optional<std::string> gap_phrase(float seconds) {
+    return seconds >= 0.1F && std::isfinite(seconds) ? std::optional(fmt::format("{:.1f}", seconds))
+                                                     : std::nullopt;
+}
+
+std::string wheel_phrase(const Texts& texts, std::size_t wheel) {
+    constexpr std::array keys{"wheel_cap.fl", "wheel_cap.fr", "wheel_cap.rl", "wheel_cap.rr"};
+    return texts.translate(keys.at(wheel));
+}
 
 }

@@ -1,5 +1,7 @@
 #pragma once
+#include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 class Texts;
@@ -13,5 +15,10 @@ namespace driving {
 [[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
 // "0.42s"
 [[nodiscard]] std::string seconds_phrase(std::int64_t ms);
+
+// "2.4"; none for less than a tenth, nor for what is no figure
+[[nodiscard]] std::optional<std::string> gap_phrase(float seconds);
+// "Front left"
+[[nodiscard]] std::string wheel_phrase(const Texts& texts, std::size_t wheel);
 
 }

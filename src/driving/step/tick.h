@@ -2,6 +2,7 @@
 #include "coaching/levels.h"
 #include "coaching/segments/technique_log.h"
 #include "driving/corners/corner_list.h"
+#include "driving/impacts.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 
@@ -55,6 +56,9 @@ struct Tick {
     bool close_battle = false;      // somebody is less than 0.4 s away
     bool asked_to_save = false;     // fuel, tyres or energy, in the last two minutes
     bool analysis_enabled = false;  // on a flying lap, and the coach may speak
+
+    bool has_just_hit = false;       // something, in the last three seconds
+    std::optional<Contact> contact;  // ... that has hurt the car, in the last ten
 
     // None until laps have shown it
     std::optional<float> pace;          // s, of a normal lap now

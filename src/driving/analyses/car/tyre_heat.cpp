@@ -1,6 +1,7 @@
 #include "driving/analyses/car/tyre_heat.h"
 
 #include "base/texts.h"
+#include "driving/analyses/phrases.h"
 #include "driving/step/cooldown.h"
 #include "driving/tyre_temperatures.h"
 
@@ -68,11 +69,10 @@ CoachingMessage about_all(const Tick& tick, bool hot, const TyreWindow& window) 
 }
 
 CoachingMessage about_one(const Tick& tick, bool hot, std::size_t wheel, const TyreWindow& window) {
-    constexpr std::array names{"wheel_cap.fl", "wheel_cap.fr", "wheel_cap.rl", "wheel_cap.rr"};
     CoachingMessage line{.key = !hot        ? "tire.cold_single"
                                 : wheel < 2 ? "tire.hot_front"
                                             : "tire.hot_rear",
-                         .values = {{"tire", tick.texts.translate(names[wheel])},
+                         .values = {{"tire", wheel_phrase(tick.texts, wheel)},
                                     {"temp", degrees(tick.frame.tyre_core_temp[wheel])}},
                          .trigger = fmt::format("tire_temp_{}_{}", wheel, hot ? "hot" : "cold"),
                          .reason = tick.texts.translate(hot ? "reason.tire.hot_ease_in_protect"
