@@ -2,10 +2,12 @@
 
 #include "base/record/json.h"
 #include "base/record/typescript.h"
+#include "driving/step/analyses.h"
 #include "names/acc_car_models.h"
 #include "names/track_identity.h"
 
 #include <algorithm>
+#include <map>
 
 namespace commands {
 namespace {
@@ -42,6 +44,21 @@ std::string line(TypeScript& types, const EventType& event) {
 
 }
 
+// Whatever a driver can be told has its switch on the pages.
+static std::map<int, std::vector<std::string>> coach_topics() {
+    std::map<int, std::vector<std::string>> topics{{1, {}}, {2, {}}, {3, {}}, {4, {}}, {5, {}}, {6, {}}};
+    const auto add = [&](int level, std::string_view category) {
+        std::vector<std::string>& known = topics[level];
+        if (std::ranges::find(known, category) == known.end()) known.emplace_back(category);
+    };
+    add(1, "basic_technique");
+    for (const driving::Analysis& analysis : driving::analyses)
+        if (analysis.gate.level > 0) add(analysis.gate.level, analysis.gate.category);
+    add(5, "level5_training");  // these two by the loop
+    add(5, "mental_coaching");
+    return topics;
+}
+
 Result<std::string> contract_ts(const Commands& commands, std::span<const EventType> events) {
     const std::vector<Command> calls = TRY(sorted_by_name(commands.all()));
     const std::vector<EventType> told = TRY(sorted_by_name(std::vector(events.begin(), events.end())));
@@ -63,7 +80,10 @@ std::string names_ts() {
     for (const auto& [key, name] : track_display_names()) text += row(key, name);
     text += "};\n\nexport const cars: Record<string, string> = {\n";
     for (const AccCarModel& car : acc_car_models()) text += row(car.id, car.display_name);
-    return text + "};\n";
+    text += "};\n\n// What the coach speaks of, by level\nexport const topics = {\n";
+    for (const auto& [level, categories] : coach_topics())
+        text += fmt::format("  \"{}\": {},\n", level, to_json(categories));
+    return text + "} as const;\n";
 }
 
 }

@@ -121,3 +121,13 @@ export const cars: Record<string, string> = {
   porsche_991ii_gt2_rs_cs_evo: "Porsche 911 GT2 RS CS Evo",
   porsche_935: "Porsche 935",
 };
+
+// What the coach speaks of, by level
+export const topics = {
+  "1": ["basic_technique","brake_analysis","tire_management","fuel_management","sector_feedback","lap_completion"],
+  "2": ["level2_trail_braking","level2_throttle","level2_coasting","level2_lift_off"],
+  "3": [],
+  "4": [],
+  "5": ["level5_training","mental_coaching"],
+  "6": ["level6_weather_strategy"],
+} as const;
