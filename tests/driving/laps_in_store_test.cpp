@@ -249,6 +249,16 @@ TEST_F(LapsInStore, best_sectors_belong_to_track_car_and_session) {
     EXPECT_TRUE(with([&] { EXPECT_TRUE(step.begin_session()); }, 30'400));
 }
 
+TEST_F(LapsInStore, a_sector_that_began_in_another_car_has_no_time) {
+    drive_sector(0, 31'000);
+    drive_sector(1, 9'000);
+    frame.car = "ferrari_296_gt3";
+    frame.sector_index = 2;
+    drive(0.1);
+    EXPECT_EQ(laps().size(), 2U);
+    EXPECT_TRUE(all<int>("SELECT 1 FROM laps WHERE sector_2_time > 0").empty());
+}
+
 TEST_F(LapsInStore, nobody_sees_the_laps_of_one_track_and_the_corners_of_another) {
     for (const char* track : {"spa", "monza"})
         ASSERT_TRUE(save_learned_corners(
