@@ -5,6 +5,9 @@
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/race/blue_flag.h"
 #include "driving/analyses/race/risk.h"
+#include "driving/analyses/laps/consistency.h"
+#include "driving/analyses/laps/lap_differential.h"
+#include "driving/analyses/laps/optimal_lap.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/strategy/track_condition.h"
@@ -53,6 +56,9 @@ struct CoachingState {
     Guarded<LiftOff> lift_off;
     Guarded<SectorComparison> sector_comparison;
     Guarded<LapSummary> lap_summary;
+    Guarded<Consistency> consistency;
+    Guarded<OptimalLap> optimal_lap;
+    Guarded<LapDifferential> lap_differential;
 };
 
 }

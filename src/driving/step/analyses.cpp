@@ -24,6 +24,8 @@ bool is_racing(const Tick& tick) { return tick.analysis_enabled && tick.race; }
 
 bool may_be_told(const Tick& tick) { return tick.analysis_enabled; }
 
+bool is_no_qualifying(const Tick& tick) { return !tick.qualifying; }
+
 using State = CoachingState;
 
 constexpr std::array table{
@@ -79,6 +81,13 @@ constexpr std::array table{
                                         Sink::direct, BelongsTo::track),
     analysis<&State::lap_summary>("lap_summary", Cadence::lap_end, {.level = 1, .category = "lap_completion"},
                                   Sink::direct),
+    analysis<&State::consistency>("consistency", Cadence::lap_end,
+                                  {.level = 5, .category = "level5_consistency", .when = is_no_qualifying},
+                                  Sink::direct, BelongsTo::track),
+    analysis<&State::optimal_lap>("optimal_lap", Cadence::lap_end, {.level = 5, .category = "level5_optimal"},
+                                  Sink::direct, BelongsTo::track),
+    analysis<&State::lap_differential>("differential", Cadence::lap_end,
+                                       {.level = 5, .category = "level5_differential"}, Sink::direct),
 };
 
 Place place_of(Cadence cadence) {

@@ -1,0 +1,111 @@
+#include "driving/analyses/laps/consistency.h"
+
+#include "base/texts.h"
+#include "driving/analyses/phrases.h"
+#include "driving/laps/lap_result.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+constexpr std::size_t fewest_times = 5;
+constexpr float uneven = 2, very_uneven = 3;  // percent
+
+}
+
+std::vector<float> lap_times_in_band(const std::vector<float>& times, float margin) {
+    std::vector<float> sorted;
+    std::ranges::copy_if(times, std::back_inserter(sorted), [](float time) { return time > 0; });
+    if (sorted.empty()) return {};
+    std::ranges::sort(sorted);
+    const float least = sorted[sorted.size() / 2] / 2;
+    const float quickest = *std::ranges::lower_bound(sorted, least);
+    const float most = quickest + std::max(0.08F * quickest, margin);
+    std::vector<float> kept;
+    std::ranges::copy_if(times, std::back_inserter(kept),
+                         [&](float time) { return time >= least && time <= most; });
+    return kept;
+}
+
+Spread spread_of(std::vector<float> times) {
+    if (times.empty()) return {};
+    std::ranges::sort(times);
+    const auto count = static_cast<float>(times.size());
+    const float mean = std::accumulate(times.begin(), times.end(), 0.0F) / count;
+    const float squares = std::accumulate(times.begin(), times.end(), 0.0F, [&](float sum, float time) {
+        return sum + (time - mean) * (time - mean);
+    });
+    const auto at = [&](float share) {
+        return times[static_cast<std::size_t>(std::lround(share * (count - 1)))];
+    };
+    return {.range = at(0.95F) - at(0.05F), .deviation = std::sqrt(squares / count) / mean * 100};
+}
+
+struct Consistency::Finding {
+    std::string_view what;  // "laptime", "s1"
+    std::string_view trigger;
+    Spread spread;
+};
+
+// The first lap after a stop or a slow start is a warm-up, and one far off the pace an accident.
+std::vector<Consistency::Lap> Consistency::comparable_laps() const {
+    float fastest = std::numeric_limits<float>::infinity();
+    for (const Lap& lap : laps_)
+        if (!lap.is_disturbed) fastest = std::min(fastest, lap.time);
+    std::vector<Lap> kept;
+    bool was_disturbed = true;
+    for (const Lap& lap : laps_)
+        if (!std::exchange(was_disturbed, lap.is_disturbed) && !lap.is_disturbed
+            && lap.time <= 1.3F * fastest)
+            kept.push_back(lap);
+    return kept;
+}
+
+void Consistency::judge(const Tick& tick, Lines& lines) {
+    const LapResult& lap = *tick.lap;
+    if (!lap.sectors || !lap.notes.is_valid || lap.driven.lap_time <= 0) return;
+    constexpr double rolling_start = 50;  // km/h
+    const double start = lap.driven.start_speed;
+    const auto& [s1, s2, s3] = *lap.sectors;
+    laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
+                     .sectors = {static_cast<float>(s1), static_cast<float>(s2), static_cast<float>(s3)},
+                     .is_disturbed = lap.driven.visited_pit_lane || (start > 0 && start < rolling_start)});
+    const std::vector<Lap> kept = comparable_laps();
+    if (kept.size() < fewest_times) return;
+
+    std::optional<Finding> worst;
+    const auto look = [&](std::size_t index, std::string_view what, std::string_view trigger, float margin,
+                          auto time_of) {
+        std::vector<float> times;
+        for (const Lap& each : kept) times.push_back(time_of(each));
+        times = lap_times_in_band(times, margin);
+        if (times.size() < fewest_times) return;
+        const Spread spread = spread_of(times);
+        if (!(spread.deviation >= uneven) || !rest_[index].start_if_due(tick.now)) return;
+        if (!worst || spread.range > worst->spread.range) worst = Finding{what, trigger, spread};
+    };
+    look(0, "laptime", "lap_time", 8, [](const Lap& each) { return each.time; });
+    constexpr std::array names{"s1", "s2", "s3"};
+    constexpr std::array triggers{"sector_1", "sector_2", "sector_3"};
+    for (std::size_t i = 0; i < names.size() && tick.game != names::GameKind::ACEvo; ++i)
+        look(i + 1, names[i], triggers[i], 0, [&](const Lap& each) { return each.sectors[i]; });
+    if (!worst) return;
+
+    const bool is_poor = worst->spread.deviation >= very_uneven;
+    lines.add({.key = fmt::format("consistency.{}_{}", worst->what, is_poor ? "poor" : "fair"),
+               .values = {{"range", delta_phrase(tick.texts, worst->spread.range)}},
+               .priority = is_poor ? Priority::high : Priority::medium,
+               .expiry_s = is_poor ? 10.0 : 8.0,
+               .trigger = fmt::format("consistency_{}", worst->trigger),
+               .category = "consistency",
+               .reason = tick.texts.translate("reason.consistency.repeatable_builds_speed")});
+}
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <array>
+#include <vector>
+
+namespace driving {
+
+// How evenly the driver repeats his laps and each of the three sectors.
+struct Consistency {
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    struct Lap {
+        float time;                    // s
+        std::array<float, 3> sectors;  // s
+        bool is_disturbed;             // by a stop, or by a start from the pits
+    };
+    struct Finding;
+    [[nodiscard]] std::vector<Lap> comparable_laps() const;
+
+    std::vector<Lap> laps_;                                       // of this session
+    std::array<Cooldown, 4> rest_{{{900}, {900}, {900}, {900}}};  // of the lap, and of the sectors
+};
+
+// Those of the times that belong together: without accidents, and without laps that were cut short.
+[[nodiscard]] std::vector<float> lap_times_in_band(const std::vector<float>& times, float margin);
+
+struct Spread {
+    float range;      // s, without the most extreme times
+    float deviation;  // of the mean, in percent
+};
+[[nodiscard]] Spread spread_of(std::vector<float> times);
+
+}

@@ -1,0 +1,163 @@
+#include "driving/analyses/laps/lap_differential.h"
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/sentences.h"
+#include "base/texts.h"
+#include "driving/laps/lap_result.h"
+#include "driving/reference/references.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::Priority;
+using coaching::ReferenceTrace;
+using Place = LapComparison::Place;
+using Jump = LapComparison::Jump;
+
+namespace {
+
+constexpr float step_m = 50;
+
+Place place_of(const ReferenceTrace& reference, float distance, float speed, float reference_speed) {
+    constexpr float bends = 0.003F;  // 1/m
+    const auto curvature = reference.curvature_at(distance);
+    if (!curvature) return Place::unknown;
+    if (*curvature >= bends) return Place::corner;
+    const bool corner_follows = reference.sharpest_ahead(distance, 100).value_or(0) >= bends;
+    return corner_follows && speed < 0.85F * std::max(speed, reference_speed) ? Place::braking
+                                                                              : Place::straight;
+}
+
+void keep_largest(std::vector<Jump>& jumps) {
+    constexpr std::size_t most = 3;
+    std::ranges::stable_sort(jumps, std::greater(), [](const Jump& jump) { return std::fabs(jump.lost); });
+    jumps.resize(std::min(jumps.size(), most));
+}
+
+}
+
+LapComparison compare_laps(const ReferenceTrace& lap, const ReferenceTrace& reference) {
+    constexpr float noticeable_s = 0.1F;
+    LapComparison comparison;
+    const auto times = lap.times(), reference_times = reference.times();
+    if (!times || !reference_times) return comparison;
+    for (float distance = 0; distance <= std::min(lap.length(), reference.length()); distance += step_m) {
+        const auto behind =
+            static_cast<float>(times->between(0, distance) - reference_times->between(0, distance));
+        const float lost = comparison.points.empty() ? 0 : behind - comparison.points.back().behind;
+        comparison.points.push_back({distance, behind});
+        if (!(std::fabs(lost) > noticeable_s)) continue;
+        const float speed = lap.speed_at(distance).value_or(0);
+        const float reference_speed = reference.speed_at(distance).value_or(0);
+        (lost > 0 ? comparison.losses : comparison.gains)
+            .push_back({.distance = distance,
+                        .lost = lost,
+                        .speed_deficit = reference_speed - speed,
+                        .place = place_of(reference, distance, speed, reference_speed)});
+    }
+    keep_largest(comparison.losses);
+    keep_largest(comparison.gains);
+    return comparison;
+}
+
+namespace {
+
+std::string tenths(double seconds) { return fmt::format("{:.1f}s", std::fabs(seconds)); }
+
+// A gain that was given back: the lap was no faster half a kilometre behind it than half a kilometre before.
+bool was_given_back(const LapComparison& comparison, const Jump& gain) {
+    constexpr float away = 500;
+    const auto before =
+        std::ranges::find_if(comparison.points.rbegin(), comparison.points.rend(),
+                             [&](const auto& p) { return p.distance <= gain.distance - away; });
+    const auto behind = std::ranges::find_if(
+        comparison.points, [&](const auto& p) { return p.distance >= gain.distance + away; });
+    return before != comparison.points.rend() && behind != comparison.points.end()
+           && behind->behind >= before->behind;
+}
+
+struct Report {
+    const Texts& texts;
+    const LapComparison& comparison;
+    double lap, reference;    // s
+    bool is_best_lap = true;  // that it is compared with
+
+    [[nodiscard]] coaching::CoachingMessage line(std::string_view key, Priority priority, double expiry_s,
+                                                 const Jump* jump = nullptr) const {
+        coaching::CoachingMessage line{.key = fmt::format("diff.{}{}", is_best_lap ? "" : "ref_", key),
+                                       .values = {{"delta", tenths(lap - reference)},
+                                                  {"current", lap_time_text(std::lround(lap * 1000))},
+                                                  {"pb", lap_time_text(std::lround(reference * 1000))}},
+                                       .priority = priority,
+                                       .expiry_s = expiry_s,
+                                       .trigger = "differential_analysis",
+                                       .category = "differential"};
+        if (!jump) return line;
+        line.values.push_back({jump->lost > 0 ? "loss" : "gain", tenths(jump->lost)});
+        line.values.push_back({"dist", fmt::format("{:.0f}", jump->distance)});
+        line.values.push_back({"ctx", context_of(*jump)});
+        line.values.push_back({"speed", fmt::format("{:.0f}", std::round(jump->speed_deficit))});
+        return line;
+    }
+    [[nodiscard]] std::string context_of(const Jump& jump) const {
+        constexpr std::string_view keys[] = {"", "delta.section_straight", "delta.section_corner",
+                                             "delta.section_braking"};
+        const std::string_view key = keys[static_cast<std::size_t>(jump.place)];
+        return key.empty() ? "" : fmt::format(" ({})", texts.translate(key));
+    }
+    [[nodiscard]] const Jump* returned_gain() const {
+        constexpr float worth_a_word = 0.3F;  // s
+        const auto found = std::ranges::find_if(comparison.gains, [&](const Jump& gain) {
+            return -gain.lost >= worth_a_word && was_given_back(comparison, gain);
+        });
+        return found != comparison.gains.end() ? &*found : nullptr;
+    }
+    void tell(Lines& lines) const {
+        const double lost = lap - reference;
+        const Jump& worst = comparison.losses.front();
+        const float deficit = std::round(worst.speed_deficit);
+        if (lost > 0.5) {
+            const bool is_explained = deficit >= 3 && deficit <= 25;
+            return lines.add(is_explained ? line("big_speed", Priority::high, 10, &worst)
+                                          : line("big_generic", Priority::high, 10));
+        }
+        if (lost > 0.2) return lines.add(line("mod_section", Priority::medium, 8, &worst));
+        if (lost > 0) {
+            const Jump* gain = returned_gain();
+            return lines.add(line(gain ? "gain_point" : "slight", Priority::low, 6, gain));
+        }
+        if (lost >= -0.2) lines.add(line("matching", Priority::low, 6));
+    }
+};
+
+}
+
+void LapDifferential::judge(const Tick& tick, Lines& lines) {
+    const LapResult& lap = *tick.lap;
+    const References& references = tick.references;
+    const double time = lap.driven.lap_time;
+    if (tick.wet || !references.trace || !references.best || lap.exclusion || !lap.notes.is_valid) return;
+    if (!rest_.is_due(tick.now, tick.cooldown_factor())) return;
+    const auto trace = ReferenceTrace::build(lap.notes.frames, references.trace->length(), lap.row.id);
+    const auto reference_times = references.trace->times();
+    if (!trace || !reference_times) return;
+    const bool is_best_lap = references.trace->lap_id() == references.best->lap_id;
+    const double reference = is_best_lap ? references.best->best_lap_time
+                                         : reference_times->between(0, references.trace->length());
+
+    constexpr double longest = 300, most_apart = 10;  // s
+    if (time > 1.5 * reference || time > longest || reference > longest
+        || std::fabs(time - reference) > most_apart)
+        return;
+    const LapComparison comparison = compare_laps(*trace, *references.trace);
+    if (comparison.losses.empty()) return;
+    rest_.start(tick.now);
+    log_info("[DIFFERENTIAL] Exported delta trace: {} points, final delta: {:.3f}s", comparison.points.size(),
+             comparison.points.back().behind);
+    Report{tick.texts, comparison, time, reference, is_best_lap}.tell(lines);
+}
+
+}

@@ -1,0 +1,92 @@
+#include "driving/analyses/laps/optimal_lap.h"
+
+#include "base/texts.h"
+#include "driving/laps/lap_result.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+// Some games split a lap wrongly: a sector of nothing, or one that repeats the last.
+bool are_plausible(const std::array<double, 3>& sectors, double lap_time) {
+    constexpr double shortest = 2, same = 0.0005;
+    return std::ranges::all_of(sectors, [&](double s) { return s >= shortest && s < lap_time; })
+           && std::fabs(sectors[1] - sectors[0]) >= same && std::fabs(sectors[2] - sectors[1]) >= same;
+}
+
+struct Tier {
+    std::string_view key;
+    Priority priority;
+    double expiry_s;
+};
+Tier tier_of(double gain) {
+    if (gain < 0.2) return {"optimal.tier1_close", Priority::low, 6};
+    if (gain < 0.5) return {"optimal.tier2_meaningful", Priority::medium, 8};
+    return {"optimal.tier3_large", Priority::high, 10};
+}
+
+}
+
+std::optional<double> OptimalLap::time() const {
+    if (!best_sectors_) return std::nullopt;
+    const auto& [s1, s2, s3] = *best_sectors_;
+    return s1 + s2 + s3;
+}
+
+std::size_t OptimalLap::improve(const Sectors& sectors) {
+    if (!best_sectors_) {
+        best_sectors_ = sectors;
+        return sectors.size();
+    }
+    std::size_t improved = 0;
+    for (std::size_t i = 0; i < sectors.size(); ++i) {
+        if (sectors[i] >= (*best_sectors_)[i]) continue;
+        (*best_sectors_)[i] = sectors[i];
+        ++improved;
+    }
+    return improved;
+}
+
+void OptimalLap::judge(const Tick& tick, Lines& lines) {
+    constexpr double worth_a_word = 0.05;  // s
+    const LapResult& lap = *tick.lap;
+    if (!lap.notes.is_valid || tick.wet || !lap.sectors || !are_plausible(*lap.sectors, lap.driven.lap_time))
+        return;
+    const bool is_best = !best_lap_ || lap.driven.lap_time < best_lap_->time;
+    if (is_best) best_lap_ = BestLap{lap.driven.lap_time, *lap.sectors};
+    const std::size_t improved = improve(*lap.sectors);
+    const double gain = best_lap_->time - *time();
+    const bool says_nothing =
+        is_best ? improved == lap.sectors->size() : improved == 0 && gain <= worth_a_word;
+    if (!says_nothing && rest_.start_if_due(tick.now, tick.cooldown_factor())) tell(tick, lines, gain);
+}
+
+void OptimalLap::tell(const Tick& tick, Lines& lines, double gain) const {
+    constexpr double worth_a_sector = 0.2, noticeable = 0.01;  // s
+    const auto loss = [&](std::size_t i) { return best_lap_->sectors[i] - (*best_sectors_)[i]; };
+    std::size_t weakest = 0;
+    for (std::size_t i = 1; i < best_sectors_->size(); ++i)
+        if (loss(i) > loss(weakest)) weakest = i;
+
+    const Tier tier = tier_of(gain);
+    coaching::CoachingMessage line{.key = std::string(tier.key),
+                                   .values = {{"gap", fmt::format("{:.2f}", gain)}},
+                                   .priority = tier.priority,
+                                   .expiry_s = tier.expiry_s,
+                                   .trigger = "optimal_lap",
+                                   .category = "optimal"};
+    if (gain >= worth_a_sector && loss(weakest) > noticeable) {
+        line.key = "optimal.sector_focus";
+        line.values.push_back(
+            {"sector", tick.texts.translate(fmt::format("consistency.type_s{}", weakest + 1))});
+        line.values.push_back({"avail", fmt::format("{:.2f}", loss(weakest))});
+    }
+    lines.add(std::move(line));
+}
+
+}

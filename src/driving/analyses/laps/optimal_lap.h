@@ -1,0 +1,32 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <array>
+#include <cstddef>
+#include <optional>
+
+namespace driving {
+
+// The lap that the driver's best sectors of this session would make, and what he has left of it.
+struct OptimalLap {
+    void judge(const Tick& tick, Lines& lines);
+
+    [[nodiscard]] std::optional<double> time() const;  // s
+
+private:
+    using Sectors = std::array<double, 3>;  // s
+    struct BestLap {
+        double time;
+        Sectors sectors;
+    };
+    std::size_t improve(const Sectors& sectors);
+    void tell(const Tick& tick, Lines& lines, double gain) const;
+
+    std::optional<Sectors> best_sectors_;
+    std::optional<BestLap> best_lap_;
+    Cooldown rest_{600};
+};
+
+}
