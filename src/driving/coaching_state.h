@@ -4,10 +4,12 @@
 #include "driving/analyses/car/tyre_heat.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/race/blue_flag.h"
+#include "driving/analyses/race/incidents.h"
 #include "driving/analyses/race/risk.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/lap_differential.h"
 #include "driving/analyses/laps/optimal_lap.h"
+#include "driving/analyses/race/track_limits.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/strategy/track_condition.h"
@@ -49,6 +51,8 @@ struct CoachingState {
     Guarded<WeatherStrategy> weather_strategy;
     Guarded<Risk> risk;
     Guarded<BlueFlag> blue_flag;
+    Guarded<Incidents> incidents;
+    Guarded<TrackLimits> track_limits;
     Guarded<PedalLog> pedal_log;
     Guarded<TrailBraking> trail_braking;
     Guarded<Throttle> throttle;

@@ -16,13 +16,15 @@ using coaching::Priority;
 
 namespace {
 
+constexpr std::string_view category = "level6_risk_assessment";
+
 CoachingMessage risk_line(std::string key, NamedValues values, Priority priority, std::string trigger) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
             .trigger = std::move(trigger),
-            .category = "level6_risk_assessment"};
+            .category = std::string(category)};
 }
 
 // One that is far hotter or colder than the rest: a puncture, a dragging brake, a wheel out of line.
@@ -50,6 +52,10 @@ std::optional<CoachingMessage> tyre_line(const Tick& tick) {
 
 bool Risk::matters(const Tick& tick) {
     return tick.analysis_enabled && (tick.race || tick.frame.session.early_session_check());
+}
+
+bool Risk::tells_contacts(const Tick& tick) {
+    return matters(tick) && coaching::coaching_level_category_allowed(tick.coaching, 6, category);
 }
 
 void Risk::judge(const Tick& tick, Lines& lines) {

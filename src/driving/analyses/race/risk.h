@@ -13,6 +13,8 @@ struct Risk {
     void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
+    // One contact, one line: whoever else would speak of it leaves it to this one.
+    [[nodiscard]] static bool tells_contacts(const Tick& tick);
 
 private:
     using Line = std::optional<coaching::CoachingMessage>;

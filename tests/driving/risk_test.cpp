@@ -1,36 +1,13 @@
-#include "driving/analyses/race/blue_flag.h"
 #include "driving/analyses/race/risk.h"
+
+#include "driving/analyses/race/blue_flag.h"
 #include "driving/impacts.h"
-#include "driving/tick_maker.h"
-#include "telemetry/frame/session_codes.h"
+#include "driving/in_a_race.h"
 
 using namespace driving;
 using Keys = std::vector<std::string>;
 
 namespace {
-
-// Fifth of twenty, on lap 7
-struct Race : testing::Test, TickMaker {
-    Race() {
-        frame.session.session_type = telemetry::session_type::race;
-        frame.session.session_phase = telemetry::session_phase::running;
-        frame.lap_number = 7;
-        frame.normalized_position = 0.5F;
-        frame.speed = 180;
-        tick.race = true;
-        tick.pace = 100;
-        tick.laps_to_go = 12;
-        tick.standings.player_position = 5;
-        tick.standings.total_cars = 20;
-    }
-    // What the analysis would be asked for, and only when its gate lets it
-    Keys drive(auto& analysis, bool is_open = true) {
-        if (is_open) return ask(analysis);
-        if constexpr (requires { analysis.observe(tick); }) analysis.observe(tick);
-        return {};
-    }
-    [[nodiscard]] const coaching::CoachingMessage& line() const { return lines.waiting().at(0).line; }
-};
 
 TEST(Impacts, only_a_hit_that_hurts_is_one) {
     Impacts impacts;
@@ -61,7 +38,7 @@ TEST(Impacts, only_a_hit_that_hurts_is_one) {
     EXPECT_FALSE(impacts.last_contact(now));
 }
 
-struct RaceRisk : Race {
+struct RaceRisk : InARace {
     Risk analysis;
 };
 
@@ -127,7 +104,7 @@ TEST_F(RaceRisk, laps_lost_to_track_limits) {
     EXPECT_EQ(ask(analysis), Keys{});
 }
 
-struct BlueFlags : Race {
+struct BlueFlags : InARace {
     BlueFlag analysis;
     telemetry::OpponentData leader{
         .id = 1, .lap_number = 8, .lap_distance = 0.476F, .is_active = true, .race_position = 1};
@@ -138,7 +115,7 @@ struct BlueFlags : Race {
             {.id = 2, .lap_number = 7, .lap_distance = 0.51F, .is_active = true, .race_position = 4},
             {.id = 3, .lap_number = 7, .lap_distance = 0.49F, .is_active = true, .race_position = 6},
             leader};
-        return Race::drive(analysis, BlueFlag::is_shown(tick));
+        return InARace::drive(analysis, BlueFlag::is_shown(tick));
     }
 };
 
