@@ -3,12 +3,15 @@
 #include "driving/analyses/brake_points.h"
 #include "driving/analyses/car/tyre_heat.h"
 #include "driving/analyses/lap_summary.h"
-#include "driving/analyses/race/blue_flag.h"
-#include "driving/analyses/race/incidents.h"
-#include "driving/analyses/race/risk.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/lap_differential.h"
 #include "driving/analyses/laps/optimal_lap.h"
+#include "driving/analyses/race/blue_flag.h"
+#include "driving/analyses/race/incidents.h"
+#include "driving/analyses/race/race_briefing.h"
+#include "driving/analyses/race/radio.h"
+#include "driving/analyses/race/radio_calls.h"
+#include "driving/analyses/race/risk.h"
 #include "driving/analyses/race/track_limits.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
@@ -28,6 +31,8 @@
 #include "driving/live_track.h"
 #include "driving/training_plan.h"
 
+#include <atomic>
+
 namespace driving {
 
 // What the driving step shares with the rest of the program.
@@ -40,6 +45,9 @@ struct CoachingState {
     Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
 
     Guarded<StintTracker> stint;  // for the setup step, which also writes into it
+
+    Guarded<RadioCalls> radio_calls;  // from the pit wall, until there is time for them
+    std::atomic<bool> race_update_wanted = false;
 
     // The records of the analyses, in the order of their rows in step/analyses.cpp
     Guarded<BrakePoints> brake_points;
@@ -63,6 +71,8 @@ struct CoachingState {
     Guarded<Consistency> consistency;
     Guarded<OptimalLap> optimal_lap;
     Guarded<LapDifferential> lap_differential;
+    Guarded<Radio> radio;
+    Guarded<RaceBriefing> race_briefing;
 };
 
 }

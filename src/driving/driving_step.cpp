@@ -225,6 +225,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
     state.impacts.step(frame, tick.now);
     tick.has_just_hit = state.impacts.has_just_hit(tick.now);
     tick.contact = state.impacts.last_contact(tick.now);
+    tick.place = race_place(tick.standings);
     tick.pace = state.pace.driven();
     tick.fuel_per_lap = state.fuel.shown_per_lap();
     tick.laps_to_go = laps_to_go(frame, tick.pace);

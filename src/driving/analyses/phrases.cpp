@@ -32,6 +32,12 @@ std::optional<std::string> gap_phrase(float seconds) {
                                                      : std::nullopt;
 }
 
+std::optional<std::string> round_gap_phrase(float seconds) {
+    constexpr float tenths_matter_s = 10;
+    if (seconds >= tenths_matter_s && std::isfinite(seconds)) return fmt::format("{:.0f}", seconds);
+    return gap_phrase(seconds);
+}
+
 std::string wheel_phrase(const Texts& texts, std::size_t wheel) {
     constexpr std::array keys{"wheel_cap.fl", "wheel_cap.fr", "wheel_cap.rl", "wheel_cap.rr"};
     return texts.translate(keys.at(wheel));

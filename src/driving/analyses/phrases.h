@@ -18,6 +18,8 @@ namespace driving {
 
 // "2.4"; none for less than a tenth, nor for what is no figure
 [[nodiscard]] std::optional<std::string> gap_phrase(float seconds);
+// The same, and "24" where tenths do not matter any more
+[[nodiscard]] std::optional<std::string> round_gap_phrase(float seconds);
 // "Front left"
 [[nodiscard]] std::string wheel_phrase(const Texts& texts, std::size_t wheel);
 

@@ -93,6 +93,8 @@ constexpr std::array table{
                                   Sink::direct, BelongsTo::track),
     analysis<&State::lap_differential>("differential", Cadence::lap_end,
                                        {.level = 5, .category = "level5_differential"}, Sink::direct),
+    analysis<&State::radio>("radio_comms", Cadence::after_laps, {.when = Radio::is_on}, Sink::throttled),
+    analysis<&State::race_briefing>("race_briefing", Cadence::after_laps, {}, Sink::direct),
 };
 
 Place place_of(Cadence cadence) {

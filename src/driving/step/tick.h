@@ -3,6 +3,7 @@
 #include "coaching/segments/technique_log.h"
 #include "driving/corners/corner_list.h"
 #include "driving/impacts.h"
+#include "driving/standings/race_place.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 
@@ -31,6 +32,7 @@ struct Tick {
     const BrakePedal& brake;
     coaching::TechniqueLog& technique;      // faults of the driver's hands and feet are written down here
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
+    RacePlace place;
 
     std::shared_ptr<const CornerList> corners;
     const CornerDefinition* in_corner = nullptr;  // taking it or braking for it

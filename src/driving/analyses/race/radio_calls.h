@@ -1,0 +1,33 @@
+#pragma once
+#include "base/texts.h"
+#include "coaching/line.h"
+
+#include <deque>
+#include <optional>
+#include <string>
+
+namespace driving {
+
+// Something that the pit wall wants to say when the radio is free.
+struct RadioCall {
+    std::string key;
+    NamedValues values;
+    coaching::Priority priority = coaching::Priority::medium;
+    std::string kind;  // "pit", "strategy"
+};
+
+// The urgent ones first, else in their order.
+class RadioCalls {
+public:
+    void add(RadioCall call);
+    [[nodiscard]] const RadioCall* next() const { return waiting_.empty() ? nullptr : &waiting_.front(); }
+    std::optional<RadioCall> take();
+
+private:
+    std::deque<RadioCall> waiting_;
+};
+
+// A finished text
+[[nodiscard]] RadioCall strategy_call(std::string text);
+
+}

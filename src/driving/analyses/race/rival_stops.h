@@ -1,0 +1,27 @@
+#pragma once
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+
+namespace driving {
+
+// Who has been in the pits lately: a place won on a car that stops is none that the driver has fought for.
+class RivalStops {
+public:
+    void observe(const Tick& tick);
+    // A car that was ahead of the driver in his old place, has stopped, and is behind him now.
+    [[nodiscard]] const telemetry::OpponentData* passed(std::int32_t old_place, const Tick& tick) const;
+
+private:
+    struct Car {
+        std::int32_t place = 0;  // before it stopped
+        std::optional<double> seen_in_pits;
+    };
+    static bool has_stopped(const Car& car, double now);
+
+    std::map<std::int32_t, Car> cars_;  // by id
+};
+
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace driving {
+
+// A car that races with the driver, out on the track and not too far away to matter.
+struct Neighbour {
+    std::int32_t id = 0;
+    float gap = 0;  // s, to either side
+};
+
+// Where the driver stands. When several classes race, only his own counts.
+struct RacePlace {
+    std::int32_t position = 0;  // 0: not known
+    std::int32_t field = 0;     // cars, his own among them
+    std::optional<Neighbour> ahead, behind, leader;
+    std::string car_class;  // empty: all cars are of one
+
+    // Where another car stands; none when it does not race with him.
+    [[nodiscard]] std::optional<std::int32_t> of(const telemetry::OpponentData& car) const;
+};
+[[nodiscard]] RacePlace race_place(const telemetry::SessionOpponents& standings);
+
+}
