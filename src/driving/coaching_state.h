@@ -1,7 +1,12 @@
 #pragma once
 #include "base/guarded.h"
 #include "driving/analyses/brake_points.h"
+#include "driving/analyses/car/suspension.h"
+#include "driving/analyses/car/tyre_balance.h"
+#include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/car/tyre_heat.h"
+#include "driving/analyses/car/tyre_pressure.h"
+#include "driving/analyses/car/tyre_saving.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/lap_differential.h"
@@ -15,6 +20,8 @@
 #include "driving/analyses/race/track_limits.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
+#include "driving/analyses/strategy/fuel_strategy.h"
+#include "driving/analyses/strategy/pit_window.h"
 #include "driving/analyses/strategy/track_condition.h"
 #include "driving/analyses/strategy/track_temperature.h"
 #include "driving/analyses/strategy/weather_changes.h"
@@ -57,8 +64,11 @@ struct CoachingState {
     Guarded<TrackCondition> track_condition;
     Guarded<TrackTemperature> track_temperature;
     Guarded<WeatherStrategy> weather_strategy;
+    Guarded<PitWindow> pit_window;
+    Guarded<FuelStrategy> fuel_strategy;
     Guarded<Risk> risk;
     Guarded<BlueFlag> blue_flag;
+    Guarded<TyreCompound> tyre_compound;
     Guarded<Incidents> incidents;
     Guarded<TrackLimits> track_limits;
     Guarded<PedalLog> pedal_log;
@@ -66,10 +76,14 @@ struct CoachingState {
     Guarded<Throttle> throttle;
     Guarded<Coasting> coasting;
     Guarded<LiftOff> lift_off;
+    Guarded<TyrePressure> tyre_pressure;
+    Guarded<TyreBalance> tyre_balance;
+    Guarded<Suspension> suspension;
     Guarded<SectorComparison> sector_comparison;
     Guarded<LapSummary> lap_summary;
     Guarded<Consistency> consistency;
     Guarded<OptimalLap> optimal_lap;
+    Guarded<TyreSaving> tyre_saving;
     Guarded<LapDifferential> lap_differential;
     Guarded<Radio> radio;
     Guarded<RaceBriefing> race_briefing;

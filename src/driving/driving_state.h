@@ -101,7 +101,7 @@ struct DrivingState {
     std::optional<LapResult> last_lap;
     PaceReference pace;
     FuelTracker fuel;
-    std::uint64_t stint = 0;  // ends with the session, and with every stop in the box
+    std::uint64_t stint = 0;        // ends with the session, and with every stop in the box
     bool was_in_box = false;
 
     std::optional<double> asked_to_save_at;  // s, of Tick::now

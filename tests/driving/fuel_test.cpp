@@ -29,7 +29,7 @@ struct FuelLines : testing::Test, Race {
 
     Keys drive(std::int32_t lap, float fuel) {
         at_lap(lap, fuel);
-        return FuelLevel::matters(tick) ? ask(analysis) : Keys{};
+        return FuelLevel::matters(tick) ? hear(analysis) : Keys{};
     }
 };
 
@@ -41,6 +41,7 @@ TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
     wait(100);
     EXPECT_EQ(drive(11, 5.9F), Keys{});
     wait(20);
+    EXPECT_EQ(drive(11, 6.1F), Keys{}) << "he knows";
     EXPECT_EQ(drive(11, 5), Keys{"fuel.low_one"});
     EXPECT_EQ(drive(12, 2.9F), Keys{"fuel.critical_pit"});
     wait(89);
@@ -106,6 +107,89 @@ TEST_F(FuelLines, a_thirsty_lap) {
     wait(180);
     frame.fuel = 60;
     EXPECT_EQ(end_lap(), 0U) << "there is enough";
+}
+
+struct FuelPlan : testing::Test, Race {
+    FuelStrategy analysis;
+
+    // `litres` on lap 10 of 20
+    Keys drive(float litres) {
+        at_lap(11, litres);
+        return ask(analysis);
+    }
+    void safety_car(bool is_out) {
+        frame.session.safety_car_status = is_out ? telemetry::safety_car::full : telemetry::safety_car::none;
+    }
+};
+
+TEST_F(FuelPlan, grades_what_is_missing) {
+    const struct {
+        float litres;
+        const char* expected;
+    } cases[] = {{40, ""},  // 31.5 l bring the car to the end
+                 {31, ""},
+                 {30.9F, ""},
+                 {28, "fuel.marginal"},
+                 {25, "fuel.critical_save"},
+                 {20, "fuel.impossible_splash"}};
+    for (const auto& [litres, expected] : cases) {
+        analysis = {};
+        EXPECT_EQ(drive(litres), *expected ? Keys{expected} : Keys{}) << litres;
+    }
+    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 16.");
+    EXPECT_EQ(records.radio_calls.lock()->take()->key, "radio.strategy");
+    analysis = {};
+    drive(6);
+    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "it does not last halfway";
+}
+
+TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
+    references.pit_loss = 20;
+    EXPECT_EQ(drive(25), Keys{"fuel.critical_splash_lap"});
+}
+
+TEST_F(FuelPlan, is_repeated_after_three_laps_or_when_it_changes) {
+    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    wait(100);
+    EXPECT_EQ(drive(28), Keys{});
+    EXPECT_EQ(drive(25), Keys{"fuel.critical_save"});
+    wait(100);
+    at_lap(14, 17);
+    EXPECT_EQ(ask(analysis), Keys{"fuel.critical_save"});
+}
+
+TEST_F(FuelPlan, knows_of_stops_to_come) {
+    frame.session.missing_mandatory_pits = 1;
+    EXPECT_EQ(drive(20), Keys{});
+    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    frame.session.missing_mandatory_pits = 255;
+    EXPECT_EQ(drive(20), Keys{"fuel.impossible_splash"}) << "255: the rules ask for none";
+    wait(100);
+    analysis = {};
+    frame.fuel_capacity = 30;
+    EXPECT_EQ(drive(20), Keys{}) << "no tank is that big";
+}
+
+TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
+    safety_car(true);
+    EXPECT_EQ(drive(45), Keys{});
+    safety_car(false);
+    EXPECT_EQ(drive(45), Keys{"fuel.post_sc_push"});
+    EXPECT_EQ(drive(45), Keys{});
+    safety_car(true);
+    drive(28.9F);
+    safety_car(false);
+    EXPECT_EQ(drive(28.9F), Keys{"fuel.post_sc_save"});
+    EXPECT_EQ(text(), "Even after the safety car, save 0.3 liters a lap.");
+}
+
+TEST(RadioCalls, urgent_ones_go_first) {
+    RadioCalls calls;
+    for (int i = 0; i < 5; ++i) calls.add({.key = std::to_string(i)});
+    calls.add({.key = "box", .priority = coaching::Priority::high});
+    Keys order;
+    while (const auto call = calls.take()) order.push_back(call->key);
+    EXPECT_EQ(order, (Keys{"box", "1", "2", "3", "4"}));
 }
 
 }

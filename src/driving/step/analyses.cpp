@@ -24,6 +24,10 @@ bool is_racing(const Tick& tick) { return tick.analysis_enabled && tick.race; }
 
 bool may_be_told(const Tick& tick) { return tick.analysis_enabled; }
 
+bool is_out_of_race(const Tick& tick) { return is_on_flying_lap(tick) && !tick.race; }
+
+bool races_on_track(const Tick& tick) { return tick.race && !tick.in_pits; }
+
 bool is_no_qualifying(const Tick& tick) { return !tick.qualifying; }
 
 using State = CoachingState;
@@ -48,12 +52,21 @@ constexpr std::array table{
         "weather_strategy", Cadence::strategy,
         {.level = 6, .category = "level6_weather_strategy", .when = WeatherStrategy::matters},
         Sink::throttled),
+    analysis<&State::pit_window>("pit_window", Cadence::strategy,
+                                 {.level = 6, .category = "level6_pit_strategy", .when = races_on_track},
+                                 Sink::throttled, BelongsTo::track),
+    analysis<&State::fuel_strategy>("fuel_strategy_advisor", Cadence::strategy,
+                                    {.level = 6, .category = "level6_fuel_strategy", .when = races_on_track},
+                                    Sink::throttled),
     analysis<&State::risk>("risk_assessment", Cadence::strategy,
                            {.level = 6, .category = "level6_risk_assessment", .when = Risk::matters},
                            Sink::throttled),
     analysis<&State::blue_flag>("blue_flag", Cadence::strategy,
                                 {.level = 6, .category = "level6_blue_flag", .when = BlueFlag::is_shown},
                                 Sink::throttled),
+    analysis<&State::tyre_compound>("tire_compound", Cadence::strategy,
+                                    {.level = 6, .category = "level6_tire_strategy", .when = races_on_track},
+                                    Sink::throttled),
     analysis<&State::incidents>("post_incident", Cadence::strategy,
                                 {.level = 6, .category = "level6_post_incident", .when = Incidents::matter},
                                 Sink::throttled),
@@ -81,6 +94,15 @@ constexpr std::array table{
     analysis<&State::lift_off>("lift_off", Cadence::technique_2,
                                {.level = 2, .category = "level2_lift_off", .when = is_practising},
                                Sink::direct),
+    analysis<&State::tyre_pressure>(
+        "tire_pressure", Cadence::corner_pass,
+        {.level = 4, .category = "level4_tire_pressure", .when = is_on_flying_lap}, Sink::direct),
+    analysis<&State::tyre_balance>("tire_balance", Cadence::corner_pass,
+                                   {.level = 4, .category = "level4_tire_balance", .when = is_on_flying_lap},
+                                   Sink::direct, BelongsTo::track),
+    analysis<&State::suspension>("suspension", Cadence::corner_pass,
+                                 {.level = 4, .category = "level4_suspension", .when = is_out_of_race},
+                                 Sink::direct, BelongsTo::corners),
     analysis<&State::sector_comparison>("sector_comparison", Cadence::sector_end,
                                         {.level = 1, .category = "sector_feedback", .when = is_on_flying_lap},
                                         Sink::direct, BelongsTo::track),
@@ -91,6 +113,9 @@ constexpr std::array table{
                                   Sink::direct, BelongsTo::track),
     analysis<&State::optimal_lap>("optimal_lap", Cadence::lap_end, {.level = 5, .category = "level5_optimal"},
                                   Sink::direct, BelongsTo::track),
+    analysis<&State::tyre_saving>("tire_saving", Cadence::lap_end,
+                                  {.level = 6, .category = "level6_tire_saving", .when = races_on_track},
+                                  Sink::direct),
     analysis<&State::lap_differential>("differential", Cadence::lap_end,
                                        {.level = 5, .category = "level5_differential"}, Sink::direct),
     analysis<&State::radio>("radio_comms", Cadence::after_laps, {.when = Radio::is_on}, Sink::throttled),

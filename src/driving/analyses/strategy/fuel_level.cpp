@@ -37,14 +37,13 @@ bool FuelLevel::matters(const Tick& tick) {
 
 void FuelLevel::judge(const Tick& tick, Lines& lines) {
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
-    if (!reach || reach->laps >= 3) return;
+    if (!reach || reach->laps >= 3) return told_laps_.clear();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
     if (reach->is_enough(tick.laps_to_go)) return;
 
     const bool energy = reach->by_energy;
     if (reach->laps < 1) {
-        if (!critical_line_.is_due(tick.now)) return;
-        critical_line_.start(tick.now);
+        if (!critical_line_.start_if_due(tick.now)) return;
         return lines.add({.key = energy ? "fuel.energy_critical_pit" : "fuel.critical_pit",
                           .priority = Priority::critical,
                           .expiry_s = 10,
@@ -54,12 +53,12 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                               energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
                               {rate(tick, *reach)})});
     }
-    if (!low_line_.is_due(tick.now)) return;
-    low_line_.start(tick.now);
     const bool one = reach->laps < 2;
+    const char* const laps = one ? "1" : "2";
+    if (told_laps_ == laps || !low_line_.start_if_due(tick.now)) return;
     lines.add({.key = energy ? (one ? "fuel.energy_low_one" : "fuel.energy_low")
                              : (one ? "fuel.low_one" : "fuel.low"),
-               .values = {{"laps", one ? "1" : "2"}},
+               .values = {{"laps", laps}},
                .priority = Priority::high,
                .expiry_s = 8,
                .trigger = "fuel_low",
@@ -68,14 +67,17 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                                               {rate(tick, *reach)})});
 }
 
+void FuelLevel::accepted(const coaching::CoachingMessage& line, double) {
+    if (line.trigger == "fuel_low") told_laps_ = line.values[0].value;
+}
+
 // Too late for a stop. With the last drops nothing helps any more.
 void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& lines) {
     constexpr float reserve = 0.2F, last_drops = 0.5F;  // laps, l
     const bool is_tight = reach.laps < std::min(tick.laps_to_go.value_or(1) + reserve, 1.0F);
     if (!is_tight || reach.by_energy || tick.frame.fuel <= last_drops || tick.frame.finish_status != 0)
         return;
-    if (!critical_line_.is_due(tick.now)) return;
-    critical_line_.start(tick.now);
+    if (!critical_line_.start_if_due(tick.now)) return;
     lines.add({.key = "fuel.final_lap_tight",
                .priority = Priority::high,
                .expiry_s = 8,
@@ -91,8 +93,7 @@ void FuelLevel::lap_done(const Tick& tick, Lines& lines) {
     const auto used = tick.lap->fuel_used;
     if (!tick.race || !used || !tick.fuel_per_lap || *used <= thirsty * *tick.fuel_per_lap) return;
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
-    if (!reach || reach->is_enough(tick.laps_to_go) || !save_line_.is_due(tick.now)) return;
-    save_line_.start(tick.now);
+    if (!reach || reach->is_enough(tick.laps_to_go) || !save_line_.start_if_due(tick.now)) return;
     lines.add({.key = "fuel.save",
                .priority = Priority::medium,
                .expiry_s = 6,

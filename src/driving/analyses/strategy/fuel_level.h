@@ -10,12 +10,14 @@ namespace driving {
 struct FuelLevel {
     void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
 
 private:
     void judge_last_lap(const Tick& tick, const Reach& reach, Lines& lines);
 
+    std::string told_laps_;  // "2", "1"
     Cooldown critical_line_{90}, low_line_{120}, save_line_{180};
 };
 

@@ -1,5 +1,7 @@
 #include "driving/analyses/strategy/reach.h"
 
+#include "driving/laps/laps_to_go.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -9,6 +11,17 @@ std::optional<float> fuel_laps(const Tick& tick) {
     if (!tells_litres(tick.frame) || !(tick.frame.fuel > 0) || !(tick.fuel_per_lap > 0.0F))
         return std::nullopt;
     return std::min(tick.frame.fuel / *tick.fuel_per_lap, 200.0F);
+}
+
+std::optional<float> fuel_to_the_end(const Tick& tick) {
+    constexpr float reserve = 1.05F;
+    if (!tells_litres(tick.frame) || !tick.laps_to_go || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
+    return *tick.laps_to_go * *tick.fuel_per_lap * reserve;
+}
+
+std::int32_t last_lap_with(const Tick& tick, float laps) {
+    const float whole = std::floor(lap_fraction(tick.frame, tick.pace) + std::min(laps, 1000.0F));
+    return tick.frame.lap_number + std::max(static_cast<std::int32_t>(whole), 1) - 1;
 }
 
 std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry::SessionContext& session) {

@@ -18,6 +18,12 @@ struct Reach {
 [[nodiscard]] std::optional<Reach> reach_with(std::optional<float> fuel_laps,
                                               const telemetry::SessionContext& session);
 
+// What it takes to the end of the race, in litres, with a reserve
+[[nodiscard]] std::optional<float> fuel_to_the_end(const Tick& tick);
+
+// The last one at whose end the car still comes into the pits.
+[[nodiscard]] std::int32_t last_lap_with(const Tick& tick, float laps);
+
 // By what the car's own laps have taken
 [[nodiscard]] std::optional<float> fuel_laps(const Tick& tick);
 

@@ -1,0 +1,55 @@
+#include "driving/analyses/car/suspension.h"
+
+#include "driving/corners/corner_scores.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace driving {
+
+using coaching::Priority;
+
+void Suspension::observe(const Tick& tick) {
+    if (!tick.in_corner || !tick.analysis_enabled) return;
+    Corner& corner = corners_[tick.in_corner->corner_number];
+    ++corner.frames;
+    for (std::size_t wheel = 0; wheel < corner.at_stops.size(); ++wheel) {
+        const float stop = 0.9F * tick.frame.max_suspension_travel[wheel];  // the last bit is rubber
+        if (stop > 0 && tick.frame.suspension_travel[wheel] > stop) ++corner.at_stops[wheel];
+    }
+}
+
+void Suspension::judge(const Tick& tick, Lines& lines) {
+    constexpr int least_frames = 5;
+    const CornerDefinition& definition = tick.corner->corner;
+    const auto found = corners_.find(definition.corner_number);
+    if (found == corners_.end() || found->second.frames < least_frames || !line_.is_due(tick.now)) return;
+    Corner& corner = found->second;
+    const int frames = *std::ranges::max_element(corner.at_stops);
+    const float share = static_cast<float>(frames) / static_cast<float>(corner.frames);
+    // Nearly all the way through the corner: the car is too low, which is the setup's business.
+    if (share < 0.05F || share >= 0.7F || !corner.line.start_if_due(tick.now)) return;
+
+    const bool once = frames == 1, is_severe = share >= 0.2F && !once, is_minor = share < 0.1F;
+    offered_ = definition.corner_number;
+    lines.add({.key = is_severe  ? "susp.severe_other"
+                      : is_minor ? (once ? "susp.minor_one" : "susp.minor")
+                                 : (once ? "susp.moderate_other_one" : "susp.moderate_other"),
+               .priority = is_severe  ? Priority::high
+                           : is_minor ? Priority::low
+                                      : Priority::medium,
+               .expiry_s = is_severe  ? 8.0
+                           : is_minor ? 6.0
+                                      : 7.0,
+               .trigger = fmt::format("suspension_bottoming_{}", definition.corner_name),
+               .category = "level4_suspension"});
+}
+
+void Suspension::accepted(const coaching::CoachingMessage&, double now) {
+    line_.start(now);
+    if (const auto corner = std::exchange(offered_, std::nullopt)) corners_[*corner] = {.line = {120, now}};
+}
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <optional>
+
+namespace driving {
+
+// Corners in which the suspension hits its stops. Not in a race, where nothing can be done about it.
+struct Suspension {
+    void observe(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
+
+private:
+    struct Corner {
+        int frames = 0;                 // since it was last spoken of
+        std::array<int, 4> at_stops{};  // of them, by wheel
+        Cooldown line{120};
+    };
+    std::map<std::uint8_t, Corner> corners_;  // by number
+    std::optional<std::uint8_t> offered_;
+    Cooldown line_{180};
+};
+
+}

@@ -1,0 +1,196 @@
+#include "driving/analyses/car/tyre_compound.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "driving/tyre_temperatures.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using telemetry::TelemetryData;
+
+namespace {
+
+struct CompoundFacts {
+    std::string_view name;
+    int life;  // laps, usually
+};
+constexpr std::array<CompoundFacts, 6> compounds{
+    {{"soft", 15}, {"medium", 25}, {"hard", 40}, {"intermediate", 30}, {"wet", 35}, {"unknown", 20}}};
+const CompoundFacts& facts(Compound compound) { return compounds[static_cast<std::size_t>(compound)]; }
+
+float mean_wear(const TelemetryData& frame) {
+    const telemetry::Wheels& wear = frame.tyre_wear;
+    return std::accumulate(wear.begin(), wear.end(), 0.0F) / static_cast<float>(wear.size());
+}
+
+std::string whole(float value) { return fmt::format("{:.0f}", value); }
+
+CoachingMessage line(std::string key, Priority priority, std::string trigger, NamedValues values = {}) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = priority == Priority::high ? 10.0 : 8.0,
+            .trigger = std::move(trigger),
+            .category = "tire_compound"};
+}
+
+}
+
+Compound compound_of(const TelemetryData& frame) {
+    struct Sign {
+        std::string_view part;
+        Compound compound;
+    };
+    constexpr std::array signs{Sign{"soft", Compound::soft}, Sign{"c5", Compound::soft},
+                               Sign{"c4", Compound::soft},   Sign{"medium", Compound::medium},
+                               Sign{"c3", Compound::medium}, Sign{"hard", Compound::hard},
+                               Sign{"c2", Compound::hard},   Sign{"c1", Compound::hard},
+                               Sign{"c0", Compound::hard},   Sign{"inter", Compound::intermediate},
+                               Sign{"wet", Compound::wet},   Sign{"dry", Compound::medium}};
+    const std::string name = lower(frame.tyre_compound_name);
+    for (const auto& [part, compound] : signs)
+        if (name.find(part) != name.npos) return compound;
+    if (!name.empty()) return name[0] == 'd' && name.size() > 2 ? Compound::medium : Compound::unknown;
+    switch (frame.tyre_compound) {
+        case 16:
+        case 17: return Compound::soft;
+        case 18: return Compound::medium;
+        case 19:
+        case 20:
+        case 21: return Compound::hard;
+        case 7: return Compound::intermediate;
+        case 8: return Compound::wet;
+        default: return Compound::unknown;
+    }
+}
+
+void TyreCompound::follow_stint(const TelemetryData& frame) {
+    const Compound fitted = compound_of(frame);
+    const bool is_other_set = last_set_ > 0 && frame.tyre_set > 0 && frame.tyre_set != last_set_;
+    const bool is_other_compound = fitted != Compound::unknown && fitted != compound_;
+    const float wear = mean_wear(frame);
+    const bool is_younger = (last_age_ > 0 && frame.tyre_age_laps < last_age_) || wear < last_wear_ - 1;
+    if (is_other_set)
+        log_info("[TIRE_COMPOUND] New stint: tyre set {} -> {} (lap {})", last_set_, frame.tyre_set,
+                 frame.lap_number);
+    if (is_other_set || is_other_compound || is_younger) begin_stint(frame, fitted);
+    last_age_ = frame.tyre_age_laps;
+    last_set_ = frame.tyre_set;
+    last_wear_ = wear;
+
+    if (frame.lap_number <= last_lap_) return;
+    last_lap_ = frame.lap_number;
+    laps_ = frame.lap_number - start_lap_;
+    if (laps_ >= 3)
+        wear_per_lap_ = frame.tyre_wear_opt() ? (wear - wear_at_start_) / static_cast<float>(laps_) : 0;
+}
+
+void TyreCompound::begin_stint(const TelemetryData& frame, Compound compound) {
+    compound_ = compound;
+    start_lap_ = frame.lap_number;
+    laps_ = 0;
+    wear_at_start_ = mean_wear(frame);
+    wear_per_lap_ = 0;
+    told_wear_ = told_stop_ = false;
+}
+
+std::optional<int> TyreCompound::laps_left(const TelemetryData& frame) const {
+    constexpr float worn_out = 85;  // per cent
+    const auto wear = frame.tyre_wear_opt();
+    if (!wear) return std::nullopt;
+    if (wear_per_lap_ <= 0.5F) return facts(compound_).life - laps_;
+    return static_cast<int>((worn_out - *std::ranges::max_element(*wear)) / wear_per_lap_);
+}
+
+void TyreCompound::judge(const Tick& tick, Lines& lines) {
+    const TelemetryData& frame = tick.frame;
+    follow_stint(frame);
+    if (frame.is_finished() || !line_.is_due(tick.now)) return;
+    Line line = about_wear(frame);
+    if (!line) line = about_weather(frame.session);
+    if (!line) line = about_stop(tick);
+    if (!line) line = about_track_temperature(tick);
+    if (!line) line = about_stint(frame);
+    if (!line) return;
+    line_.start(tick.now);
+    lines.add(std::move(*line));
+}
+
+TyreCompound::Line TyreCompound::about_wear(const TelemetryData& frame) {
+    const auto wear = frame.tyre_wear_opt();
+    if (told_wear_ || !wear) return std::nullopt;
+    const float most = *std::ranges::max_element(*wear);
+    const NamedValue worn{"W", whole(most)};
+    const int left = laps_left(frame).value_or(0);
+    told_wear_ = most > 80 || (most > 65 && laps_ > 10 && left < 5);
+    if (!told_wear_) return std::nullopt;
+    if (most > 80) return line("compound.wear_critical", Priority::high, "tire_wear_critical", {worn});
+    return line("compound.wear_high", Priority::medium, "tire_wear_high",
+                {worn, {"R", std::to_string(left)}, {"C", std::string(facts(compound_).name)}});
+}
+
+TyreCompound::Line TyreCompound::about_weather(const telemetry::SessionContext& session) {
+    if (told_weather_) return std::nullopt;
+    Line found;
+    const float wetness = session.wetness.value_or(0);
+    if (session.is_wet()) {
+        if (compound_ <= Compound::hard)
+            found = line("compound.mismatch_wet", Priority::high, "compound_mismatch_wet");
+        else if (compound_ == Compound::intermediate && wetness > 0.7F)
+            found = line("compound.inter_to_wet", Priority::medium, "compound_inter_to_wet");
+    } else if (compound_ == Compound::wet) {
+        if (!session.is_raining() && session.rain_in_10min.value_or(0) <= 1)
+            found = line("compound.mismatch_dry", Priority::high, "compound_mismatch_dry");
+    } else if (compound_ == Compound::intermediate && wetness < 0.1F) {
+        found = line("compound.inter_to_dry", Priority::medium, "compound_inter_to_dry");
+    }
+    told_weather_ = found.has_value();
+    return found;
+}
+
+TyreCompound::Line TyreCompound::about_stop(const Tick& tick) {
+    const auto left = laps_left(tick.frame);
+    const bool is_time = left >= 4 && left <= 7 && laps_ >= facts(compound_).life * 3 / 4;
+    if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6) return std::nullopt;
+    told_stop_ = true;
+    return line("compound.pit_window", Priority::medium, "pit_window_optimal",
+                {{"C", capitalised(facts(compound_).name)},
+                 {"L", std::to_string(laps_)},
+                 {"R", std::to_string(*left)}});
+}
+
+TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const {
+    const auto track = tick.frame.session.track_temp;
+    if (!track || !Cooldown{120, line_.started}.is_due(tick.now)) return std::nullopt;
+    const NamedValue degrees{"T", std::to_string(*track)};
+    if (*track >= 41 && compound_ == Compound::soft && laps_ >= 6 && wear_per_lap_ > 3.5F)
+        return line("compound.hot_track", Priority::low, "strategy_hot_track",
+                    {degrees, {"R", fmt::format("{:.1f}", wear_per_lap_)}});
+    const auto tyres = mean_tyre_temperature(tick.frame);
+    if (*track < 20 && compound_ == Compound::hard && laps_ >= 4 && tyres < 75.0F && tyres)
+        return line("compound.cold_track", Priority::medium, "strategy_cold_track",
+                    {degrees, {"E", whole(*tyres)}});
+    return std::nullopt;
+}
+
+TyreCompound::Line TyreCompound::about_stint(const TelemetryData& frame) {
+    const auto left = laps_left(frame);
+    const bool is_round = laps_ > 0 && laps_ % 10 == 0 && told_stint_lap_ != frame.lap_number;
+    if (!is_round || told_stop_ || compound_ == Compound::unknown || wear_per_lap_ <= 0.01F
+        || left.value_or(0) <= 0)
+        return std::nullopt;
+    told_stint_lap_ = frame.lap_number;
+    return line("compound.stint_update", Priority::low, "stint_update",
+                {{"L", std::to_string(laps_)},
+                 {"C", std::string(facts(compound_).name)},
+                 {"R", fmt::format("{:.1f}", wear_per_lap_)},
+                 {"E", std::to_string(*left)}});
+}
+
+}

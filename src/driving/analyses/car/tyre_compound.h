@@ -1,0 +1,38 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+enum class Compound : std::uint8_t { soft, medium, hard, intermediate, wet, unknown };
+[[nodiscard]] Compound compound_of(const telemetry::TelemetryData& frame);
+
+// Follows the stints of a race: how long the tyres will last, and whether they suit the track.
+struct TyreCompound {
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    using Line = std::optional<coaching::CoachingMessage>;
+    void follow_stint(const telemetry::TelemetryData& frame);
+    void begin_stint(const telemetry::TelemetryData& frame, Compound compound);
+    [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;
+    Line about_wear(const telemetry::TelemetryData& frame);
+    Line about_weather(const telemetry::SessionContext& session);
+    Line about_stop(const Tick& tick);
+    [[nodiscard]] Line about_track_temperature(const Tick& tick) const;
+    Line about_stint(const telemetry::TelemetryData& frame);
+
+    Compound compound_ = Compound::unknown;
+    std::int32_t start_lap_ = 0, last_lap_ = 0, laps_ = 0, last_age_ = -1, last_set_ = -1;
+    float wear_at_start_ = 0, last_wear_ = 0, wear_per_lap_ = 0;  // per cent, on average
+    bool told_wear_ = false, told_stop_ = false;                  // in this stint
+    bool told_weather_ = false;
+    std::int32_t told_stint_lap_ = 0;
+    Cooldown line_{30};
+};
+
+}

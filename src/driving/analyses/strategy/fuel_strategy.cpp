@@ -1,0 +1,114 @@
+#include "driving/analyses/strategy/fuel_strategy.h"
+
+#include "driving/analyses/strategy/reach.h"
+#include "driving/coaching_state.h"
+#include "driving/reference/references.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+constexpr float second_per_litre = 4;  // that a lap takes longer for each litre saved on it
+
+bool is_behind_safety_car(const Tick& tick) {
+    const auto status = tick.frame.session.safety_car_status;
+    return status == telemetry::safety_car::virtual_car || status == telemetry::safety_car::full;
+}
+
+CoachingMessage line(std::string key, Priority priority, std::string trigger, NamedValues values = {}) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = 8,
+            .trigger = std::move(trigger),
+            .category = "level6_fuel_strategy"};
+}
+
+NamedValue litres(std::string name, float amount) { return {std::move(name), fmt::format("{:.1f}", amount)}; }
+
+// Halfway to the end a short stop takes the least fuel on board; but the car has to get there.
+std::string stop_lap(const Tick& tick, float laps, float reach) {
+    const std::int32_t halfway = tick.frame.lap_number + static_cast<std::int32_t>(std::ceil(laps / 2));
+    return std::to_string(std::min(halfway, last_lap_with(tick, reach)));
+}
+
+}
+
+struct FuelStrategy::Outlook {
+    float laps;     // to go
+    float reach;    // laps on this fuel
+    float missing;  // l to the end, with a reserve
+
+    [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
+};
+
+FuelStrategy::Grade FuelStrategy::grade(const Tick& tick, const Outlook& outlook) {
+    const float own = tick.frame.fuel_estimated_laps;
+    if ((own > 0 ? own : outlook.reach) >= outlook.laps + 0.5F || outlook.missing <= 0.5F)
+        return Grade::comfortable;
+    const bool stops_anyway = tick.frame.session.missing_mandatory_pits_count().value_or(0) > 0;
+    if (outlook.to_save() > 0.6F && stops_anyway) return Grade::comfortable;
+    return outlook.to_save() > 0.9F   ? Grade::impossible
+           : outlook.to_save() > 0.6F ? Grade::critical
+           : outlook.to_save() > 0.3F ? Grade::marginal
+                                      : Grade::comfortable;
+}
+
+void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Lines& lines) {
+    const bool is_over = std::exchange(safety_car_, is_behind_safety_car(tick)) && !safety_car_;
+    if (!is_over) return;
+    if (outlook.missing < -1)
+        lines.add(line("fuel.post_sc_push", Priority::medium, "fuel_post_sc_push"));
+    else if (outlook.missing > 0.5F && outlook.to_save() <= 0.9F)
+        lines.add(line("fuel.post_sc_save", Priority::high, "fuel_post_sc_save",
+                       {litres("save", outlook.to_save())}));
+}
+
+void FuelStrategy::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+    const float laps = tick.laps_to_go.value_or(0);
+    const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
+    if (!reach || !needed || laps < 2) return;
+    // No tank would hold it: that he has to stop is no news to the driver.
+    if (tick.frame.fuel_capacity > 1 && *needed > tick.frame.fuel_capacity) return;
+    const Outlook outlook{laps, *reach, *needed - tick.frame.fuel};
+    after_safety_car(tick, outlook, lines);
+
+    const Grade now = grade(tick, outlook);
+    if (now == Grade::comfortable) return;
+    Cooldown& pause = now == Grade::marginal ? marginal_line_ : urgent_line_;
+    const bool is_news = now != told_ || std::abs(tick.frame.lap_number - told_lap_) >= 3;
+    if (!is_news || !pause.is_due(tick.now)) return;
+    pause.start(tick.now);
+    told_ = now;
+    told_lap_ = tick.frame.lap_number;
+
+    const NamedValue save = litres("save", outlook.to_save());
+    const NamedValue lap{"lap", stop_lap(tick, laps, outlook.reach)};
+    if (now == Grade::marginal)
+        return lines.add(line("fuel.marginal", Priority::medium, "fuel_strategy_marginal", {save}));
+    if (now == Grade::critical) {
+        const float loss = second_per_litre * outlook.to_save();  // s a lap
+        const bool stop_is_quicker =
+            laps >= 4 && tick.references.pit_loss && laps * loss > 1.2F * *tick.references.pit_loss;
+        return lines.add(stop_is_quicker ? line("fuel.critical_splash_lap", Priority::high,
+                                                "fuel_strategy_critical", {lap})
+                                         : line("fuel.critical_save", Priority::high,
+                                                "fuel_strategy_critical", {save, litres("loss", loss)}));
+    }
+    lines.add(laps > 3 ? line("fuel.impossible_splash", Priority::critical, "fuel_strategy_impossible", {lap})
+                       : line("fuel.impossible_now", Priority::critical, "fuel_strategy_impossible"));
+    all.radio_calls.try_with([&](RadioCalls& radio) {
+        radio.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
+    });
+}
+
+}

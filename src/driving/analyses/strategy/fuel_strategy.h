@@ -1,0 +1,28 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+
+namespace driving {
+
+struct CoachingState;
+
+// Whether the fuel in the tank will bring the car to the end of the race, and what has to be done if not.
+struct FuelStrategy {
+    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+
+private:
+    enum class Grade : std::uint8_t { comfortable, marginal, critical, impossible };
+    struct Outlook;
+    [[nodiscard]] static Grade grade(const Tick& tick, const Outlook& outlook);
+    void after_safety_car(const Tick& tick, const Outlook& outlook, Lines& lines);
+
+    bool safety_car_ = false;
+    Grade told_ = Grade::comfortable;
+    std::int32_t told_lap_ = 0;
+    Cooldown marginal_line_{45}, urgent_line_{20};
+};
+
+}

@@ -1,0 +1,20 @@
+#pragma once
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// The stop that the rules ask for, while it is still to come and its window is open.
+struct MandatoryStop {
+    enum class Stage : std::uint8_t { none, open, closing, last_lap };
+
+    Stage stage = Stage::none;
+    int chances = 0;           // ways into the pits before the window closes
+    float start = 0, end = 0;  // s of the session
+    float now = 0;
+};
+[[nodiscard]] std::optional<MandatoryStop> mandatory_stop(const Tick& tick);
+
+}

@@ -1,0 +1,173 @@
+#include "driving/analyses/strategy/pit_window.h"
+
+#include "base/log.h"
+#include "base/texts.h"
+#include "driving/brake_life.h"
+#include "driving/coaching_state.h"
+#include "driving/laps/lap_result.h"
+#include "driving/reference/references.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
+                     NamedValues values = {}) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = expiry_s,
+            .trigger = "pit_window_" + std::move(trigger),
+            .category = "level6_pit_window"};
+}
+
+std::string whole(float value) { return fmt::format("{:.0f}", value); }
+
+// By the game's own reckoning, where it has one
+Reach reach_of(const Tick& tick) {
+    const float by_game = tick.frame.fuel_estimated_laps;
+    const auto laps = tells_litres(tick.frame) && by_game > 0 ? std::optional(by_game) : fuel_laps(tick);
+    return reach_with(laps, tick.frame.session).value_or(Reach{std::numeric_limits<float>::max()});
+}
+
+}
+
+void PitWindow::observe(const Tick& tick) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    if (!frame.is_in_pit_lane)
+        was_on_track_ = true;
+    else if (std::exchange(was_on_track_, false) && !pit_entry_ && frame.speed > 20)
+        pit_entry_ = frame.distance;
+
+    const bool was_refuelled = tells_litres(frame) && last_fuel_ > 0 && frame.fuel > last_fuel_ + 5;
+    if (frame.is_in_pit || was_refuelled) stint_ = {};
+    last_fuel_ = frame.fuel;
+}
+
+void PitWindow::lap_done(const Tick& tick) {
+    const LapResult& lap = *tick.lap;
+    const bool is_typical = !lap.exclusion && !lap.is_outlier && !lap.driven.visited_pit_lane;
+    stint_.pace.lap_done(is_typical ? std::optional(static_cast<float>(lap.driven.lap_time)) : std::nullopt);
+}
+
+void PitWindow::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+    if (tick.frame.speed <= 5 || tick.frame.is_finished()) return;
+    const auto stop = mandatory_stop(tick);
+    Line line = about_rules(tick, stop);
+    if (!line && pause_.is_due(tick.now)) line = about_stint(tick);
+    if (!line && pause_.is_due(tick.now)) line = about_refuelling(tick, stop);
+    if (!line) return;
+    pause_ = {line->trigger == "pit_window_tire_deg" ? 90.0 : 60.0, tick.now};
+    if (line->priority == Priority::critical)
+        all.radio_calls.try_with([](RadioCalls& radio) {
+            radio.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pit"});
+        });
+    lines.add(std::move(*line));
+}
+
+PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop) {
+    using Stage = MandatoryStop::Stage;
+    if (!stop || stop->stage <= told_stage_) return std::nullopt;
+    const bool is_last = stop->stage == Stage::last_lap, is_open = stop->stage == Stage::open;
+    if (!is_last && !pause_.is_due(tick.now)) return std::nullopt;
+    told_stage_ = stop->stage;
+    log_info(
+        "[PIT_WINDOW] CVX-6040 mandatory stop call {}: race {:.0f}s, window {:.0f}..{:.0f}s, {} entries left",
+        is_last   ? "LastLap"
+        : is_open ? "Open"
+                  : "Closing",
+        stop->now, stop->start, stop->end, stop->chances);
+    if (is_last) return line("pitwin.mandatory_last_lap", Priority::critical, 6, "critical");
+    return line(is_open ? "pitwin.mandatory_open" : "pitwin.mandatory_closing", Priority::high, 6,
+                is_open ? "mandatory_open" : "mandatory_closing", {{"laps", std::to_string(stop->chances)}});
+}
+
+PitWindow::Line PitWindow::about_stint(const Tick& tick) {
+    const Reach reach = reach_of(tick);
+    if (reach.is_enough(tick.laps_to_go)) return std::nullopt;
+    if (reach.laps < 2) return about_fuel(tick, reach);
+    if (Line tyres = about_tyres(tick)) return tyres;
+    if (Line brakes = about_brakes(tick)) return brakes;
+    if (reach.laps > 6 || stint_.told_open) return std::nullopt;
+    const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
+    return line("pitwin.open", Priority::high, 6, "open",
+                {{"open", std::to_string(std::max(last - 2, now))},
+                 {"close", std::to_string(last)},
+                 {"ctx", way_to_pits(tick)}});
+}
+
+PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
+    const std::int32_t now = tick.frame.lap_number;
+    if (stint_.told_critical_lap && std::abs(now - *stint_.told_critical_lap) <= 2) return std::nullopt;
+    stint_.told_critical_lap = now;
+    const std::string how_long = tick.texts.translate("pitwin.laps_one", {{"pit", way_to_pits(tick)}});
+    return line(reach.by_energy ? "pitwin.energy_critical" : "pitwin.critical", Priority::critical, 8,
+                "critical", {{"suffix", how_long}});
+}
+
+PitWindow::Line PitWindow::about_tyres(const Tick& tick) const {
+    const float loss = stint_.pace.loss_per_lap();  // s, each lap more
+    const bool pays = !tick.laps_to_go || *tick.laps_to_go * loss >= tick.references.pit_loss.value_or(25);
+    if (stint_.told_tyres || loss <= 0.3F || stint_.pace.laps() < 8 || !pays) return std::nullopt;
+    return line("pitwin.tire_deg", Priority::medium, 5, "tire_deg",
+                {{"deg", fmt::format("{:.1f}", loss)}, {"laps", std::to_string(stint_.pace.laps())}});
+}
+
+PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
+    const auto life = brake_life(tick.frame, tick.game);
+    if (stint_.told_brakes || !life) return std::nullopt;
+    const float left = *std::ranges::min_element(life->pads);
+    if (left > 25) return std::nullopt;
+    const NamedValue pct{"pct", whole(std::floor(left))};
+    return left <= 10 ? line("pitwin.brake_critical", Priority::critical, 5, "brake_wear_critical", {pct})
+                      : line("pitwin.brake_high", Priority::high, 5, "brake_wear", {pct});
+}
+
+// The amount that is set in the car for the stop, against the one that it takes.
+PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
+    if (tick.game != names::GameKind::ACC || !reach || !needed || !(frame.mfd_fuel_to_add >= 0))
+        return std::nullopt;
+    const float to_add = std::clamp(*needed - frame.fuel, 0.0F, frame.fuel_capacity);
+    const std::int32_t last_lap = last_lap_with(tick, *reach);
+    const bool stops_for_fuel = to_add > 0 && last_lap - frame.lap_number < 4;
+    const bool stops_for_rules = stop && stop->stage != MandatoryStop::Stage::none;
+    if (!stops_for_fuel && !stops_for_rules) return std::nullopt;
+
+    const float tolerance = std::max(*tick.fuel_per_lap, 5.0F), difference = to_add - frame.mfd_fuel_to_add;
+    if (std::fabs(difference) < tolerance) return std::nullopt;
+    const auto told = stint_.told_fuel_to_add;
+    if (told && std::fabs(difference - *told) <= tolerance) return std::nullopt;
+    stint_.offered_fuel_to_add = difference;
+    log_info(
+        "[PIT_WINDOW] CVX-6082 MFD fuel check: mfd {:.1f}L, needed {:.1f}L, burn {:.2f}L/lap, lap {}, fuel "
+        "stop lap {}, mandatory open {}",
+        frame.mfd_fuel_to_add, to_add, *tick.fuel_per_lap, frame.lap_number, last_lap, stops_for_rules);
+    return line("pitwin.fuel_add_mfd", Priority::high, 6, "fuel_add_mfd",
+                {{"add", whole(to_add)}, {"mfd", whole(frame.mfd_fuel_to_add)}});
+}
+
+std::string PitWindow::way_to_pits(const Tick& tick) const {
+    const float metres = pit_entry_ ? *pit_entry_ - tick.frame.distance : 0;
+    const float rounded = std::round(metres / 100) * 100;
+    if (rounded < 100 || metres >= 2000) return {};
+    return tick.texts.translate("pitctx.entry_in", {{"m", whole(rounded)}});
+}
+
+void PitWindow::accepted(const CoachingMessage& line, double) {
+    if (line.trigger == "pit_window_open") stint_.told_open = true;
+    if (line.trigger == "pit_window_tire_deg") stint_.told_tyres = true;
+    if (line.trigger.starts_with("pit_window_brake_wear")) stint_.told_brakes = true;
+    if (line.trigger == "pit_window_fuel_add_mfd") stint_.told_fuel_to_add = stint_.offered_fuel_to_add;
+}
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+#include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/reach.h"
+#include "driving/analyses/strategy/stint_pace.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <optional>
+
+namespace driving {
+
+struct CoachingState;
+
+// Tells when to stop: for fuel, tyres, brakes or because the rules ask for it.
+struct PitWindow {
+    void observe(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void lap_done(const Tick& tick);
+    void accepted(const coaching::CoachingMessage& line, double now);
+
+private:
+    using Line = std::optional<coaching::CoachingMessage>;
+    Line about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop);
+    Line about_stint(const Tick& tick);
+    Line about_fuel(const Tick& tick, const Reach& reach);
+    [[nodiscard]] Line about_tyres(const Tick& tick) const;
+    [[nodiscard]] Line about_brakes(const Tick& tick) const;
+    Line about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop);
+    [[nodiscard]] std::string way_to_pits(const Tick& tick) const;
+
+    // Of one stint: what the driver has heard he need not hear again before the next stop.
+    struct Stint {
+        StintPace pace;
+        bool told_open = false, told_tyres = false, told_brakes = false;
+        std::optional<std::int32_t> told_critical_lap;
+        std::optional<float> told_fuel_to_add, offered_fuel_to_add;  // l more than is set in the car
+    };
+    Stint stint_;
+    MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;
+    Cooldown pause_;
+
+    float last_fuel_ = 0;
+    std::optional<float> pit_entry_;  // m along the lap, once the car has driven in
+    bool was_on_track_ = false;
+};
+
+}
