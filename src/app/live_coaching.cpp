@@ -46,7 +46,8 @@ void add_driving_step(loop::LoopParts& loop, AppState& state) {
                            .sections = state.tracks->sections,
                            .home = platform::home_folder().value_or(""),
                            .rows = state.live_rows,
-                           .records = state.coaching});
+                           .records = state.coaching,
+                           .emit = state.windows.emitter()});
     loop.steps.driving = [step](const telemetry::FrameTick& tick) { step->run(tick); };
     loop.steps.frozen = [step](const telemetry::FrameTick& tick) { step->pass_over(tick); };
     loop.session.finish_session = [step] { return step->finish_session(); };

@@ -1,6 +1,7 @@
 #include "commands/events.h"
 
 #include "coaching/tips_writer.h"
+#include "driving/coaching_throttle.h"
 #include "loop/events.h"
 #include "overlays/monitor_watch.h"
 #include "settings/exchange.h"
@@ -17,7 +18,8 @@ std::vector<EventType> all_events() {
             loop::setup_recommendations_refresh,
             loop::always_display_overlays_changed,
             loop::coaching_warning,
-            coaching::coaching_tip_added};
+            coaching::coaching_tip_added,
+            driving::coaching_throttle_changed};
 }
 
 }

@@ -2,6 +2,7 @@
 #include "base/profiler.h"
 #include "database/driving/lap_samples.h"
 #include "driving/coaching_state.h"
+#include "driving/coaching_throttle.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
 #include "driving/impacts.h"
@@ -38,6 +39,7 @@ struct StepParts {
     std::filesystem::path home;  // where Steam is looked for
     LiveRows& rows;
     CoachingState& records;
+    shell::Emit emit;
 };
 
 // The line was crossed, and the game did not count it as a lap.
@@ -61,7 +63,7 @@ struct DrivingState {
 
     StepParts parts;
     std::uint32_t ticks = 0;
-    int throttle_level = 1;  // how much less a slow computer has to do
+    CoachingThrottle throttle;
     Lines lines;
     Resets resets;
     bool session_begins = false;  // until nothing is left of the last one

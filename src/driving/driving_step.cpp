@@ -20,6 +20,7 @@ namespace driving {
 
 using telemetry::LapPhase;
 using telemetry::LoopStage;
+using telemetry::PacketStatus;
 using telemetry::TelemetryData;
 
 namespace {
@@ -93,7 +94,17 @@ coaching::TechniqueMoment technique_moment(const Tick& tick) {
             .corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt};
 }
 
+void watch_arrival(DrivingState& state, Tick& tick) {
+    if (!tick.analysis_enabled) return;
+    const auto arrival = tick.coaching.auto_throttle_performance ? tick.loop.arrival : PacketStatus::Stable;
+    const auto change = state.throttle.step(arrival, tick.at);
+    if (!change) return;
+    tick.throttle_level = state.throttle.level();
+    coaching_throttle_changed.tell(state.parts.emit, *change);
+}
+
 Next analyse_driving(DrivingState& state, Tick& tick) {
+    watch_arrival(state, tick);
     follow_brake(state, tick);
     follow_corners(state, tick);
     follow_line(tick);
@@ -211,7 +222,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .at = loop.now,
               .now = loop.session_seconds,
               .number = state.ticks++,
-              .throttle_level = state.throttle_level,
+              .throttle_level = state.throttle.level(),
               .tier = coaching::coaching_tier(loop.settings->coaching),
               .race = frame.session.counts_laps(),
               .qualifying =

@@ -158,8 +158,10 @@ void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
         monitor.record(tick.now, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
         return monitor.snapshot();
     });
-    if (snapshot && snapshot->telemetry_rate_hz >= 1) tick.rate_hz = snapshot->telemetry_rate_hz;
-    if (!snapshot || snapshot->status == told_status_) return;
+    if (!snapshot) return;
+    if (snapshot->telemetry_rate_hz >= 1) tick.rate_hz = snapshot->telemetry_rate_hz;
+    tick.arrival = snapshot->status;
+    if (snapshot->status == told_status_) return;
     told_status_ = snapshot->status;
     log_info("[PERFORMANCE] Status: {} (stability={:.1f}, rate={:.1f}Hz)", name_of(snapshot->status),
              snapshot->stability_score, snapshot->telemetry_rate_hz);

@@ -4,6 +4,7 @@
 #include "settings/settings.h"
 #include "telemetry/frame/telemetry_data.h"
 #include "telemetry/lap_phase.h"
+#include "telemetry/packet_monitor.h"
 #include "telemetry/reader/telemetry_reader.h"
 #include "telemetry/settle_window.h"
 
@@ -41,6 +42,7 @@ struct FrameTick {
     std::uint32_t tick = 0;  // of the loop
     Cadence cadence;
     float rate_hz = 30.3F;           // frames that arrive in a second
+    PacketStatus arrival = PacketStatus::Stable;
     bool spectator = false;          // the program watches and drives nothing
     SettleWindow* settle = nullptr;  // the driving step closes it
 };

@@ -34,7 +34,8 @@ struct StepInStore {
                                .sections = sections,
                                .home = folder.path,
                                .rows = rows,
-                               .records = records}};
+                               .records = records,
+                               .emit = [](std::string_view, const std::string&) {}}};
 
     names::GameKind game = names::GameKind::ACC;
     telemetry::LapPhase phase = telemetry::LapPhase::HotLap;

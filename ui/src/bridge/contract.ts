@@ -30,6 +30,7 @@ export interface Commands {
 export interface Events {
   "always-display-overlays-changed": boolean;
   "coaching-config-changed": CoachingConfig;
+  "coaching-throttle-changed": ThrottleChange;
   "coaching-tip-added": CoachingTipRow;
   "coaching-warning": CoachingWarning;
   "connection-status-changed": ConnectionStatus;
@@ -555,6 +556,12 @@ export interface TelemetryData {
   is_engine_running: boolean;
   mfd_fuel_to_add: number;
   game_session_status: GameSessionStatus;
+}
+export interface ThrottleChange {
+  throttle_level: number;
+  previous_level: number;
+  performance_status: PacketStatus;
+  coaching_paused: boolean;
 }
 export interface TrackBriefing {
   name: string;

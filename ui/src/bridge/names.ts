@@ -125,9 +125,9 @@ export const cars: Record<string, string> = {
 // What the coach speaks of, by level
 export const topics = {
   "1": ["basic_technique","brake_analysis","tire_management","fuel_management","sector_feedback","lap_completion"],
-  "2": ["level2_trail_braking","level2_throttle","level2_coasting","level2_lift_off"],
+  "2": ["level2_track_limits","level2_trail_braking","level2_throttle","level2_coasting","level2_lift_off"],
   "3": [],
-  "4": [],
-  "5": ["level5_training","mental_coaching"],
-  "6": ["level6_weather_strategy"],
+  "4": ["level4_tire_pressure","level4_tire_balance","level4_suspension"],
+  "5": ["level5_consistency","level5_optimal","level5_differential","level5_training","mental_coaching"],
+  "6": ["level6_weather_strategy","level6_pit_strategy","level6_fuel_strategy","level6_risk_assessment","level6_blue_flag","level6_tire_strategy","level6_post_incident","level6_tire_saving"],
 } as const;

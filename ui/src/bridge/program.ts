@@ -1,5 +1,6 @@
-import type { Commands as Offered, Events as Told } from "./contract";
-import type { Commands as Expected, Events as ExpectedEvents } from "./expected";
+import type { Commands, Events } from "./contract";
+
+export type { Commands, Events };
 
 // What the web view gives to every page of ours.
 export interface Shell {
@@ -12,8 +13,6 @@ declare global {
   }
 }
 
-export type Commands = Offered & Omit<Expected, keyof Offered>;
-export type Events = Told & Omit<ExpectedEvents, keyof Told>;
 export type Answer<Name extends keyof Commands> = ReturnType<Commands[Name]>;
 
 // The program behind the pages. Every command is a function of it, and throws what the command refuses with:
