@@ -47,7 +47,8 @@ struct CoachingState {
     // Written by the step, and read by anybody
     Snapshot<std::optional<DriverSessionContext>> session_context;  // of the session that is recorded
     Snapshot<std::optional<TrainingPlan>> training_plan;
-    Snapshot<FuelTracker> fuel;  // as of the last lap
+    Snapshot<std::vector<coaching::CoachingMessage>> parting_words;  // once the driver has left the game
+    Snapshot<FuelTracker> fuel;                                      // as of the last lap
     Snapshot<LiveTrack> live_track;
     Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
 

@@ -66,7 +66,8 @@ struct DrivingState {
     CoachingThrottle throttle;
     Lines lines;
     Resets resets;
-    bool session_begins = false;  // until nothing is left of the last one
+    std::shared_ptr<const settings::Config> settings;  // as of the last tick
+    bool session_begins = false;                       // until nothing is left of the last one
     PendingWrites writes;
 
     LiveContext context;

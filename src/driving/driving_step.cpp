@@ -8,6 +8,7 @@
 #include "driving/laps/write_lap.h"
 #include "driving/queue_context.h"
 #include "driving/reference/read_references.h"
+#include "driving/sessions/session_review.h"
 #include "driving/sessions/session_rows.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/loop_stage.h"
@@ -252,6 +253,7 @@ void DrivingStep::run(const telemetry::FrameTick& frame) {
     if (frame.spectator || !is_readable(*frame.frame)) return;
     const auto game = names::game_id_from_str(frame.settings->telemetry.selected_game).value_or(frame.game);
     if (state_.context.step(*frame.frame, game)) begin_anew(state_);
+    state_.settings = frame.settings;
     Tick tick = make_tick(state_, frame, game);
     for (const Stage& stage : stages) {
         if (!stage.is_due(state_)) continue;
@@ -268,6 +270,7 @@ bool DrivingStep::finish_session() {
     }
     state_.writes.work_off(*store);
     while (!state_.finished.empty()) write_next_lap(state_, *store);
+    review_session(state_, *store);
     return true;
 }
 
@@ -286,6 +289,7 @@ bool DrivingStep::begin_session() {
 
 bool DrivingStep::disconnect() {
     end_session(state_, "disconnect");
+    state_.parts.records.parting_words.set(std::vector<coaching::CoachingMessage>());
     forget_lap(state_);
     state_.fork = {};
     return begin_session();

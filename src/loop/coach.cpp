@@ -204,6 +204,15 @@ void Coach::begin_anew(SessionBreak why) {
         queue.reset_cooldowns();
         queue.closed = false;
     });
+    if (why == SessionBreak::disconnected) say_parting_words();
+}
+
+// On the next tick, when the clock of the queue has begun anew.
+void Coach::say_parting_words() {
+    pending_.push_back([this, words = parts_.driver.parting_words.get()](MessageQueue& queue) {
+        queue.situation.race = queue.situation.race_or_qualifying = false;
+        for (const CoachingMessage& line : *words) queue.push(line, now_);
+    });
 }
 
 void Coach::follow(const FrameTick& tick, const PhaseChange& phase, const RaceFinish& race) {

@@ -64,6 +64,7 @@ private:
     void offer_intro(const telemetry::FrameTick& tick);
     void greet(Queue& queue, const telemetry::FrameTick& tick);
     void say_training_plan(const telemetry::FrameTick& tick);
+    void say_parting_words();
     void say_in_lap(const telemetry::FrameTick& tick, const RaceFinish& race);
     void react_to_phase(const telemetry::FrameTick& tick, const telemetry::PhaseChange& phase,
                         const RaceFinish& race);

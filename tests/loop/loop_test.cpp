@@ -306,6 +306,23 @@ TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     EXPECT_THAT(spoken, testing::Contains(testing::HasSubstr(texts.translate("weakness.name.corner_exit"))));
 }
 
+TEST_F(Loop, who_leaves_a_race_hears_what_it_has_brought) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(10);
+    queue.lock()->situation.race_or_qualifying = true;
+    driver.parting_words.set(std::vector<coaching::CoachingMessage>{{.key = "improve.plateau",
+                                                                     .values = {{"sessions", "4"}},
+                                                                     .trigger = "session_review",
+                                                                     .category = "improvement"}});
+    game.frame.reset();
+    failures_left = 100;
+    run(182);
+    EXPECT_TRUE(spoken.empty());
+    run(10);
+    EXPECT_THAT(spoken, testing::ElementsAre(testing::HasSubstr("4 sessions")));
+}
+
 TEST_F(Loop, worn_tires_leave_the_driver_more_quiet) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);

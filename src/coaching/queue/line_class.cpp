@@ -62,6 +62,7 @@ LineClass classify_line_key(const CoachingMessage& line) {
     if (key.starts_with("loop.") || category.starts_with("loop_")) return LineClass::exempt;
     if (key == "recovery.encouragement") return LineClass::mistake_recovery;
     if (key == "mental.tilt" || key == "mental.tilt_recovery") return LineClass::exempt;
+    if (line.trigger == "session_review") return LineClass::exempt;  // nobody drives any more
     if (line.trigger == "celebration") return category == "pb" ? LineClass::exempt : LineClass::improvement;
     if (line.trigger == "lap_personal_best" && (key == "lap.pb_other" || key == "lap.pb_qualifying"))
         return LineClass::exempt;

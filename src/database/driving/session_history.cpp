@@ -97,16 +97,21 @@ Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const Tra
         resolve_track_alias(track.text).key, car.display_name());
 }
 
-Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db) {
+Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id) {
     std::vector<SessionLapTimes> sessions;
-    auto laps =
-        TRY(db.query({"SELECT s.track_name, s.session_id, s.started_at, l.lap_time",
-                      "FROM sessions s JOIN laps l USING (session_id)", "WHERE s.imported_reference = 0 AND",
-                      is_good_lap, "ORDER BY s.started_at, s.session_id, l.lap_number"}));
-    while (auto lap = TRY(laps.next<std::string, std::int64_t, std::int64_t, float>())) {
-        auto& [track, session_id, started_at, lap_time] = *lap;
-        if (sessions.empty() || sessions.back().session_id != session_id)
-            sessions.push_back({std::move(track), session_id, started_at, {}});
+    auto laps = TRY(
+        db.query({"SELECT s.session_id, s.started_at, l.lap_time FROM sessions this",
+                  "JOIN sessions s USING (track_name, car_name) JOIN laps l ON l.session_id = s.session_id",
+                  "WHERE this.session_id = ?1 AND s.game IS this.game AND s.imported_reference = 0",
+                  "AND IFNULL(l.car_name, s.car_name) = this.car_name",
+                  "AND l.track_layout IS (SELECT track_layout FROM laps WHERE session_id = ?1 LIMIT 1) AND",
+                  is_good_lap, "AND", began_at_speed, "AND l.visited_pit_lane = 0 AND NOT", is_wet_lap,
+                  "ORDER BY s.started_at, s.session_id, l.lap_number"},
+                 session_id));
+    while (auto lap = TRY(laps.next<std::int64_t, std::int64_t, float>())) {
+        const auto& [session, started_at, lap_time] = *lap;
+        if (sessions.empty() || sessions.back().session_id != session)
+            sessions.push_back({session, started_at, {}});
         sessions.back().lap_times.push_back(lap_time);
     }
     return sessions;

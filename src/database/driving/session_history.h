@@ -64,14 +64,14 @@ Result<std::vector<std::string>> get_user_games(Database& db);
 Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const TrackName& track,
                                                          const CarName& car);
 
-// The good laps of one session, in their order.
+// The clean laps of one session, in their order.
 struct SessionLapTimes {
-    std::string track_name;
     std::int64_t session_id = 0;
     std::int64_t started_at = 0;
     std::vector<float> lap_times;  // seconds
 };
-// Oldest first
-Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db);
+// How the driver came to the lap times of this session: all that he drove with the same car on the same
+// track in the dry, oldest first.
+Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id);
 
 }

@@ -45,6 +45,7 @@ TEST(Categories, say_who_a_line_belongs_to) {
         {"throttle.jerky_mild", "", "throttle", LineClass::technique},
         {"throttle.other", "", "throttle", LineClass::exempt},
         {"weakness.corner", "", "weakness", LineClass::weakness},
+        {"weakness.corner", "session_review", "weakness", LineClass::exempt},
         {"lap.pb_other", "celebration", "pb", LineClass::exempt},
         {"milestone.laps", "celebration", "milestone", LineClass::improvement},
         {"lap.pb_other", "lap_personal_best", "lap_completion", LineClass::exempt},

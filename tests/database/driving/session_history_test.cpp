@@ -46,7 +46,7 @@ TEST_F(SessionHistory, figures_come_from_clean_laps_alone) {
     EXPECT_EQ(get_session_stats(db, 1)->best_lap_time, 0);
     EXPECT_THAT(get_sessions_for_track(db, {"spa"}, {"Porsche 911 GT3 R"}, "acc").value(), IsEmpty());
     EXPECT_THAT(listed({.without_tips = true}), IsEmpty());
-    EXPECT_THAT(get_improvement_history(db).value(), IsEmpty());
+    EXPECT_THAT(get_improvement_history(db, 1).value(), IsEmpty());
 }
 
 TEST_F(SessionHistory, the_list_counts_slow_starts_and_pit_laps_too) {
@@ -98,11 +98,24 @@ TEST_F(SessionHistory, sessions_of_a_track_and_their_laps) {
                 testing::SizeIs(1));
     EXPECT_THAT(get_sessions_with_laps(db, {"Spa-Francorchamps"}, {"Porsche 911 GT3 R #91"}).value(),
                 ElementsAre(first));
+}
 
-    const auto history = get_improvement_history(db).value();
+TEST_F(SessionHistory, progress_is_seen_in_sessions_that_can_be_compared) {
+    const std::int64_t first = start({});
+    drive({.session = first, .time = 101, .number = 2});
+    drive({.session = first, .time = 100, .number = 3});
+    drive({.session = first, .time = 90, .number = 4, .car = "Ferrari 296 GT3"});
+    drive({.session = first, .time = 91, .number = 5, .layout = "short"});
+    drive({.session = start({.track = "monza"}), .time = 92});
+    drive({.session = start({.car = "Ferrari 296 GT3"}), .time = 93});
+    drive({.session = start({.game = "lmu"}), .time = 94});
+    drive({.session = start({}), .time = 120, .rain = 3});
+    const std::int64_t last = start({});
+    drive({.session = last, .time = 99});
+    const auto history = get_improvement_history(db, last).value();
     ASSERT_EQ(history.size(), 2);
-    EXPECT_THAT(history[0].lap_times, ElementsAre(100, 101));
-    EXPECT_EQ(history[1].track_name, "monza");
+    EXPECT_THAT(history[0].lap_times, ElementsAre(101, 100));
+    EXPECT_EQ(history[1].session_id, last);
 }
 
 }

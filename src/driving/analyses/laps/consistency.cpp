@@ -16,7 +16,8 @@ using coaching::Priority;
 namespace {
 
 constexpr std::size_t fewest_times = 5;
-constexpr float uneven = 2, very_uneven = 3;  // percent
+constexpr float even = 1, uneven = 2, very_uneven = 3;  // percent
+constexpr float lap_margin = 8;                         // s
 
 }
 
@@ -46,6 +47,13 @@ Spread spread_of(std::vector<float> times) {
         return times[static_cast<std::size_t>(std::lround(share * (count - 1)))];
     };
     return {.range = at(0.95F) - at(0.05F), .deviation = std::sqrt(squares / count) / mean * 100};
+}
+
+int consistency_score(const std::vector<float>& lap_times) {
+    const std::vector<float> times = lap_times_in_band(lap_times, lap_margin);
+    if (times.size() < fewest_times) return 100;
+    const float deviation = spread_of(times).deviation;
+    return deviation < even ? 100 : deviation < uneven ? 85 : deviation < very_uneven ? 70 : 50;
 }
 
 struct Consistency::Finding {
@@ -91,7 +99,7 @@ void Consistency::judge(const Tick& tick, Lines& lines) {
         if (!(spread.deviation >= uneven) || !rest_[index].start_if_due(tick.now)) return;
         if (!worst || spread.range > worst->spread.range) worst = Finding{what, trigger, spread};
     };
-    look(0, "laptime", "lap_time", 8, [](const Lap& each) { return each.time; });
+    look(0, "laptime", "lap_time", lap_margin, [](const Lap& each) { return each.time; });
     constexpr std::array names{"s1", "s2", "s3"};
     constexpr std::array triggers{"sector_1", "sector_2", "sector_3"};
     for (std::size_t i = 0; i < names.size() && tick.game != names::GameKind::ACEvo; ++i)

@@ -33,5 +33,7 @@ struct Spread {
     float deviation;  // of the mean, in percent
 };
 [[nodiscard]] Spread spread_of(std::vector<float> times);
+// 100 for laps that are all alike, down to 50. A few laps alone say nothing against the driver.
+[[nodiscard]] int consistency_score(const std::vector<float>& lap_times);
 
 }
