@@ -42,6 +42,9 @@ TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
     EXPECT_EQ(drive(11, 5.9F), Keys{});
     wait(20);
     EXPECT_EQ(drive(11, 6.1F), Keys{}) << "he knows";
+    config.levels["6"].enabled = true;
+    EXPECT_EQ(drive(11, 5), Keys{}) << "the race engineer calls him in";
+    config.levels["6"].enabled = false;
     EXPECT_EQ(drive(11, 5), Keys{"fuel.low_one"});
     EXPECT_EQ(drive(12, 2.9F), Keys{"fuel.critical_pit"});
     wait(89);
@@ -190,6 +193,13 @@ TEST(RadioCalls, urgent_ones_go_first) {
     Keys order;
     while (const auto call = calls.take()) order.push_back(call->key);
     EXPECT_EQ(order, (Keys{"box", "1", "2", "3", "4"}));
+
+    calls.add({.key = "box"});
+    calls.step(100);
+    calls.step(160);
+    EXPECT_TRUE(calls.next());
+    calls.step(161);
+    EXPECT_FALSE(calls.next()) << "no news any more";
 }
 
 }

@@ -75,6 +75,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
 Radio::Line Radio::pit_wall_call(const Tick& tick, CoachingState& all) const {
     const bool is_free = pause_.is_due(tick.now);
     const auto take = [&](RadioCalls& waiting) {
+        waiting.step(tick.now);
         const RadioCall* next = waiting.next();
         return next && (is_free || next->priority <= Priority::high) ? waiting.take() : std::nullopt;
     };

@@ -12,6 +12,14 @@ void RadioCalls::add(RadioCall call) {
     waiting_.insert(std::ranges::find_if(waiting_, is_less_urgent), std::move(call));
 }
 
+void RadioCalls::step(double now) {
+    constexpr double longest = 60;
+    std::erase_if(waiting_, [&](RadioCall& call) {
+        if (!call.since) call.since = now;
+        return now < *call.since || now - *call.since > longest;
+    });
+}
+
 std::optional<RadioCall> RadioCalls::take() {
     if (waiting_.empty()) return std::nullopt;
     RadioCall call = std::move(waiting_.front());

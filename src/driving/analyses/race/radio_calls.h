@@ -13,13 +13,16 @@ struct RadioCall {
     std::string key;
     NamedValues values;
     coaching::Priority priority = coaching::Priority::medium;
-    std::string kind;  // "pit", "strategy"
+    std::string kind;                  // "pit", "strategy"
+    std::optional<double> since = {};  // filled in while it waits
 };
 
 // The urgent ones first, else in their order.
 class RadioCalls {
 public:
     void add(RadioCall call);
+    // Once a tick: what has waited for a minute is no news any more.
+    void step(double now);
     [[nodiscard]] const RadioCall* next() const { return waiting_.empty() ? nullptr : &waiting_.front(); }
     std::optional<RadioCall> take();
 

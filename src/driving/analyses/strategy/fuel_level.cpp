@@ -28,6 +28,11 @@ NamedValue rate(const Tick& tick, const Reach& reach) {
     return {"rate", fmt::format("{:.1f}", amount)};
 }
 
+// The race engineer calls him in then, and need not be echoed.
+bool pit_wall_tells(const Tick& tick) {
+    return tick.race && coaching::coaching_level_category_allowed(tick.coaching, 6, "level6_pit_strategy");
+}
+
 }
 
 bool FuelLevel::matters(const Tick& tick) {
@@ -54,6 +59,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                               {rate(tick, *reach)})});
     }
     const bool one = reach->laps < 2;
+    if (one && pit_wall_tells(tick)) return;
     const char* const laps = one ? "1" : "2";
     if (told_laps_ == laps || !low_line_.start_if_due(tick.now)) return;
     lines.add({.key = energy ? (one ? "fuel.energy_low_one" : "fuel.energy_low")
