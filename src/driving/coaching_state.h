@@ -13,6 +13,7 @@
 #include "driving/analyses/laps/optimal_lap.h"
 #include "driving/analyses/race/blue_flag.h"
 #include "driving/analyses/race/incidents.h"
+#include "driving/analyses/race/gap_analysis.h"
 #include "driving/analyses/race/race_briefing.h"
 #include "driving/analyses/race/radio.h"
 #include "driving/analyses/race/radio_calls.h"
@@ -87,6 +88,7 @@ struct CoachingState {
     Guarded<TyreSaving> tyre_saving;
     Guarded<LapDifferential> lap_differential;
     Guarded<Radio> radio;
+    Guarded<GapAnalysis> gap_analysis;
     Guarded<RaceBriefing> race_briefing;
 };
 

@@ -217,7 +217,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .references = state.live_track.references,
               .brake = state.brake,
               .technique = state.technique,
-              .standings = state.standings.step(frame, state.context.track.length_m),
+              .standings = state.standings.step(frame, state.context.track.length_m, loop.session_seconds),
               .game = game,
               .phase = loop.phase,
               .at = loop.now,

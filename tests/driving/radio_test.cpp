@@ -71,8 +71,9 @@ TEST_F(RaceRadio, after_his_own_stop_he_hears_his_place_once) {
     tick.in_pits = true;
     radio.observe(tick);
     tick.in_pits = false;
-    EXPECT_THAT(drive_at(12), ElementsAre("radio.position_after_stop"));
-    EXPECT_THAT(drive_at(11), IsEmpty());
+    EXPECT_THAT(drive_at(9, 8), IsEmpty());
+    EXPECT_THAT(drive_at(12, 15), ElementsAre("radio.position_after_stop"));
+    EXPECT_THAT(drive_at(11, 15), IsEmpty());
     wait(60);
     EXPECT_THAT(drive_at(10), ElementsAre("radio.position_gained"));
 }

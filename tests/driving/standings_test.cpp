@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <tuple>
+
 using namespace driving;
 using telemetry::CarLocation;
 using telemetry::OpponentData;
@@ -16,28 +19,51 @@ OpponentData car(int id, std::optional<int> position, int lap, float fraction) {
 }
 
 TEST(Gaps, are_seconds_on_the_road) {
-    telemetry::SessionOpponents field{
+    telemetry::TelemetryData frame{.lap_number = 4};
+    frame.normalized_position = 0.9F;
+    frame.opponents = {
         .opponents = {car(7, 3, 4, 0.8F), car(5, 1, 5, 0.1F)}, .player_position = 2, .total_cars = 3};
-    const PlaceInRace driver{.lap_fraction = 0.9F, .lap_number = 4, .track_length = 5000};
-    compute_gaps(field, driver);
-    EXPECT_EQ(field.opponents[0].id, 5);
-    EXPECT_NEAR(field.gap_to_ahead.value(), 20, 1e-4);
-    EXPECT_NEAR(field.gap_to_leader.value(), 20, 1e-4);
-    EXPECT_NEAR(field.gap_to_behind.value(), 10, 1e-4);
+    const auto field = [&] { return Standings().step(frame, 5000, 0); };
+    EXPECT_EQ(field().opponents[0].id, 5);
+    EXPECT_NEAR(field().gap_to_ahead.value(), 20, 1e-4);
+    EXPECT_NEAR(field().gap_to_leader.value(), 20, 1e-4);
+    EXPECT_NEAR(field().gap_to_behind.value(), 10, 1e-4);
 
-    field.player_position = 0;  // unknown: whoever is nearest
-    compute_gaps(field, driver);
-    EXPECT_NEAR(field.gap_to_ahead.value(), 20, 1e-4);
-    EXPECT_NEAR(field.gap_to_behind.value(), 10, 1e-4);
+    frame.opponents.player_position = 0;  // unknown: whoever is nearest
+    EXPECT_NEAR(field().gap_to_ahead.value(), 20, 1e-4);
+    EXPECT_NEAR(field().gap_to_behind.value(), 10, 1e-4);
 
-    field.player_position = 1;
-    compute_gaps(field, driver);
-    EXPECT_FALSE(field.gap_to_ahead || field.gap_to_leader);
+    frame.opponents.player_position = 1;
+    EXPECT_FALSE(field().gap_to_ahead || field().gap_to_leader);
 
-    field = {.opponents = {car(7, 3, 4, 0.8F)}, .player_position = 4, .total_cars = 4};
-    compute_gaps(field, {.track_length = 0});
-    EXPECT_NEAR(field.gap_to_ahead.value(), 0.2, 1e-6) << "by its place alone";
-    EXPECT_FALSE(field.gap_to_behind);
+    frame.opponents = {.opponents = {car(7, 3, 4, 0.8F)}, .player_position = 4, .total_cars = 4};
+    EXPECT_NEAR(Standings().step(frame, 0, 0).gap_to_ahead.value(), 0.2, 1e-6) << "by its place alone";
+    EXPECT_FALSE(field().gap_to_behind);
+}
+
+// Two cars, two seconds apart, that brake for a corner and cross the line behind it
+TEST(Gaps, do_not_shrink_in_a_corner) {
+    const auto place_at = [](double time) {
+        const double driven = time < 20   ? time * 0.01
+                              : time < 30 ? 0.2 + (time - 20) * 0.002
+                                          : 0.22 + (time - 30) * 0.01;
+        return std::pair(static_cast<std::int32_t>(driven + 0.8),
+                         static_cast<float>(std::fmod(driven + 0.8, 1.0)));
+    };
+    Standings standings;
+    telemetry::TelemetryData frame;
+    for (double time = 5; time < 40; time += 0.033) {
+        std::tie(frame.lap_number, frame.normalized_position) = place_at(time);
+        const auto [lap_ahead, ahead] = place_at(time + 2);
+        const auto [lap_behind, behind] = place_at(time - 1);
+        frame.opponents = {.opponents = {car(1, 1, lap_ahead, ahead), car(3, 3, lap_behind, behind)},
+                           .player_position = 2,
+                           .total_cars = 3};
+        const auto seen = standings.step(frame, 5000, time);
+        if (time < 8) continue;
+        ASSERT_NEAR(seen.gap_to_ahead.value(), 2, 0.1) << time;
+        ASSERT_NEAR(seen.gap_to_behind.value(), 1, 0.1) << time;
+    }
 }
 
 TEST(Standings, remember_what_a_car_has_told) {
@@ -47,13 +73,13 @@ TEST(Standings, remember_what_a_car_has_told) {
     known.pit_status = CarLocation::OnTrack;
     known.best_lap_time_ms = 90'000;
     frame.opponents.opponents = {known};
-    EXPECT_FALSE(standings.step(frame, 5000).opponents[0].pit_stops);
+    EXPECT_FALSE(standings.step(frame, 5000, 0).opponents[0].pit_stops);
     known.best_lap_time_ms.reset();
     for (const auto place :
          {CarLocation::PitEntry, CarLocation::InPitBox, CarLocation::PitExit, CarLocation::OnTrack}) {
         known.pit_status = place;
         frame.opponents.opponents = {known};
-        const auto seen = standings.step(frame, 5000).opponents[0];
+        const auto seen = standings.step(frame, 5000, 0).opponents[0];
         EXPECT_EQ(seen.pit_stops, 1);
         EXPECT_EQ(seen.best_lap_time_ms, 90'000);
     }

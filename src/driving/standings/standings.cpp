@@ -10,6 +10,7 @@ namespace driving {
 using telemetry::CarLocation;
 using telemetry::OpponentData;
 using telemetry::SessionOpponents;
+using telemetry::TelemetryData;
 
 namespace {
 
@@ -28,13 +29,17 @@ float road_speed(const OpponentData& car, float track_length) {
     return 50;
 }
 
-// Seconds, positive when the car is ahead on the road
-std::optional<float> gap_to(const OpponentData& car, const PlaceInRace& driver) {
-    if (!car.is_active) return std::nullopt;
-    const float speed = road_speed(car, driver.track_length);
-    if (driver.track_length > 0 && speed > 0) {
-        const auto laps = static_cast<float>(std::int64_t{car.lap_number} - driver.lap_number);
-        const float gap = (laps + car.lap_distance - driver.lap_fraction) * driver.track_length / speed;
+// Positive when the car is ahead
+float laps_ahead(const OpponentData& car, const TelemetryData& driver) {
+    return static_cast<float>(std::int64_t{car.lap_number} - driver.lap_number) + car.lap_distance
+           - driver.normalized_position.value_or(0);
+}
+
+// By the distance, and how fast the car is now. Seconds, positive when it is ahead on the road.
+std::optional<float> estimated_gap(const OpponentData& car, const TelemetryData& driver, float track_length) {
+    const float speed = road_speed(car, track_length);
+    if (track_length > 0 && speed > 0) {
+        const float gap = laps_ahead(car, driver) * track_length / speed;
         if (std::isfinite(gap)) return gap;
     }
     if (!car.race_position) return std::nullopt;
@@ -69,15 +74,48 @@ std::optional<float> nearest(const SessionOpponents& standings, float side) {
     return gap;
 }
 
+void find_neighbours(SessionOpponents& standings) {
+    const std::int32_t position = standings.player_position;
+    const bool leads = position == 1;
+    const bool is_last = standings.total_cars > 0 && position == standings.total_cars;
+    auto ahead = position > 0 ? gap_at(standings, position - 1) : std::nullopt;
+    auto behind = position > 0 ? gap_at(standings, position + 1) : std::nullopt;
+    if (!ahead) ahead = nearest(standings, 1);
+    if (!behind) behind = nearest(standings, -1);
+    standings.gap_to_ahead = leads ? std::nullopt : ahead;
+    standings.gap_to_behind = is_last ? std::nullopt : behind;
+    standings.gap_to_leader = leads ? std::nullopt : gap_at(standings, 1);
 }
 
-SessionOpponents Standings::step(const telemetry::TelemetryData& frame, float track_length) {
+}
+
+SessionOpponents Standings::step(const TelemetryData& frame, float track_length, double now) {
     SessionOpponents standings = frame.opponents;
-    for (OpponentData& car : standings.opponents) remember(car);
-    compute_gaps(standings, {.lap_fraction = frame.normalized_position.value_or(0),
-                             .lap_number = frame.lap_number,
-                             .track_length = track_length});
+    if (frame.normalized_position) own_trail_.follow(*frame.normalized_position, now);
+    for (OpponentData& car : standings.opponents) {
+        remember(car);
+        cars_[car.id].trail.follow(car.lap_distance, now);
+        car.gap_to_player_seconds.reset();
+        if (!car.is_active) continue;
+        car.gap_to_player_seconds = driven_gap(car, frame);
+        if (!car.gap_to_player_seconds) car.gap_to_player_seconds = estimated_gap(car, frame, track_length);
+    }
+    std::ranges::stable_sort(standings.opponents, is_before);
+    find_neighbours(standings);
     return standings;
+}
+
+// The time between the two at the same place. None when they are not on the same lap, or too far apart.
+std::optional<float> Standings::driven_gap(const OpponentData& car, const TelemetryData& frame) const {
+    const float laps = laps_ahead(car, frame);
+    if (!frame.normalized_position || !(std::fabs(laps) < 1)) return std::nullopt;
+    const Trail& other = cars_.at(car.id).trail;
+    const Trail& first = laps > 0 ? other : own_trail_;
+    const Trail& second = laps > 0 ? own_trail_ : other;
+    const auto passed = first.when_at(second.place());
+    if (!passed) return std::nullopt;
+    const auto gap = static_cast<float>(second.seen_at() - *passed);
+    return laps > 0 ? gap : -gap;
 }
 
 void Standings::remember(OpponentData& car) {
@@ -97,22 +135,6 @@ void Standings::remember(OpponentData& car) {
     fill_or_remember(car.incidents, memory.incidents);
     fill_or_remember(car.team_name, memory.team_name);
     fill_or_remember(car.car_number, memory.car_number);
-}
-
-void compute_gaps(SessionOpponents& standings, const PlaceInRace& driver) {
-    for (OpponentData& car : standings.opponents) car.gap_to_player_seconds = gap_to(car, driver);
-    std::ranges::stable_sort(standings.opponents, is_before);
-
-    const std::int32_t position = standings.player_position;
-    const bool leads = position == 1;
-    const bool is_last = standings.total_cars > 0 && position == standings.total_cars;
-    auto ahead = position > 0 ? gap_at(standings, position - 1) : std::nullopt;
-    auto behind = position > 0 ? gap_at(standings, position + 1) : std::nullopt;
-    if (!ahead) ahead = nearest(standings, 1);
-    if (!behind) behind = nearest(standings, -1);
-    standings.gap_to_ahead = leads ? std::nullopt : ahead;
-    standings.gap_to_behind = is_last ? std::nullopt : behind;
-    standings.gap_to_leader = leads ? std::nullopt : gap_at(standings, 1);
 }
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/standings/trail.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <cstdint>
@@ -12,10 +13,12 @@ namespace driving {
 // what it has told before and now leaves out.
 class Standings {
 public:
-    [[nodiscard]] telemetry::SessionOpponents step(const telemetry::TelemetryData& frame, float track_length);
+    [[nodiscard]] telemetry::SessionOpponents step(const telemetry::TelemetryData& frame, float track_length,
+                                                   double now);
 
 private:
     struct Memory {
+        Trail trail;
         std::optional<telemetry::CarLocation> pit_status;
         std::uint8_t pit_stops = 0;
         std::optional<std::int32_t> best_lap_time_ms;
@@ -24,16 +27,11 @@ private:
         std::optional<std::string> team_name, car_number;
     };
     void remember(telemetry::OpponentData& car);
+    [[nodiscard]] std::optional<float> driven_gap(const telemetry::OpponentData& car,
+                                                  const telemetry::TelemetryData& frame) const;
 
     std::map<std::int32_t, Memory> cars_;  // by id
+    Trail own_trail_;
 };
-
-// Where the driver is, for the gaps.
-struct PlaceInRace {
-    float lap_fraction = 0;
-    std::int32_t lap_number = 0;
-    float track_length = 0;  // m; 0: not known
-};
-void compute_gaps(telemetry::SessionOpponents& standings, const PlaceInRace& driver);
 
 }

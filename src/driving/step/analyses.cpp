@@ -119,6 +119,8 @@ constexpr std::array table{
     analysis<&State::lap_differential>("differential", Cadence::lap_end,
                                        {.level = 5, .category = "level5_differential"}, Sink::direct),
     analysis<&State::radio>("radio_comms", Cadence::after_laps, {.when = Radio::is_on}, Sink::throttled),
+    analysis<&State::gap_analysis>("gap_analyzer", Cadence::after_laps, {.when = GapAnalysis::is_on},
+                                   Sink::throttled),
     analysis<&State::race_briefing>("race_briefing", Cadence::after_laps, {}, Sink::direct),
 };
 

@@ -31,21 +31,26 @@ void keep_quiet(std::int32_t from, std::int32_t to, std::string_view reason) {
 
 void PlaceCalls::observe(const Tick& tick) {
     rivals_.observe(tick);
-    if (std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits) has_left_pits_ = true;
-}
-
-std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
-    if (std::exchange(has_left_pits_, false)) {
+    if (std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits) {
         back_since_ = tick.now;
         told_after_stop_ = false;
     }
+}
+
+bool PlaceCalls::is_back_from_stop(double now) const {
+    constexpr double others_pass_s = 60;
+    return back_since_ && now - *back_since_ < others_pass_s;
+}
+
+std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
     if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) line_crossed_ = tick.now;
     const auto change = settled_change(tick);
     return change ? call(*change, tick) : std::nullopt;
 }
 
 std::optional<PlaceCalls::Change> PlaceCalls::settled_change(const Tick& tick) {
-    constexpr double settled_s = 3, shortest_hold_s = 2, at_the_line_s = 2;
+    constexpr double shortest_hold_s = 2, at_the_line_s = 2;
+    const double settled_s = is_back_from_stop(tick.now) ? 10 : 3;
     Place now{tick.place.position, tick.now, tick.place.field};
     if (held_.position == 0) held_ = now;
     if (now.position == held_.position || now.position != candidate_.position) {
@@ -70,7 +75,6 @@ std::optional<PlaceCalls::Change> PlaceCalls::settled_change(const Tick& tick) {
 }
 
 std::optional<CoachingMessage> PlaceCalls::call(const Change& change, const Tick& tick) {
-    constexpr double after_stop_s = 60;
     const auto& [from, to, cars_gone] = change;
     const std::int32_t told = std::exchange(told_, to);
     if (told == to) {
@@ -81,7 +85,7 @@ std::optional<CoachingMessage> PlaceCalls::call(const Change& change, const Tick
         keep_quiet(from, to, fmt::format("field shrank by {} (disconnect, not overtake)", cars_gone));
         return std::nullopt;
     }
-    if (back_since_ && tick.now - *back_since_ < after_stop_s) return call_after_stop(change);
+    if (is_back_from_stop(tick.now)) return call_after_stop(change);
     if (const auto* rival = change.is_gain() ? rivals_.passed(from, tick) : nullptr) {
         log_info("[RADIO] Pit cycle position change P{} -> P{} (rival pitted: {}): announcing neutrally",
                  from, to, rival->name);

@@ -31,6 +31,7 @@ private:
     };
     enum class Direction : std::uint8_t { none, gained, lost };
 
+    [[nodiscard]] bool is_back_from_stop(double now) const;
     std::optional<Change> settled_change(const Tick& tick);
     std::optional<coaching::CoachingMessage> call(const Change& change, const Tick& tick);
     std::optional<coaching::CoachingMessage> call_after_stop(const Change& change);
@@ -45,7 +46,7 @@ private:
     double line_crossed_ = -1;
 
     RivalStops rivals_;
-    bool was_in_pits_ = false, has_left_pits_ = false, told_after_stop_ = false;
+    bool was_in_pits_ = false, told_after_stop_ = false;
     std::optional<double> back_since_;  // his own stop
 };
 

@@ -31,7 +31,8 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
 }
 
 bool Radio::is_on(const Tick& tick) {
-    return tick.analysis_enabled && tick.race && !tick.in_pits
+    // On the lap out of the pits, too: that is when he wants to know his place.
+    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
            && (coaching::coaching_level_category_allowed(tick.coaching, 1, "race_awareness")
                || engineer_may_talk(tick));
 }
@@ -60,7 +61,7 @@ Radio::Line Radio::find_call(const Tick& tick, CoachingState& all) {
 // Once, as soon as it begins: a minute later he knows.
 Radio::Line Radio::final_lap(const Tick& tick) {
     const std::int32_t lap = tick.frame.lap_number;
-    if (lap != tick.frame.session.total_race_laps || lap <= final_lap_ || tick.frame.is_finished()
+    if (lap != tick.frame.session.total_race_laps || lap <= final_lap_
         || !coaching::coaching_level_category_allowed(tick.coaching, 1, "race_awareness"))
         return std::nullopt;
     final_lap_ = lap;

@@ -1,0 +1,38 @@
+#include "driving/standings/trail.h"
+
+#include <cmath>
+
+namespace driving {
+
+void Trail::follow(float place, double now) {
+    constexpr double between_points_s = 0.2, longest_s = 65;
+    constexpr float jump = 0.05F;  // laps, in no time: back to the pits
+    if (!std::isfinite(place)) return;
+    const float step = std::remainder(place - place_, 1.0F);
+    if (points_.empty() || now < latest_.time || std::fabs(step) > jump) {
+        points_.clear();
+        latest_ = {now, 0};
+    } else if (step != 0) {
+        latest_ = {now, latest_.driven + double{step}};
+    }
+    place_ = place;
+    if (points_.empty() || latest_.time - points_.back().time >= between_points_s) points_.push_back(latest_);
+    while (now - points_.front().time > longest_s && points_.size() > 1) points_.pop_front();
+}
+
+std::optional<double> Trail::when_at(float place) const {
+    const double back = double{place_} - double{place};
+    const double wanted = latest_.driven - (back - std::floor(back));
+    Point after = latest_;
+    for (auto before = points_.rbegin(); before != points_.rend(); ++before) {
+        if (before->driven <= wanted) {
+            const double length = after.driven - before->driven;
+            const double share = length > 0 ? (wanted - before->driven) / length : 0;
+            return before->time + share * (after.time - before->time);
+        }
+        after = *before;
+    }
+    return std::nullopt;
+}
+
+}

@@ -1,0 +1,29 @@
+#pragma once
+#include <deque>
+#include <optional>
+
+namespace driving {
+
+// When a car was where, for the last minute. Two cars are as far apart as the time between them at the same
+// place: the distance shrinks in every corner, and grows again behind it.
+class Trail {
+public:
+    // `place`: 0 to 1 of the lap. A game may tell it less often than it sends frames.
+    void follow(float place, double now);
+    // The last time that it was there, within the last minute.
+    [[nodiscard]] std::optional<double> when_at(float place) const;
+
+    [[nodiscard]] double seen_at() const { return latest_.time; }
+    [[nodiscard]] float place() const { return place_; }
+
+private:
+    struct Point {
+        double time = 0;
+        double driven = 0;  // laps since the trail began
+    };
+    std::deque<Point> points_;
+    Point latest_;
+    float place_ = 0;
+};
+
+}
