@@ -18,7 +18,10 @@
 #include "driving/analyses/race/radio.h"
 #include "driving/analyses/race/radio_calls.h"
 #include "driving/analyses/race/risk.h"
+#include "driving/analyses/race/risk.h"
+#include "driving/analyses/race/safety_car.h"
 #include "driving/analyses/race/track_limits.h"
+#include "driving/analyses/race/undercut.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/strategy/fuel_strategy.h"
@@ -68,6 +71,8 @@ struct CoachingState {
     Guarded<WeatherStrategy> weather_strategy;
     Guarded<PitWindow> pit_window;
     Guarded<FuelStrategy> fuel_strategy;
+    Guarded<Undercut> undercut;
+    Guarded<SafetyCar> safety_car;
     Guarded<Risk> risk;
     Guarded<BlueFlag> blue_flag;
     Guarded<TyreCompound> tyre_compound;

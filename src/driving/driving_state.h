@@ -17,6 +17,7 @@
 #include "driving/live_rows.h"
 #include "driving/live_track.h"
 #include "driving/pending_writes.h"
+#include "driving/pit_visits.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/sessions/session_fork.h"
 #include "driving/standings/standings.h"
@@ -73,6 +74,7 @@ struct DrivingState {
     LiveContext context;
     Standings standings;
     Impacts impacts;
+    PitVisits own_pits;
 
     LiveTrack live_track;
     tracks::LiveTrackCorners corner_sources;

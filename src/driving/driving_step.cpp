@@ -185,6 +185,7 @@ void begin_anew(DrivingState& state) {
     lose_place(state);
     state.pace = PaceReference(state.context.track.known_length());
     state.fuel = {};
+    state.own_pits = {};
     state.live_track = {};
     state.technique = {};
     state.references_are_wet.reset();
@@ -234,6 +235,8 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .asked_to_save = state.asked_to_save_at
                                && coaching::age(*state.asked_to_save_at, loop.session_seconds) < 120,
               .analysis_enabled = loop.phase == LapPhase::HotLap};
+    state.own_pits.step(frame);
+    tick.own_pits = state.own_pits;
     state.impacts.step(frame, tick.now);
     tick.has_just_hit = state.impacts.has_just_hit(tick.now);
     tick.contact = state.impacts.last_contact(tick.now);
@@ -279,6 +282,7 @@ bool DrivingStep::begin_session() {
         state_.history.session_over();
         state_.standings = {};
         state_.impacts = {};
+        state_.own_pits.new_session();
         state_.lines = {};
         state_.technique = {};
         state_.resets.begin(analyses, BelongsTo::session);

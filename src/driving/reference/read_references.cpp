@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "database/driving/lap_rules.h"
-#include "database/driving/pit_stops.h"
 #include "database/driving/reference_laps.h"
 
 #include <algorithm>
@@ -30,6 +29,7 @@ void read_bests(References& references, const Tick& tick, Database& db) {
         wanted.session_type ? get_personal_best(db, wanted).value_or(std::nullopt) : std::nullopt;
     references.pit_loss =
         estimate_pit_lane_loss(db, wanted.track, wanted.car, db.last_game()).value_or(std::nullopt);
+    references.fresh_tyres = estimate_fresh_tyre_gain(db, wanted.track, wanted.car).value_or(std::nullopt);
 }
 
 // Practice may also be compared with the best lap of any session.

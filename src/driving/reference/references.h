@@ -2,6 +2,7 @@
 #include "coaching/segments/reference_trace.h"
 #include "database/driving/brake_points.h"
 #include "database/driving/personal_bests.h"
+#include "database/driving/pit_stops.h"
 
 #include <memory>
 #include <optional>
@@ -21,7 +22,9 @@ struct References {
     database::LapBrakePoints brake_points;
     std::vector<database::BrakeReleaseRow> brake_releases;  // by distance
 
-    std::optional<float> pit_loss;  // s, of a stop in earlier races here
+    // By the stops of earlier races here
+    std::optional<float> pit_loss;  // s
+    std::optional<database::FreshTyreGain> fresh_tyres;
 };
 
 }

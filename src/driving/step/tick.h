@@ -4,6 +4,7 @@
 #include "driving/corners/corner_list.h"
 #include "driving/impacts.h"
 #include "driving/standings/race_place.h"
+#include "driving/pit_visits.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 
@@ -33,6 +34,7 @@ struct Tick {
     coaching::TechniqueLog& technique;      // faults of the driver's hands and feet are written down here
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;
+    PitVisits own_pits;
 
     std::shared_ptr<const CornerList> corners;
     const CornerDefinition* in_corner = nullptr;  // taking it or braking for it

@@ -1,0 +1,61 @@
+#include "driving/analyses/race/pit_advice.h"
+
+#include "base/texts.h"
+#include "driving/analyses/strategy/reach.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using telemetry::OpponentData;
+using telemetry::PitLaneRule;
+
+bool needs_stop(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    if (session.missing_mandatory_pits_count().value_or(0) > 0) return true;
+    const auto reach = reach_with(fuel_laps(tick), session);
+    return reach && tick.laps_to_go && !reach->is_enough(tick.laps_to_go);
+}
+
+bool pit_lane_is_closed(const Tick& tick) {
+    const auto rule = tick.frame.session.pit_lane;
+    if (rule != PitLaneRule::LeadLapOnly) return rule == PitLaneRule::Closed;
+    const auto& cars = tick.standings.opponents;
+    const auto leader = std::ranges::find(cars, 1, &OpponentData::race_position);
+    return tick.standings.player_position != 1
+           && (leader == cars.end() || tick.frame.lap_number < leader->lap_number);
+}
+
+PitAdvice pit_advice(const Tick& tick) {
+    const auto because = [&](PitAdvice::Stop stop, std::string_view key, std::int64_t number = 0) {
+        return PitAdvice{stop, tick.texts.translate(key, {{"n", std::to_string(number)}})};
+    };
+    using enum PitAdvice::Stop;
+    if (!needs_stop(tick)) return {};
+    if (pit_lane_is_closed(tick)) return because(not_now, "safetycar.why_closed");
+    if (tick.laps_to_go && *tick.laps_to_go < 3)
+        return because(not_now, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
+
+    std::int64_t ahead = 0, stopped = 0;
+    for (const OpponentData& car : tick.standings.opponents) {
+        if (!car.race_position || *car.race_position >= tick.standings.player_position) continue;
+        ++ahead;
+        stopped += car.pit_stops.value_or(0) > 0;
+    }
+    if (tick.own_pits.stops == 0 && ahead > 0 && stopped == ahead)
+        return because(not_now, "safetycar.why_track_position", stopped);
+    return ahead > stopped ? because(now, "safetycar.why_ahead_have_not", ahead - stopped)
+                           : because(now, "safetycar.why_cheap");
+}
+
+std::string way_to_pits(const Tick& tick) {
+    const float metres = tick.own_pits.entry ? *tick.own_pits.entry - tick.frame.distance : 0;
+    const float rounded = std::round(metres / 100) * 100;
+    if (rounded < 100 || metres >= 2000) return {};
+    return tick.texts.translate("pitctx.entry_in", {{"m", fmt::format("{:.0f}", rounded)}});
+}
+
+}

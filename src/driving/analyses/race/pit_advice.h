@@ -1,0 +1,24 @@
+#pragma once
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <string>
+
+namespace driving {
+
+// Whether a stop behind the safety car pays, and why.
+struct PitAdvice {
+    enum class Stop : std::uint8_t { no_matter, now, not_now };
+    Stop stop = Stop::no_matter;
+    std::string reason;
+};
+[[nodiscard]] PitAdvice pit_advice(const Tick& tick);
+
+// By the rules, or for fuel
+[[nodiscard]] bool needs_stop(const Tick& tick);
+[[nodiscard]] bool pit_lane_is_closed(const Tick& tick);
+
+// " Pit entry in 400 meters."; empty when it is far, behind, or not known yet
+[[nodiscard]] std::string way_to_pits(const Tick& tick);
+
+}

@@ -1,0 +1,33 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+#include <set>
+
+namespace driving {
+
+// Whether to stop before the car ahead, or to stay out longer than it does.
+struct Undercut {
+    void judge(const Tick& tick, Lines& lines);
+
+    [[nodiscard]] static bool matters(const Tick& tick);
+
+private:
+    struct Race;
+    using Line = std::optional<coaching::CoachingMessage>;
+    Line about_stopping_rival(const Tick& tick, const Race& race);
+    Line about_stopping_first(const Tick& tick, const Race& race);
+    Line about_staying_out(const Tick& tick, const Race& race);
+
+    bool has_stops_ = false;          // the race asks for one
+    std::int32_t own_stops_ = 0;      // when the cars in the pits were last looked at
+    std::set<std::int32_t> in_pits_;  // ids of those that were
+    Cooldown rival_line_{60}, first_line_{60}, later_line_{60};
+    std::optional<std::int32_t> target_;  // of the last line on stopping first
+    float target_gap_ = 0;
+};
+
+}

@@ -1,0 +1,20 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// How often the driver has stopped in this session, and where the way into the pits begins.
+struct PitVisits {
+    std::int32_t stops = 0, last_stop_lap = 0;
+    std::optional<float> entry;  // m along the lap, once he has driven in
+
+    void step(const telemetry::TelemetryData& frame);
+    void new_session() { *this = {.entry = entry}; }
+
+    bool has_driven = false;  // since the last stop
+};
+
+}
