@@ -12,12 +12,14 @@
 #include "driving/analyses/laps/lap_differential.h"
 #include "driving/analyses/laps/optimal_lap.h"
 #include "driving/analyses/race/blue_flag.h"
+#include "driving/analyses/race/defending.h"
+#include "driving/analyses/race/dirty_air.h"
+#include "driving/analyses/race/formation.h"
 #include "driving/analyses/race/incidents.h"
 #include "driving/analyses/race/gap_analysis.h"
 #include "driving/analyses/race/race_briefing.h"
 #include "driving/analyses/race/radio.h"
 #include "driving/analyses/race/radio_calls.h"
-#include "driving/analyses/race/risk.h"
 #include "driving/analyses/race/risk.h"
 #include "driving/analyses/race/safety_car.h"
 #include "driving/analyses/race/track_limits.h"
@@ -76,8 +78,11 @@ struct CoachingState {
     Guarded<Risk> risk;
     Guarded<BlueFlag> blue_flag;
     Guarded<TyreCompound> tyre_compound;
+    Guarded<Formation> formation;
     Guarded<Incidents> incidents;
     Guarded<TrackLimits> track_limits;
+    Guarded<Defending> defending;
+    Guarded<DirtyAir> dirty_air;
     Guarded<PedalLog> pedal_log;
     Guarded<TrailBraking> trail_braking;
     Guarded<Throttle> throttle;

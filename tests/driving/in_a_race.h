@@ -3,7 +3,7 @@
 #include "telemetry/frame/session_codes.h"
 
 // Fifth of twenty, on lap 7
-struct InARace : testing::Test, TickMaker {
+struct InARace : TickMaker {
     InARace() {
         frame.session.session_type = telemetry::session_type::race;
         frame.session.session_phase = telemetry::session_phase::running;

@@ -8,7 +8,7 @@ using Keys = std::vector<std::string>;
 
 namespace {
 
-struct AfterIncident : InARace {
+struct AfterIncident : testing::Test, InARace {
     Incidents analysis;
 
     AfterIncident() { config.levels["6"].categories["level6_risk_assessment"] = false; }
@@ -109,7 +109,7 @@ TEST(Penalties, each_game_in_its_way) {
     }
 }
 
-struct LimitsOfTheTrack : InARace {
+struct LimitsOfTheTrack : testing::Test, InARace {
     TrackLimits analysis;
 
     Keys lose_lap() {

@@ -38,7 +38,7 @@ TEST(Impacts, only_a_hit_that_hurts_is_one) {
     EXPECT_FALSE(impacts.last_contact(now));
 }
 
-struct RaceRisk : InARace {
+struct RaceRisk : testing::Test, InARace {
     Risk analysis;
 };
 
@@ -104,7 +104,7 @@ TEST_F(RaceRisk, laps_lost_to_track_limits) {
     EXPECT_EQ(ask(analysis), Keys{});
 }
 
-struct BlueFlags : InARace {
+struct BlueFlags : testing::Test, InARace {
     BlueFlag analysis;
     telemetry::OpponentData leader{
         .id = 1, .lap_number = 8, .lap_distance = 0.476F, .is_active = true, .race_position = 1};

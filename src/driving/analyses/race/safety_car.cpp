@@ -1,7 +1,7 @@
 #include "driving/analyses/race/safety_car.h"
 
 #include "base/texts.h"
-#include "driving/analyses/race/pit_advice.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/coaching_state.h"
 #include "telemetry/frame/session_codes.h"
 

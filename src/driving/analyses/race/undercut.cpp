@@ -2,7 +2,6 @@
 
 #include "driving/analyses/phrases.h"
 #include "driving/reference/references.h"
-#include "driving/standings/places.h"
 
 #include <fmt/core.h>
 
@@ -54,9 +53,8 @@ bool is_short(const Tick& tick) {
 
 // What the numbers of this race say.
 struct Undercut::Race {
-    std::int32_t place;
     const OpponentData* ahead;
-    std::optional<float> gap;  // s to it
+    float gap;  // s to it
     bool owes_stop;
     float laps;      // that fresh tyres stay better
     float gain;      // s a lap by them
@@ -76,11 +74,12 @@ void Undercut::judge(const Tick& tick, Lines& lines) {
         || (tick.own_pits.stops == 0 && std::ranges::none_of(tick.standings.opponents, has_stopped)))
         return;
 
-    const std::int32_t place = own_place(tick.standings);
+    const auto& cars = tick.standings.opponents;
+    const auto ahead = std::ranges::find_if(
+        cars, [&](const OpponentData& car) { return tick.place.ahead && car.id == tick.place.ahead->id; });
     const auto owed = tick.frame.session.missing_mandatory_pits_count();
-    const Race race{.place = place,
-                    .ahead = place > 1 ? car_at(place - 1, tick.standings) : nullptr,
-                    .gap = gap_ahead(tick.standings),
+    const Race race{.ahead = ahead == cars.end() ? nullptr : &*ahead,
+                    .gap = tick.place.ahead ? tick.place.ahead->gap : 0,
                     .owes_stop = owed ? *owed > 0 : tick.own_pits.stops == 0,
                     .laps = std::min(*tick.laps_to_go, static_cast<float>(fresh->laps)),
                     .gain = fresh->seconds_per_lap,
@@ -97,13 +96,13 @@ Undercut::Line Undercut::about_stopping_rival(const Tick& tick, const Race& race
     for (const OpponentData& car : tick.standings.opponents) {
         const bool is_stopping =
             car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;
-        const std::int32_t ahead = race.place - place_of(car, tick.standings).value_or(race.place);
+        const std::int32_t ahead = tick.place.position - tick.place.of(car).value_or(tick.place.position);
         if (!is_stopping || ahead < 1 || ahead > 2 || !in_pits_.insert(car.id).second
             || stops_of(car) <= tick.own_pits.stops)
             continue;
         rival_line_.start(tick.now);
         return line("overcut_opportunity", Priority::high,
-                    {whole("p", static_cast<float>(race.place - ahead)), whole("laps", race.laps)});
+                    {whole("p", static_cast<float>(tick.place.position - ahead)), whole("laps", race.laps)});
     }
     return std::nullopt;
 }
@@ -119,30 +118,31 @@ Undercut::Line Undercut::about_stopping_first(const Tick& tick, const Race& race
     const auto stint = static_cast<float>(tick.frame.lap_number - tick.own_pits.last_stop_lap);
     const float wait = (*tick.laps_to_go - stint * stops) / (stops + 1);
     const float won = race.laps * race.gain - (race.owes_stop ? 0 : race.pit_loss);
-    if (!race.ahead || !race.gap || *race.gap > closest || pours || wait > longest_wait || won <= *race.gap
+    if (!race.ahead || race.gap > closest || pours || wait > longest_wait || won <= race.gap
         || stops_of(*race.ahead) != tick.own_pits.stops || !first_line_.is_due(tick.now))
         return std::nullopt;
-    const auto gap = gap_phrase(*race.gap);
-    if (!gap || (target_ == race.ahead->id && std::fabs(*race.gap - target_gap_) < 1)) return std::nullopt;
+    const auto gap = gap_phrase(race.gap);
+    if (!gap || (target_ == race.ahead->id && std::fabs(race.gap - target_gap_) < 1)) return std::nullopt;
     target_ = race.ahead->id;
-    target_gap_ = *race.gap;
+    target_gap_ = race.gap;
     first_line_.start(tick.now);
     return line("undercut_opportunity", Priority::high,
-                {whole("p", static_cast<float>(race.place - 1)), {"gap", *gap}});
+                {whole("p", static_cast<float>(tick.place.position - 1)), {"gap", *gap}});
 }
 
 Undercut::Line Undercut::about_staying_out(const Tick& tick, const Race& race) {
     constexpr float closest = 4;  // s
-    if (!race.ahead || !race.gap || *race.gap > closest || !race.owes_stop
+    if (!race.ahead || race.gap > closest || !race.owes_stop
         || stops_of(*race.ahead).value_or(0) <= tick.own_pits.stops || !later_line_.is_due(tick.now))
         return std::nullopt;
-    const auto gap = gap_phrase(*race.gap);
+    const auto gap = gap_phrase(race.gap);
     if (!gap) return std::nullopt;
     later_line_.start(tick.now);
-    const float laps = std::clamp((race.pit_loss - *race.gap) / race.gain, 1.0F, std::max(race.laps, 1.0F));
-    return line(
-        "overcut_strategy", Priority::medium,
-        {whole("p", static_cast<float>(race.place - 1)), {"gap", *gap}, whole("laps", std::trunc(laps))});
+    const float laps = std::clamp((race.pit_loss - race.gap) / race.gain, 1.0F, std::max(race.laps, 1.0F));
+    return line("overcut_strategy", Priority::medium,
+                {whole("p", static_cast<float>(tick.place.position - 1)),
+                 {"gap", *gap},
+                 whole("laps", std::trunc(laps))});
 }
 
 }

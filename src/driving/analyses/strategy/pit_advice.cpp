@@ -1,4 +1,4 @@
-#include "driving/analyses/race/pit_advice.h"
+#include "driving/analyses/strategy/pit_advice.h"
 
 #include "base/texts.h"
 #include "driving/analyses/strategy/reach.h"

@@ -1,0 +1,35 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace driving {
+
+// Close behind another car the front grips less in the corners, and the straights go quicker.
+struct DirtyAir {
+    void judge(const Tick& tick, Lines& lines);
+
+    [[nodiscard]] static bool matters(const Tick& tick);
+
+private:
+    enum class Severity : std::uint8_t { clear, light, moderate, severe };
+    struct Call {
+        std::string_view key;
+        coaching::Priority priority;
+    };
+    void forget();
+    std::optional<Call> leave(const Tick& tick);
+    std::optional<Call> follow(const Tick& tick, float gap);
+
+    bool is_behind_ = false, has_told_ = false;  // since the air was last clean
+    std::optional<double> since_;
+    Severity told_ = Severity::clear;
+    int repeats_ = 0;
+    Cooldown pause_{45};
+};
+
+}

@@ -1,0 +1,36 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// From the grid to the first corners, and again when a safety car has left: tyres that have to be warm, and
+// who is around.
+struct Formation {
+    void judge(const Tick& tick, Lines& lines);
+
+    [[nodiscard]] static bool matters(const Tick& tick);
+
+private:
+    enum class Stage : std::uint8_t { racing, grid, formation_lap, restart };
+    using Line = std::optional<coaching::CoachingMessage>;
+    void follow(const Tick& tick);
+    void follow_position(const Tick& tick);
+    Line about_launch(const Tick& tick);
+    Line about_cold_tyres(const Tick& tick);
+    Line about_warming_tyres(const Tick& tick);
+    Line about_restart(const Tick& tick);
+
+    Stage stage_ = Stage::racing;
+    bool has_told_launch_ = false, has_told_progress_ = false, has_seen_safety_car_ = false;
+    std::optional<float> told_temperature_;  // °C
+    std::int32_t restart_lap_ = 0, position_ = 0;
+    double position_since_ = 0;
+    Cooldown line_{8}, restart_line_{10};
+};
+
+}
