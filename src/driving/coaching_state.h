@@ -72,13 +72,13 @@ struct CoachingState {
     Guarded<TrackTemperature> track_temperature;
     Guarded<WeatherStrategy> weather_strategy;
     Guarded<PitWindow> pit_window;
-    Guarded<FuelStrategy> fuel_strategy;
     Guarded<Undercut> undercut;
     Guarded<SafetyCar> safety_car;
+    Guarded<FuelStrategy> fuel_strategy;
     Guarded<Risk> risk;
     Guarded<BlueFlag> blue_flag;
-    Guarded<TyreCompound> tyre_compound;
     Guarded<Formation> formation;
+    Guarded<TyreCompound> tyre_compound;
     Guarded<Incidents> incidents;
     Guarded<TrackLimits> track_limits;
     Guarded<Defending> defending;

@@ -66,11 +66,7 @@ TEST_F(PitCalls, a_stop_for_fuel) {
 }
 
 TEST_F(PitCalls, tell_the_way_to_a_pit_lane_that_is_known) {
-    analysis.observe(tick);
-    frame.distance = 5000;
-    frame.is_in_pit_lane = true;
-    analysis.observe(tick);
-    frame.is_in_pit_lane = false;
+    tick.own_pits.entry = 5000;
     frame.distance = 3551;
     at_lap(10, 5);
     EXPECT_EQ(text(), "Pit window open, lap 12 to 14. Pit entry in 1400 meters.");

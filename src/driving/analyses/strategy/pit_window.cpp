@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/brake_life.h"
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
@@ -42,11 +43,6 @@ Reach reach_of(const Tick& tick) {
 
 void PitWindow::observe(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
-    if (!frame.is_in_pit_lane)
-        was_on_track_ = true;
-    else if (std::exchange(was_on_track_, false) && !pit_entry_ && frame.speed > 20)
-        pit_entry_ = frame.distance;
-
     const bool was_refuelled = tells_litres(frame) && last_fuel_ > 0 && frame.fuel > last_fuel_ + 5;
     if (frame.is_in_pit || was_refuelled) stint_ = {};
     last_fuel_ = frame.fuel;
@@ -154,13 +150,6 @@ PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optiona
         frame.mfd_fuel_to_add, to_add, *tick.fuel_per_lap, frame.lap_number, last_lap, stops_for_rules);
     return line("pitwin.fuel_add_mfd", Priority::high, 6, "fuel_add_mfd",
                 {{"add", whole(to_add)}, {"mfd", whole(frame.mfd_fuel_to_add)}});
-}
-
-std::string PitWindow::way_to_pits(const Tick& tick) const {
-    const float metres = pit_entry_ ? *pit_entry_ - tick.frame.distance : 0;
-    const float rounded = std::round(metres / 100) * 100;
-    if (rounded < 100 || metres >= 2000) return {};
-    return tick.texts.translate("pitctx.entry_in", {{"m", whole(rounded)}});
 }
 
 void PitWindow::accepted(const CoachingMessage& line, double) {

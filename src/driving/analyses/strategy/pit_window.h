@@ -27,7 +27,6 @@ private:
     [[nodiscard]] Line about_tyres(const Tick& tick) const;
     [[nodiscard]] Line about_brakes(const Tick& tick) const;
     Line about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop);
-    [[nodiscard]] std::string way_to_pits(const Tick& tick) const;
 
     // Of one stint: what the driver has heard he need not hear again before the next stop.
     struct Stint {
@@ -41,8 +40,6 @@ private:
     Cooldown pause_;
 
     float last_fuel_ = 0;
-    std::optional<float> pit_entry_;  // m along the lap, once the car has driven in
-    bool was_on_track_ = false;
 };
 
 }
