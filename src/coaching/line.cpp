@@ -35,6 +35,13 @@ std::uint64_t fingerprint(std::string_view text) {
     return value;
 }
 
+CoachingMessage about_corner(CoachingMessage line, const std::string& label) {
+    line.fingerprint = fingerprint(line.key + ':' + label);
+    line.category += ':' + label;
+    line.corner_label = label;
+    return line;
+}
+
 std::string_view category_name(const CoachingMessage& line) {
     return line.category.empty() ? "unknown" : std::string_view(line.category);
 }

@@ -61,6 +61,9 @@ struct CoachingMessage {
 // The same for texts that differ only in letter case or in the blanks around them, and in every run.
 [[nodiscard]] std::uint64_t fingerprint(std::string_view text);
 
+// The same line about another corner says something else.
+[[nodiscard]] CoachingMessage about_corner(CoachingMessage line, const std::string& label);
+
 // For logs: never empty
 [[nodiscard]] std::string_view category_name(const CoachingMessage& line);
 [[nodiscard]] bool is_setup_update(const CoachingMessage& line);

@@ -1,22 +1,34 @@
 #pragma once
 #include "base/guarded.h"
 #include "driving/analyses/brake_points.h"
+#include "driving/analyses/car/brake_heat.h"
+#include "driving/analyses/car/brake_wear.h"
+#include "driving/analyses/car/engine_temperature.h"
+#include "driving/analyses/car/grip_use.h"
+#include "driving/analyses/car/slip_map.h"
+#include "driving/analyses/car/slippery_corners.h"
 #include "driving/analyses/car/suspension.h"
+#include "driving/analyses/car/tc_level.h"
+#include "driving/analyses/car/traction_control.h"
 #include "driving/analyses/car/tyre_balance.h"
 #include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/car/tyre_heat.h"
 #include "driving/analyses/car/tyre_pressure.h"
 #include "driving/analyses/car/tyre_saving.h"
+#include "driving/analyses/car/tyre_warm_up.h"
+#include "driving/analyses/car/weight_transfer.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/lap_differential.h"
 #include "driving/analyses/laps/optimal_lap.h"
+#include "driving/analyses/laps/wet_pace.h"
+#include "driving/analyses/laps/wet_patience.h"
 #include "driving/analyses/race/blue_flag.h"
 #include "driving/analyses/race/defending.h"
 #include "driving/analyses/race/dirty_air.h"
 #include "driving/analyses/race/formation.h"
-#include "driving/analyses/race/incidents.h"
 #include "driving/analyses/race/gap_analysis.h"
+#include "driving/analyses/race/incidents.h"
 #include "driving/analyses/race/race_briefing.h"
 #include "driving/analyses/race/radio.h"
 #include "driving/analyses/race/radio_calls.h"
@@ -65,6 +77,8 @@ struct CoachingState {
 
     // The records of the analyses, in the order of their rows in step/analyses.cpp
     Guarded<BrakePoints> brake_points;
+    Guarded<SlipMap> slip_map;
+    Guarded<SlipperyCorners> slippery_corners;
     Guarded<TyreHeat> tyre_heat;
     Guarded<FuelLevel> fuel_level;
     Guarded<WeatherChanges> weather_changes;
@@ -81,6 +95,8 @@ struct CoachingState {
     Guarded<TyreCompound> tyre_compound;
     Guarded<Incidents> incidents;
     Guarded<TrackLimits> track_limits;
+    Guarded<EngineTemperature> engine_temperature;
+    Guarded<TyreWarmUp> tyre_warm_up;
     Guarded<Defending> defending;
     Guarded<DirtyAir> dirty_air;
     Guarded<PedalLog> pedal_log;
@@ -88,11 +104,19 @@ struct CoachingState {
     Guarded<Throttle> throttle;
     Guarded<Coasting> coasting;
     Guarded<LiftOff> lift_off;
+    Guarded<BrakeHeat> brake_heat;
+    Guarded<BrakeWear> brake_wear;
+    Guarded<WeightTransfer> weight_transfer;
+    Guarded<GripUse> grip_use;
+    Guarded<TractionControl> traction_control;
+    Guarded<TcLevel> tc_level;
     Guarded<TyrePressure> tyre_pressure;
     Guarded<TyreBalance> tyre_balance;
     Guarded<Suspension> suspension;
     Guarded<SectorComparison> sector_comparison;
     Guarded<LapSummary> lap_summary;
+    Guarded<WetPatience> wet_patience;
+    Guarded<WetPace> wet_pace;
     Guarded<Consistency> consistency;
     Guarded<OptimalLap> optimal_lap;
     Guarded<TyreSaving> tyre_saving;

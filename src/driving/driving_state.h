@@ -109,7 +109,9 @@ struct DrivingState {
     std::uint64_t stint = 0;        // ends with the session, and with every stop in the box
     bool was_in_box = false;
 
+    // As the queue has it
     std::optional<double> asked_to_save_at;  // s, of Tick::now
+    coaching::TrackSurface surface = coaching::TrackSurface::dry;
 
     // For the queue, once it is free
     std::shared_ptr<const CornerList> told_corners;

@@ -161,6 +161,7 @@ Next speak(DrivingState& state, Tick& tick) {
         tell_queue(queue, state, tick);
         state.lines.offer(queue, state.parts.records, tick);
         state.asked_to_save_at = queue.energy_line_at;
+        state.surface = queue.modes.surface.value_or(coaching::TrackSurface::dry);
     });
     return Next::go_on;
 }
@@ -226,6 +227,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .number = state.ticks++,
               .throttle_level = state.throttle.level(),
               .tier = coaching::coaching_tier(loop.settings->coaching),
+              .surface = state.surface,
               .race = frame.session.counts_laps(),
               .qualifying =
                   type >= telemetry::session_type::qualifying && type <= telemetry::session_type::superpole,

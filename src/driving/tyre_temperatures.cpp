@@ -30,6 +30,16 @@ TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame, na
         .lowered_for_wet(frame.wetness());
 }
 
+// The GT tyres of Assetto Corsa Competizione are kind to the impatient.
+float no_grip_below(const telemetry::TelemetryData& frame, names::GameKind game) {
+    const float cold = tyre_temperatures_now(frame, game).cold;
+    if (game != names::GameKind::ACC) return cold;
+    const auto car = names::car_class(game, frame.car, frame.vehicle_class);
+    const bool is_gt4 = car == names::CarClass::gt4;
+    if (!is_gt4 && car != names::CarClass::gt3) return cold;
+    return std::min(cold, frame.on_wet_compound() ? 16.0F : is_gt4 ? 62.0F : 65.0F);
+}
+
 std::optional<float> mean_tyre_temperature(const telemetry::TelemetryData& frame) {
     float sum = 0, count = 0;
     for (std::size_t wheel = 0; wheel < frame.tyre_core_temp.size(); ++wheel) {

@@ -15,6 +15,8 @@ struct TyreTemperatures {
 // Of the car, the wetter the lower
 [[nodiscard]] TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame,
                                                      names::GameKind game);
+// Below this a tyre has no grip yet; from here to the lower end of its window it is warming up.
+[[nodiscard]] float no_grip_below(const telemetry::TelemetryData& frame, names::GameKind game);
 
 // Of one tyre after another: the core's, or the surface's where the game tells no other; their mean. None
 // when it tells neither.

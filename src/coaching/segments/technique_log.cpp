@@ -77,7 +77,9 @@ void TechniqueLog::add_fault(std::string_view key, const CauseEvidence& evidence
     const auto ending = std::ranges::find_if(endings, [&](const Ending& e) { return key.ends_with(e.text); });
     if (ending != std::end(endings)) key.remove_suffix(ending->text.size());
     const auto fault = std::ranges::find(faults, key, &Known::key);
-    if (fault == std::end(faults) || (needs_tc(fault->cure) && !at.tc) || faults_.size() >= most) return;
+    if (fault == std::end(faults) || (needs_tc(fault->cure) && !at.tc)) return;
+    ++counts_[static_cast<std::size_t>(fault->cure)];
+    if (faults_.size() >= most) return;
     faults_.push_back(
         {.cure = fault->cure,
          .severity = ending != std::end(endings) ? std::optional(ending->severity) : std::nullopt,

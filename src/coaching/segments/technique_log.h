@@ -46,6 +46,10 @@ public:
     void add_fault(std::string_view key, const CauseEvidence& evidence) { add_fault(key, evidence, now_); }
     void add_fault(std::string_view key, const CauseEvidence& evidence, const TechniqueMoment& at);
     [[nodiscard]] std::vector<TechniqueFault> take_faults();
+    // How many there were so far, taken or not
+    [[nodiscard]] std::uint32_t count(LoopAction cure) const {
+        return counts_[static_cast<std::size_t>(cure)];
+    }
 
     // In this tick a fault would have been seen: without one, the driver did it well.
     void watched_for(LoopAction cure);
@@ -59,6 +63,7 @@ private:
         std::uint64_t last_tick;
     };
     std::vector<TechniqueFault> faults_;
+    std::array<std::uint32_t, loop_actions> counts_{};
     std::array<std::vector<Stretch>, loop_actions> watched_;
     TechniqueMoment now_;
     std::uint64_t tick_ = 0;

@@ -43,4 +43,9 @@ std::string wheel_phrase(const Texts& texts, std::size_t wheel) {
     return texts.translate(keys.at(wheel));
 }
 
+std::string wheel_phrase_within(const Texts& texts, std::size_t wheel) {
+    constexpr std::array keys{"wheel.fl", "wheel.fr", "wheel.rl", "wheel.rr"};
+    return texts.translate(keys.at(wheel));
+}
+
 }

@@ -6,7 +6,7 @@
 
 class Texts;
 
-// How the coach puts figures into words.
+// How the coach puts figures and places into words.
 namespace driving {
 
 // A difference in time: "a few tenths"
@@ -15,12 +15,12 @@ namespace driving {
 [[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
 // "0.42s"
 [[nodiscard]] std::string seconds_phrase(std::int64_t ms);
-
 // "2.4"; none for less than a tenth, nor for what is no figure
 [[nodiscard]] std::optional<std::string> gap_phrase(float seconds);
 // The same, and "24" where tenths do not matter any more
 [[nodiscard]] std::optional<std::string> round_gap_phrase(float seconds);
-// "Front left"
+// "Front left"; "front left", within a sentence
 [[nodiscard]] std::string wheel_phrase(const Texts& texts, std::size_t wheel);
+[[nodiscard]] std::string wheel_phrase_within(const Texts& texts, std::size_t wheel);
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "coaching/levels.h"
+#include "coaching/queue/modes.h"
 #include "coaching/segments/technique_log.h"
 #include "driving/corners/corner_list.h"
 #include "driving/impacts.h"
@@ -52,6 +53,7 @@ struct Tick {
     std::uint32_t number = 0;  // of the step's own ticks
     int throttle_level = 1;    // how much less a slow computer has to do; 1: nothing is left out
     coaching::Tier tier = coaching::Tier::balanced;
+    coaching::TrackSurface surface = coaching::TrackSurface::dry;  // as the queue has taken it
 
     // What many gates ask
     bool race = false, qualifying = false, wet = false;

@@ -1,0 +1,49 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <optional>
+
+namespace driving {
+
+enum class BrakeState : std::uint8_t { cold, warming, optimal, hot, critical, unknown };
+
+// Warns when the brakes run too hot or stay cold, and tells when they have recovered.
+struct BrakeHeat {
+    void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
+
+private:
+    struct Sample {
+        double time;                    // s
+        telemetry::Wheels temperature;  // °C
+    };
+    // Soon again only when it has got clearly worse
+    struct Warning {
+        double soon, later;  // s
+        std::optional<double> said = {};
+        float temperature = 0;  // °C, that was said
+        bool start_if_due(double now, float hottest);
+    };
+
+    void add_sample(const Tick& tick);
+    [[nodiscard]] telemetry::Wheels mean() const;
+    void change_to(BrakeState state, double now);
+    void warn(const Tick& tick, bool is_critical, std::size_t wheel, float temperature, Lines& lines);
+    void tell_cold(const Tick& tick, const telemetry::Wheels& temperature, Lines& lines);
+    void tell_recovered(const Tick& tick, const telemetry::Wheels& temperature, Lines& lines);
+
+    std::deque<Sample> samples_;  // of the last seconds
+    BrakeState state_ = BrakeState::unknown;
+    std::optional<double> changed_at_;   // s
+    std::optional<BrakeState> trouble_;  // from which they have not recovered: cold, hot or critical
+    Warning critical_line_{45, 240}, hot_line_{120, 300};
+    Cooldown cold_line_{90}, recovered_line_{90};
+    bool hot_heard_ = false;
+};
+
+}

@@ -1,0 +1,104 @@
+#include "driving/analyses/car/brake_wear.h"
+
+#include "driving/analyses/phrases.h"
+#include "driving/step/cooldown.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+
+namespace driving {
+
+using coaching::Priority;
+using telemetry::Wheels;
+
+struct BrakeWear::Notice {
+    float at;  // % that are left
+    std::string_view key, trigger, category;
+    Priority priority;
+    double pause;  // s
+};
+
+namespace {
+
+constexpr float low = 25;
+
+constexpr std::array pad_notices{
+    BrakeWear::Notice{10, "brakewear.pad_critical", "brake_wear_critical", "brake_wear_critical",
+                      Priority::critical, 120},
+    BrakeWear::Notice{low, "brakewear.pad_low", "brake_wear_low", "brake_wear_warning", Priority::high, 180},
+    BrakeWear::Notice{50, "brakewear.pad_half", "brake_wear_half", "brake_wear_info", Priority::low, 300}};
+constexpr std::array disc_notices{BrakeWear::Notice{10, "brakewear.disc_critical", "disc_wear_critical",
+                                                    "brake_wear_critical", Priority::critical, 120},
+                                  BrakeWear::Notice{low, "brakewear.disc_low", "disc_wear_low",
+                                                    "brake_wear_warning", Priority::medium, 180}};
+
+// What the games call a new part: its thickness in mm, or all of it
+struct New {
+    float pad, disc;
+};
+std::optional<New> new_in(names::GameKind game) {
+    using enum names::GameKind;
+    if (game == ACC || game == AC) return New{29, 32};
+    return game == LMU ? std::optional(New{1, 1}) : std::nullopt;
+}
+
+// In per cent. None where the game says nothing of them.
+std::optional<Wheels> left_of(Wheels life, float when_new) {
+    if (!std::ranges::all_of(life, [](float wheel) { return std::isfinite(wheel); })
+        || std::ranges::none_of(life, [](float wheel) { return wheel > 0; }))
+        return std::nullopt;
+    for (float& wheel : life) wheel = std::clamp(wheel / when_new * 100, 0.0F, 100.0F);
+    return life;
+}
+
+}
+
+void BrakeWear::judge(const Tick& tick, Lines& lines) {
+    const auto when_new = new_in(tick.game);
+    if (!when_new || tick.frame.speed < 60) return;
+    if (const auto pads = left_of(tick.frame.pad_life, when_new->pad)) {
+        const float worst = std::ranges::min(*pads);
+        project(tick, worst);
+        const bool is_enough = pads_last_ && worst > pad_notices[0].at && worst <= low;
+        if (!is_enough) tell(tick, *pads, pad_notices, pads_said_, lines);
+    }
+    if (const auto discs = left_of(tick.frame.disc_life, when_new->disc))
+        tell(tick, *discs, disc_notices, discs_said_, lines);
+}
+
+void BrakeWear::project(const Tick& tick, float pads) {
+    constexpr double apart = 30, reserve = 1.15;  // s, ...
+    constexpr float nothing = 0.05F;              // %
+    const double remaining = tick.frame.session.time_remaining_ms.value_or(0) / 1000;
+    if (!(remaining > 0)) {
+        pads_last_ = false;
+    } else if (!sample_) {
+        sample_ = {tick.now, pads};
+    } else if (const double elapsed = tick.now - sample_->time; elapsed >= apart) {
+        const float worn = sample_->pads - pads;
+        pads_last_ = worn <= nothing || pads / worn * elapsed >= reserve * remaining;
+        sample_ = {tick.now, pads};
+    }
+}
+
+void BrakeWear::tell(const Tick& tick, const Wheels& left, std::span<const Notice> notices, Said& said,
+                     Lines& lines) {
+    const auto worst = std::ranges::min_element(left);
+    const auto notice = std::ranges::find_if(notices, [&](const Notice& n) { return *worst <= n.at; });
+    if (notice == notices.end()) return;
+    auto& last = said[static_cast<std::size_t>(notice - notices.begin())];
+    if (!Cooldown{notice->pause, last}.is_due(tick.now)) return;
+    last = tick.now;
+    lines.add({.key = std::string(notice->key),
+               .values = {{"wheel",
+                           wheel_phrase_within(tick.texts, static_cast<std::size_t>(worst - left.begin()))},
+                          {"pct", fmt::format("{:.0f}", *worst)}},
+               .priority = notice->priority,
+               .trigger = std::string(notice->trigger),
+               .category = std::string(notice->category)});
+}
+
+}

@@ -1,0 +1,95 @@
+#include "driving/analyses/car/engine_temperature.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+enum class Heat : std::uint8_t { cold, normal, warm, hot, critical };
+
+struct Limits {
+    float cold, warm, hot, critical;  // °C
+};
+constexpr Limits water{60, 105, 115, 125}, oil{70, 120, 140, 150};
+
+bool is_known(float temperature) { return temperature > 0; }
+
+Heat heat_of(float temperature, const Limits& limits) {
+    if (!is_known(temperature)) return Heat::normal;
+    if (temperature >= limits.critical) return Heat::critical;
+    if (temperature >= limits.hot) return Heat::hot;
+    if (temperature > limits.warm) return Heat::warm;
+    return temperature < limits.cold ? Heat::cold : Heat::normal;
+}
+
+Heat heat_of(const telemetry::TelemetryData& frame) {
+    if (frame.engine_overheating) return Heat::critical;
+    const auto [coolest, hottest] =
+        std::minmax({heat_of(frame.water_temp, water), heat_of(frame.oil_temp, oil)});
+    return hottest == Heat::normal ? coolest : hottest;
+}
+
+coaching::CoachingMessage line(std::string_view key, float temperature) {
+    return {.key = std::string(key),
+            .values = {{"temp", fmt::format("{:.0f}", temperature)}},
+            .category = "level4_engine_temp"};
+}
+
+coaching::CoachingMessage critical_line(const telemetry::TelemetryData& frame) {
+    if (frame.engine_overheating)
+        return is_known(frame.water_temp) ? line("engine.critical_overheat", frame.water_temp)
+                                          : line("engine.critical_unmeasured", 0);
+    return frame.water_temp >= water.critical ? line("engine.critical_coolant", frame.water_temp)
+                                              : line("engine.critical_oil", frame.oil_temp);
+}
+
+}
+
+void EngineTemperature::judge(const Tick& tick, Lines& lines) {
+    switch (heat_of(tick.frame)) {
+        case Heat::critical: return tell_critical(tick, lines);
+        case Heat::hot: return tell_hot(tick, lines);
+        case Heat::warm: return;
+        case Heat::cold: tell_cold(tick, lines); [[fallthrough]];
+        case Heat::normal: was_critical_ = was_hot_ = false;
+    }
+}
+
+void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
+    if (!critical_line_.start_if_due(tick.now)) return;
+    was_critical_ = true;
+    auto warning = critical_line(tick.frame);
+    warning.priority = Priority::critical;
+    warning.expiry_s = 12;
+    warning.trigger = "engine_critical";
+    lines.add(std::move(warning));
+}
+
+void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
+    if (was_critical_ || was_hot_ || !hot_line_.start_if_due(tick.now)) return;
+    was_hot_ = true;
+    auto warning = tick.frame.water_temp >= water.hot ? line("engine.hot_water", tick.frame.water_temp)
+                                                      : line("engine.hot_oil", tick.frame.oil_temp);
+    warning.priority = Priority::high;
+    warning.expiry_s = 10;
+    warning.trigger = "engine_hot";
+    lines.add(std::move(warning));
+}
+
+void EngineTemperature::tell_cold(const Tick& tick, Lines& lines) {
+    if (cold_said_ || tick.frame.lap_number >= 3) return;
+    cold_said_ = true;
+    const bool is_water = heat_of(tick.frame.water_temp, water) == Heat::cold;
+    lines.add({.key = is_water ? "engine.cold_coolant" : "engine.cold_oil",
+               .priority = Priority::low,
+               .expiry_s = 8,
+               .trigger = "engine_cold",
+               .category = "level4_engine_temp"});
+}
+
+}

@@ -1,0 +1,43 @@
+#include "driving/analyses/car/grip_use.h"
+
+#include "base/texts.h"
+#include "driving/corners/corner_scores.h"
+#include "tracks/corner_position.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+bool GripUse::matters(const Tick& tick) { return !tick.wet && tick.frame.lap_number >= 2; }
+
+void GripUse::observe(const Tick& tick) {
+    if (!tick.in_corner) return;
+    float& most = now_[tick.in_corner->corner_number];
+    most = std::max(most, std::fabs(tick.frame.g_lat));
+}
+
+void GripUse::judge(const Tick& tick, Lines& lines) {
+    constexpr float a_corner = 0.8F, enough = 0.85F, far_too_little = 0.75F;  // g, of the best
+    const CornerDefinition& corner = tick.corner->corner;
+    const float used = std::exchange(now_[corner.corner_number], 0.0F);
+    if (used < a_corner) return;
+    float& best = best_[corner.corner_number];
+    if (tick.corner->lap_valid) best = std::max(best, used);
+    if (best < a_corner || used >= enough * best || !line_.start_if_due(tick.now)) return;
+
+    const bool is_far = used < far_too_little * best;
+    const std::string percent = fmt::format("{:.0f}", 100 * used / best);
+    lines.add({.key = is_far ? "grip.high" : "grip.medium",
+               .values = {{"corner", tracks::corner_label(tick.texts, corner, tick.coaching.corner_naming)},
+                          {"util", percent}},
+               .priority = is_far ? coaching::Priority::high : coaching::Priority::medium,
+               .expiry_s = 6,
+               .trigger = "grip_underutilization",
+               .category = "level4_grip",
+               .reason = tick.texts.translate("reason.physics.loaded_harder_earlier", {{"pct", percent}})});
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <map>
+
+namespace driving {
+
+// Compares how hard the car was leaned on in a corner with the most that the driver has dared there.
+struct GripUse {
+    static bool matters(const Tick& tick);
+    void observe(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    using ByCorner = std::map<std::uint8_t, float>;  // g, to the side
+    ByCorner now_, best_;
+    Cooldown line_{120};
+};
+
+}

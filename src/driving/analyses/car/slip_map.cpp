@@ -1,0 +1,90 @@
+#include "driving/analyses/car/slip_map.h"
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "driving/live_context.h"
+#include "tracks/corner_position.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace driving {
+namespace {
+
+constexpr float piece_m = 50;
+
+}
+
+void SlipMap::observe(const Tick& tick) {
+    ahead_.reset();
+    if (!is_known_car(tick.frame.car)) return;
+    if (laps_.is_elsewhere(tick)) {
+        if (!last_laps_.empty()) log_info("[SLIP_MAP] cleared ({} laps learned)", last_laps_.size());
+        *this = {};
+    }
+    switch (laps_.step(tick)) {
+        case LapsHere::Event::lap_done: learn(std::exchange(lap_, {})); break;
+        case LapsHere::Event::taken_back: lap_.clear(); break;
+        case LapsHere::Event::none: break;
+    }
+    if (tick.frame.speed >= 40) add_slide(tick.frame);
+    const auto place = std::ranges::find_if(places_, [&](float p) { return laps_.is_close_before(p, tick); });
+    if (place == places_.end()) return;
+    ahead_ = *place;
+    places_.erase(place);
+}
+
+void SlipMap::judge(const Tick& tick, Lines& lines) const {
+    if (!ahead_) return;
+    const auto* corner = tracks::active_corner_at(tick.corners->corners, *ahead_ + piece_m);
+    if (!corner) return;
+    const std::string label = tracks::corner_label(tick.texts, *corner, tick.coaching.corner_naming);
+    lines.add(coaching::about_corner({.key = "slipmap.slid_here",
+                                      .values = {{"corner", label}},
+                                      .expiry_s = 6,
+                                      .trigger = "slip_map_warning",
+                                      .category = "slip_map",
+                                      .due_distance_m = *ahead_},
+                                     label));
+}
+
+void SlipMap::new_session() {
+    laps_.new_session();
+    lap_.clear();
+}
+
+void SlipMap::add_slide(const telemetry::TelemetryData& frame) {
+    const float angle = std::max(std::fabs(frame.slip_angle[2]), std::fabs(frame.slip_angle[3]));
+    if (!std::isfinite(angle)) return;
+    const auto piece = saturated<std::uint32_t>(frame.distance / piece_m);
+    if (lap_.empty() || lap_.back().piece != piece)
+        lap_.push_back({piece, angle});
+    else
+        lap_.back().angle = std::max(lap_.back().angle, angle);
+}
+
+// Against the laps before it
+void SlipMap::learn(Lap lap) {
+    constexpr std::size_t enough = 100, most_laps = 8;
+    constexpr float much_more = 1.5F, one_place = 150;  // ..., m
+    places_.clear();
+    std::vector<float> usual;
+    for (const Lap& earlier : last_laps_)
+        for (const Slide& slide : earlier) usual.push_back(slide.angle);
+    if (usual.size() >= enough) {
+        const auto high = usual.begin() + static_cast<std::ptrdiff_t>(usual.size() * 95 / 100);
+        std::ranges::nth_element(usual, high);
+        std::optional<float> last;
+        for (const Slide& slide : lap) {
+            if (*high <= 0 || slide.angle <= much_more * *high) continue;
+            const float place = piece_m * static_cast<float>(slide.piece);
+            if (!last || place - *last > one_place + piece_m) places_.push_back(place);
+            last = place;
+        }
+    }
+    last_laps_.push_back(std::move(lap));
+    if (last_laps_.size() > most_laps) last_laps_.pop_front();
+}
+
+}

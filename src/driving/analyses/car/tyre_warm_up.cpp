@@ -1,0 +1,181 @@
+#include "driving/analyses/car/tyre_warm_up.h"
+
+#include "base/log.h"
+#include "driving/tyre_temperatures.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using telemetry::LapPhase;
+
+namespace {
+
+bool has_core_temperature(const telemetry::TelemetryData& frame) {
+    return std::ranges::any_of(frame.tyre_core_temp, [](float temperature) { return temperature > 0; });
+}
+
+bool is_fresh_set(const telemetry::Wheels& before, const telemetry::Wheels& now) {
+    for (std::size_t wheel = 0; wheel < now.size(); ++wheel)
+        if (now[wheel] < before[wheel] - 1) return true;
+    return false;
+}
+
+// A track that gives little grip wants warmer tyres.
+float missing_grip(const telemetry::TelemetryData& frame) {
+    constexpr std::array<float, 5> degrees{5, 2, 0, 3, 4};  // by track_grip, from green to damp
+    const std::int32_t grip = frame.session.track_grip.value_or(-1);
+    if (grip < 0 || grip >= std::ssize(degrees) || frame.on_wet_compound()) return 0;
+    return degrees[static_cast<std::size_t>(grip)];
+}
+
+TyreWarmth warmth_of(const Tick& tick, float temperature) {
+    const TyreTemperatures window = tyre_temperatures_now(tick.frame, tick.game);
+    const float felt = temperature - missing_grip(tick.frame);
+    if (felt < window.cold)
+        return temperature < no_grip_below(tick.frame, tick.game) ? TyreWarmth::cold : TyreWarmth::warming;
+    if (felt < (window.cold + window.optimal_min) / 2) return TyreWarmth::warming;
+    return felt < window.optimal_min ? TyreWarmth::almost_ready : TyreWarmth::ready;
+}
+
+// °C/s: the slope of the line that fits the samples best
+std::optional<double> rate_of(const std::deque<TyreWarmUp::Sample>& samples) {
+    if (samples.size() < 10 || samples.back().time - samples.front().time < 30) return std::nullopt;
+    const auto count = static_cast<double>(samples.size());
+    double time = 0, temperature = 0;
+    for (const auto& sample : samples) {
+        time += sample.time / count;
+        temperature += sample.temperature / count;
+    }
+    double covariance = 0, variance = 0;
+    for (const auto& sample : samples) {
+        covariance += (sample.time - time) * (sample.temperature - temperature);
+        variance += (sample.time - time) * (sample.time - time);
+    }
+    return covariance / variance;
+}
+
+CoachingMessage line(std::string key, Priority priority, std::string_view trigger, double expiry_s = 6) {
+    return {.key = std::move(key),
+            .priority = priority,
+            .expiry_s = expiry_s,
+            .trigger = fmt::format("tire_warmup_{}", trigger),
+            .category = "tire_warmup"};
+}
+
+// With tyres that are good enough, a race goes on and a fast lap begins.
+std::string key_for(std::string_view moment, TyreWarmth warmth, bool race) {
+    constexpr std::array names{"cold", "warming", "almost", "ready"};
+    return fmt::format("warmup.{}_{}{}", moment, names[static_cast<std::size_t>(warmth)],
+                       warmth < TyreWarmth::almost_ready ? ""
+                       : race                            ? "_race"
+                                                         : "_quali");
+}
+
+// The tyres are no further than they were.
+std::optional<CoachingMessage> line_about_rate(std::optional<double> rate, TyreWarmth warmth, bool race) {
+    constexpr double cooling = -0.05, slow = 0.3, fast = 1.5;
+    if (!rate || warmth == TyreWarmth::ready) return std::nullopt;
+    if (*rate > fast) {
+        CoachingMessage easy = line("warmup.rate_fast", Priority::medium, "fast", 5);
+        easy.values = {{"rate", fmt::format("{:.1f}", *rate)}};
+        return easy;
+    }
+    if (race) return std::nullopt;
+    if (*rate <= cooling) return line("warmup.rate_cooling", Priority::medium, "cooling", 5);
+    if (*rate < slow && warmth == TyreWarmth::warming)
+        return line("warmup.rate_slow", Priority::low, "slow", 5);
+    return std::nullopt;
+}
+
+}
+
+bool TyreWarmUp::matters(const Tick& tick) { return tick.phase != LapPhase::PostSession; }
+
+void TyreWarmUp::judge(const Tick& tick, Lines& lines) {
+    constexpr int most_lines = 3;
+    follow_pits(tick);
+    const telemetry::TelemetryData& frame = tick.frame;
+    if (phase_ != LapPhase::OutLap || out_lap_.drove_through || frame.before_race_start()
+        || frame.session.safety_car_status == telemetry::safety_car::formation_or_start
+        || tick.game == names::GameKind::IRacing || frame.speed < 30 || !has_core_temperature(frame))
+        return;
+
+    const float temperature = mean_tyre_temperature(frame).value_or(0);
+    add_sample(tick, temperature);
+    if (out_lap_.lines == most_lines || !rest_.is_due(tick.now)) return;
+    const TyreWarmth warmth = warmth_of(tick, temperature);
+    auto news = !out_lap_.told ? first_line(tick, warmth) : next_line(tick, warmth);
+    if (!news) return;
+    news->values.push_back({"temp", fmt::format("{:.0f}", temperature)});
+    lines.add(std::move(*news));
+    rest_.start(tick.now);
+    out_lap_.told = warmth;
+    out_lap_.ready_told |= warmth == TyreWarmth::ready;
+    ++out_lap_.lines;
+}
+
+void TyreWarmUp::follow_pits(const Tick& tick) {
+    const LapPhase before = std::exchange(phase_, tick.phase);
+    if (phase_ == LapPhase::PreSession) {
+        pits_ = {};
+    } else if (tick.in_pits) {
+        pits_.visited = true;
+        pits_.stopped |= phase_ == LapPhase::InPitBox || tick.frame.speed < 2;
+    } else if (phase_ == LapPhase::HotLap) {
+        pits_ = {.wear_before = tick.frame.tyre_wear_opt()};
+    }
+    if (phase_ == LapPhase::OutLap && before != LapPhase::OutLap) begin_out_lap(tick);
+}
+
+void TyreWarmUp::begin_out_lap(const Tick& tick) {
+    const auto wear = tick.frame.tyre_wear_opt();
+    const bool has_fresh_set = wear && pits_.wear_before && is_fresh_set(*pits_.wear_before, *wear);
+    out_lap_ = {.after_pits = pits_.visited,
+                .drove_through = pits_.visited && !pits_.stopped && !has_fresh_set};
+    pits_.wear_before.reset();
+    if (out_lap_.drove_through)
+        log_info(
+            "[TIRE_WARMUP] CVX-5833: pit exit without a stop or a fresh set (drive-through), no out-lap "
+            "script");
+}
+
+void TyreWarmUp::add_sample(const Tick& tick, float temperature) {
+    auto& samples = out_lap_.samples;
+    samples.push_back({tick.now, temperature});
+    ++out_lap_.seen;
+    while (tick.now - samples.front().time > 60) samples.pop_front();
+}
+
+std::optional<CoachingMessage> TyreWarmUp::first_line(const Tick& tick, TyreWarmth warmth) {
+    constexpr std::uint32_t enough = 21;  // samples
+    if (out_lap_.seen < enough || (tick.race && warmth < TyreWarmth::almost_ready)) return std::nullopt;
+    if (tick.race && !out_lap_.after_pits) {  // the start: there is more to do than to listen
+        out_lap_.told = warmth;
+        return std::nullopt;
+    }
+    const float target = tyre_temperatures_now(tick.frame, tick.game).optimal_min + 5;
+    CoachingMessage first = line(key_for("init", warmth, tick.race),
+                                 warmth == TyreWarmth::cold ? Priority::medium : Priority::low, "initial");
+    first.values = {{"target", fmt::format("{:.0f}", target)}};
+    return first;
+}
+
+std::optional<CoachingMessage> TyreWarmUp::next_line(const Tick& tick, TyreWarmth warmth) const {
+    if (warmth == out_lap_.told) return line_about_rate(rate_of(out_lap_.samples), warmth, tick.race);
+    const bool is_old = warmth == TyreWarmth::ready && out_lap_.ready_told;
+    if (is_old || (tick.race && warmth < TyreWarmth::almost_ready)) return std::nullopt;
+    constexpr std::array priorities{Priority::medium, Priority::low, Priority::medium, Priority::high};
+    constexpr std::array triggers{"Cold", "Warming", "AlmostReady", "Ready"};
+    const auto at = static_cast<std::size_t>(warmth);
+    return line(key_for("trans", warmth, tick.race), priorities[at], triggers[at]);
+}
+
+}
