@@ -1,24 +1,26 @@
 #include "driving/brake_life.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace driving {
+namespace {
 
-std::optional<BrakeLife> brake_life(const telemetry::TelemetryData& frame, names::GameKind game) {
+std::optional<telemetry::Wheels> percent(telemetry::Wheels wheels, float as_new) {
+    const bool is_told = std::ranges::any_of(wheels, [](float life) { return life > 0; })
+                         && std::ranges::all_of(wheels, [](float life) { return std::isfinite(life); });
+    if (!is_told) return std::nullopt;
+    for (float& life : wheels) life = std::clamp(life / as_new * 100, 0.0F, 100.0F);
+    return wheels;
+}
+
+}
+
+BrakeLife brake_life(const telemetry::TelemetryData& frame, names::GameKind game) {
     using enum names::GameKind;
-    const auto is_told = [](const telemetry::Wheels& wheels) {
-        return std::ranges::any_of(wheels, [](float life) { return life > 0; });
-    };
-    const auto percent_of = [](telemetry::Wheels wheels, float as_new) {
-        for (float& life : wheels) life = std::clamp(life / as_new * 100, 0.0F, 100.0F);
-        return wheels;
-    };
-    const bool in_millimetres = game == ACC || game == AC;
-    if (in_millimetres && is_told(frame.pad_life))
-        return BrakeLife{percent_of(frame.pad_life, 29), percent_of(frame.disc_life, 32)};
-    if (game == LMU && is_told(frame.pad_life) && is_told(frame.disc_life))
-        return BrakeLife{percent_of(frame.pad_life, 1), percent_of(frame.disc_life, 1)};
-    return std::nullopt;
+    if (game == ACC || game == AC)  // in millimetres
+        return {percent(frame.pad_life, 29), percent(frame.disc_life, 32)};
+    return game == LMU ? BrakeLife{percent(frame.pad_life, 1), percent(frame.disc_life, 1)} : BrakeLife();
 }
 
 }

@@ -6,12 +6,10 @@
 
 namespace driving {
 
-// What is left of the brakes, in per cent
+// What is left of the brakes, in per cent. None where the game does not tell it: some wear only the pads.
 struct BrakeLife {
-    telemetry::Wheels pads{}, discs{};
+    std::optional<telemetry::Wheels> pads, discs;
 };
-// None where the game does not tell it
-[[nodiscard]] std::optional<BrakeLife> brake_life(const telemetry::TelemetryData& frame,
-                                                  names::GameKind game);
+[[nodiscard]] BrakeLife brake_life(const telemetry::TelemetryData& frame, names::GameKind game);
 
 }

@@ -1,12 +1,12 @@
 #include "driving/analyses/car/brake_wear.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/brake_life.h"
 #include "driving/step/cooldown.h"
 
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 
 namespace driving {
@@ -35,38 +35,18 @@ constexpr std::array disc_notices{BrakeWear::Notice{10, "brakewear.disc_critical
                                   BrakeWear::Notice{low, "brakewear.disc_low", "disc_wear_low",
                                                     "brake_wear_warning", Priority::medium, 180}};
 
-// What the games call a new part: its thickness in mm, or all of it
-struct New {
-    float pad, disc;
-};
-std::optional<New> new_in(names::GameKind game) {
-    using enum names::GameKind;
-    if (game == ACC || game == AC) return New{29, 32};
-    return game == LMU ? std::optional(New{1, 1}) : std::nullopt;
-}
-
-// In per cent. None where the game says nothing of them.
-std::optional<Wheels> left_of(Wheels life, float when_new) {
-    if (!std::ranges::all_of(life, [](float wheel) { return std::isfinite(wheel); })
-        || std::ranges::none_of(life, [](float wheel) { return wheel > 0; }))
-        return std::nullopt;
-    for (float& wheel : life) wheel = std::clamp(wheel / when_new * 100, 0.0F, 100.0F);
-    return life;
-}
-
 }
 
 void BrakeWear::judge(const Tick& tick, Lines& lines) {
-    const auto when_new = new_in(tick.game);
-    if (!when_new || tick.frame.speed < 60) return;
-    if (const auto pads = left_of(tick.frame.pad_life, when_new->pad)) {
+    if (tick.frame.speed < 60) return;
+    const auto [pads, discs] = brake_life(tick.frame, tick.game);
+    if (pads) {
         const float worst = std::ranges::min(*pads);
         project(tick, worst);
         const bool is_enough = pads_last_ && worst > pad_notices[0].at && worst <= low;
         if (!is_enough) tell(tick, *pads, pad_notices, pads_said_, lines);
     }
-    if (const auto discs = left_of(tick.frame.disc_life, when_new->disc))
-        tell(tick, *discs, disc_notices, discs_said_, lines);
+    if (discs) tell(tick, *discs, disc_notices, discs_said_, lines);
 }
 
 void BrakeWear::project(const Tick& tick, float pads) {

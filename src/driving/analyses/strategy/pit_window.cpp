@@ -118,9 +118,9 @@ PitWindow::Line PitWindow::about_tyres(const Tick& tick) const {
 }
 
 PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
-    const auto life = brake_life(tick.frame, tick.game);
-    if (stint_.told_brakes || !life) return std::nullopt;
-    const float left = *std::ranges::min_element(life->pads);
+    const auto pads = brake_life(tick.frame, tick.game).pads;
+    if (stint_.told_brakes || !pads) return std::nullopt;
+    const float left = std::ranges::min(*pads);
     if (left > 25) return std::nullopt;
     const NamedValue pct{"pct", whole(std::floor(left))};
     return left <= 10 ? line("pitwin.brake_critical", Priority::critical, 5, "brake_wear_critical", {pct})
