@@ -37,15 +37,6 @@ std::optional<float> tyre_temperature(const Tick& tick) {
 
 TyreTemperatures wanted(const Tick& tick) { return tyre_temperatures_now(tick.frame, tick.game); }
 
-// Below it the first corner is a risk. The GT cars of one game grip well before they are warm.
-float dangerously_cold(const Tick& tick) {
-    const float cold = wanted(tick).cold;
-    const names::CarClass car = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
-    const bool is_gt3 = car == names::CarClass::gt3, is_gt4 = car == names::CarClass::gt4;
-    if (tick.game != names::GameKind::ACC || (!is_gt3 && !is_gt4)) return cold;
-    return std::min(cold, tick.frame.on_wet_compound() ? 16.0F : is_gt3 ? 65.0F : 62.0F);
-}
-
 // How far it is from the line, and how sharp it is; empty where the corners are not known.
 std::string about_first_corner(const Tick& tick) {
     const auto& corners = tick.corners->corners;
@@ -132,7 +123,8 @@ Formation::Line Formation::about_launch(const Tick& tick) {
 
 Formation::Line Formation::about_cold_tyres(const Tick& tick) {
     const auto now = tyre_temperature(tick);
-    if (!now || *now >= dangerously_cold(tick) || std::fabs(*now - told_temperature_.value_or(-100)) < 6)
+    if (!now || *now >= no_grip_below(tick.frame, tick.game)
+        || std::fabs(*now - told_temperature_.value_or(-100)) < 6)
         return std::nullopt;
     told_temperature_ = now;
     return line("formation.cold_tires", Priority::medium, "formation_cold_tires", {degrees(*now)});
