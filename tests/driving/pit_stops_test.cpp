@@ -164,6 +164,7 @@ TEST_F(WornTyres, long_lived_ones_are_not_finished_after_twenty_laps) {
 
 TEST_F(WornTyres, nobody_speaks_of_wear_that_the_game_does_not_tell) {
     for (int lap = 0; lap < 30; ++lap) EXPECT_EQ(end_lap(0), Keys{});
+    for (int lap = 0; lap < 30; ++lap) EXPECT_EQ(end_lap(0.3F), Keys{}) << "less than a per cent";
 }
 
 }

@@ -44,13 +44,13 @@ void TyreSaving::add_lap(const Tick& tick) {
 }
 
 std::optional<float> TyreSaving::wear_per_lap() const {
-    if (laps_.size() < 3) return std::nullopt;
-    return (laps_.back().wear - laps_.front().wear) / 2;
+    const float worn = laps_.size() < 3 ? 0 : laps_.back().wear - laps_.front().wear;
+    return worn > 0 ? std::optional(worn / 2) : std::nullopt;
 }
 
 std::optional<int> TyreSaving::laps_left() const {
     const auto rate = wear_per_lap();
-    if (!rate || *rate <= 0) return std::nullopt;
+    if (!rate) return std::nullopt;
     return static_cast<int>(std::clamp((worn_out - laps_.back().wear) / *rate, 0.0F, 1000.0F));
 }
 
@@ -104,7 +104,7 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
 
 void TyreSaving::judge(const Tick& tick, Lines& lines) {
     add_lap(tick);
-    if (tick.frame.speed <= 5 || tick.in_pits || laps_without_wear_ >= 3 || laps_.back().wear < 0.01F) return;
+    if (tick.frame.speed <= 5 || tick.in_pits || laps_without_wear_ >= 3 || laps_.back().wear < 1) return;
     const Use use = advice();
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
     told_ = use;
