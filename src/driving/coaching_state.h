@@ -28,8 +28,11 @@
 #include "driving/analyses/race/dirty_air.h"
 #include "driving/analyses/race/formation.h"
 #include "driving/analyses/race/gap_analysis.h"
+#include "driving/analyses/race/gap_management.h"
 #include "driving/analyses/race/incidents.h"
+#include "driving/analyses/race/position_strategy.h"
 #include "driving/analyses/race/race_briefing.h"
+#include "driving/analyses/race/race_pace.h"
 #include "driving/analyses/race/radio.h"
 #include "driving/analyses/race/radio_calls.h"
 #include "driving/analyses/race/risk.h"
@@ -121,7 +124,10 @@ struct CoachingState {
     Guarded<OptimalLap> optimal_lap;
     Guarded<TyreSaving> tyre_saving;
     Guarded<LapDifferential> lap_differential;
+    Guarded<RacePace> race_pace;
     Guarded<Radio> radio;
+    Guarded<PositionStrategy> position_strategy;
+    Guarded<GapManagement> gap_management;
     Guarded<GapAnalysis> gap_analysis;
     Guarded<RaceBriefing> race_briefing;
 };

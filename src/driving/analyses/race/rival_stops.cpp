@@ -1,5 +1,7 @@
 #include "driving/analyses/race/rival_stops.h"
 
+#include <algorithm>
+
 namespace driving {
 
 using telemetry::CarLocation;
@@ -20,14 +22,12 @@ void RivalStops::observe(const Tick& tick) {
     }
 }
 
-const OpponentData* RivalStops::passed(std::int32_t old_place, const Tick& tick) const {
-    for (const OpponentData& other : tick.standings.opponents) {
+bool RivalStops::has_passed_stopper(std::int32_t old_place, const Tick& tick) const {
+    return std::ranges::any_of(tick.standings.opponents, [&](const OpponentData& other) {
         const auto car = cars_.find(other.id);
-        if (car != cars_.end() && has_stopped(car->second, tick.now) && car->second.place > 0
-            && car->second.place < old_place && tick.place.of(other).value_or(0) > tick.place.position)
-            return &other;
-    }
-    return nullptr;
+        return car != cars_.end() && has_stopped(car->second, tick.now) && car->second.place > 0
+               && car->second.place < old_place && tick.place.of(other).value_or(0) > tick.place.position;
+    });
 }
 
 }

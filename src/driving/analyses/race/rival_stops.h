@@ -11,8 +11,8 @@ namespace driving {
 class RivalStops {
 public:
     void observe(const Tick& tick);
-    // A car that was ahead of the driver in his old place, has stopped, and is behind him now.
-    [[nodiscard]] const telemetry::OpponentData* passed(std::int32_t old_place, const Tick& tick) const;
+    // Whether a car that was ahead of the driver in his old place has stopped and is behind him now.
+    [[nodiscard]] bool has_passed_stopper(std::int32_t old_place, const Tick& tick) const;
 
 private:
     struct Car {

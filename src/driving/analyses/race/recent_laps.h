@@ -1,0 +1,33 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <optional>
+
+namespace driving {
+
+// The last lap times of a car, in seconds.
+class RecentLaps {
+public:
+    // What the game tells of the car in this tick. Some games count the lap a moment before they show its
+    // time. True: there is one lap more.
+    bool follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, double now);
+    bool add(float seconds);
+    void clear() { laps_.clear(); }
+
+    [[nodiscard]] const std::deque<float>& laps() const { return laps_; }
+    // Without the laps that something has held up. None before the third lap.
+    [[nodiscard]] std::optional<float> pace() const;
+
+private:
+    std::deque<float> laps_;  // oldest first
+    std::optional<std::int32_t> lap_number_;
+    std::int32_t shown_ms_ = 0;  // in the last tick
+    struct Awaited {
+        std::int32_t old_ms;
+        double since;
+    };
+    std::optional<Awaited> awaited_;
+};
+
+}
