@@ -36,8 +36,10 @@
 #include "driving/analyses/race/radio.h"
 #include "driving/analyses/race/radio_calls.h"
 #include "driving/analyses/race/risk.h"
+#include "driving/analyses/race/rivals.h"
 #include "driving/analyses/race/safety_car.h"
 #include "driving/analyses/race/track_limits.h"
+#include "driving/analyses/race/track_position.h"
 #include "driving/analyses/race/undercut.h"
 #include "driving/analyses/sector_comparison.h"
 #include "driving/analyses/strategy/fuel_level.h"
@@ -92,6 +94,8 @@ struct CoachingState {
     Guarded<Undercut> undercut;
     Guarded<SafetyCar> safety_car;
     Guarded<FuelStrategy> fuel_strategy;
+    Guarded<TrackPosition> track_position;
+    Guarded<Rivals> rivals;
     Guarded<Risk> risk;
     Guarded<BlueFlag> blue_flag;
     Guarded<Formation> formation;

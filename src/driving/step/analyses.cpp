@@ -68,6 +68,13 @@ constexpr std::array table{
     analysis<&State::fuel_strategy>("fuel_strategy_advisor", Cadence::strategy,
                                     {.level = 6, .category = "level6_fuel_strategy", .when = races_on_track},
                                     Sink::throttled),
+    analysis<&State::track_position>(
+        "track_position", Cadence::strategy,
+        {.level = 6, .category = "level6_position_strategy", .when = TrackPosition::matters},
+        Sink::throttled),
+    analysis<&State::rivals>("competitor_intelligence", Cadence::strategy,
+                             {.level = 6, .category = "level6_driver_comparison", .when = Rivals::matters},
+                             Sink::throttled),
     analysis<&State::risk>("risk_assessment", Cadence::strategy,
                            {.level = 6, .category = "level6_risk_assessment", .when = Risk::matters},
                            Sink::throttled),

@@ -1,5 +1,7 @@
 #include "driving/analyses/race/rival_name.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 namespace driving {
@@ -13,6 +15,14 @@ bool is_placeholder(std::string_view name) {
         return !number.empty() && std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
     }
     return false;
+}
+
+std::optional<std::string> rival_name(const telemetry::OpponentData& car) {
+    constexpr std::size_t longest = 15, shown = 12;  // characters
+    if (!car.car_number.value_or("").empty()) return "#" + *car.car_number;
+    if (car.name.empty() || is_placeholder(car.name)) return std::nullopt;
+    if (first_characters(car.name, longest) == car.name) return car.name;
+    return std::string(first_characters(car.name, shown)) + "...";
 }
 
 }

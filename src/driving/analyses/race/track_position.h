@@ -1,0 +1,28 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace driving {
+
+// Whether the place that is next is worth a risk, or his own to be kept safe: by what either counts, the laps
+// that are left, and the state of the tyres.
+struct TrackPosition {
+    static bool matters(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    enum class Stance : std::uint8_t { attack, careful, protect };
+    struct Situation;
+    static Stance stance_for(const Situation& now);
+    static std::string_view key_for(Stance stance, const Situation& now);
+
+    std::optional<Stance> last_;
+    Cooldown rest_{60};
+};
+
+}
