@@ -31,6 +31,8 @@ TEST_F(CarBehind, comes_nearer_and_stays) {
     EXPECT_EQ(drive(0.6F, 45), Keys{"def.critical_reminder"});
     EXPECT_EQ(drive(2, 45), Keys{"def.trans_ease"});
     EXPECT_EQ(drive(0.05F, 45), Keys{}) << "side by side";
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_EQ(drive(0.5F, 45), Keys{}) << "nobody may overtake";
 }
 
 TEST_F(CarBehind, how_near_it_is) {

@@ -1,6 +1,7 @@
 #include "driving/analyses/race/defending.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
 
 #include <fmt/core.h>
 
@@ -48,7 +49,7 @@ std::optional<Call> call_for_change(std::optional<Mode> before, Mode now) {
 
 bool Defending::matters(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
-           && tick.frame.lap_number >= 3;
+           && tick.frame.lap_number >= 3 && !is_behind_safety_car(tick);
 }
 
 void Defending::judge(const Tick& tick, Lines& lines) {

@@ -1,6 +1,7 @@
 #include "driving/analyses/race/dirty_air.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
 
 #include <utility>
 
@@ -9,7 +10,7 @@ namespace driving {
 using coaching::Priority;
 
 bool DirtyAir::matters(const Tick& tick) {
-    return tick.analysis_enabled && !tick.in_pits && tick.frame.speed > 5;
+    return tick.analysis_enabled && !tick.in_pits && tick.frame.speed > 5 && !is_behind_safety_car(tick);
 }
 
 void DirtyAir::judge(const Tick& tick, Lines& lines) {

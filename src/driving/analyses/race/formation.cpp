@@ -1,6 +1,7 @@
 #include "driving/analyses/race/formation.h"
 
 #include "base/texts.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/reference/references.h"
 #include "driving/tyre_temperatures.h"
 #include "telemetry/frame/session_codes.h"
@@ -95,8 +96,7 @@ void Formation::follow_position(const Tick& tick) {
 void Formation::follow(const Tick& tick) {
     using namespace telemetry::session_phase;
     const telemetry::SessionContext& session = tick.frame.session;
-    const bool has_safety_car = session.safety_car_status == telemetry::safety_car::full
-                                || session.safety_car_status == telemetry::safety_car::virtual_car;
+    const bool has_safety_car = is_behind_safety_car(tick);
     if (has_safety_car) has_seen_safety_car_ = true;
     if (session.session_phase == pre_session) return;
 

@@ -1,5 +1,6 @@
 #include "driving/analyses/strategy/fuel_strategy.h"
 
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
 #include "driving/reference/references.h"
@@ -18,11 +19,6 @@ using coaching::Priority;
 namespace {
 
 constexpr float second_per_litre = 4;  // that a lap takes longer for each litre saved on it
-
-bool is_behind_safety_car(const Tick& tick) {
-    const auto status = tick.frame.session.safety_car_status;
-    return status == telemetry::safety_car::virtual_car || status == telemetry::safety_car::full;
-}
 
 CoachingMessage line(std::string key, Priority priority, std::string trigger, NamedValues values = {}) {
     return {.key = std::move(key),

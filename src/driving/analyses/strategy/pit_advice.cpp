@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "driving/analyses/strategy/reach.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
 
@@ -12,6 +13,11 @@ namespace driving {
 
 using telemetry::OpponentData;
 using telemetry::PitLaneRule;
+
+bool is_behind_safety_car(const Tick& tick) {
+    const auto status = tick.frame.session.safety_car_status;
+    return status == telemetry::safety_car::virtual_car || status == telemetry::safety_car::full;
+}
 
 bool needs_stop(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;

@@ -14,6 +14,9 @@ struct PitAdvice {
 };
 [[nodiscard]] PitAdvice pit_advice(const Tick& tick);
 
+// A real or a virtual one: nobody may overtake.
+[[nodiscard]] bool is_behind_safety_car(const Tick& tick);
+
 // By the rules, or for fuel
 [[nodiscard]] bool needs_stop(const Tick& tick);
 [[nodiscard]] bool pit_lane_is_closed(const Tick& tick);
