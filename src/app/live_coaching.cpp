@@ -49,6 +49,7 @@ void add_driving_step(loop::LoopParts& loop, AppState& state) {
                            .records = state.coaching,
                            .emit = state.windows.emitter()});
     loop.steps.driving = [step](const telemetry::FrameTick& tick) { step->run(tick); };
+    loop.steps.focus = [step](const telemetry::FrameTick& tick) { step->judge_mind(tick); };
     loop.steps.frozen = [step](const telemetry::FrameTick& tick) { step->pass_over(tick); };
     loop.session.finish_session = [step] { return step->finish_session(); };
     loop.session.reset = [step](loop::SessionBreak why) {

@@ -79,6 +79,7 @@ std::unique_ptr<commands::Runner> make_commands(AppState& state) {
                                 .settings = *state.settings,
                                 .database = *state.store,
                                 .live_rows = state.live_rows,
+                                .driver = state.coaching,
                                 .texts = *state.texts,
                                 .tracks = *state.tracks,
                                 .windows = state.windows,

@@ -11,6 +11,7 @@ Commands all_commands(const Modules& modules) {
     add_main_window(commands, modules.windows, modules.settings);
     add_game_connection(commands, modules.game, modules.settings, modules.database, modules.windows,
                         modules.clock);
+    add_driver(commands, modules.driver);
     add_acc_hook(commands, modules.acc_hook);
     return commands;
 }

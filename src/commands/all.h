@@ -12,6 +12,7 @@ namespace database {
 struct Store;
 }
 namespace driving {
+struct CoachingState;
 struct LiveRows;
 }
 namespace lan_servers {
@@ -36,6 +37,7 @@ struct Modules {
     settings::SettingsStore& settings;
     database::Store& database;
     driving::LiveRows& live_rows;
+    const driving::CoachingState& driver;
     const Texts& texts;
     const tracks::TrackData& tracks;
     shell::Shell& windows;
@@ -55,6 +57,7 @@ void add_main_window(Commands& commands, shell::Shell& windows, const settings::
 void add_game_connection(Commands& commands, telemetry::GameConnection& connection,
                          settings::SettingsStore& settings, database::Store& database, shell::Shell& windows,
                          const Clock& clock);
+void add_driver(Commands& commands, const driving::CoachingState& driver);
 void add_acc_hook(Commands& commands, lan_servers::AccHook& hook);
 
 [[nodiscard]] Commands all_commands(const Modules& modules);

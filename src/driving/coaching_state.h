@@ -1,5 +1,6 @@
 #pragma once
 #include "base/guarded.h"
+#include "coaching/queue/modes.h"
 #include "driving/analyses/brake_points.h"
 #include "driving/analyses/car/brake_heat.h"
 #include "driving/analyses/car/brake_wear.h"
@@ -74,6 +75,7 @@ struct CoachingState {
     Snapshot<FuelTracker> fuel;                                      // as of the last lap
     Snapshot<LiveTrack> live_track;
     Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
+    std::atomic<coaching::MentalState> state_of_mind = coaching::MentalState::calm;
 
     Guarded<StintTracker> stint;  // for the setup step, which also writes into it
 

@@ -5,6 +5,7 @@
 #include "driving/coaching_throttle.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driver_history.h"
+#include "driving/focus/focus_engine.h"
 #include "driving/impacts.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/held_back.h"
@@ -104,6 +105,7 @@ struct DrivingState {
     std::optional<LapResult> at_line;  // a lap that is over, and whose time is still to come
     std::deque<LapResult> finished;    // ... and those that wait for the store
     std::optional<LapResult> last_lap;
+    FocusEngine focus;
     PaceReference pace;
     FuelTracker fuel;
     std::uint64_t stint = 0;        // ends with the session, and with every stop in the box

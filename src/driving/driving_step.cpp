@@ -114,6 +114,7 @@ Next analyse_driving(DrivingState& state, Tick& tick) {
     follow_sectors(state, tick);
     follow_lap(state, tick);
     analyse(Place::on_track, analyses, state.parts.records, tick, state.lines);
+    state.focus.observe(tick);
     return Next::go_on;
 }
 
@@ -146,6 +147,7 @@ Next complete_laps(DrivingState& state, Tick& tick) {
         analyse(Place::lap_end, analyses, state.parts.records, tick, state.lines);
         end_lap(analyses, state.parts.records, tick, state.lines);
         tick.lap = nullptr;
+        state.focus.lap_done(lap);
         state.last_lap = std::move(lap);
     }
     return Next::go_on;
@@ -289,8 +291,11 @@ bool DrivingStep::begin_session() {
         state_.technique = {};
         state_.resets.begin(analyses, BelongsTo::session);
     }
-    state_.session_begins = !begin_records_anew(state_);
-    return !state_.session_begins;
+    if (!begin_records_anew(state_)) return false;
+    state_.focus = {};  // it goes by those records
+    state_.parts.records.state_of_mind = coaching::MentalState::calm;
+    state_.session_begins = false;
+    return true;
 }
 
 bool DrivingStep::disconnect() {

@@ -12,6 +12,8 @@ public:
     void run(const telemetry::FrameTick& frame);
     // In place of it while the game's data stands still.
     void pass_over(const telemetry::FrameTick& frame) { state_.sector_clock.remember_times(*frame.frame); }
+    // Five times a second
+    void judge_mind(const telemetry::FrameTick& frame) { state_.focus.judge(frame, state_.parts.records); }
 
     // For the loop's session hooks; false: something was busy, ask again on the next tick.
     [[nodiscard]] bool finish_session();  // writes what is still to be written

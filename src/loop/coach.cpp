@@ -16,7 +16,6 @@
 namespace loop {
 
 using coaching::CoachingMessage;
-using coaching::MentalState;
 using coaching::MessageQueue;
 using coaching::Priority;
 using telemetry::FrameTick;
@@ -25,11 +24,6 @@ using telemetry::PhaseChange;
 using telemetry::TelemetryData;
 
 namespace {
-
-MentalState mental_state_from(std::uint8_t cell) {
-    return cell <= static_cast<std::uint8_t>(MentalState::tilt) ? static_cast<MentalState>(cell)
-                                                                : MentalState::calm;
-}
 
 // "You finished 12th of 20." and how to take it.
 std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
@@ -91,7 +85,7 @@ void Coach::run_pending(MessageQueue& queue) {
 }
 
 void Coach::offer_mental_line(MessageQueue& queue, const settings::CoachingConfig& config) {
-    const MentalState state = mental_state_from(parts_.mental_state ? parts_.mental_state->load() : 0);
+    const coaching::MentalState state = parts_.driver.state_of_mind;
     queue.modes.set_focus_state(state);
     const std::string key = mental_lines_.step(state, now_);
     if (key.empty() || !coaching::coaching_level_category_allowed(config, 5, "mental_coaching")) return;

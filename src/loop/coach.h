@@ -9,7 +9,6 @@
 #include "loop/steps.h"
 #include "loop/voice_watchdog.h"
 
-#include <atomic>
 #include <functional>
 #include <vector>
 
@@ -24,13 +23,12 @@ struct CoachParts {
     Guarded<coaching::MessageQueue>& queue;
     const Texts& texts;
     coaching::CoachingLog& log;
-    const driving::CoachingState& driver;             // the history of who drives, and what they train
+    const driving::CoachingState& driver;             // who drives, what they train, and how they feel
     std::function<void(coaching::SpokenLine)> speak;  // starts the line's own task
     std::function<void(coaching::PresynthesisLine)> prepare_speech;  // of a line that waits; may be absent
     std::function<void()> stop_playback;
     std::function<void(std::vector<coaching::InCarRow>)> reopen_rows;  // setup changes that nobody heard of
-    std::function<void()> warn_no_features;                   // coaching is on, but everything in it is off
-    const std::atomic<std::uint8_t>* mental_state = nullptr;  // written by the focus engine
+    std::function<void()> warn_no_features;  // coaching is on, but everything in it is off
 };
 
 // The loop's dealings with the coaching queue. Somebody else may hold the queue in this tick: then what was

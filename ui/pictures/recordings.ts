@@ -128,6 +128,7 @@ export const everything: Recording = {
   get_app_mode: "coaching",
   get_config: config,
   get_telemetry: null,
+  get_focus_state: "calm",
   detect_running_game: null,
   connect_to_game: null,
   show_main_window: null,
@@ -151,7 +152,7 @@ export const pictures: Record<string, Picture> = {
   "now-driving": { path: "/", answers: { get_telemetry: frame }, told: [connected, ...said] },
   "now-unsteady": {
     path: "/",
-    answers: { get_telemetry: { ...frame, track: "cota", car: "ks_lotus_72d" } },
+    answers: { get_telemetry: { ...frame, track: "cota", car: "ks_lotus_72d" }, get_focus_state: "pressing" },
     told: [connected, { event: "performance-status-changed", payload: { status: "Unstable" } }],
   },
   "now-paused": {

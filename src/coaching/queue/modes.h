@@ -1,4 +1,5 @@
 #pragma once
+#include "base/record/describe.h"
 #include "coaching/queue/spoken_memory.h"
 
 #include <cstdint>
@@ -8,6 +9,9 @@ namespace coaching {
 
 // How the driver feels, as the focus engine sees it.
 enum class MentalState : std::uint8_t { calm, flow, pressing, hesitant, tilt };
+constexpr auto description(Of<MentalState>) {
+    return enumeration("MentalState", "calm", "flow", "pressing", "hesitant", "tilt");
+}
 
 // How wet the surface is. Damp forbids comparisons with other laps, wet and flooded more and more of the
 // rest.

@@ -15,9 +15,9 @@ struct OnceALap {
     // Once for each fault
     [[nodiscard]] bool is_to_be_told(const Tick& tick) {
         ++count;
-        if (was_told) return false;
-        was_told = cooldown.start_if_due(tick.now, tick.cooldown_factor());
-        return was_told;
+        if (!cooldown.start_if_due(tick.now, tick.cooldown_factor())) return false;
+        ++spells;
+        return !std::exchange(was_told, true);
     }
     // How many there were; none on the first lap, of which only a part was seen.
     [[nodiscard]] std::uint32_t lap_done() {
@@ -27,6 +27,7 @@ struct OnceALap {
     }
 
     std::uint32_t count = 0;
+    std::uint32_t spells = 0;  // of this session; faults that follow each other closely are one
     bool was_told = false, saw_whole_lap = false;
 };
 

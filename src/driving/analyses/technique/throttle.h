@@ -11,6 +11,14 @@ struct Throttle {
     void watch(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
 
+    // How often the foot has done what it should not, in this session
+    struct Spells {
+        std::uint32_t stabs = 0, hesitations = 0, pumping = 0;
+    };
+    [[nodiscard]] Spells spells() const {
+        return {wheelspin_.spike_line.spells, hesitation_.line.spells, motion_.pumping_spells};
+    }
+
 private:
     ThrottleHistory history_;
     Wheelspin wheelspin_;

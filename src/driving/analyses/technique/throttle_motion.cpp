@@ -59,6 +59,7 @@ void ThrottleMotion::watch_pumping(const Tick& tick, const ThrottleHistory& hist
         tick.technique.add_fault(key, {"throttle_oscillation_fraction", "fraction", turns});
     pumping_.start(tick.now);
     if (!pumping_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
+    ++pumping_spells;
     lines.add(throttle_line(tick, key, "throttle_jerky", "reason.throttle.each_correction"));
 }
 

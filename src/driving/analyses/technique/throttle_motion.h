@@ -9,6 +9,8 @@ namespace driving {
 struct ThrottleMotion {
     void watch(const Tick& tick, const ThrottleHistory& history, Lines& lines);
 
+    std::uint32_t pumping_spells = 0;  // of this session
+
 private:
     void watch_pumping(const Tick& tick, const ThrottleHistory& history, Lines& lines);
     void watch_wheel(const Tick& tick, const ThrottleHistory& history, Lines& lines);

@@ -1,0 +1,80 @@
+#include "driving/focus/focus_engine.h"
+
+#include "base/log.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+void FocusEngine::Lately::step(std::uint64_t total, double seconds) {
+    if (total < seen) *this = {};  // counted from 0 again
+    count = count * static_cast<float>(std::exp(-seconds / 15)) + static_cast<float>(total - seen);
+    seen = total;
+}
+
+void FocusEngine::observe(const Tick& tick) {
+    handling_.observe(tick);
+    steering_.observe(tick);
+    mistakes_.observe(tick);
+    has_seen_more_ = true;
+}
+
+void FocusEngine::judge(const telemetry::FrameTick& tick, CoachingState& records) {
+    constexpr double longest_s = 0.6;  // after a pause it goes on where it was
+    const auto foot = records.throttle.try_with([](const Throttle& throttle) { return throttle.spells(); });
+    if (!foot || !std::exchange(has_seen_more_, false)) return;
+    const double now = tick.session_seconds;
+    const double seconds = std::max(now - std::exchange(judged_at_, now).value_or(now), 0.0);
+    stabs_.step(foot->stabs, seconds);
+    hesitations_.step(foot->hesitations, seconds);
+    pumping_.step(foot->pumping, seconds);
+    fast_corrections_.step(steering_.at_speed(), seconds);
+
+    const Signs signs = read_signs(now);
+    const MentalState before = mind_.now();
+    records.state_of_mind = mind_.step(signs, std::min(seconds, longest_s));
+    log(signs, before, now);
+}
+
+// The counts at which something is as bad as it can be, and what each tells, come from experience.
+Signs FocusEngine::read_signs(double now) const {
+    const auto share = [](float count, float most) { return std::min(count / most, 1.0F); };
+
+    float calm = 0.45F * handling_.calmness().value_or(0.5F) + 0.25F * (1 - share(pumping_.count, 1));
+    float weights = 0.45F + 0.25F;
+    if (const auto corrections = steering_.beside_usual()) {
+        calm += 0.3F * std::clamp((2.05F - *corrections) / 1.15F, 0.0F, 1.0F);
+        weights += 0.3F;
+    }
+    calm /= weights;
+
+    const auto in_a_row = static_cast<float>(mistakes_.in_a_row(now));
+    const double since_mistake = mistakes_.since_last(now).value_or(1e9);
+    const int calm_laps = handling_.calm_laps();
+    const bool dawdles = calm_laps == 0 && calm > 0.8F;  // calm hands without the rhythm that goes with them
+    return {.calm = calm,
+            .overdriving = std::max({share(stabs_.count, 1.1F), share(fast_corrections_.count, 6.9F) * 5 / 6,
+                                     share(in_a_row, 3)}),
+            .holding_back = share(hesitations_.count, 0.9F) * 2 / 3 + (dawdles ? 1.0F / 3 : 0),
+            .calm_laps = calm_laps,
+            .is_shaken = in_a_row > 0,
+            .may_tilt = since_mistake <= 75};
+}
+
+void FocusEngine::log(const Signs& signs, MentalState before, double now) {
+    const Signs& smooth = mind_.smoothed();
+    const auto figures = [](const Signs& of) {
+        return fmt::format("calm={:.2f} over={:.2f} under={:.2f}", of.calm, of.overdriving, of.holding_back);
+    };
+    const std::string_view state = name_of(mind_.now());
+    if (mind_.now() != before)
+        log_info("[FOCUS] State: {} -> {} | raw {} | smoothed {} | flow_streak={} post_error={}",
+                 name_of(before), state, figures(signs), figures(smooth), signs.calm_laps, signs.is_shaken);
+    if (status_line_.start_if_due(now))
+        log_info("[FOCUS] State={} | raw {} | smoothed {} | streak={}", state, figures(signs),
+                 figures(smooth), signs.calm_laps);
+}
+
+}

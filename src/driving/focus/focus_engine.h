@@ -1,0 +1,44 @@
+#pragma once
+#include "driving/coaching_state.h"
+#include "driving/focus/corner_steering.h"
+#include "driving/focus/handling.h"
+#include "driving/focus/mistakes.h"
+#include "driving/focus/state_of_mind.h"
+#include "driving/step/cooldown.h"
+
+#include <optional>
+
+namespace driving {
+
+// Reads the driver's state of mind from how he handles the car, so that the coach can speak less to a driver
+// who is busy with himself.
+class FocusEngine {
+public:
+    // Every tick, and at the end of every lap
+    void observe(const Tick& tick);
+    void lap_done(const LapResult& lap) { handling_.lap_done(lap); }
+
+    // Five times a second: what was seen since becomes CoachingState::state_of_mind.
+    void judge(const telemetry::FrameTick& tick, CoachingState& records);
+
+private:
+    // How often something has happened lately. After a quarter of a minute a third is left of it.
+    struct Lately {
+        float count = 0;
+        std::uint64_t seen = 0;
+        void step(std::uint64_t total, double seconds);
+    };
+    [[nodiscard]] Signs read_signs(double now) const;
+    void log(const Signs& signs, MentalState before, double now);
+
+    Handling handling_;
+    CornerSteering steering_;
+    Mistakes mistakes_;
+    Lately stabs_, hesitations_, pumping_, fast_corrections_;
+    StateOfMind mind_;
+    bool has_seen_more_ = false;  // since the last judgement; a game that is paused says nothing new
+    std::optional<double> judged_at_;
+    Cooldown status_line_{60};
+};
+
+}

@@ -1,0 +1,41 @@
+#include "driving/focus/mistakes.h"
+
+#include <utility>
+
+namespace driving {
+
+void Mistakes::observe(const Tick& tick) {
+    constexpr double same_one_s = 5;  // what follows so soon belongs to it
+    const bool lost_lap = has_lost_lap(tick.frame);
+    const bool left_track = has_left_track(tick);
+    const bool touched = tick.contact && std::exchange(last_contact_, tick.contact->at) != tick.contact->at;
+    if (!tick.analysis_enabled || tick.in_pits || !(lost_lap || left_track || touched)) return;
+    if (since_last(tick.now).value_or(same_one_s) < same_one_s) return;
+    in_a_row_ = in_a_row(tick.now) + 1;
+    last_ = tick.now;
+}
+
+// Once for each trip; two wheels in the grass for a moment are none.
+bool Mistakes::has_left_track(const Tick& tick) {
+    constexpr double lasting_s = 2;
+    if (!tick.frame.is_off_track) {
+        off_since_.reset();
+        trip_counted_ = false;
+        return false;
+    }
+    if (!off_since_) off_since_ = tick.now;
+    return tick.now - *off_since_ >= lasting_s && !std::exchange(trip_counted_, true);
+}
+
+bool Mistakes::has_lost_lap(const telemetry::TelemetryData& frame) {
+    return std::exchange(lap_counted_, frame.is_valid_lap) && !frame.is_valid_lap
+           && !frame.lap_invalidated_by_rollback;
+}
+
+std::optional<double> Mistakes::since_last(double now) const {
+    return last_ ? std::optional(now - *last_) : std::nullopt;
+}
+
+int Mistakes::in_a_row(double now) const { return last_ && now - *last_ <= 60 ? in_a_row_ : 0; }
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+#include "driving/step/tick.h"
+
+#include <optional>
+
+namespace driving {
+
+// What can upset a driver: a contact, a trip off the track, a lap that no longer counts.
+struct Mistakes {
+    void observe(const Tick& tick);
+
+    [[nodiscard]] std::optional<double> since_last(double now) const;  // s
+    // Those that came without a quiet minute between them
+    [[nodiscard]] int in_a_row(double now) const;
+
+private:
+    [[nodiscard]] bool has_left_track(const Tick& tick);
+    [[nodiscard]] bool has_lost_lap(const telemetry::TelemetryData& frame);
+
+    std::optional<double> last_, off_since_;
+    double last_contact_ = 0;
+    int in_a_row_ = 0;
+    bool trip_counted_ = false, lap_counted_ = false;
+};
+
+}
