@@ -9,7 +9,8 @@ void Mistakes::observe(const Tick& tick) {
     const bool lost_lap = has_lost_lap(tick.frame);
     const bool left_track = has_left_track(tick);
     const bool touched = tick.contact && std::exchange(last_contact_, tick.contact->at) != tick.contact->at;
-    if (!tick.analysis_enabled || tick.in_pits || !(lost_lap || left_track || touched)) return;
+    const bool spun = spin_.step(tick.frame, tick.now);
+    if (!tick.analysis_enabled || tick.in_pits || !(lost_lap || left_track || touched || spun)) return;
     if (since_last(tick.now).value_or(same_one_s) < same_one_s) return;
     in_a_row_ = in_a_row(tick.now) + 1;
     last_ = tick.now;

@@ -1,11 +1,12 @@
 #pragma once
+#include "driving/analyses/race/spin_watch.h"
 #include "driving/step/tick.h"
 
 #include <optional>
 
 namespace driving {
 
-// What can upset a driver: a contact, a trip off the track, a lap that no longer counts.
+// What can upset a driver: a contact, a spin, a trip off the track, a lap that no longer counts.
 struct Mistakes {
     void observe(const Tick& tick);
 
@@ -17,6 +18,7 @@ private:
     [[nodiscard]] bool has_left_track(const Tick& tick);
     [[nodiscard]] bool has_lost_lap(const telemetry::TelemetryData& frame);
 
+    SpinWatch spin_;
     std::optional<double> last_, off_since_;
     double last_contact_ = 0;
     int in_a_row_ = 0;

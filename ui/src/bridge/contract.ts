@@ -10,6 +10,7 @@ export interface Commands {
   get_coaching_languages(): [string, string][];
   get_config(): Config;
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
+  get_focus_state(): MentalState;
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
   get_telemetry(): TelemetryData | null;
@@ -217,6 +218,7 @@ export interface LapOption {
 export interface LiveryConfig {
   id_salt: string;
 }
+export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
 export interface OpponentData {
   id: number;
   name: string;
