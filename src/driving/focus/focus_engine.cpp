@@ -24,7 +24,9 @@ void FocusEngine::observe(const Tick& tick) {
 void FocusEngine::judge(const telemetry::FrameTick& tick, CoachingState& records) {
     constexpr double longest_s = 0.6;  // after a pause it goes on where it was
     const auto foot = records.throttle.try_with([](const Throttle& throttle) { return throttle.spells(); });
-    if (!foot || !std::exchange(has_seen_more_, false)) return;
+    const auto even_laps =
+        records.consistency.try_with([](const Consistency& consistency) { return consistency.even_laps; });
+    if (!foot || !even_laps || !std::exchange(has_seen_more_, false)) return;
     const double now = tick.session_seconds;
     const double seconds = std::max(now - std::exchange(judged_at_, now).value_or(now), 0.0);
     stabs_.step(foot->stabs, seconds);
@@ -32,14 +34,14 @@ void FocusEngine::judge(const telemetry::FrameTick& tick, CoachingState& records
     pumping_.step(foot->pumping, seconds);
     fast_corrections_.step(steering_.at_speed(), seconds);
 
-    const Signs signs = read_signs(now);
+    const Signs signs = read_signs(now, *even_laps);
     const MentalState before = mind_.now();
     records.state_of_mind = mind_.step(signs, std::min(seconds, longest_s));
     log(signs, before, now);
 }
 
 // The counts at which something is as bad as it can be, and what each tells, come from experience.
-Signs FocusEngine::read_signs(double now) const {
+Signs FocusEngine::read_signs(double now, int even_laps) const {
     const auto share = [](float count, float most) { return std::min(count / most, 1.0F); };
 
     float calm = 0.45F * handling_.calmness().value_or(0.5F) + 0.25F * (1 - share(pumping_.count, 1));
@@ -52,7 +54,7 @@ Signs FocusEngine::read_signs(double now) const {
 
     const auto in_a_row = static_cast<float>(mistakes_.in_a_row(now));
     const double since_mistake = mistakes_.since_last(now).value_or(1e9);
-    const int calm_laps = handling_.calm_laps();
+    const int calm_laps = std::max(handling_.calm_laps(), even_laps);
     const bool dawdles = calm_laps == 0 && calm > 0.8F;  // calm hands without the rhythm that goes with them
     return {.calm = calm,
             .overdriving = std::max({share(stabs_.count, 1.1F), share(fast_corrections_.count, 6.9F) * 5 / 6,

@@ -28,7 +28,7 @@ private:
         std::uint64_t seen = 0;
         void step(std::uint64_t total, double seconds);
     };
-    [[nodiscard]] Signs read_signs(double now) const;
+    [[nodiscard]] Signs read_signs(double now, int even_laps) const;
     void log(const Signs& signs, MentalState before, double now);
 
     Handling handling_;

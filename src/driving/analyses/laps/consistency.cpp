@@ -87,6 +87,9 @@ void Consistency::judge(const Tick& tick, Lines& lines) {
                      .is_disturbed = lap.driven.visited_pit_lane || (start > 0 && start < rolling_start)});
     const std::vector<Lap> kept = comparable_laps();
     if (kept.size() < fewest_times) return;
+    std::vector<float> lap_times;
+    std::ranges::transform(kept, std::back_inserter(lap_times), &Lap::time);
+    even_laps = spread_of(lap_times).deviation < even ? even_laps + 1 : 0;
 
     std::optional<Finding> worst;
     const auto look = [&](std::size_t index, std::string_view what, std::string_view trigger, float margin,

@@ -12,6 +12,8 @@ namespace driving {
 struct Consistency {
     void judge(const Tick& tick, Lines& lines);
 
+    int even_laps = 0;  // how many, one after another, did not spoil an even session
+
 private:
     struct Lap {
         float time;                    // s
