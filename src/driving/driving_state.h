@@ -108,7 +108,7 @@ struct DrivingState {
     FocusEngine focus;
     PaceReference pace;
     FuelTracker fuel;
-    std::uint64_t stint = 0;        // ends with the session, and with every stop in the box
+    std::uint64_t stint = 0;  // ends with the session, and with every stop in the box
     bool was_in_box = false;
 
     // As the queue has it

@@ -41,7 +41,7 @@ struct FrameTick {
     double session_seconds = 0;
     std::uint32_t tick = 0;  // of the loop
     Cadence cadence;
-    float rate_hz = 30.3F;           // frames that arrive in a second
+    float rate_hz = 30.3F;  // frames that arrive in a second
     PacketStatus arrival = PacketStatus::Stable;
     bool spectator = false;          // the program watches and drives nothing
     SettleWindow* settle = nullptr;  // the driving step closes it
