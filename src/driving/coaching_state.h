@@ -18,12 +18,14 @@
 #include "driving/analyses/car/tyre_saving.h"
 #include "driving/analyses/car/tyre_warm_up.h"
 #include "driving/analyses/car/weight_transfer.h"
+#include "driving/analyses/corners/corner_exit.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/lap_differential.h"
 #include "driving/analyses/laps/optimal_lap.h"
 #include "driving/analyses/laps/wet_pace.h"
 #include "driving/analyses/laps/wet_patience.h"
+#include "driving/analyses/laps/weaknesses.h"
 #include "driving/analyses/race/blue_flag.h"
 #include "driving/analyses/race/defending.h"
 #include "driving/analyses/race/dirty_air.h"
@@ -122,6 +124,7 @@ struct CoachingState {
     Guarded<TyrePressure> tyre_pressure;
     Guarded<TyreBalance> tyre_balance;
     Guarded<Suspension> suspension;
+    Guarded<CornerExit> corner_exit;
     Guarded<SectorComparison> sector_comparison;
     Guarded<LapSummary> lap_summary;
     Guarded<WetPatience> wet_patience;
@@ -131,6 +134,7 @@ struct CoachingState {
     Guarded<TyreSaving> tyre_saving;
     Guarded<LapDifferential> lap_differential;
     Guarded<RacePace> race_pace;
+    Guarded<Weaknesses> weaknesses;
     Guarded<Radio> radio;
     Guarded<PositionStrategy> position_strategy;
     Guarded<GapManagement> gap_management;

@@ -1,6 +1,7 @@
 #include "driving/step/analyses.h"
 
 #include "base/log.h"
+#include "driving/pending_writes.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/references.h"
 #include "driving/step/cooldown.h"
@@ -28,6 +29,7 @@ struct Analyses : testing::Test {
     TrackIdentity track;
     References references;
     BrakePedal brake;
+    PendingWrites writes;
     coaching::TechniqueLog technique;
     telemetry::FrameTick loop{.frame = frame, .cadence = {.coaching = 2}};
     Lines lines;
@@ -45,6 +47,7 @@ struct Analyses : testing::Test {
                 .track = track,
                 .references = references,
                 .brake = brake,
+                .writes = writes,
                 .technique = technique,
                 .number = number};
     }

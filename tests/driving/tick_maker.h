@@ -2,6 +2,7 @@
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 #include "driving/laps/sector_clock.h"
+#include "driving/pending_writes.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/references.h"
 #include "driving/step/lines.h"
@@ -17,6 +18,7 @@ struct TickMaker {
     TrackIdentity track = resolve_track_alias("Spa");
     driving::References references;
     driving::BrakePedal brake;
+    driving::PendingWrites writes;
     coaching::TechniqueLog technique;
     telemetry::FrameTick loop{.frame = std::make_shared<telemetry::TelemetryData>(),
                               .cadence = {.coaching = 2}};
@@ -27,6 +29,7 @@ struct TickMaker {
                        .track = track,
                        .references = references,
                        .brake = brake,
+                       .writes = writes,
                        .technique = technique,
                        .corners = std::make_shared<driving::CornerList>(),
                        .phase = telemetry::LapPhase::HotLap,

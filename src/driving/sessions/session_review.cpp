@@ -14,6 +14,10 @@ using database::SessionLapTimes;
 
 namespace {
 
+bool is_on(const DrivingState& state, std::string_view category) {
+    return coaching::coaching_level_category_allowed(state.settings->coaching, 5, category);
+}
+
 float best_lap(const SessionLapTimes& session) { return std::ranges::min(session.lap_times); }
 
 // Seconds from one session to the next, by the straight line that fits the best laps; negative: faster.
@@ -53,6 +57,48 @@ std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>&
     return line;
 }
 
+// The plan for the next session. Who keeps training on one track gets on with his plan.
+TrainingPlan plan_for(const std::string& track, const std::vector<Weakness>& worst, const Texts& texts,
+                      const std::optional<TrainingPlan>& last) {
+    constexpr double within_reach = 0.7;  // of what is lost
+    TrainingPlan plan{.id = track};
+    if (last && last->id == track) plan.session = last->session + 1;
+    for (const Weakness& weakness : worst) {
+        plan.focus.push_back({.weakness = std::string(weakness.kind),
+                              .drill = texts.translate(fmt::format("training.drill.{}", weakness.kind)),
+                              .potential_s = weakness.loss});
+        plan.target_s += within_reach * weakness.loss;
+    }
+    log_info("Training plan generated: {} focus areas for session {}, {:.1f}s potential improvement",
+             plan.focus.size(), plan.session, plan.target_s);
+    return plan;
+}
+
+std::vector<Weakness> worst_weaknesses(DrivingState& state) {
+    CoachingState& records = state.parts.records;
+    const auto& best = state.live_track.references.best;
+    const auto shown_gain = records.optimal_lap.try_with([&](const OptimalLap& optimal) {
+        return optimal.shown_gain(best ? std::optional(best->best_lap_time) : std::nullopt);
+    });
+    const auto worst = records.weaknesses.try_with([&](const Weaknesses& weaknesses) {
+        return weaknesses.worst(state.context.track.key, shown_gain.value_or(std::nullopt));
+    });
+    return worst.value_or(std::vector<Weakness>());
+}
+
+// What he works on next time, and a word of it now.
+void plan_training(DrivingState& state, std::vector<CoachingMessage>& words) {
+    const Texts& texts = state.parts.texts;
+    const std::vector<Weakness> worst = worst_weaknesses(state);
+    if (auto line = weakness_line(worst, texts)) {
+        line->trigger = "session_review";
+        words.push_back(std::move(*line));
+    }
+    auto& plan = state.parts.records.training_plan;
+    if (!worst.empty() && is_on(state, "level5_training"))
+        plan.set(plan_for(state.context.track.key, worst, texts, *plan.get()));
+}
+
 }
 
 void review_session(DrivingState& state, database::Database& db) {
@@ -69,11 +115,10 @@ void review_session(DrivingState& state, database::Database& db) {
              stats->best_lap_time, consistency_score(history->back().lap_times));
 
     std::vector<CoachingMessage> words;
-    const auto is_on = [&](std::string_view category) {
-        return coaching::coaching_level_category_allowed(state.settings->coaching, 5, category);
-    };
-    if (auto line = progress_line(*history); line && is_on("level5_improvement"))
+    if (auto line = progress_line(*history); line && is_on(state, "level5_improvement"))
         words.push_back(std::move(*line));
+    constexpr int enough_laps = 5;
+    if (stats->total_laps >= enough_laps && is_on(state, "level5_weakness")) plan_training(state, words);
     state.parts.records.parting_words.set(std::move(words));
 }
 

@@ -18,6 +18,7 @@ class Texts;
 namespace driving {
 
 class BrakePedal;
+class PendingWrites;
 struct CornerPass;
 struct SectorEnd;
 struct LapResult;
@@ -32,6 +33,7 @@ struct Tick {
     const TrackIdentity& track;
     const References& references;
     const BrakePedal& brake;
+    PendingWrites& writes;                  // to the store, as soon as it is free
     coaching::TechniqueLog& technique;      // faults of the driver's hands and feet are written down here
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;

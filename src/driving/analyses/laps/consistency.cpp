@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 
 #include <algorithm>
@@ -46,7 +47,8 @@ Spread spread_of(std::vector<float> times) {
     const auto at = [&](float share) {
         return times[static_cast<std::size_t>(std::lround(share * (count - 1)))];
     };
-    return {.range = at(0.95F) - at(0.05F), .deviation = std::sqrt(squares / count) / mean * 100};
+    return {
+        .range = at(0.95F) - at(0.05F), .deviation = std::sqrt(squares / count) / mean * 100, .mean = mean};
 }
 
 int consistency_score(const std::vector<float>& lap_times) {
@@ -76,7 +78,7 @@ std::vector<Consistency::Lap> Consistency::comparable_laps() const {
     return kept;
 }
 
-void Consistency::judge(const Tick& tick, Lines& lines) {
+void Consistency::judge(const Tick& tick, Lines& lines, CoachingState& all) {
     const LapResult& lap = *tick.lap;
     if (!lap.sectors || !lap.notes.is_valid || lap.driven.lap_time <= 0) return;
     constexpr double rolling_start = 50;  // km/h
@@ -103,6 +105,13 @@ void Consistency::judge(const Tick& tick, Lines& lines) {
         if (!worst || spread.range > worst->spread.range) worst = Finding{what, trigger, spread};
     };
     look(0, "laptime", "lap_time", lap_margin, [](const Lap& each) { return each.time; });
+    if (worst)
+        all.weaknesses.try_with([&](Weaknesses& weaknesses) {
+            const auto& [range, deviation, mean] = worst->spread;
+            weaknesses.note(tick.track.key, {.kind = "lap_consistency",
+                                             .severity = deviation >= very_uneven ? 0.9F : 0.6F,
+                                             .loss = deviation / 100 * mean});
+        });
     constexpr std::array names{"s1", "s2", "s3"};
     constexpr std::array triggers{"sector_1", "sector_2", "sector_3"};
     for (std::size_t i = 0; i < names.size() && tick.game != names::GameKind::ACEvo; ++i)

@@ -10,7 +10,7 @@ namespace driving {
 
 // How evenly the driver repeats his laps and each of the three sectors.
 struct Consistency {
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, CoachingState& all);
 
     int even_laps = 0;  // how many, one after another, did not spoil an even session
 
@@ -32,7 +32,8 @@ private:
 
 struct Spread {
     float range;      // s, without the most extreme times
-    float deviation;  // of the mean, in percent
+    float deviation;  // from the mean, in percent of it
+    float mean;       // s
 };
 [[nodiscard]] Spread spread_of(std::vector<float> times);
 // 100 for laps that are all alike, down to 50. A few laps alone say nothing against the driver.

@@ -12,6 +12,8 @@ using coaching::Priority;
 
 namespace {
 
+constexpr double worth_a_word = 0.05;  // s
+
 // Some games split a lap wrongly: a sector of nothing, or one that repeats the last.
 bool are_plausible(const std::array<double, 3>& sectors, double lap_time) {
     constexpr double shortest = 2, same = 0.0005;
@@ -38,6 +40,12 @@ std::optional<double> OptimalLap::time() const {
     return s1 + s2 + s3;
 }
 
+std::optional<double> OptimalLap::shown_gain(std::optional<double> best_ever) const {
+    if (!best_lap_) return std::nullopt;
+    const double gain = best_lap_->time - std::min(*time(), best_ever.value_or(best_lap_->time));
+    return gain > worth_a_word ? std::optional(gain) : std::nullopt;
+}
+
 std::size_t OptimalLap::improve(const Sectors& sectors) {
     if (!best_sectors_) {
         best_sectors_ = sectors;
@@ -53,7 +61,6 @@ std::size_t OptimalLap::improve(const Sectors& sectors) {
 }
 
 void OptimalLap::judge(const Tick& tick, Lines& lines) {
-    constexpr double worth_a_word = 0.05;  // s
     const LapResult& lap = *tick.lap;
     if (!lap.notes.is_valid || tick.wet || !lap.sectors || !are_plausible(*lap.sectors, lap.driven.lap_time))
         return;

@@ -14,6 +14,9 @@ struct OptimalLap {
     void judge(const Tick& tick, Lines& lines);
 
     [[nodiscard]] std::optional<double> time() const;  // s
+    // What the best lap of this session lacks to it, or to an older best lap; none when that is hardly
+    // anything.
+    [[nodiscard]] std::optional<double> shown_gain(std::optional<double> best_ever) const;
 
 private:
     using Sectors = std::array<double, 3>;  // s

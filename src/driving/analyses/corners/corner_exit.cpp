@@ -1,0 +1,100 @@
+#include "driving/analyses/corners/corner_exit.h"
+
+#include "base/log.h"
+#include "base/texts.h"
+#include "driving/coaching_state.h"
+#include "driving/pending_writes.h"
+
+#include <algorithm>
+
+namespace driving {
+
+using database::Database;
+using database::StruggleIssue;
+using database::StruggleKey;
+
+namespace {
+
+StruggleKey key_of(const Tick& tick) {
+    return {.place = {.track = {tick.track.key},
+                      .layout = tick.frame.track_layout,
+                      .game = std::string(names::game(tick.game).id)},
+            .corner_name = tick.corner->corner.corner_name,
+            .issue = StruggleIssue::exit_speed};
+}
+
+// From earlier sessions, and with the corners as they are now.
+bool is_old_struggle(const std::string& corner_name, const CoachingState& all) {
+    const auto context = all.session_context.get();
+    return *context && std::ranges::any_of((*context)->struggles, [&](const auto& struggle) {
+        return struggle.corner_name == corner_name && struggle.issue_type == StruggleIssue::exit_speed
+               && struggle.game && struggle.layout;
+    });
+}
+
+void resolve(Database& db, const StruggleKey& key) {
+    const auto found = find_struggle(db, key);
+    if (!found || !*found || (*found)->resolved) return;
+    if (struggle_is_frozen(db, **found, key.place).value_or(true)) return;
+    if (resolve_struggle(db, key))
+        log_info("[DRIVER_HISTORY] Resolved struggle at {} {}: {}", key.place.track.text, key.corner_name,
+                 name_of(key.issue));
+}
+
+}
+
+// Slicks in the wet say nothing about the driver.
+bool CornerExit::can_be_compared(const Tick& tick) {
+    const Compound compound = compound_of(tick.frame);
+    const bool suits_rain = compound == Compound::intermediate || compound == Compound::wet;
+    return tick.analysis_enabled && !tick.in_pits && !tick.close_battle && (!tick.wet || suits_rain);
+}
+
+void CornerExit::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+    constexpr int enough = 3;
+    constexpr float good = 2, poor = 4;  // km/h below the best
+    const CornerPass& pass = *tick.corner;
+    const float speed = pass.row.exit_speed;
+    if (!(speed > 0)) return;
+    Corner& corner = corners_[pass.corner.corner_number];
+    const float lost = corner.best - speed;
+    const bool is_known = corner.passes >= enough;
+    if (pass.lap_valid) {
+        corner.best = std::max(corner.best, speed);
+        ++corner.passes;
+    }
+    if (!is_known) return;
+    if (lost > poor) struggle(corner, tick, all);
+    if (lost <= good && pass.lap_valid) overcome(corner, tick, lines, all);
+}
+
+void CornerExit::struggle(Corner& corner, const Tick& tick, CoachingState& all) {
+    all.weaknesses.try_with([&](Weaknesses& weaknesses) {
+        weaknesses.note(tick.track.key, {.kind = "corner_exit",
+                                         .severity = 0.7F,
+                                         .loss = 0.25F,
+                                         .place = tick.corner->corner.corner_name});
+    });
+    if (std::exchange(corner.struggled, true)) return;
+    tick.writes.add([key = key_of(tick)](Database& db) {
+        if (const auto done = record_struggle(db, key); !done)
+            log_info("[STRUGGLE] Failed to record {}: {}", name_of(key.issue), done.error().text);
+    });
+}
+
+void CornerExit::overcome(Corner& corner, const Tick& tick, Lines& lines, const CoachingState& all) {
+    const std::string& name = tick.corner->corner.corner_name;
+    const bool is_old = is_old_struggle(name, all);
+    if (corner.overcome || (!corner.struggled && !is_old)) return;
+    corner.overcome = true;
+    tick.writes.add([key = key_of(tick)](Database& db) { resolve(db, key); });
+    if (corner.struggled) return;
+    lines.add({.key = "tevintro.struggle_resolved",
+               .values = {{"corner", name}, {"issue", tick.texts.translate("struggle.issue.exit_speed")}},
+               .priority = coaching::Priority::low,
+               .expiry_s = 20,
+               .trigger = "level3_struggle_resolved",
+               .category = "celebration"});
+}
+
+}

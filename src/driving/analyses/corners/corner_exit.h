@@ -1,0 +1,29 @@
+#pragma once
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <map>
+
+namespace driving {
+
+// The speed at which the driver leaves each corner, beside the best that he has shown there. Where he keeps
+// losing it he struggles, also in the next sessions, until a good exit shows that he has overcome it.
+struct CornerExit {
+    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+
+    [[nodiscard]] static bool can_be_compared(const Tick& tick);
+
+private:
+    struct Corner {
+        float best = 0;  // km/h
+        int passes = 0;  // of valid laps
+        bool struggled = false, overcome = false;
+    };
+    static void struggle(Corner& corner, const Tick& tick, CoachingState& all);
+    static void overcome(Corner& corner, const Tick& tick, Lines& lines, const CoachingState& all);
+
+    std::map<std::uint8_t, Corner> corners_;  // by number
+};
+
+}

@@ -1,0 +1,121 @@
+#include "driving/analyses/laps/weaknesses.h"
+
+#include "base/log.h"
+#include "base/texts.h"
+#include "driving/coaching_state.h"
+#include "driving/laps/lap_result.h"
+
+#include <algorithm>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+
+namespace {
+
+constexpr std::size_t most = 3;  // weaknesses, and places of each
+
+std::vector<std::string> most_frequent(const std::map<std::string, int>& places) {
+    std::vector<std::pair<int, std::string>> sorted;
+    for (const auto& [place, count] : places) sorted.emplace_back(-count, place);
+    std::ranges::sort(sorted);
+    std::vector<std::string> names;
+    for (auto& [count, place] : sorted)
+        if (names.size() < most) names.push_back(std::move(place));
+    return names;
+}
+
+std::optional<Weakness> sum_up(std::string_view kind, const std::vector<Weaknesses::Fault>& faults,
+                               std::size_t laps) {
+    constexpr std::size_t fewest = 3;
+    constexpr double believable = 3;  // s a lap
+    Weakness weakness{.kind = kind};
+    std::map<std::string, int> places;
+    for (const Weaknesses::Fault& fault : faults) {
+        if (fault.kind != kind) continue;
+        ++weakness.faults;
+        weakness.severity += fault.severity;
+        weakness.loss += fault.loss;
+        if (!fault.place.empty()) ++places[fault.place];
+    }
+    if (weakness.faults < fewest) return std::nullopt;
+    weakness.severity /= static_cast<float>(weakness.faults);
+    weakness.loss /= static_cast<double>(laps);
+    weakness.is_at_least = weakness.loss > believable;
+    weakness.loss = std::min(weakness.loss, believable);
+    weakness.places = most_frequent(places);
+    return weakness;
+}
+
+double impact(const Weakness& weakness) {
+    return static_cast<double>(weakness.faults) * weakness.severity * weakness.loss;
+}
+
+}
+
+void Weaknesses::note(const std::string& track, Fault fault) {
+    tracks_[track].faults.push_back(std::move(fault));
+}
+
+void Weaknesses::lap_done(const Tick& tick) { ++tracks_[tick.track.key].laps; }
+
+std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<double> shown_gain) const {
+    const auto seen = tracks_.find(track);
+    if (seen == tracks_.end()) return {};
+    const auto& [faults, laps] = seen->second;
+    std::map<std::string_view, std::optional<Weakness>> kinds;
+    for (const Fault& fault : faults)
+        if (!kinds.contains(fault.kind)) kinds[fault.kind] = sum_up(fault.kind, faults, laps);
+    std::vector<Weakness> worst;
+    for (auto& [kind, weakness] : kinds)
+        if (weakness) worst.push_back(std::move(*weakness));
+    std::ranges::stable_sort(worst, std::greater(), impact);
+    worst.resize(std::min(worst.size(), most));
+
+    double promised = 0;
+    for (const Weakness& weakness : worst) promised += weakness.loss;
+    if (!shown_gain || *shown_gain >= promised) return worst;
+    log_info(
+        "[WEAKNESS] CVX-3874: top-3 estimate of {:.1f}s on {} exceeds the {:.1f}s the driver has "
+        "demonstrated. Scaling the reported gains by {:.2f}.",
+        promised, track, *shown_gain, *shown_gain / promised);
+    for (Weakness& weakness : worst) {
+        weakness.loss *= *shown_gain / promised;
+        weakness.is_at_least = false;
+    }
+    return worst;
+}
+
+std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst, const Texts& texts) {
+    constexpr double worth_a_word = 0.05;  // s
+    if (worst.empty() || worst.front().loss < worth_a_word) return std::nullopt;
+    const Weakness& first = worst.front();
+    std::string time = fmt::format("{:.1f}s", first.loss);
+    if (first.is_at_least) time = texts.translate("weakness.time_floor", {{"t", time}});
+    return CoachingMessage{
+        .key = "weakness.coaching",
+        .values = {{"name", texts.translate(fmt::format("weakness.name.{}", first.kind))},
+                   {"time", std::move(time)},
+                   {"loc", first.places.empty()
+                               ? std::string()
+                               : texts.translate("weakness.loc_one", {{"a", first.places.front()}})}},
+        .expiry_s = 10,
+        .trigger = "weakness",
+        .category = "weakness"};
+}
+
+void Weaknesses::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+    constexpr int every = 5;  // laps
+    const LapResult& lap = *tick.lap;
+    if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0 || !rest_.is_due(tick.now))
+        return;
+    const auto best = lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
+    const auto shown_gain =
+        all.optimal_lap.try_with([&](const OptimalLap& optimal) { return optimal.shown_gain(best); });
+    auto line = weakness_line(worst(tick.track.key, shown_gain.value_or(std::nullopt)), tick.texts);
+    if (!line) return;
+    rest_.start(tick.now);
+    lines.add(std::move(*line));
+}
+
+}

@@ -1,0 +1,58 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace driving {
+
+// Something that costs the driver time lap after lap.
+struct Weakness {
+    std::string_view kind;  // "corner_exit", the end of its text keys
+    std::size_t faults = 0;
+    float severity = 0;               // of a fault in the middle, up to 1
+    double loss = 0;                  // s a lap
+    bool is_at_least = false;         // ... or more
+    std::vector<std::string> places;  // where it happens most, three at most
+};
+[[nodiscard]] std::optional<coaching::CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
+                                                                     const Texts& texts);
+
+// Sums up the faults that other analyses see on a track, and names the worst every fifth lap.
+//
+//     all.weaknesses.try_with([&](Weaknesses& weaknesses) {
+//         weaknesses.note(tick.track.key, {.kind = "corner_exit", .severity = 0.7F, .loss = 0.25F});
+//     });
+class Weaknesses {
+public:
+    struct Fault {
+        std::string_view kind;
+        float severity = 0;  // up to 1
+        float loss = 0;      // s
+        std::string place;   // the name of the corner; empty: the whole lap
+    };
+    void note(const std::string& track, Fault fault);
+
+    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void lap_done(const Tick& tick);
+    void new_session() { rest_ = {}; }  // the driver is still the same
+
+    // The three that cost most. Together they promise no more than the driver has shown that he can gain.
+    [[nodiscard]] std::vector<Weakness> worst(const std::string& track,
+                                              std::optional<double> shown_gain) const;
+
+private:
+    struct Seen {
+        std::vector<Fault> faults;
+        std::size_t laps = 1;  // with the one that is being driven
+    };
+    std::map<std::string, Seen> tracks_;
+    Cooldown rest_{300};
+};
+
+}
