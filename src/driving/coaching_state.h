@@ -21,11 +21,13 @@
 #include "driving/analyses/corners/corner_exit.h"
 #include "driving/analyses/lap_summary.h"
 #include "driving/analyses/laps/consistency.h"
+#include "driving/analyses/laps/flow.h"
 #include "driving/analyses/laps/lap_differential.h"
+#include "driving/analyses/laps/mistake_recovery.h"
 #include "driving/analyses/laps/optimal_lap.h"
+#include "driving/analyses/laps/weaknesses.h"
 #include "driving/analyses/laps/wet_pace.h"
 #include "driving/analyses/laps/wet_patience.h"
-#include "driving/analyses/laps/weaknesses.h"
 #include "driving/analyses/race/blue_flag.h"
 #include "driving/analyses/race/defending.h"
 #include "driving/analyses/race/dirty_air.h"
@@ -110,6 +112,7 @@ struct CoachingState {
     Guarded<TyreWarmUp> tyre_warm_up;
     Guarded<Defending> defending;
     Guarded<DirtyAir> dirty_air;
+    Guarded<MistakeRecovery> mistake_recovery;
     Guarded<PedalLog> pedal_log;
     Guarded<TrailBraking> trail_braking;
     Guarded<Throttle> throttle;
@@ -131,6 +134,7 @@ struct CoachingState {
     Guarded<WetPace> wet_pace;
     Guarded<Consistency> consistency;
     Guarded<OptimalLap> optimal_lap;
+    Guarded<Flow> flow;
     Guarded<TyreSaving> tyre_saving;
     Guarded<LapDifferential> lap_differential;
     Guarded<RacePace> race_pace;

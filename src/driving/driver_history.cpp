@@ -115,6 +115,8 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
         .days_since_track_visit = visit.days_since_track_visit,
         .struggles = get_active_struggles(db, {session.track, session.layout, session.game})
                          .value_or(std::vector<database::StruggleArea>()),
+        .mistakes = get_mistake_patterns(db, session.track, session.car)
+                        .value_or(std::vector<database::MistakePattern>()),
         .best = get_personal_best(db, {.track = session.track,
                                        .car = session.car,
                                        .wet = session.wet,

@@ -220,6 +220,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::Gam
               .track = state.context.track,
               .references = state.live_track.references,
               .brake = state.brake,
+              .rows = state.parts.rows,
               .writes = state.writes,
               .technique = state.technique,
               .standings = state.standings.step(frame, state.context.track.length_m, loop.session_seconds),

@@ -1,6 +1,7 @@
 #include "driving/step/analyses.h"
 
 #include "base/log.h"
+#include "driving/live_rows.h"
 #include "driving/pending_writes.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/references.h"
@@ -29,6 +30,7 @@ struct Analyses : testing::Test {
     TrackIdentity track;
     References references;
     BrakePedal brake;
+    LiveRows rows;
     PendingWrites writes;
     coaching::TechniqueLog technique;
     telemetry::FrameTick loop{.frame = frame, .cadence = {.coaching = 2}};
@@ -47,6 +49,7 @@ struct Analyses : testing::Test {
                 .track = track,
                 .references = references,
                 .brake = brake,
+                .rows = rows,
                 .writes = writes,
                 .technique = technique,
                 .number = number};

@@ -2,6 +2,7 @@
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 #include "driving/laps/sector_clock.h"
+#include "driving/live_rows.h"
 #include "driving/pending_writes.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/references.h"
@@ -18,6 +19,7 @@ struct TickMaker {
     TrackIdentity track = resolve_track_alias("Spa");
     driving::References references;
     driving::BrakePedal brake;
+    driving::LiveRows rows;
     driving::PendingWrites writes;
     coaching::TechniqueLog technique;
     telemetry::FrameTick loop{.frame = std::make_shared<telemetry::TelemetryData>(),
@@ -29,6 +31,7 @@ struct TickMaker {
                        .track = track,
                        .references = references,
                        .brake = brake,
+                       .rows = rows,
                        .writes = writes,
                        .technique = technique,
                        .corners = std::make_shared<driving::CornerList>(),

@@ -51,7 +51,8 @@ void end_current_line(MessageQueue& queue, double now) {
     const CurrentLine& current = *queue.current;
     const double elapsed = age(current.started_at, now);
     const bool expired = elapsed >= current.line.expiry_s;
-    const bool more_to_say = !queue.waiting.empty() || queue.loop.owes_result || is_loop_line(current.line);
+    const bool more_to_say = !queue.waiting.empty() || !queue.dynamic.empty() || queue.loop.owes_result
+                             || is_loop_line(current.line);
     const bool in_the_way = elapsed >= acknowledgement_s && more_to_say;
     if (current.handed_over ? was_heard(queue, now) && (expired || in_the_way) : expired) {
         return_rows(queue, current.line);

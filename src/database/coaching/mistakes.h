@@ -5,4 +5,35 @@ namespace database {
 
 extern const Sql mistakes_tables;
 
+// A moment in which the driver lost the car, the road or the lap.
+struct Mistake {
+    std::int64_t session_id = 0;
+    std::optional<std::int64_t> lap_id;
+    std::int32_t lap_number = 0;
+    std::optional<std::int32_t> corner_number;  // none between corners
+    std::string mistake_type;                   // "Spin"
+    double severity = 0;
+    double distance = 0;   // m along the lap
+    double speed = 0;      // km/h
+    double timestamp = 0;  // s of the session
+    std::optional<double> impact_magnitude;
+    std::string description;
+};
+Result<> insert_mistake(Database& db, const Mistake& mistake);
+
+struct MistakePattern {
+    std::string mistake_type;
+    std::optional<std::int32_t> corner_number;
+    std::int32_t count = 0;
+    double mean_severity = 0;
+};
+constexpr auto description(Of<MistakePattern>) {
+    using P = MistakePattern;
+    return record("MistakePattern", field<&P::mistake_type>(), field<&P::corner_number>(), field<&P::count>(),
+                  field<&P::mean_severity>());
+}
+// Of the last ten sessions with this car on this track, the most frequent first.
+Result<std::vector<MistakePattern>> get_mistake_patterns(Database& db, const TrackName& track,
+                                                         const CarName& car);
+
 }

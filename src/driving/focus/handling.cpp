@@ -65,8 +65,9 @@ void Handling::observe(const Tick& tick) {
 void Handling::lap_done(const LapResult& lap) {
     constexpr float least_s = 20, calm = 0.7F;
     const Movement movement = std::exchange(lap_, {});
+    last_lap_ = movement.calmness();
     const bool counts = movement.seconds >= least_s && lap.notes.is_valid;
-    calm_laps_ = counts && movement.calmness().value_or(0) >= calm ? calm_laps_ + 1 : 0;
+    calm_laps_ = counts && last_lap_.value_or(0) >= calm ? calm_laps_ + 1 : 0;
 }
 
 std::optional<float> Handling::calmness() const {

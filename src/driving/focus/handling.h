@@ -26,6 +26,7 @@ struct Handling {
     // Of the last seconds; none until there are enough of them at speed
     [[nodiscard]] std::optional<float> calmness() const;
     [[nodiscard]] int calm_laps() const { return calm_laps_; }  // one after another
+    [[nodiscard]] std::optional<float> last_lap() const { return last_lap_; }
 
 private:
     struct Moment {
@@ -36,6 +37,7 @@ private:
     std::optional<double> faded_at_;
     SteeringReversals wheel_;
     Movement lately_, lap_;
+    std::optional<float> last_lap_;
     int calm_laps_ = 0;
 };
 

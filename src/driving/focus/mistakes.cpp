@@ -4,16 +4,21 @@
 
 namespace driving {
 
-void Mistakes::observe(const Tick& tick) {
+std::optional<Mistake> Mistakes::observe(const Tick& tick) {
     constexpr double same_one_s = 5;  // what follows so soon belongs to it
     const bool lost_lap = has_lost_lap(tick.frame);
     const bool left_track = has_left_track(tick);
     const bool touched = tick.contact && std::exchange(last_contact_, tick.contact->at) != tick.contact->at;
     const bool spun = spin_.step(tick.frame, tick.now);
-    if (!tick.analysis_enabled || tick.in_pits || !(lost_lap || left_track || touched || spun)) return;
-    if (since_last(tick.now).value_or(same_one_s) < same_one_s) return;
+    if (!tick.analysis_enabled || tick.in_pits || !(lost_lap || left_track || touched || spun))
+        return std::nullopt;
+    if (since_last(tick.now).value_or(same_one_s) < same_one_s) return std::nullopt;
     in_a_row_ = in_a_row(tick.now) + 1;
     last_ = tick.now;
+    return touched      ? Mistake::contact
+           : spun       ? Mistake::spin
+           : left_track ? Mistake::off_track
+                        : Mistake::lost_lap;
 }
 
 // Once for each trip; two wheels in the grass for a moment are none.

@@ -2,13 +2,17 @@
 #include "driving/analyses/race/spin_watch.h"
 #include "driving/step/tick.h"
 
+#include <cstdint>
 #include <optional>
 
 namespace driving {
 
-// What can upset a driver: a contact, a spin, a trip off the track, a lap that no longer counts.
+// What can upset a driver
+enum class Mistake : std::uint8_t { contact, spin, off_track, lost_lap };
+
 struct Mistakes {
-    void observe(const Tick& tick);
+    // The one that was made just now
+    std::optional<Mistake> observe(const Tick& tick);
 
     [[nodiscard]] std::optional<double> since_last(double now) const;  // s
     // Those that came without a quiet minute between them

@@ -104,6 +104,9 @@ constexpr std::array table{
     analysis<&State::dirty_air>("dirty_air", Cadence::level_5,
                                 {.level = 5, .category = "level5_dirty_air", .when = DirtyAir::matters},
                                 Sink::throttled),
+    analysis<&State::mistake_recovery>(
+        "mistake_recovery", Cadence::level_5,
+        {.level = 5, .category = "level5_mistake_recovery", .when = MistakeRecovery::can_help}, Sink::direct),
     analysis<&State::pedal_log>("pedal_log", Cadence::technique_0, {.when = is_driving_freely}, Sink::direct),
     analysis<&State::trail_braking>("trail_braking", Cadence::technique_0,
                                     {.level = 2,
@@ -170,6 +173,8 @@ constexpr std::array table{
                                   Sink::direct, BelongsTo::track),
     analysis<&State::optimal_lap>("optimal_lap", Cadence::lap_end, {.level = 5, .category = "level5_optimal"},
                                   Sink::direct, BelongsTo::track),
+    analysis<&State::flow>("flow_state", Cadence::lap_end, {.level = 5, .category = "level5_flow_state"},
+                           Sink::direct, BelongsTo::track),
     analysis<&State::tyre_saving>("tire_saving", Cadence::lap_end,
                                   {.level = 6, .category = "level6_tire_saving", .when = races_on_track},
                                   Sink::direct),

@@ -20,6 +20,7 @@ namespace driving {
 class BrakePedal;
 class PendingWrites;
 struct CornerPass;
+struct LiveRows;
 struct SectorEnd;
 struct LapResult;
 struct References;
@@ -33,6 +34,7 @@ struct Tick {
     const TrackIdentity& track;
     const References& references;
     const BrakePedal& brake;
+    const LiveRows& rows;                   // that are being recorded
     PendingWrites& writes;                  // to the store, as soon as it is free
     coaching::TechniqueLog& technique;      // faults of the driver's hands and feet are written down here
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap

@@ -68,8 +68,9 @@ void OptimalLap::judge(const Tick& tick, Lines& lines) {
     if (is_best) best_lap_ = BestLap{lap.driven.lap_time, *lap.sectors};
     const std::size_t improved = improve(*lap.sectors);
     const double gain = best_lap_->time - *time();
+    constexpr double shown = 0.005;  // less is "0.00 seconds"
     const bool says_nothing =
-        is_best ? improved == lap.sectors->size() : improved == 0 && gain <= worth_a_word;
+        gain < shown || (is_best ? improved == lap.sectors->size() : improved == 0 && gain <= worth_a_word);
     if (!says_nothing && rest_.start_if_due(tick.now, tick.cooldown_factor())) tell(tick, lines, gain);
 }
 

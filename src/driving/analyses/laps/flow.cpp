@@ -1,0 +1,112 @@
+#include "driving/analyses/laps/flow.h"
+
+#include "base/texts.h"
+#include "driving/analyses/laps/consistency.h"
+#include "driving/laps/lap_result.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+template <class Laps, class T>
+std::vector<float> known(const Laps& laps, T member) {
+    std::vector<float> values;
+    for (const auto& lap : laps)
+        if (const std::optional<float> value = lap.*member) values.push_back(*value);
+    return values;
+}
+
+float mean(const std::vector<float>& values) {
+    float sum = 0;
+    for (const float value : values) sum += value;
+    return values.empty() ? 0 : sum / static_cast<float>(values.size());
+}
+
+}
+
+void Flow::observe(const Tick& tick) {
+    handling_.observe(tick);
+    if (!tick.line_offset || !std::isfinite(*tick.line_offset)) return;
+    off_line_sum_ += std::fabs(*tick.line_offset);
+    ++off_line_samples_;
+}
+
+void Flow::judge(const Tick& tick, Lines& lines) {
+    constexpr std::size_t fewest = 3, most = 10;
+    const LapResult& lap = *tick.lap;
+    handling_.lap_done(lap);
+    const double off_line = std::exchange(off_line_sum_, 0);
+    const int samples = std::exchange(off_line_samples_, 0);
+    if (lap.driven.lap_time > 0)
+        laps_.push_back(
+            {.time = static_cast<float>(lap.driven.lap_time),
+             .is_valid = lap.notes.is_valid,
+             .calmness = handling_.last_lap(),
+             .off_line = samples > 0 ? std::optional(static_cast<float>(off_line / samples)) : std::nullopt});
+    if (laps_.size() > most) laps_.pop_front();
+    if (laps_.size() >= fewest) tell(std::exchange(state_, state_of_laps()), tick, lines);
+}
+
+std::optional<Flow::LineKept> Flow::line_kept() const {
+    const std::vector<float> offsets = known(laps_, &Lap::off_line);
+    if (offsets.empty()) return std::nullopt;
+    const float off = mean(offsets);
+    const float deviation = offsets.size() > 1 ? spread_of(offsets).deviation / 100 * off : 1;
+    const float nearness = std::max(1 - off / 1.5F, 0.0F), evenness = std::max(1 - 2 * deviation, 0.0F);
+    return LineKept{off, 0.6F * nearness + 0.4F * evenness > 0.7F};
+}
+
+Flow::State Flow::state_of_laps() const {
+    std::vector<float> times;
+    for (const Lap& lap : laps_) times.push_back(lap.time);
+    const float deviation = spread_of(times).deviation;  // percent
+    const auto [quickest, slowest] = std::ranges::minmax(times);
+    const float apart = slowest - quickest;
+    const auto line = line_kept();
+    const float calmness = mean(known(laps_, &Lap::calmness)) * (line && line->is_even ? 1.15F : 1);
+    const auto valid =
+        std::count_if(laps_.end() - 3, laps_.end(), [](const Lap& lap) { return lap.is_valid; });
+
+    if (deviation < 0.5F && apart < 0.3F && calmness >= 0.8F && valid == 3 && handling_.calm_laps() >= 3)
+        return State::deep;
+    if (deviation < 0.75F && apart < 0.45F && calmness >= 0.6F && valid >= 2) return State::flow;
+    return deviation < 1.25F && apart < 0.6F && calmness >= 0.4F ? State::emerging : State::none;
+}
+
+std::string Flow::praise_of_line(const Texts& texts) const {
+    const auto line = line_kept();
+    if (!line || line->off >= 1.5F) return {};
+    return texts.translate(line->off < 0.8F ? "flowctx.excellent" : "flowctx.good");
+}
+
+void Flow::tell(State before, const Tick& tick, Lines& lines) {
+    const auto say = [&](std::string_view key, double expiry_s) {
+        lines.add({.key = fmt::format("flow.{}", key),
+                   .values = {{"ctx", praise_of_line(tick.texts)}},
+                   .priority = Priority::low,
+                   .expiry_s = expiry_s,
+                   .trigger = fmt::format("flow_state_{}", key),
+                   .category = "level5_flow_state"});
+    };
+    if (state_ == State::none) {
+        if (before < State::flow || !lost_.start_if_due(tick.now)) return;
+        return lines.add({.key = "flow.exit",
+                          .expiry_s = 6,
+                          .trigger = "flow_state_exit",
+                          .category = "level5_flow_state",
+                          .cooldown_exempt = true});
+    }
+    if (state_ <= before || !found_.start_if_due(tick.now)) return;
+    if (state_ == State::emerging) return say("emerging", 5);
+    if (state_ == State::deep) return say("deep", 7);
+    const bool is_back = std::exchange(has_been_in_flow_, true);
+    say(is_back ? "return" : "enter", is_back ? 5 : 6);
+}
+
+}

@@ -1,0 +1,46 @@
+#pragma once
+#include "driving/focus/handling.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+
+namespace driving {
+
+// Whether the driver has found his rhythm: even laps, calm hands and feet, and the same line each time.
+class Flow {
+public:
+    void observe(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    enum class State : std::uint8_t { none, emerging, flow, deep };
+    struct Lap {
+        float time;  // s
+        bool is_valid;
+        std::optional<float> calmness;
+        std::optional<float> off_line;  // m, on average, from the line of the best lap
+    };
+    struct LineKept {
+        float off = 0;  // m
+        bool is_even = false;
+    };
+    [[nodiscard]] std::optional<LineKept> line_kept() const;
+    [[nodiscard]] State state_of_laps() const;
+    void tell(State before, const Tick& tick, Lines& lines);
+    [[nodiscard]] std::string praise_of_line(const Texts& texts) const;
+
+    std::deque<Lap> laps_;  // the last ten
+    Handling handling_;
+    double off_line_sum_ = 0;  // of this lap
+    int off_line_samples_ = 0;
+    State state_ = State::none;
+    bool has_been_in_flow_ = false;
+    Cooldown found_{90}, lost_{60};
+};
+
+}

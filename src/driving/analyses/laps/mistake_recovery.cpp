@@ -1,0 +1,164 @@
+#include "driving/analyses/laps/mistake_recovery.h"
+
+#include "base/log.h"
+#include "base/texts.h"
+#include "database/coaching/mistakes.h"
+#include "driving/coaching_state.h"
+#include "driving/live_rows.h"
+#include "driving/pending_writes.h"
+
+#include <algorithm>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using database::MistakePattern;
+
+struct MistakeRecovery::Facts {
+    std::string_view name;  // as it is stored
+    std::string_view word;  // of its text keys
+    double severity;
+    Priority priority;
+    std::string_view reason;
+
+    static const Facts& of(Kind kind) {
+        static constexpr std::array<Facts, 5> all{
+            {{"Impact", "impact", 2, Priority::medium, "next_corner"},
+             {"OffTrack", "offtrack", 1.5, Priority::medium, "next_corner"},
+             {"LapInvalidated", "invalid", 0.5, Priority::low, "invalid_lap"},
+             {"Spin", "spin", 5, Priority::high, "rebuild"},
+             {"MajorIncident", "major", 10, Priority::high, "rebuild"}}};
+        return all[static_cast<std::size_t>(kind)];
+    }
+};
+
+namespace {
+
+const MistakePattern* pattern_of(const DriverSessionContext& driver, std::string_view name) {
+    const auto found = std::ranges::find(driver.mistakes, name, &MistakePattern::mistake_type);
+    return found != driver.mistakes.end() ? &*found : nullptr;
+}
+
+std::optional<std::string> corner_name(const MistakePattern* pattern, const Tick& tick) {
+    if (!pattern || !pattern->corner_number) return std::nullopt;
+    const auto& corners = tick.corners->corners;
+    const auto found = std::ranges::find(corners, *pattern->corner_number, &CornerDefinition::corner_number);
+    return found != corners.end() ? std::optional(found->corner_name) : std::nullopt;
+}
+
+// What went wrong here most often, once it is a habit
+std::optional<CoachingMessage> warning(const DriverSessionContext& driver, const Tick& tick) {
+    constexpr int habit = 6;
+    for (const MistakePattern& pattern : driver.mistakes) {  // the most frequent first
+        if (pattern.count < habit) break;
+        const auto corner = corner_name(&pattern, tick);
+        const std::string_view key = pattern.mistake_type == "Spin"                       ? "spin"
+                                     : pattern.mistake_type == "Impact"                   ? "impact"
+                                     : corner && pattern.mistake_type == "OffTrack"       ? "offtrack_corner"
+                                     : corner && pattern.mistake_type == "LapInvalidated" ? "invalid"
+                                                                                          : "";
+        if (key.empty()) continue;
+        return CoachingMessage{
+            .key = fmt::format("recovery.start_{}", key),
+            .values = {{"corner", corner.value_or("")}, {"count", std::to_string(pattern.count)}},
+            .priority = Priority::low,
+            .expiry_s = 12,
+            .trigger = "level5_mistake_recovery",
+            .category = "session_start_warning"};
+    }
+    return std::nullopt;
+}
+
+}
+
+bool MistakeRecovery::can_help(const Tick& tick) {
+    return !tick.in_pits && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap);
+}
+
+void MistakeRecovery::observe(const Tick& tick) {
+    constexpr float major = 10;
+    const auto mistake = mistakes_.observe(tick);
+    if (!mistake) return;
+    Found found{.kind = Kind::impact, .corner = tick.in_corner, .corners = tick.corners};
+    switch (*mistake) {
+        case Mistake::spin: found.kind = Kind::spin; break;
+        case Mistake::off_track: found.kind = Kind::off_track; break;
+        case Mistake::lost_lap: found.kind = Kind::lost_lap; break;
+        case Mistake::contact:
+            found.magnitude = tick.contact->magnitude;
+            if (tick.contact->magnitude >= major) found.kind = Kind::major;
+    }
+    found.severity = Facts::of(found.kind).severity;
+    if (found.kind == Kind::impact && *found.magnitude > 0) found.severity = *found.magnitude / 2;
+    found_ = found;
+}
+
+void MistakeRecovery::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+    const auto context = all.session_context.get();
+    if (!*context) return;
+    const DriverSessionContext& driver = **context;
+    if (!std::exchange(has_warned_, true) && !tick.race && !tick.qualifying)
+        if (auto line = warning(driver, tick)) lines.add(std::move(*line));
+
+    const auto found = std::exchange(found_, std::nullopt);
+    if (!found || !pause_.start_if_due(tick.now)) return;
+    record(*found, tick);
+    ++today_[static_cast<std::size_t>(found->kind)];
+    constexpr int most = 6;
+    if (told_ == most) return;
+    ++told_;
+    lines.add(answer(*found, tick, driver));
+    log_info("[MISTAKE_RECOVERY] {} (consecutive: {}, severity: {:.1f}s, msg {}/{})",
+             Facts::of(found->kind).name, mistakes_.in_a_row(tick.now), found->severity, told_, most);
+}
+
+void MistakeRecovery::record(const Found& found, const Tick& tick) {
+    const auto session = tick.rows.session.get();
+    if (!session) return;
+    const Facts& facts = Facts::of(found.kind);
+    database::Mistake mistake{.session_id = *session,
+                              .lap_id = tick.rows.lap.get(),
+                              .lap_number = tick.frame.lap_number,
+                              .mistake_type = std::string(facts.name),
+                              .severity = found.severity,
+                              .distance = tick.frame.distance,
+                              .speed = tick.frame.speed,
+                              .timestamp = tick.now,
+                              .impact_magnitude = found.magnitude};
+    if (found.corner) mistake.corner_number = found.corner->corner_number;
+    tick.writes.add([mistake = std::move(mistake)](database::Database& db) {
+        if (const auto done = insert_mistake(db, mistake); !done)
+            log_info("Failed to save mistake to DB: {}", done.error().text);
+    });
+}
+
+CoachingMessage MistakeRecovery::answer(const Found& found, const Tick& tick,
+                                        const DriverSessionContext& driver) {
+    constexpr int encouraging = 5, last = 6, many = 6;
+    const Facts& facts = Facts::of(found.kind);
+    const auto say = [&](std::string_view key, std::string_view reason, NamedValues values = {}) {
+        return CoachingMessage{.key = fmt::format("recovery.{}", key),
+                               .values = std::move(values),
+                               .priority = facts.priority,
+                               .trigger = "mistake_recovery",
+                               .category = "mistake_recovery",
+                               .reason = tick.texts.translate(fmt::format("reason.recovery.{}", reason))};
+    };
+    if (told_ == last) return say("backoff", "easing_off");
+    if (told_ == encouraging) return say("encouragement", "encouragement");
+
+    const MistakePattern* pattern = pattern_of(driver, facts.name);
+    const int count = today_[static_cast<std::size_t>(found.kind)] + (pattern ? pattern->count : 0);
+    if (count >= many && !tick.wet) {
+        const auto corner = found.kind == Kind::off_track ? corner_name(pattern, tick) : std::nullopt;
+        return say(fmt::format("pattern_{}{}", facts.word, corner ? "_corner" : ""), facts.reason,
+                   {{"corner", corner.value_or("")}, {"count", std::to_string(count)}});
+    }
+    const int in_a_row = mistakes_.in_a_row(tick.now);
+    if (in_a_row >= 4) return say("backing_off", facts.reason);
+    return say(fmt::format("{}_{}", tick.wet ? "wet" : facts.word, in_a_row < 2 ? "first" : "repeat"),
+               facts.reason);
+}
+
+}
