@@ -81,6 +81,8 @@ TEST_F(WornBrakes, a_long_race) {
     EXPECT_EQ(with_pads(2.8F, 100), Keys{"brakewear.pad_critical"});
     EXPECT_EQ(said, "The front left brake pad is nearly gone, 10 percent left. Box now.");
     EXPECT_EQ(with_pads(2.8F, 100), Keys{"brakewear.pad_critical"});
+    tick.laps_to_go = 0.9F;
+    EXPECT_EQ(with_pads(1.4F, 200), Keys{}) << "nobody stops on the last lap";
 }
 
 TEST_F(WornBrakes, that_last_to_the_flag_need_no_stop) {

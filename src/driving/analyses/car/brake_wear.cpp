@@ -38,7 +38,8 @@ constexpr std::array disc_notices{BrakeWear::Notice{10, "brakewear.disc_critical
 }
 
 void BrakeWear::judge(const Tick& tick, Lines& lines) {
-    if (tick.frame.speed < 60) return;
+    const bool is_too_late = tick.laps_to_go.value_or(2) <= 1 || tick.frame.is_finished();  // for a stop
+    if (tick.frame.speed < 60 || is_too_late) return;
     const auto [pads, discs] = brake_life(tick.frame, tick.game);
     if (pads) {
         const float worst = std::ranges::min(*pads);
