@@ -49,6 +49,11 @@ TEST_F(RacePlan, a_place_that_has_settled_is_told_unless_the_radio_was_first) {
     EXPECT_THAT(move_to(3), ElementsAre("position.podium"));
     EXPECT_THAT(move_to(6), ElementsAre("position.multi_loss"));
     EXPECT_THAT(move_to(1), ElementsAre("position.took_lead"));
+    tick.in_pits = true;
+    strategy.observe(tick);
+    tick.in_pits = false;
+    EXPECT_THAT(move_to(9), IsEmpty()) << "after his stop";
+    wait(60);
     Radio& radio = *records.radio.lock();
     tick.place.position = 2;
     tick.standings.total_cars = 20;
@@ -58,7 +63,7 @@ TEST_F(RacePlan, a_place_that_has_settled_is_told_unless_the_radio_was_first) {
     ask(radio);
     wait(4);
     ASSERT_THAT(hear(radio), ElementsAre("radio.position_lost"));
-    EXPECT_THAT(move_to(3), IsEmpty());
+    EXPECT_THAT(move_to(3), IsEmpty()) << "the radio was first";
 }
 
 TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {

@@ -31,7 +31,7 @@ bool wants_more(const Tick& tick) {
 
 bool GapAnalysis::is_on(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
-           && (wants_changes(tick) || wants_more(tick));
+           && !tick.frame.is_finished() && (wants_changes(tick) || wants_more(tick));
 }
 
 void GapAnalysis::judge(const Tick& tick, Lines& lines) {

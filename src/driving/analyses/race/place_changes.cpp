@@ -1,7 +1,5 @@
 #include "driving/analyses/race/place_changes.h"
 
-#include "base/log.h"
-
 #include <algorithm>
 #include <utility>
 
@@ -39,14 +37,8 @@ std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
     }
     const Place before = std::exchange(held_, candidate_);
     if (held_.since - before.since < shortest_hold_s) return std::nullopt;
-    const PlaceChange change{before.position, held_.position,
-                             cause(before.position, held_.field - tick.place.field, tick)};
-    if (change.cause != PlaceChange::Cause::fight)
-        log_info("[RADIO] P{} -> P{} is no fight: {}", change.from, change.to,
-                 change.cause == PlaceChange::Cause::own_stop     ? "own pit cycle"
-                 : change.cause == PlaceChange::Cause::rival_stop ? "a rival has pitted"
-                                                                  : "the field shrank");
-    return change;
+    return PlaceChange{before.position, held_.position,
+                       cause(before.position, held_.field - tick.place.field, tick)};
 }
 
 PlaceChange::Cause PlaceChanges::cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const {

@@ -1,5 +1,6 @@
 #include "driving/analyses/race/position_strategy.h"
 
+#include "base/log.h"
 #include "driving/analyses/phrases.h"
 #include "driving/coaching_state.h"
 
@@ -18,6 +19,16 @@ bool wants_changes(const Tick& tick) {
 }
 bool wants_strategy(const Tick& tick) {
     return coaching::coaching_level_category_allowed(tick.coaching, 5, "level5_position_strategy");
+}
+
+std::string_view reason(PlaceChange::Cause cause) {
+    switch (cause) {
+        case PlaceChange::Cause::own_stop: return "own pit cycle";
+        case PlaceChange::Cause::rival_stop: return "gained on a car that was pitting";
+        case PlaceChange::Cause::smaller_field: return "a car has left the race";
+        case PlaceChange::Cause::fight: break;
+    }
+    return "a fight";
 }
 
 std::string_view change_key(std::int32_t from, std::int32_t to) {
@@ -131,14 +142,18 @@ std::optional<CoachingMessage> strategy_line(const Tick& tick) {
 }
 
 bool PositionStrategy::is_on(const Tick& tick) {
-    return tick.analysis_enabled && tick.race && !tick.in_pits && !tick.frame.is_finished()
+    // On the lap out of the pits, too, so that the places that a stop has cost are no news later.
+    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
            && (wants_changes(tick) || wants_strategy(tick));
 }
 
 void PositionStrategy::judge(const Tick& tick, Lines& lines, CoachingState& all) {
     const auto change = changes_.step(tick);
-    if (announced_ == 0 || (change && change->cause != PlaceChange::Cause::fight))
-        announced_ = changes_.place();
+    const bool is_no_news = change && change->cause != PlaceChange::Cause::fight;
+    if (is_no_news)
+        log_info("[POSITION] Suppressed position announce P{} -> P{}: {}", change->from, change->to,
+                 reason(change->cause));
+    if (announced_ == 0 || is_no_news) announced_ = changes_.place();
     if (changes_.place() == 0 || !rest_.is_due(tick.now)) return;
     std::optional<CoachingMessage> line;
     if (changes_.place() != announced_)
