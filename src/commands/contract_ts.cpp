@@ -54,7 +54,8 @@ static std::map<int, std::vector<std::string>> coach_topics() {
     add(1, "basic_technique");
     for (const driving::Analysis& analysis : driving::analyses)
         if (analysis.gate.level > 0) add(analysis.gate.level, analysis.gate.category);
-    add(5, "level5_training");  // these two by the loop
+    add(5, "level5_improvement");  // when the driver leaves the game
+    add(5, "level5_training");     // these two by the loop
     add(5, "mental_coaching");
     return topics;
 }
