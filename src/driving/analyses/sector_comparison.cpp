@@ -70,7 +70,7 @@ Verdict verdict_on(double loss) {
 struct SectorComparison::Sector {
     std::size_t index;
     double time;  // s
-    std::string name = fmt::format("Sector {}", index + 1);
+    std::string name;  // "sector one"
 
     // Lines of one kind are the same to the queue, whatever their exact words.
     [[nodiscard]] CoachingMessage line(const std::string& key, Priority priority, std::string_view trigger,
@@ -126,7 +126,10 @@ bool SectorComparison::repeats_loss(std::size_t sector, double loss, double thre
 void SectorComparison::judge(const Tick& tick, Lines& lines) {
     if (!tick.sector->has_time() || tick.sector->index >= std::ssize(best_) || !tick.frame.is_valid_lap)
         return;
-    const Sector sector{static_cast<std::size_t>(tick.sector->index), tick.sector->time_ms / 1000.0};
+    const Sector sector{
+        .index = static_cast<std::size_t>(tick.sector->index),
+        .time = tick.sector->time_ms / 1000.0,
+        .name = tick.texts.translate(fmt::format("consistency.type_s{}", tick.sector->index + 1))};
     const auto best = reference(tick, sector);
     const double threshold = threshold_of(tick.tier);
     const double loss = best ? sector.time - *best : 0;
