@@ -26,8 +26,12 @@ bool ends_sentence(char mark, std::string_view rest) {
 
 void append_sentence(std::string& text, std::string_view sentence) {
     text.erase(text.find_last_not_of(blanks) + 1);
-    if (!text.empty())
-        text += std::string_view(".!?").find(text.back()) == std::string_view::npos ? ". " : " ";
+    constexpr std::string_view hindi_stop = "।";
+    if (!text.empty()) {
+        const bool has_ended =
+            std::string_view(".!?").find(text.back()) != std::string_view::npos || text.ends_with(hindi_stop);
+        text += has_ended ? " " : ". ";
+    }
     text += trim(sentence);
 }
 

@@ -142,6 +142,7 @@ TEST(Sentences, are_joined_and_capitalized) {
         {"Box now", " fuel is low. ", "Box now. fuel is low."},
         {"Box now!  ", "Go", "Box now! Go"},
         {"", " Go ", "Go"},
+        {"ब्रेक गरम हैं।", "ठंडा करो।", "ब्रेक गरम हैं। ठंडा करो।"},
     };
     for (auto [text, sentence, whole] : joined) {
         append_sentence(text, sentence);

@@ -117,7 +117,7 @@ TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
             drive(0.1);
         }).join();
         EXPECT_EQ(spoken(),
-                  std::vector<std::string>{"sector_feedback:S1 3 Sector 1 has its first time now."});
+                  std::vector<std::string>{"sector_feedback:S1 3 Sector one has its first time now."});
     }
     drive(0.1);
     EXPECT_EQ(all<double>("SELECT sector_1_time FROM laps"), std::vector{31.0});
