@@ -51,12 +51,14 @@ static std::map<int, std::vector<std::string>> coach_topics() {
         std::vector<std::string>& known = topics[level];
         if (std::ranges::find(known, category) == known.end()) known.emplace_back(category);
     };
-    add(1, "basic_technique");
     for (const driving::Analysis& analysis : driving::analyses)
         if (analysis.gate.level > 0) add(analysis.gate.level, analysis.gate.category);
-    add(5, "level5_improvement");  // when the driver leaves the game
-    add(5, "level5_training");     // these two by the loop
-    add(5, "mental_coaching");
+    // These are asked for line by line, not at a gate.
+    constexpr std::pair<int, std::string_view> others[] = {
+        {1, "basic_technique"},          {1, "race_awareness"},     {5, "level5_gap_analysis"},
+        {5, "level5_position_strategy"}, {5, "level5_improvement"}, {5, "level5_training"},
+        {5, "mental_coaching"},          {6, "level6_comms"}};
+    for (const auto& [level, category] : others) add(level, category);
     return topics;
 }
 
