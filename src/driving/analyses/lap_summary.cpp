@@ -62,6 +62,8 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
     const std::int64_t best = milliseconds(tick.lap->best_before->best_lap_time), loss = time - best;
     const auto tolerance = milliseconds(tick.frame.lap_time_tolerance());
     const NamedValue lap_value{"lap", lap_time_phrase(time)}, best_value{"pb", lap_time_phrase(best)};
+    constexpr std::int64_t noticeable = 10;
+    if (loss < noticeable) return;
     if (loss < tolerance)
         return lines.add(line(tick.qualifying ? "lap.good_qualifying" : "lap.good_other", Priority::low, 5,
                               "lap_good", {lap_value, {"delta", seconds_phrase(loss)}, best_value}));

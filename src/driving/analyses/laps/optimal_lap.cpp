@@ -46,32 +46,17 @@ std::optional<double> OptimalLap::shown_gain(std::optional<double> best_ever) co
     return gain > worth_a_word ? std::optional(gain) : std::nullopt;
 }
 
-std::size_t OptimalLap::improve(const Sectors& sectors) {
-    if (!best_sectors_) {
-        best_sectors_ = sectors;
-        return sectors.size();
-    }
-    std::size_t improved = 0;
-    for (std::size_t i = 0; i < sectors.size(); ++i) {
-        if (sectors[i] >= (*best_sectors_)[i]) continue;
-        (*best_sectors_)[i] = sectors[i];
-        ++improved;
-    }
-    return improved;
-}
-
 void OptimalLap::judge(const Tick& tick, Lines& lines) {
     const LapResult& lap = *tick.lap;
     if (!lap.notes.is_valid || tick.wet || !lap.sectors || !are_plausible(*lap.sectors, lap.driven.lap_time))
         return;
-    const bool is_best = !best_lap_ || lap.driven.lap_time < best_lap_->time;
-    if (is_best) best_lap_ = BestLap{lap.driven.lap_time, *lap.sectors};
-    const std::size_t improved = improve(*lap.sectors);
+    if (!best_lap_ || lap.driven.lap_time < best_lap_->time)
+        best_lap_ = BestLap{lap.driven.lap_time, *lap.sectors};
+    if (!best_sectors_) best_sectors_ = lap.sectors;
+    for (std::size_t i = 0; i < best_sectors_->size(); ++i)
+        (*best_sectors_)[i] = std::min((*best_sectors_)[i], (*lap.sectors)[i]);
     const double gain = best_lap_->time - *time();
-    constexpr double shown = 0.005;  // less is "0.00 seconds"
-    const bool says_nothing =
-        gain < shown || (is_best ? improved == lap.sectors->size() : improved == 0 && gain <= worth_a_word);
-    if (!says_nothing && rest_.start_if_due(tick.now, tick.cooldown_factor())) tell(tick, lines, gain);
+    if (gain > worth_a_word && rest_.start_if_due(tick.now, tick.cooldown_factor())) tell(tick, lines, gain);
 }
 
 void OptimalLap::tell(const Tick& tick, Lines& lines, double gain) const {

@@ -24,7 +24,6 @@ private:
         double time;
         Sectors sectors;
     };
-    std::size_t improve(const Sectors& sectors);
     void tell(const Tick& tick, Lines& lines, double gain) const;
 
     std::optional<Sectors> best_sectors_;
