@@ -172,10 +172,6 @@ class Program:
     def command(self, name, **arguments):
         return self.script("return await shell.invoke(arguments[0], arguments[1])", name, arguments)
 
-    def click(self, selector):
-        element = self.ask("POST", "/element", {"using": "css selector", "value": selector})
-        self.ask("POST", f"/element/{next(iter(element.values()))}/click", {})
-
     def windows(self):
         """The label of every window that can be driven, with its handle."""
         handles = {}

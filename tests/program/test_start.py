@@ -82,9 +82,9 @@ class Start(unittest.TestCase):
         server = http.server.HTTPServer(("127.0.0.1", 0), Foreign)
         threading.Thread(target=server.serve_forever, daemon=True).start()
         with self.program() as program:
-            program.script("document.body.innerHTML = `<a href='${arguments[0]}'>There</a>`",
+            program.script("document.body.innerHTML = `<a href='${arguments[0]}'>There</a>`;"
+                           "setTimeout(() => document.querySelector('a').click())",  # the answer first
                            f"http://127.0.0.1:{server.server_port}/")
-            program.click("a")
 
             def foreign_page():
                 with contextlib.suppress(RuntimeError):  # between two pages there is none to ask

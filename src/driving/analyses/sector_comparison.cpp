@@ -69,7 +69,7 @@ Verdict verdict_on(double loss) {
 
 struct SectorComparison::Sector {
     std::size_t index;
-    double time;  // s
+    double time;       // s
     std::string name;  // "sector one"
 
     // Lines of one kind are the same to the queue, whatever their exact words.

@@ -4,8 +4,8 @@
 #include "coaching/segments/technique_log.h"
 #include "driving/corners/corner_list.h"
 #include "driving/impacts.h"
-#include "driving/standings/race_place.h"
 #include "driving/pit_visits.h"
+#include "driving/standings/race_place.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 
