@@ -47,10 +47,8 @@ CoachingMessage deployment(const Tick& tick, bool follows_virtual_one) {
     const PitAdvice advice = pit_advice(tick);
     const NamedValue reason{"reason", advice.reason};
     if (advice.stop == PitAdvice::Stop::now)
-        return follows_virtual_one ? line("full_pit_now", Priority::critical, "full_sc_pit",
-                                          {reason, {"ctx", way_to_pits(tick)}})
-                                   : line("deploy_pit_now", Priority::critical, "sc_pit_now",
-                                          {reason, {"ctx", way_to_pits(tick)}});
+        return line(follows_virtual_one ? "full_pit_now" : "deploy_pit_now", Priority::critical,
+                    follows_virtual_one ? "full_sc_pit" : "sc_pit_now", {reason, {"ctx", way_to_pits(tick)}});
     if (advice.stop == PitAdvice::Stop::not_now)
         return follows_virtual_one ? line("full_stay_out", Priority::high, "full_sc_stay_out", {reason})
                                    : line("deploy_stay_out", Priority::critical, "sc_stay_out", {reason});
