@@ -14,3 +14,21 @@ struct RobustSpread {
     std::size_t count = 0;
 };
 [[nodiscard]] std::optional<RobustSpread> robust_spread(std::vector<double> values);
+
+// By how much `y` grows with `x`, along the straight line that fits all points best. They must not all have
+// one x.
+template <class Points, class X, class Y>
+[[nodiscard]] double slope(const Points& points, X x, Y y) {
+    const auto count = static_cast<double>(points.size());
+    double mean_x = 0, mean_y = 0;
+    for (const auto& point : points) {
+        mean_x += x(point) / count;
+        mean_y += y(point) / count;
+    }
+    double together = 0, apart = 0;
+    for (const auto& point : points) {
+        together += (x(point) - mean_x) * (y(point) - mean_y);
+        apart += (x(point) - mean_x) * (x(point) - mean_x);
+    }
+    return together / apart;
+}

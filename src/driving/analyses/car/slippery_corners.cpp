@@ -30,6 +30,7 @@ float front_slip(const telemetry::TelemetryData& frame) {
 bool spins_more_than_usual(const std::deque<SlipperyCorners::Exit>& usual, double spinning) {
     if (usual.size() < enough_passes || spinning <= 0.4) return false;
     std::vector<double> shares;
+    shares.reserve(usual.size());
     for (const auto& exit : usual) shares.push_back(exit.spinning);
     return spinning > 2 * std::max(*median(std::move(shares)), 0.05);
 }

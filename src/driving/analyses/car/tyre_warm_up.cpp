@@ -1,6 +1,7 @@
 #include "driving/analyses/car/tyre_warm_up.h"
 
 #include "base/log.h"
+#include "base/statistics.h"
 #include "driving/tyre_temperatures.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -45,21 +46,12 @@ TyreWarmth warmth_of(const Tick& tick, float temperature) {
     return felt < window.optimal_min ? TyreWarmth::almost_ready : TyreWarmth::ready;
 }
 
-// °C/s: the slope of the line that fits the samples best
+// °C/s
 std::optional<double> rate_of(const std::deque<TyreWarmUp::Sample>& samples) {
     if (samples.size() < 10 || samples.back().time - samples.front().time < 30) return std::nullopt;
-    const auto count = static_cast<double>(samples.size());
-    double time = 0, temperature = 0;
-    for (const auto& sample : samples) {
-        time += sample.time / count;
-        temperature += sample.temperature / count;
-    }
-    double covariance = 0, variance = 0;
-    for (const auto& sample : samples) {
-        covariance += (sample.time - time) * (sample.temperature - temperature);
-        variance += (sample.time - time) * (sample.time - time);
-    }
-    return covariance / variance;
+    return slope(
+        samples, [](const auto& sample) { return sample.time; },
+        [](const auto& sample) { return sample.temperature; });
 }
 
 CoachingMessage line(std::string key, Priority priority, std::string_view trigger, double expiry_s = 6) {

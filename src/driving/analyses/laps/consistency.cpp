@@ -97,6 +97,7 @@ void Consistency::judge(const Tick& tick, Lines& lines, CoachingState& all) {
     const auto look = [&](std::size_t index, std::string_view what, std::string_view trigger, float margin,
                           auto time_of) {
         std::vector<float> times;
+        times.reserve(kept.size());
         for (const Lap& each : kept) times.push_back(time_of(each));
         times = lap_times_in_band(times, margin);
         if (times.size() < fewest_times) return;

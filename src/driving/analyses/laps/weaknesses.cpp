@@ -17,6 +17,7 @@ constexpr std::size_t most = 3;  // weaknesses, and places of each
 
 std::vector<std::string> most_frequent(const std::map<std::string, int>& places) {
     std::vector<std::pair<int, std::string>> sorted;
+    sorted.reserve(places.size());
     for (const auto& [place, count] : places) sorted.emplace_back(-count, place);
     std::ranges::sort(sorted);
     std::vector<std::string> names;

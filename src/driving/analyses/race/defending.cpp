@@ -10,7 +10,6 @@
 
 namespace driving {
 
-using coaching::CoachingMessage;
 using coaching::Priority;
 
 namespace {

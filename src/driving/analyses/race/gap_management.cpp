@@ -157,7 +157,7 @@ GapManagement::Line GapManagement::mode_line(const Tick& tick) const {
 CoachingMessage GapManagement::build_line(const Tick& tick) const {
     constexpr float fast = -0.3F, steady = -0.1F, worth_it_s = 0.1F;
     const NamedValue gap{"gap_behind", tenths(tick.place.behind->gap)};
-    const auto stable = mode_message("gapmgmt.build_stable", {gap});
+    auto stable = mode_message("gapmgmt.build_stable", {gap});
     const auto goal = target(tick);
     if (!goal) return stable;
     const NamedValue lap{"target", lap_phrase(goal->lap_s)}, delta{"delta", tenths(goal->gain_s)};

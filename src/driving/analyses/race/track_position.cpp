@@ -9,7 +9,6 @@
 
 namespace driving {
 
-using coaching::CoachingMessage;
 using coaching::Priority;
 
 namespace {

@@ -1,5 +1,7 @@
 #include "driving/analyses/technique/throttle_motion.h"
 
+#include "base/statistics.h"
+
 namespace driving {
 
 namespace {
@@ -26,18 +28,10 @@ double share_of_turns(Samples samples) {
 
 // By how many degrees the wheel was opened, along the straight line through all samples
 double unwound(Samples samples) {
-    const auto count = static_cast<double>(samples.size());
-    double time = 0, wheel = 0;
-    for (const auto& sample : samples) {
-        time += sample.time / count;
-        wheel += sample.wheel / count;
-    }
-    double together = 0, spread = 0;
-    for (const auto& sample : samples) {
-        together += (sample.time - time) * (sample.wheel - wheel);
-        spread += (sample.time - time) * (sample.time - time);
-    }
-    return -together / spread * (samples.back().time - samples.front().time);
+    const double per_second = slope(
+        samples, [](const auto& sample) { return sample.time; },
+        [](const auto& sample) { return sample.wheel; });
+    return -per_second * (samples.back().time - samples.front().time);
 }
 
 }
