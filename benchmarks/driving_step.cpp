@@ -131,6 +131,13 @@ void laps_of_a_session(benchmark::State& state) {
 }
 BENCHMARK(laps_of_a_session)->Unit(benchmark::kMillisecond);
 
+// Once a session
+void stops_of_all_sessions(benchmark::State& state) {
+    for (auto _ : state)
+        benchmark::DoNotOptimize(estimate_pit_lane_loss(years().store, {"spa"}, {"car"}, "acc"));
+}
+BENCHMARK(stops_of_all_sessions)->Unit(benchmark::kMillisecond);
+
 void corners_of_a_lap(benchmark::State& state) {
     const LogCapture quiet;
     const auto lap = get_lap_samples(years().store, 5000).value();

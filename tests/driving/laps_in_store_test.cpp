@@ -35,6 +35,18 @@ TEST_F(LapsInStore, every_lap_gets_its_row) {
     EXPECT_EQ(laps(), expected);
 }
 
+TEST_F(LapsInStore, a_car_with_another_number_knows_what_stops_cost_here) {
+    ASSERT_TRUE(store.lock()->run_script(R"sql(
+        INSERT INTO sessions (session_id, track_name, car_name, started_at, session_type)
+            VALUES (50, 'spa', 'Porsche 911 GT3 R', 0, 10);
+        INSERT INTO laps (session_id, lap_number, lap_time, is_valid, visited_pit_lane, start_speed) VALUES
+            (50, 1, 130, 1, 0, 180), (50, 2, 100, 1, 0, 180), (50, 3, 100, 1, 0, 180),
+            (50, 4, 130, 1, 1, 180), (50, 5, 120, 1, 1, 180), (50, 6, 100, 1, 0, 180);)sql"));
+    frame.car = "Porsche 911 GT3 R #91";
+    drive(0.2);
+    EXPECT_EQ(records.live_track.get()->references.pit_loss, 50);
+}
+
 TEST_F(LapsInStore, a_practice_of_three_laps) {
     const simulator::Drive practice({.kind = simulator::Kind::practice, .cars = 1, .laps = 3});
     drive(practice);

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -27,9 +28,15 @@ void read_bests(References& references, const Tick& tick, Database& db) {
     wanted.session_type = tick.frame.session.session_type;
     references.best_of_type =
         wanted.session_type ? get_personal_best(db, wanted).value_or(std::nullopt) : std::nullopt;
-    references.pit_loss =
-        estimate_pit_lane_loss(db, wanted.track, wanted.car, db.last_game()).value_or(std::nullopt);
-    references.fresh_tyres = estimate_fresh_tyre_gain(db, wanted.track, wanted.car).value_or(std::nullopt);
+}
+
+// Goes through all laps ever driven here, so only once a session.
+void read_stops(References& references, const Tick& tick, Database& db) {
+    if (std::exchange(references.stops_are_read, true)) return;
+    const database::TrackName track{tick.track.key};
+    const database::CarName car{database::CarName{tick.frame.car}.display_name()};
+    references.pit_loss = estimate_pit_lane_loss(db, track, car, db.last_game()).value_or(std::nullopt);
+    references.fresh_tyres = estimate_fresh_tyre_gain(db, track, car).value_or(std::nullopt);
 }
 
 // Practice may also be compared with the best lap of any session.
@@ -142,6 +149,7 @@ void read_references(DrivingState& state, const Tick& tick, Database& db) {
     References& references = state.live_track.references;
     read_bests(references, tick, db);
     read_brake_points(references, tick, db);
+    read_stops(references, tick, db);
     const auto lap = choose_reference_lap(state, tick, db);
     if (!lap)
         references.trace = nullptr;

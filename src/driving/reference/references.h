@@ -22,7 +22,8 @@ struct References {
     database::LapBrakePoints brake_points;
     std::vector<database::BrakeReleaseRow> brake_releases;  // by distance
 
-    // By the stops of earlier races here
+    // By the stops of earlier sessions here
+    bool stops_are_read = false;
     std::optional<float> pit_loss;  // s
     std::optional<database::FreshTyreGain> fresh_tyres;
 };

@@ -43,6 +43,7 @@ void open_session(DrivingState& state, const Tick& tick, database::Database& db)
     state.parts.rows.session.set(*id);
     state.parts.rows.last_session.set(*id);
     state.references_are_wet.reset();
+    state.live_track.references.stops_are_read = false;
     state.pace = PaceReference(tick.track.known_length());
     state.fuel.new_session();
     ++state.stint;
