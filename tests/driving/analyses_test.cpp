@@ -1,11 +1,8 @@
 #include "driving/step/analyses.h"
 
 #include "base/log.h"
-#include "driving/live_rows.h"
-#include "driving/pending_writes.h"
-#include "driving/reference/brake_pedal.h"
-#include "driving/reference/references.h"
 #include "driving/step/cooldown.h"
+#include "driving/tick_maker.h"
 
 #include <gtest/gtest.h>
 
@@ -21,19 +18,9 @@ std::map<std::string, std::vector<std::uint32_t>> asked;
 bool in_use = false;
 int accepted_lines = 0;
 
-struct Analyses : testing::Test {
+struct Analyses : testing::Test, TickMaker {
     LogCapture log;
     CoachingState records;
-    std::shared_ptr<const telemetry::TelemetryData> frame = std::make_shared<telemetry::TelemetryData>();
-    settings::CoachingConfig config{.levels = settings::first_coaching_levels()};
-    const Texts texts{1};
-    TrackIdentity track;
-    References references;
-    BrakePedal brake;
-    LiveRows rows;
-    PendingWrites writes;
-    coaching::TechniqueLog technique;
-    telemetry::FrameTick loop{.frame = frame, .cadence = {.coaching = 2}};
     Lines lines;
 
     Analyses() {
@@ -41,18 +28,9 @@ struct Analyses : testing::Test {
         in_use = false;
         accepted_lines = 0;
     }
-    Tick tick(std::uint32_t number) {
-        return {.loop = loop,
-                .frame = *frame,
-                .coaching = config,
-                .texts = texts,
-                .track = track,
-                .references = references,
-                .brake = brake,
-                .rows = rows,
-                .writes = writes,
-                .technique = technique,
-                .number = number};
+    Tick at(std::uint32_t number) {
+        tick.number = number;
+        return tick;
     }
 };
 
@@ -76,7 +54,7 @@ TEST_F(Analyses, come_in_turns) {
     constexpr std::array rows{row<Cadence::technique_0>("a"), row<Cadence::technique_1>("b"),
                               row<Cadence::technique_2>("c"), row<Cadence::level_5>("d"),
                               row<Cadence::strategy>("e"),    row<Cadence::lap_end>("f")};
-    for (std::uint32_t i = 0; i < 40; ++i) analyse(Place::on_track, rows, records, tick(i), lines);
+    for (std::uint32_t i = 0; i < 40; ++i) analyse(Place::on_track, rows, records, at(i), lines);
     using Ticks = std::vector<std::uint32_t>;
     EXPECT_EQ(asked[key(Cadence::technique_0)], (Ticks{0, 12, 24, 36}));
     EXPECT_EQ(asked[key(Cadence::technique_1)], (Ticks{4, 16, 28}));
@@ -91,7 +69,7 @@ TEST_F(Analyses, pass_their_gate) {
         row<Cadence::every_tick>("allowed", {.level = 1, .category = "brake_analysis"}),
         row<Cadence::every_tick>("level off", {.level = 4, .category = "level4_engine_temp"}),
         row<Cadence::every_tick>("not now", {.when = [](const Tick& tick) { return tick.race; }})};
-    analyse(Place::on_track, rows, records, tick(5), lines);
+    analyse(Place::on_track, rows, records, at(5), lines);
     EXPECT_EQ(asked[key(Cadence::every_tick)].size(), 1U);
 }
 
@@ -124,7 +102,7 @@ TEST_F(Analyses, hear_what_the_queue_took) {
     lines.come_from(&talker);
     const coaching::CoachingMessage line{.trigger = "t", .category = "race_result", .text = "rain"};
     lines.add(line);
-    Tick now = tick(0);
+    Tick now = at(0);
     now.throttle_level = 4;
     lines.offer(queue, records, now);
     EXPECT_EQ(accepted_lines, 0) << "too slow a computer for a line of medium priority";
@@ -149,8 +127,8 @@ TEST_F(Analyses, watch_all_the_time_and_speak_in_their_turn) {
     };
     const auto drive = [&](std::uint32_t from, std::uint32_t to) {
         for (std::uint32_t i = from; i < to; ++i) {
-            analyse(Place::on_track, std::span(&watcher, 1), records, tick(i), lines);
-            lines.offer(queue, records, tick(i));
+            analyse(Place::on_track, std::span(&watcher, 1), records, at(i), lines);
+            lines.offer(queue, records, at(i));
         }
     };
     config.levels["2"].enabled = true;
