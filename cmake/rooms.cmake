@@ -35,7 +35,6 @@ foreach(row ${rows})
   if(tests)
     add_executable(test_${room} EXCLUDE_FROM_ALL ${tests})
     target_include_directories(test_${room} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_compile_definitions(test_${room} PRIVATE SOURCE_FOLDER="${CMAKE_SOURCE_DIR}")
     target_link_libraries(test_${room} PRIVATE ${room} stand_in GTest::gmock GTest::gtest_main)
     link_packages(test_${room} PRIVATE ${words})
     if(room MATCHES "^(shell|app)$")  # they open windows: see the program's own link options
