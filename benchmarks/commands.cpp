@@ -1,5 +1,6 @@
 #include "commands/all.h"
 #include "commands/run.h"
+#include "names/edition.h"
 
 #include <benchmark/benchmark.h>
 
@@ -50,12 +51,13 @@ std::string ask(Runner& runner, const char* command) {
 void answer_while_others_run(benchmark::State& state) {
     const SystemClock clock;
     Commands commands;
-    add_program(commands, names::Edition::coaching);
+    add_program(commands);
+    const auto edition = names::Edition::coaching;
     std::promise<void> release;
     const std::shared_future<void> released = release.get_future().share();
     commands.add(In::pool, "slow", [released] { released.wait(); });
     Runner runner(
-        std::move(commands), [](const auto& work) { work(); }, clock);
+        std::move(commands), Modules(edition), [](const auto& work) { work(); }, clock);
     for (std::int64_t i = 0; i < state.range(0); ++i)
         runner.run({.command = "slow",
                     .arguments = "{}",
@@ -71,7 +73,7 @@ void answer_with_a_long_lap(benchmark::State& state) {
     Commands commands;
     commands.add(In::pool, "lap", [lap = long_lap()]() -> const std::vector<Sample>& { return lap; });
     Runner runner(
-        std::move(commands), [](const auto& work) { work(); }, clock);
+        std::move(commands), Modules(), [](const auto& work) { work(); }, clock);
     std::size_t bytes = 0;
     for (auto _ : state) bytes = ask(runner, "lap").size();
     state.counters["bytes"] = static_cast<double>(bytes);

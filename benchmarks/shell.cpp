@@ -64,7 +64,7 @@ void event_to_windows(benchmark::State& state) {
     Windows& windows = Windows::open(state.range(1));
     const std::string payload = json_quoted(std::string(static_cast<std::size_t>(state.range(0)), 'x'));
     for (auto _ : state) {
-        windows.shell.emit("tick", payload);
+        windows.shell.emit({"tick"}, payload);
         windows.wait_for(state.range(1));
     }
 }
@@ -79,7 +79,7 @@ void question_there_and_back(benchmark::State& state) {
     constexpr int times = 200;
     Windows& windows = Windows::open(1);
     for (auto _ : state) {
-        windows.shell.emit("ask", std::to_string(times), "0");
+        windows.shell.emit({"ask"}, std::to_string(times), "0");
         windows.wait_for(1);
         state.SetIterationTime(windows.seconds / times);
     }

@@ -1,4 +1,5 @@
-# Every folder that src/rooms.txt names is one library, made of all sources below it. It sees the rooms above it.
+# Every folder that src/rooms.txt names is one library, made of all sources below it. It sees the rooms that its
+# row names.
 find_package(PkgConfig REQUIRED)
 
 # Packages as pkg-config knows them, or targets of ours.
@@ -19,16 +20,22 @@ file(STRINGS ${CMAKE_SOURCE_DIR}/src/rooms.txt rows REGEX "^[a-z]")
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/rooms.txt)
 set(ROOMS)
 foreach(row ${rows})
-  separate_arguments(words UNIX_COMMAND "${row}")
-  list(POP_FRONT words room)
+  string(REGEX MATCH "^([a-z_]+):([^|]*)[|]?(.*)" row "${row}")
+  set(room ${CMAKE_MATCH_1})
+  separate_arguments(uses UNIX_COMMAND "${CMAKE_MATCH_2}")
+  separate_arguments(packages UNIX_COMMAND "${CMAKE_MATCH_3}")
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${room}/*.cpp)
   if(NOT sources)
     continue()
   endif()
   add_library(${room} STATIC ${sources})
   target_include_directories(${room} PUBLIC ${CMAKE_SOURCE_DIR}/src)
-  link_packages(${room} PRIVATE ${words})
-  target_link_libraries(${room} PUBLIC ${ROOMS})
+  link_packages(${room} PRIVATE ${packages})
+  foreach(above ${ROOMS})
+    if(above IN_LIST uses OR uses STREQUAL all)
+      target_link_libraries(${room} PUBLIC ${above})
+    endif()
+  endforeach()
   list(PREPEND ROOMS ${room})
 
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${room}/*.cpp)
@@ -36,7 +43,7 @@ foreach(row ${rows})
     add_executable(test_${room} EXCLUDE_FROM_ALL ${tests})
     target_include_directories(test_${room} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${room} PRIVATE ${room} stand_in GTest::gmock GTest::gtest_main)
-    link_packages(test_${room} PRIVATE ${words})
+    link_packages(test_${room} PRIVATE ${packages})
     if(room MATCHES "^(shell|app)$")  # they open windows: see the program's own link options
       target_compile_options(test_${room} PRIVATE -fvisibility-inlines-hidden)
       target_link_options(test_${room} PRIVATE LINKER:--exclude-libs,ALL)

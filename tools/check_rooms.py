@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Fails when a room includes what stands below it in src/rooms.txt, or the operating system without being allowed to."""
+"""Fails when a room includes one that its row in src/rooms.txt does not name, or the operating system without being allowed to."""
 import pathlib
 import re
 import sys
@@ -11,7 +11,12 @@ MAY_CALL_THE_SYSTEM = ("platform", "shell")
 
 
 def faults(source):
-    rooms = [line.split()[0] for line in (source / "rooms.txt").read_text().splitlines() if re.match("[a-z]", line)]
+    rooms = {}
+    for room, named in re.findall(r"^([a-z_]+):([^|\n]*)", (source / "rooms.txt").read_text(), re.MULTILINE):
+        uses = set(rooms) if named.split() == ["all"] else set(named.split())
+        for other in sorted(uses - set(rooms)):
+            yield f"src/rooms.txt: {room} names {other}, which does not stand above it"
+        rooms[room] = uses | {room}
     for path in sorted(source.rglob("*")):
         if path.suffix not in (".h", ".cpp") or path.parent == source:
             continue
@@ -24,8 +29,8 @@ def faults(source):
             if not include:
                 continue
             other = include[2].split("/")[0]
-            if include[1] == '"' and other in rooms and rooms.index(other) > rooms.index(room):
-                yield f"{path}:{number}: {room} stands above {other} and may not include it"
+            if include[1] == '"' and other in rooms and other not in rooms[room]:
+                yield f"{path}:{number}: the row of {room} in src/rooms.txt does not name {other}"
             if include[1] == "<" and SYSTEM.match(include[2]) and room not in MAY_CALL_THE_SYSTEM:
                 yield f"{path}:{number}: only {' and '.join(MAY_CALL_THE_SYSTEM)} may include <{include[2]}>"
 

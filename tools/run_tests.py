@@ -87,7 +87,7 @@ def run_program_tests(file):
 
 def main(rooms):
     everything = not rooms
-    order = [line.split()[0] for line in (ROOT / "src/rooms.txt").read_text().splitlines() if re.match("[a-z]", line)]
+    order = [line.split(":")[0] for line in (ROOT / "src/rooms.txt").read_text().splitlines() if re.match("[a-z]", line)]
     with_tests = [room for room in order if list((ROOT / "tests" / room).rglob("*.cpp"))]
     chosen = with_tests if everything else [room for room in with_tests if room in rooms]
     unknown = set(rooms) - set(order) - {"ui", "program"}

@@ -8,6 +8,10 @@
 
 namespace app {
 
+static void prepare_exit(AppState& state) {
+    for (const auto& work : state.before_exit) contain("shutdown", work);
+}
+
 void leave(int exit_code) {
     flush_log();
     std::fflush(nullptr);
@@ -16,23 +20,22 @@ void leave(int exit_code) {
 
 void close_program(AppState& state) {
     log_info("Main window closing - shutting down");
-    state.shutdown_requested = true;
+    prepare_exit(state);
     log_info("Application closing - forcing process exit");
     leave(0);
 }
 
 void exit_on_request(AppState& state) {
     log_info("[SHUTDOWN] ExitRequested received - forcing clean process exit");
-    state.shutdown_requested = true;
+    prepare_exit(state);
     leave(0);
 }
 
 void restart_on_request(AppState& state) {
     log_info("[SHUTDOWN] Restart requested");
-    state.shutdown_requested = true;
+    prepare_exit(state);
     flush_log();
     const Error failure = platform::restart_program();
-    state.shutdown_requested = false;
     log_error("[SHUTDOWN] Failed to restart: {}", failure.text);
 }
 

@@ -4,16 +4,13 @@
 #include "app/build_settings.h"
 #include "app/crash_reports.h"
 #include "app/edition.h"
-#include "app/live_coaching.h"
 #include "app/logging.h"
 #include "app/permissions.h"
-#include "app/services.h"
 #include "app/shutdown.h"
+#include "app/start_subsystems.h"
 #include "base/log.h"
 #include "commands/all.h"
-#include "commands/main_window.h"
 #include "commands/run.h"
-#include "overlays/monitor_watch.h"
 #include "platform/folders.h"
 
 namespace packed {
@@ -28,7 +25,7 @@ using namespace std::chrono_literals;
 constexpr int without_folders = 1, unexpected_end = 101;
 
 void come_forward(AppState& state, const std::vector<std::string>& links) {
-    if (!links.empty()) state.windows.emit("links-opened", to_json(links));
+    if (!links.empty()) state.windows.emit({"links-opened"}, to_json(links));
     if (shell::Window* window = state.windows.find("main")) {
         window->bring_to_front();
         log_info("Second instance blocked - focusing existing window");
@@ -36,22 +33,22 @@ void come_forward(AppState& state, const std::vector<std::string>& links) {
 }
 
 // What needs the windows, once they can be made.
-void set_up_windows(const AppContext& context, AppState& state, const Progress& progress) {
+void set_up_windows(const AppContext& context, AppState& state) {
     shell::WindowSettings main_window = context.main_window;
-    main_window.shown = [progress] { progress.reached("Main window shown"); };
+    main_window.shown = [&state] { state.progress.reached("Main window shown"); };
     main_window.closing = [&state] { close_program(state); };
     state.windows.open(main_window);
     log_info("[STARTUP] The main window exists, starting what needs it");
     log_info("[STARTUP] App handle available for event emission");
-    commands::show_main_window_anyway(state.windows, *state.settings, 5s);
     hear_second_starts([&state](std::vector<std::string> links) {
         state.windows.post([&state, links = std::move(links)] { come_forward(state, links); });
     });
-    state.monitor_watch = overlays::start_monitor_watch(state.windows, *state.settings);
+    for (const auto& start : state.with_windows) start();
     log_info("[STARTUP] Setup complete");
 }
 
-shell::ShellSettings shell_settings(const AppContext& context, AppState& state, Arguments arguments) {
+shell::ShellSettings shell_settings(const AppContext& context, AppState& state, commands::Runner& commands,
+                                    Arguments arguments) {
     const std::vector<std::string_view> words(arguments.begin() + 1, arguments.end());
     return {.name = std::string(product_name),
             .version = std::string(product_version),
@@ -59,35 +56,23 @@ shell::ShellSettings shell_settings(const AppContext& context, AppState& state, 
             .pages = context.pages,
             .page_policy = context.page_policy,
             .icon_png = context.icon_png,
-            .newest_only_events = {"overlay-data-update", "input-trace-update", "proximity-radar-update",
-                                   "oversteer-trace-update"},
             .opened_links = links_among(words),
             .updates = {.manifest = std::string(build_settings::update_manifest),
                         .public_key = std::string(build_settings::update_key),
                         .package = std::string(release_name.substr(0, release_name.find('@'))),
                         .version = std::string(product_version),
                         .folder = platform::program_file().parent_path()},
-            .call = [&state](shell::PageCall call) { state.commands->run(std::move(call)); },
+            .call = [&commands](shell::PageCall call) { commands.run(std::move(call)); },
             .may_call = may_call,
             .exit = [&state] { exit_on_request(state); },
             .restart = [&state] { restart_on_request(state); }};
 }
 
-std::unique_ptr<commands::Runner> make_commands(AppState& state) {
-    return std::make_unique<commands::Runner>(
-        commands::all_commands({.edition = state.edition,
-                                .settings = *state.settings,
-                                .database = *state.store,
-                                .live_rows = state.live_rows,
-                                .driver = state.coaching,
-                                .texts = *state.texts,
-                                .tracks = *state.tracks,
-                                .windows = state.windows,
-                                .game = state.game,
-                                .acc_hook = *state.acc_hook,
-                                .clock = state.clock}),
-        [&windows = state.windows](std::function<void()> work) { windows.post(std::move(work)); },
-        state.clock);
+Result<commands::Runner*> start_commands(AppState& state) {
+    commands::Commands all = commands::all_commands();
+    TRY(all.check_needs(state.modules));
+    const auto post = [&state](std::function<void()> work) { state.windows.post(std::move(work)); };
+    return &state.start<commands::Runner>(std::move(all), state.modules, post, state.clock);
 }
 
 void log_hand_over(const Progress& progress) {
@@ -104,12 +89,13 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
     const Progress progress;
     const LogFiles logs = TRY(start_logging(folders, edition));
     // Never taken apart: its threads run until the process ends.
-    AppState& state = *TRY(start_services(folders, edition, logs, progress)).release();
-    state.commands = make_commands(state);
+    AppState& state =
+        *new AppState{.edition = edition, .folders = folders, .logs = logs, .progress = progress};
+    TRY(start_subsystems(state));
+    commands::Runner* commands = TRY(start_commands(state));
     log_hand_over(progress);
-    TRY(state.windows.start(shell_settings(context, state, arguments)));
-    set_up_windows(context, state, progress);
-    start_loop(state);
+    TRY(state.windows.start(shell_settings(context, state, *commands, arguments)));
+    set_up_windows(context, state);
     reports.start_took(progress.wall_start(), state.clock.wall_now());
     progress.reached("Startup transaction finished, entering main event loop");
     state.windows.run();
@@ -133,7 +119,7 @@ int run(Arguments arguments) {
         return without_folders;
     }
 
-    contain_failure("main", [&] {
+    contain("main", [&] {
         const auto ended = live(*context, edition, *folders, arguments, reports);
         fmt::print(stderr, "{}\n", ended.error().text);
         log_error("{}", ended.error().text);

@@ -1,12 +1,6 @@
 #include "base/threads.h"
 
-#include "base/log.h"
-#include "base/record/json.h"
-#include "base/reports.h"
-#include "base/throw_site.h"
-
 #include <algorithm>
-#include <exception>
 
 namespace {
 
@@ -22,28 +16,10 @@ void name_this_thread(std::string name) {
 
 const std::string& this_thread_name() { return thread_name; }
 
-std::optional<std::string> contain_failure(std::string_view name, const std::function<void()>& work) {
-    std::string thrown;
-    try {
-        work();
-        return std::nullopt;
-    } catch (const Onlooker&) {  // only sees where it was thrown
-    } catch (const std::exception& error) {
-        thrown = error.what();
-    } catch (...) {
-        thrown = "an unknown exception";
-    }
-    const std::string place = place_of_throw();
-    log_error("[FAILURE] {} ended by: {} ({})", name, thrown, place);
-    Report report{.message = fmt::format("{} ended by: {}", name, thrown)};
-    file_report(report.tag("panic.thread", std::string(name)).extra("panic.location", json_quoted(place)));
-    return thrown;
-}
-
 std::jthread start_thread(std::string name, std::function<void(std::stop_token)> work) {
     return std::jthread([name = std::move(name), work = std::move(work)](const std::stop_token& stop) {
         name_this_thread(name);
-        contain_failure(name, [&] { work(stop); });
+        contain(name, [&] { work(stop); });
     });
 }
 
@@ -51,7 +27,7 @@ bool sleep_unless_stopped(const std::stop_token& stop, std::chrono::milliseconds
     std::mutex mutex;
     std::condition_variable_any woken;
     std::unique_lock lock(mutex);
-    woken.wait_until(lock, stop, std::chrono::system_clock::now() + time, [] { return false; });
+    woken.wait_until(lock, stop, std::chrono::steady_clock::now() + time, [] { return false; });
     return !stop.stop_requested();
 }
 

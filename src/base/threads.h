@@ -1,5 +1,6 @@
 #pragma once
 #include "base/clock.h"
+#include "base/contain.h"
 #include "base/result.h"
 
 #include <chrono>
@@ -22,9 +23,6 @@
 // name, and ends only that work.
 
 [[nodiscard]] const std::string& this_thread_name();
-
-// Runs `work`. When it throws: logs and reports that, and answers what was thrown.
-std::optional<std::string> contain_failure(std::string_view name, const std::function<void()>& work);
 
 // The thread ends when `work` returns. Destroying the handle asks it to stop and waits for it.
 [[nodiscard]] std::jthread start_thread(std::string name, std::function<void(std::stop_token)> work);
@@ -60,7 +58,7 @@ public:
         auto future = promise->get_future();
         enqueue(std::string(name), [promise, job = std::move(job)](std::string_view job_name) mutable {
             Answer answer = fail("not run");
-            const auto thrown = contain_failure(job_name, [&] {
+            const auto thrown = contain(job_name, [&] {
                 if constexpr (std::is_void_v<Value>) {
                     job();
                     answer = {};

@@ -67,10 +67,10 @@ public:
     }
 };
 
-// It stands in the catch clauses as the type of an Onlooker, whose destructor is written nowhere, so that the
-// compiler makes none.
-extern const LookingType onlooker_type asm("_ZTI8Onlooker");
-const LookingType onlooker_type("8Onlooker");
+// It stands in the catch clauses as the type of a ThrowSiteProbe, whose destructor is written nowhere, so
+// that the compiler makes none.
+extern const LookingType probe_type asm("_ZTI14ThrowSiteProbe");
+const LookingType probe_type("14ThrowSiteProbe");
 
 std::string place_of_throw() {
     std::string found;

@@ -5,12 +5,12 @@
 // comes first:
 //
 //     try { work(); }
-//     catch (const Onlooker&) {}
+//     catch (const ThrowSiteProbe&) {}
 //     catch (const std::exception& error) { log_error("{} at {}", error.what(), place_of_throw()); }
-struct Onlooker {
-    virtual ~Onlooker();
+struct ThrowSiteProbe {
+    virtual ~ThrowSiteProbe();
 };
 
-// Of the exception that an Onlooker saw last on this thread
+// Of the exception that a ThrowSiteProbe saw last on this thread
 [[nodiscard]] std::string place_of_throw();  // "src/loop/telemetry_loop.cpp:83"; "" when nobody knows
 [[nodiscard]] std::string calls_to_throw();  // a line each, the innermost first

@@ -37,7 +37,7 @@ void report(const Result<>& result, std::string_view what) {
 
 }
 
-TipsWriter::TipsWriter(Guarded<database::Database>& store, Session session, shell::Emit emit)
+TipsWriter::TipsWriter(Guarded<database::Database>& store, Session session, Emit emit)
     : store_(&store), session_(std::move(session)), emit_(std::move(emit)) {}
 
 void TipsWriter::write(const TipEvent& event) {
@@ -52,7 +52,7 @@ void TipsWriter::keep(const TipQueued& event) {
         [&](database::Database& db) { return insert_coaching_tip(db, row_of(event.tip, *session)); });
     if (!row) return log_info("[TIPS] Failed to insert coaching tip: {}", row.error().text);
     pending_[event.line_id] = row->tip_id;
-    coaching_tip_added.tell(emit_, *row);
+    coaching_tip_added.emit(emit_, *row);
 }
 
 void TipsWriter::keep(const TipRejected& event) {

@@ -1,9 +1,9 @@
 #pragma once
 #include "base/channel.h"
 #include "base/guarded.h"
+#include "base/page_event.h"
 #include "coaching/queue/tip_events.h"
 #include "database/coaching/tips.h"
-#include "shell/page_event.h"
 
 #include <functional>
 #include <map>
@@ -12,7 +12,7 @@
 
 namespace coaching {
 
-inline constexpr shell::PageEvent<database::CoachingTipRow> coaching_tip_added{"coaching-tip-added"};
+inline constexpr PageEvent<database::CoachingTipRow> coaching_tip_added{"coaching-tip-added"};
 
 // Keeps the list of tips: what the queue tells of its lines becomes rows of the store, and the pages hear of
 // each new one.
@@ -21,7 +21,7 @@ public:
     // The session being recorded, else the last one. None: there is nothing to write the tips to.
     using Session = std::function<std::optional<std::int64_t>()>;
 
-    TipsWriter(Guarded<database::Database>& store, Session session, shell::Emit emit);
+    TipsWriter(Guarded<database::Database>& store, Session session, Emit emit);
     void write(const TipEvent& event);
 
 private:
@@ -33,7 +33,7 @@ private:
 
     Guarded<database::Database>* store_;
     Session session_;
-    shell::Emit emit_;
+    Emit emit_;
     std::map<std::uint64_t, std::int64_t> pending_;  // line, row: neither played nor skipped yet
     // Those played last, at one moment: they may still turn out to have been skipped.
     std::map<std::uint64_t, std::int64_t> played_;

@@ -3,8 +3,9 @@
 
 namespace commands {
 
-void add_driver(Commands& commands, const driving::CoachingState& driver) {
-    commands.add(In::order, "get_focus_state", [&] { return driver.state_of_mind.load(); });
+void add_driver(Commands& commands) {
+    commands.add(In::order, "get_focus_state",
+                 [](const driving::CoachingState& driver) { return driver.state_of_mind.load(); });
 }
 
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "shell/page_event.h"
+#include "base/page_event.h"
 
 #include <string_view>
 #include <type_traits>
@@ -12,7 +12,7 @@ struct EventType {
     const records::Type* payload = nullptr;  // none: null
 
     template <class Payload>
-    EventType(shell::PageEvent<Payload> event) : name(event.name) {
+    EventType(PageEvent<Payload> event) : name(event.name) {
         if constexpr (!std::is_void_v<Payload>) payload = &records::type_of<Payload>;
     }
 };

@@ -3,10 +3,7 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "commands/all.h"
-#include "database/open_at_start.h"
-#include "settings/exchange.h"
 #include "settings/overlay_layouts.h"
-#include "shell/shell.h"
 #include "telemetry/game_detection.h"
 
 namespace commands {
@@ -81,8 +78,7 @@ Result<> switch_game(const GameSwitch& parts, std::string_view id) {
     if (!game) return fail("Unknown game type: {}", id);
     const auto replacing = parts.connection.replacing.lock();  // the loop does not try meanwhile
     Result<> done;
-    const auto thrown =
-        contain_failure("game-connect", [&] { done = replace_reader(parts, names::game(*game)); });
+    const auto thrown = contain("game-connect", [&] { done = replace_reader(parts, names::game(*game)); });
     return thrown ? fail("Game connect task failed: {}", *thrown) : done;
 }
 
@@ -98,22 +94,13 @@ Result<> reload_acc_broadcasting(const GameSwitch& parts) {
     return switch_game(parts, names::game(names::GameKind::ACC).id);
 }
 
-void add_game_connection(Commands& commands, telemetry::GameConnection& connection,
-                         settings::SettingsStore& settings, database::Store& database, shell::Shell& windows,
-                         const Clock& clock) {
-    const auto connect = [&clock](names::GameKind game, const auto& options) {
-        return telemetry::create_telemetry_reader(game, options, clock);
-    };
-    const GameSwitch parts{connection, settings, connect, [&] {
-                               const auto config = settings.get();
-                               database.read.lock()->set_active_game(config->telemetry.selected_game);
-                               settings::overlay_settings_update.tell(windows.emitter(), config->ui.overlays);
-                           }};
-    commands.add<ConnectToGame>(In::pool, "connect_to_game", [parts](const ConnectToGame& given) {
-        return switch_game(parts, given.game_id);
-    });
-    commands.add(In::pool, "reload_acc_broadcasting", [parts] { return reload_acc_broadcasting(parts); });
-    commands.add(In::order, "get_telemetry", [&] { return latest_frame(connection, clock); });
+void add_game_connection(Commands& commands) {
+    commands.add<ConnectToGame>(In::pool, "connect_to_game",
+                                [](const ConnectToGame& given, const GameSwitch& parts) {
+                                    return switch_game(parts, given.game_id);
+                                });
+    commands.add(In::pool, "reload_acc_broadcasting", reload_acc_broadcasting);
+    commands.add(In::order, "get_telemetry", latest_frame);
     commands.add(In::pool, "detect_running_game", detect_running_game);
 }
 

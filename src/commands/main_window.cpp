@@ -32,9 +32,6 @@ void show_main_window_anyway(shell::Shell& windows, const settings::SettingsStor
     });
 }
 
-void add_main_window(Commands& commands, shell::Shell& windows, const settings::SettingsStore& settings) {
-    commands.add(In::window, "show_main_window",
-                 [&windows, &settings] { show_main_window(windows, settings); });
-}
+void add_main_window(Commands& commands) { commands.add(In::window, "show_main_window", show_main_window); }
 
 }

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "base/texts.h"
 #include "commands/all.h"
+#include "names/edition.h"
 
 #include <array>
 
@@ -35,8 +36,8 @@ void log_for_page(const FrontendLog& line) {
 
 }
 
-void add_program(Commands& commands, names::Edition edition) {
-    commands.add(In::order, "get_app_mode", [edition] { return edition; });
+void add_program(Commands& commands) {
+    commands.add(In::order, "get_app_mode", [](names::Edition edition) { return edition; });
     commands.add(In::order, "get_coaching_languages", coaching_languages);
     commands.add<Locale>(In::order, "get_ui_texts",
                          [](const Locale& asked) { return ui_texts_for_locale(asked.locale); });

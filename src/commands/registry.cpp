@@ -64,6 +64,14 @@ Result<> detail::read_arguments(const records::Type& type, void* value, const sh
     return {};
 }
 
+Result<> Commands::check_needs(const Modules& modules) const {
+    for (const Command& command : all_)
+        for (const ModuleType* need : command.needs)
+            if (!modules.has(*need))
+                return fail("The command {} needs a {}, which no subsystem offers", command.name, need->name);
+    return {};
+}
+
 const Command* Commands::find(std::string_view name) const {
     const auto found = std::ranges::find(all_, name, &Command::name);
     return found == all_.end() ? nullptr : &*found;

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/record/json.h"
 #include "base/result.h"
+#include "commands/modules.h"
 #include "shell/page_call.h"
 
 #include <functional>
@@ -24,18 +25,18 @@
 //                            field<&OverlayScale::scale>());
 //          }
 //
-//          void add_overlays(Commands& commands, overlays::Windows& windows) {
-//              commands.add<OverlayScale>(In::settings, "update_overlay_scale", [&](const OverlayScale& a) {
-//                  return windows.set_scale(a.overlay_name, a.scale);
-//              });
-//          }
+//          commands.add<OverlayScale>(In::settings, "update_overlay_scale",
+//                                     [](const OverlayScale& asked, overlays::Windows& windows) {
+//                                         return windows.set_scale(asked.overlay_name, asked.scale);
+//                                     });
 //
-//   3. A new topic, and a module that no command needed before, get a line in all.h and all.cpp.
+//   3. A new topic gets a line in all.h and all.cpp.
 //   4. ./test commands writes the pages' types anew, into ui/src/bridge/contract.ts. Commit them.
 //
-// Every argument must be given, unless its type is a std::optional. A body may take the label of the window
-// that asks as one more `const std::string&`. It fails with the text of an Error, or, as a
-// tl::expected<Value, Failure>, with a described record.
+// A body names what it needs as its parameters, in any order: its arguments, the AskingWindow, and modules,
+// which the subsystems of src/app/subsystems offer by type. Every argument must be given, unless its type is
+// a std::optional. A body fails with the text of an Error, or, as a tl::expected<Value, Failure>, with a
+// described record.
 namespace commands {
 
 // Where a body runs.
@@ -57,7 +58,12 @@ struct Command {
     const records::Type* arguments = nullptr;
     const records::Type* answer = nullptr;   // none: null
     const records::Type* failure = nullptr;  // none: a text
-    std::function<Answer(const shell::PageCall&)> run;
+    std::vector<const ModuleType*> needs;
+    std::function<Answer(const shell::PageCall&, const Modules&)> run;
+};
+
+struct AskingWindow {
+    std::string_view label;
 };
 
 struct NoArguments {};
@@ -106,16 +112,52 @@ Answer answer(const tl::expected<T, E>& result) {
         return answer(*result);
 }
 
-template <class Body, class Arguments>
-decltype(auto) call(const Body& body, const Arguments& arguments, const std::string& window) {
-    if constexpr (std::is_invocable_v<const Body&, const Arguments&, const std::string&>)
-        return body(arguments, window);
-    else if constexpr (std::is_invocable_v<const Body&, const Arguments&>)
-        return body(arguments);
-    else if constexpr (std::is_invocable_v<const Body&, const std::string&>)
-        return body(window);
-    else
-        return body();
+// What a parameter of a body stands for.
+template <class Parameter, class Arguments>
+struct Need {
+    using Plain = std::remove_cvref_t<Parameter>;
+    using Module =
+        std::conditional_t<std::is_reference_v<Parameter>, std::remove_reference_t<Parameter>, const Plain>;
+
+    static const ModuleType* module() {
+        const bool of_the_call = std::is_same_v<Plain, Arguments> || std::is_same_v<Plain, AskingWindow>;
+        return of_the_call ? nullptr : &module_type<Module>;
+    }
+    static decltype(auto) from(const Arguments& arguments, const shell::PageCall& call,
+                               const Modules& modules) {
+        if constexpr (std::is_same_v<Plain, Arguments>)
+            return arguments;
+        else if constexpr (std::is_same_v<Plain, AskingWindow>)
+            return AskingWindow{call.window};
+        else
+            return modules.get<Module>();
+    }
+};
+
+template <class Arguments, class Returned, class... Parameter>
+Command command(In in, std::string_view name, std::function<Returned(Parameter...)> body) {
+    using Answers = Returns<std::remove_cvref_t<Returned>>;
+    std::vector<const ModuleType*> needs{Need<Parameter, Arguments>::module()...};
+    std::erase(needs, nullptr);
+    auto run = [body = std::move(body)](const shell::PageCall& call,
+                                        [[maybe_unused]] const Modules& modules) -> Answer {
+        Arguments arguments{};
+        const auto read = read_arguments(records::type_of<Arguments>, &arguments, call);
+        if (!read) return failed(read.error());
+        if constexpr (std::is_void_v<Returned>) {
+            body(Need<Parameter, Arguments>::from(arguments, call, modules)...);
+            return {};
+        } else {
+            return answer(body(Need<Parameter, Arguments>::from(arguments, call, modules)...));
+        }
+    };
+    return {.name = name,
+            .in = in,
+            .arguments = &records::type_of<Arguments>,
+            .answer = described<typename Answers::Value>(),
+            .failure = described<typename Answers::Failure>(),
+            .needs = std::move(needs),
+            .run = std::move(run)};
 }
 
 }
@@ -124,27 +166,11 @@ class Commands {
 public:
     template <class Arguments = NoArguments, class Body>
     void add(In in, std::string_view name, Body body) {
-        using Returned = std::remove_cvref_t<decltype(detail::call(body, Arguments(), std::string()))>;
-        using Returns = detail::Returns<Returned>;
-        all_.push_back({.name = name,
-                        .in = in,
-                        .arguments = &records::type_of<Arguments>,
-                        .answer = detail::described<typename Returns::Value>(),
-                        .failure = detail::described<typename Returns::Failure>(),
-                        .run = [body = std::move(body)](const shell::PageCall& call) -> Answer {
-                            Arguments arguments{};
-                            const auto read =
-                                detail::read_arguments(records::type_of<Arguments>, &arguments, call);
-                            if (!read) return detail::failed(read.error());
-                            if constexpr (std::is_void_v<Returned>) {
-                                detail::call(body, arguments, call.window);
-                                return {};
-                            } else {
-                                return detail::answer(detail::call(body, arguments, call.window));
-                            }
-                        }});
+        all_.push_back(detail::command<Arguments>(in, name, std::function(std::move(body))));
     }
 
+    // Names the first command that needs a module which nobody offers.
+    [[nodiscard]] Result<> check_needs(const Modules& modules) const;
     [[nodiscard]] const std::vector<Command>& all() const { return all_; }
     [[nodiscard]] const Command* find(std::string_view name) const;
 

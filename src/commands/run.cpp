@@ -2,8 +2,11 @@
 
 namespace commands {
 
-Runner::Runner(Commands commands, Post post, const Clock& clock)
-    : commands_(std::move(commands)), post_(std::move(post)), slow_calls_(clock) {}
+Runner::Runner(Commands commands, Modules modules, Post post, const Clock& clock)
+    : commands_(std::move(commands)),
+      modules_(std::move(modules)),
+      post_(std::move(post)),
+      slow_calls_(clock) {}
 
 void Runner::run(shell::PageCall call) {
     const Command* command = commands_.find(call.command);
@@ -20,7 +23,7 @@ void Runner::run(shell::PageCall call) {
 void Runner::answer(const Command& command, const shell::PageCall& call) {
     Answer answer;
     const auto timed = slow_calls_.begin(command.name);
-    const auto thrown = contain_failure(command.name, [&] { answer = command.run(call); });
+    const auto thrown = contain(command.name, [&] { answer = command.run(call, modules_); });
     if (timed) slow_calls_.end(*timed);
     if (thrown) answer = {false, json_quoted(*thrown)};
     (answer.succeeded ? call.succeed : call.refuse)(std::move(answer.json));

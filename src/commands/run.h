@@ -10,7 +10,7 @@ class Runner {
 public:
     using Post = std::function<void(std::function<void()>)>;  // to the thread that owns the windows
 
-    Runner(Commands commands, Post post, const Clock& clock);
+    Runner(Commands commands, Modules modules, Post post, const Clock& clock);
 
     void run(shell::PageCall call);  // only queues
 
@@ -18,6 +18,7 @@ private:
     void answer(const Command& command, const shell::PageCall& call);
 
     Commands commands_;
+    Modules modules_;
     Post post_;
     SlowCalls slow_calls_;
     BlockingPool pool_, order_{1}, settings_{1};

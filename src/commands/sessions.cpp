@@ -9,6 +9,7 @@ namespace commands {
 namespace {
 
 using database::Database;
+using database::Store;
 
 struct SessionChoice {
     std::optional<std::vector<std::string>> games;
@@ -28,24 +29,27 @@ constexpr auto description(Of<OfSession>) {
 
 }
 
-void add_sessions(Commands& commands, database::Store& store, driving::LiveRows& live) {
-    commands.add<SessionChoice>(In::pool, "get_sessions_with_tips", [&](const SessionChoice& choice) {
-        const database::SessionFilter filter{.games = choice.games.value_or(std::vector<std::string>()),
-                                             .without_tips = choice.include_without_tips.value_or(false)};
-        return store.read.with([&](Database& db) { return database::list_sessions(db, filter); });
-    });
-    commands.add(In::pool, "get_user_games", [&] { return store.read.with(database::get_user_games); });
-    commands.add<OfSession>(In::pool, "get_session_lap_options", [&](const OfSession& asked) {
+void add_sessions(Commands& commands) {
+    commands.add<SessionChoice>(
+        In::pool, "get_sessions_with_tips", [](const SessionChoice& choice, Store& store) {
+            const database::SessionFilter filter{.games = choice.games.value_or(std::vector<std::string>()),
+                                                 .without_tips = choice.include_without_tips.value_or(false)};
+            return store.read.with([&](Database& db) { return database::list_sessions(db, filter); });
+        });
+    commands.add(In::pool, "get_user_games",
+                 [](Store& store) { return store.read.with(database::get_user_games); });
+    commands.add<OfSession>(In::pool, "get_session_lap_options", [](const OfSession& asked, Store& store) {
         return store.read.with(
             [&](Database& db) { return database::get_session_lap_options(db, asked.session_id); });
     });
-    commands.add<OfSession>(In::pool, "delete_session", [&](const OfSession& asked) {
-        return store.write.with([&](Database& db) -> Result<> {
-            TRY(database::delete_session(db, asked.session_id));
-            live.deleted_sessions.lock()->push_back(asked.session_id);  // it may be the one being driven
-            return {};
+    commands.add<OfSession>(
+        In::pool, "delete_session", [](const OfSession& asked, Store& store, driving::LiveRows& live) {
+            return store.write.with([&](Database& db) -> Result<> {
+                TRY(database::delete_session(db, asked.session_id));
+                live.deleted_sessions.lock()->push_back(asked.session_id);  // it may be the one being driven
+                return {};
+            });
         });
-    });
 }
 
 }

@@ -16,14 +16,16 @@ constexpr auto description(Of<Updates>) { return record("Updates", field<&Update
 
 }
 
-void add_settings(Commands& commands, settings::SettingsStore& store) {
-    commands.add(In::order, "get_config", [&] { return settings::get_config(store); });
-    commands.add<WholeRecord>(In::settings, "save_config", [&](const WholeRecord& given) {
-        return settings::save_config(store, given.config);
-    });
-    commands.add<Updates>(In::settings, "update_config", [&](const Updates& given) {
-        return settings::update_config(store, given.updates);
-    });
+void add_settings(Commands& commands) {
+    commands.add(In::order, "get_config", settings::get_config);
+    commands.add<WholeRecord>(In::settings, "save_config",
+                              [](const WholeRecord& given, settings::SettingsStore& store) {
+                                  return settings::save_config(store, given.config);
+                              });
+    commands.add<Updates>(In::settings, "update_config",
+                          [](const Updates& given, settings::SettingsStore& store) {
+                              return settings::update_config(store, given.updates);
+                          });
 }
 
 }

@@ -30,23 +30,26 @@ std::optional<tracks::TrackBriefing> briefing_of(const tracks::TrackData& data, 
 
 }
 
-void add_tracks(Commands& commands, const tracks::TrackData& data, database::Store& store,
-                const Texts& texts) {
-    commands.add<BriefingOf>(In::order, "get_track_briefing",
-                             [&](const BriefingOf& asked) { return briefing_of(data, asked); });
-    commands.add<ViewedTrack>(In::pool, "recompute_track_geometry", [&](const ViewedTrack& viewed) {
-        return tracks::recompute_track_geometry(store.write, texts, {viewed.track, viewed.game});
-    });
-    commands.add<ViewedTrack>(In::pool, "get_track_geometry", [&](const ViewedTrack& viewed) {
-        const names::TrackName track{resolve_track_alias(viewed.track).key};
-        return store.read.with(
-            [&](database::Database& db) { return database::get_track_geometry(db, track, viewed.game); });
-    });
-    commands.add<ViewedTrack>(In::pool, "get_corner_names", [&](const ViewedTrack& viewed) {
-        return store.read.with([&](database::Database& db) {
-            return tracks::get_corner_names(db, data.sections, {viewed.track, viewed.game});
+void add_tracks(Commands& commands) {
+    commands.add<BriefingOf>(In::order, "get_track_briefing", briefing_of);
+    commands.add<ViewedTrack>(
+        In::pool, "recompute_track_geometry",
+        [](const ViewedTrack& viewed, database::Store& store, const Texts& texts) {
+            return tracks::recompute_track_geometry(store.write, texts, {viewed.track, viewed.game});
         });
-    });
+    commands.add<ViewedTrack>(
+        In::pool, "get_track_geometry", [](const ViewedTrack& viewed, database::Store& store) {
+            const names::TrackName track{resolve_track_alias(viewed.track).key};
+            return store.read.with(
+                [&](database::Database& db) { return database::get_track_geometry(db, track, viewed.game); });
+        });
+    commands.add<ViewedTrack>(
+        In::pool, "get_corner_names",
+        [](const ViewedTrack& viewed, database::Store& store, const tracks::TrackData& data) {
+            return store.read.with([&](database::Database& db) {
+                return tracks::get_corner_names(db, data.sections, {viewed.track, viewed.game});
+            });
+        });
 }
 
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "shell/page_event.h"
+#include "base/page_event.h"
 #include "telemetry/packet_monitor.h"
 
 #include <optional>
@@ -16,7 +16,7 @@ constexpr auto description(Of<ThrottleChange>) {
     return record("ThrottleChange", field<&C::throttle_level>(), field<&C::previous_level>(),
                   field<&C::performance_status>(), field<&C::coaching_paused>());
 }
-inline constexpr shell::PageEvent<ThrottleChange> coaching_throttle_changed{"coaching-throttle-changed"};
+inline constexpr PageEvent<ThrottleChange> coaching_throttle_changed{"coaching-throttle-changed"};
 
 // Frames that come unevenly make for wrong advice: the coach says less at once, and more again step by step
 // when they have come evenly for a while.

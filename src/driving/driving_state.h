@@ -41,7 +41,7 @@ struct StepParts {
     std::filesystem::path home;  // where Steam is looked for
     LiveRows& rows;
     CoachingState& records;
-    shell::Emit emit;
+    Emit emit;
 };
 
 // The line was crossed, and the game did not count it as a lap.

@@ -101,7 +101,7 @@ void watch_arrival(DrivingState& state, Tick& tick) {
     const auto change = state.throttle.step(arrival, tick.at);
     if (!change) return;
     tick.throttle_level = state.throttle.level();
-    coaching_throttle_changed.tell(state.parts.emit, *change);
+    coaching_throttle_changed.emit(state.parts.emit, *change);
 }
 
 Next analyse_driving(DrivingState& state, Tick& tick) {

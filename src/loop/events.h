@@ -1,5 +1,5 @@
 #pragma once
-#include "shell/page_event.h"
+#include "base/page_event.h"
 #include "telemetry/packet_monitor.h"
 
 #include <cstdint>
@@ -18,7 +18,7 @@ constexpr auto description(Of<ConnectionStatus>) {
     return record("ConnectionStatus", field<&S::connected>(), field<&S::game_id>(),
                   field<&S::broadcasting_connected>());
 }
-inline constexpr shell::PageEvent<ConnectionStatus> connection_status_changed{"connection-status-changed"};
+inline constexpr PageEvent<ConnectionStatus> connection_status_changed{"connection-status-changed"};
 
 struct SessionChange {
     std::uint8_t session_phase = 0;
@@ -28,7 +28,7 @@ constexpr auto description(Of<SessionChange>) {
     return record("SessionChange", field<&SessionChange::session_phase>(),
                   field<&SessionChange::new_session>());
 }
-inline constexpr shell::PageEvent<SessionChange> session_changed{"session-changed"};
+inline constexpr PageEvent<SessionChange> session_changed{"session-changed"};
 
 struct PerformanceStatus {
     telemetry::PacketStatus status = telemetry::PacketStatus::Stable;
@@ -39,10 +39,10 @@ constexpr auto description(Of<PerformanceStatus>) {
     return record("PerformanceStatus", field<&S::status>(), field<&S::stability_score>(),
                   field<&S::telemetry_rate_hz>(), field<&S::jitter_ms>());
 }
-inline constexpr shell::PageEvent<PerformanceStatus> performance_status_changed{"performance-status-changed"};
+inline constexpr PageEvent<PerformanceStatus> performance_status_changed{"performance-status-changed"};
 
-inline constexpr shell::PageEvent<> setup_recommendations_refresh{"setup-recommendations-refresh"};
-inline constexpr shell::PageEvent<bool> always_display_overlays_changed{"always-display-overlays-changed"};
+inline constexpr PageEvent<> setup_recommendations_refresh{"setup-recommendations-refresh"};
+inline constexpr PageEvent<bool> always_display_overlays_changed{"always-display-overlays-changed"};
 
 struct CoachingWarning {
     std::string type, message;
@@ -50,6 +50,6 @@ struct CoachingWarning {
 constexpr auto description(Of<CoachingWarning>) {
     return record("CoachingWarning", field<&CoachingWarning::type>(), field<&CoachingWarning::message>());
 }
-inline constexpr shell::PageEvent<CoachingWarning> coaching_warning{"coaching-warning"};
+inline constexpr PageEvent<CoachingWarning> coaching_warning{"coaching-warning"};
 
 }

@@ -14,9 +14,10 @@ std::jthread start_telemetry_loop(std::unique_ptr<TelemetryLoop> loop) {
     return start_thread(
         "telemetry-loop", [loop = std::shared_ptr(std::move(loop))](const std::stop_token& stop) {
             const Instant first = std::chrono::steady_clock::now();
-            Faults faults;
+            KnownFailures known;
             while (!stop.stop_requested()) {
-                faults.contain([&] { loop->tick(); });
+                contain(
+                    "telemetry loop", [&] { loop->tick(); }, &known);
                 std::this_thread::sleep_until(next_tick(first, std::chrono::steady_clock::now()));
             }
             log_info("[TELEMETRY] Shutdown requested - exiting telemetry loop");

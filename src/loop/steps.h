@@ -1,40 +1,76 @@
 #pragma once
-#include "telemetry/frame_tick.h"
+#include "base/contain.h"
+#include "telemetry/step.h"
 
-#include <functional>
-#include <vector>
+#include <array>
+#include <bitset>
+#include <string>
+#include <string_view>
 
 namespace loop {
 
-// What the loop calls on its way, in the order in which it does. Each is a function of the room that does the
-// work; one that is missing is left out. None may wait.
-struct Steps {
-    using Step = std::function<void(const telemetry::FrameTick&)>;
+using telemetry::SessionBreak;
+using telemetry::Step;
 
-    std::vector<Step> each_frame;  // as soon as it was read: haptics, stream
-    Step focus;                    // five times a second
-    Step setup;                    // the car's setup, in the garage and on track
-    Step overlays;                 // the feeds of the overlay windows
-    Step setup_evidence;           // what the driving says about the setup
-    Step driving;                  // laps, corners, analyses and their lines
-    Step frozen;                   // in place of the driving step while data stands still
-    std::function<void(const telemetry::MenuContext&)>
-        in_menus;  // the game names the car and track of the next session
+// The steps, in the order in which they get a frame. One that nobody fills in does nothing.
+struct Steps {
+    Step haptics, stream;  // as soon as it was read
+    Step focus;            // five times a second
+    Step setup;            // the car's setup, in the garage and on track
+    Step overlays;         // the feeds of the overlay windows
+    Step commentary;       // the booth of a broadcast
+    // These get no frame while the data stands still.
+    Step setup_evidence;  // what the driving says about the setup
+    Step driving;         // laps, corners, analyses and their lines
 };
 
-enum class SessionBreak : std::uint8_t { new_session, disconnected };
+// Calls the steps, each contained by itself and under its name.
+class StepRunner {
+public:
+    using Which = Step Steps::*;
+    static constexpr std::array<std::pair<std::string_view, Which>, 8> all{
+        {{"haptics step", &Steps::haptics},
+         {"stream step", &Steps::stream},
+         {"focus step", &Steps::focus},
+         {"setup step", &Steps::setup},
+         {"overlays step", &Steps::overlays},
+         {"commentary step", &Steps::commentary},
+         {"setup evidence step", &Steps::setup_evidence},
+         {"driving step", &Steps::driving}}};
+    static_assert(sizeof(Steps) == all.size() * sizeof(Step), "every step has its row");
+    using Done = std::bitset<all.size()>;
 
-// What must close or begin again with a session.
-struct SessionHooks {
-    // Stores what the session achieved. False: something was busy, try again on the next tick.
-    std::function<bool()> finish_session;
-    // Brings all that belongs to a session back to its start. False: as above.
-    std::function<bool(SessionBreak)> reset;
-    // Every tick: stops writing to sessions that were deleted, and shares ids that could not be shared
-    // before.
-    std::function<void()> keep_ids;
-    // The game went back to its menus before it closed: what the next session needs is prepared anew.
-    std::function<void()> left_through_menus;
+    explicit StepRunner(Steps steps) : steps_(std::move(steps)) {}
+
+    template <class Hook, class... Arguments>
+    void call(Which which, Hook Step::*hook, const Arguments&... arguments) {
+        for (const auto& [name, step] : all)
+            if (step == which && steps_.*step.*hook)
+                contain(
+                    name, [&] { (steps_.*which.*hook)(arguments...); }, &known_);
+    }
+
+    template <class Hook, class... Arguments>
+    void call_all(Hook Step::*hook, const Arguments&... arguments) {
+        for (const auto& row : all) call(row.second, hook, arguments...);
+    }
+
+    // Asks those that are not `done` yet. True when all are. A step that throws is not asked again.
+    template <class Hook, class... Arguments>
+    [[nodiscard]] bool ask_all(Done& done, Hook Step::*hook, const Arguments&... arguments) {
+        for (std::size_t row = 0; row < all.size(); ++row) {
+            if (done[row]) continue;
+            done[row] = true;
+            if (const Hook& ask = steps_.*all[row].second.*hook)
+                contain(
+                    all[row].first, [&] { done[row] = ask(arguments...); }, &known_);
+        }
+        return done.all();
+    }
+
+private:
+    Steps steps_;
+    KnownFailures known_;
 };
 
 // The overlay windows, as far as the loop speaks with them. Only queues; nothing here waits for a window.
@@ -42,8 +78,8 @@ struct OverlayWindows {
     std::function<void()> hide_all = [] {};
     std::function<void()> restore = [] {};
     std::function<void(bool ready)> layout_ready = [](bool) {};
-    std::function<void(std::string key)> show_layout = [](const std::string&) {
-    };  // and then says that it is ready
+    // ... and then says that it is ready
+    std::function<void(std::string key)> show_layout = [](const std::string&) {};
     std::function<void()> end_positioning = [] {};
 };
 

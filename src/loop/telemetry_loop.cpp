@@ -34,18 +34,22 @@ float lap_position(const TelemetryData& frame, float lap_length) {
 }
 
 TelemetryLoop::TelemetryLoop(LoopParts parts)
-    : parts_(std::move(parts)), now_(parts_.clock.now()), session_started_(now_) {}
+    : parts_(std::move(parts)),
+      steps_(std::move(parts_.steps)),
+      now_(parts_.clock.now()),
+      session_started_(now_) {}
 
 void TelemetryLoop::tick() {
     begin_tick();
     if (tick_ % samples_every == 0) {
         mark(LoopStage::flush_buffer);
-        if (parts_.flush_samples) parts_.flush_samples();
+        steps_.call_all(&Step::flush);
     }
-    if (tick_ % pages_every == 0) setup_recommendations_refresh.tell(parts_.emit);
+    if (tick_ % pages_every == 0) setup_recommendations_refresh.emit(parts_.emit);
     mark(LoopStage::message_queue_update);
-    parts_.coach.serve(*settings_, phase_, parts_.connection.session_seconds, now_);
-    if (parts_.session.keep_ids) parts_.session.keep_ids();
+    with_coach(
+        [&](Coach& coach) { coach.serve(*settings_, phase_, parts_.connection.session_seconds, now_); });
+    steps_.call_all(&Step::tick, now_);
     if (keep_connection() == Next::end_tick) return;
 
     auto slot = parts_.connection.reader.try_lock();  // held until the frame has been worked on
@@ -68,7 +72,7 @@ void TelemetryLoop::begin_tick() {
     const auto before = std::exchange(settings_, parts_.settings());
     if (before == settings_) return;
     if (!before || !same_record(before->coaching, settings_->coaching))
-        parts_.coach.apply(settings_->coaching);
+        with_coach([&](Coach& coach) { coach.apply(settings_->coaching); });
     follow_performance_mode();
 }
 
@@ -84,33 +88,31 @@ void TelemetryLoop::follow_performance_mode() {
 
 void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     no_frame_ticks_ = 0;
+    have_finished_.reset();
     const bool frozen = frozen_data_.step(frame);
     if (!std::exchange(had_frame_, true)) greet_connection();
     FrameTick tick = make_tick(std::move(frame), reader);
     publish_frame(tick, reader);
-    for (const Steps::Step& step : parts_.steps.each_frame) run(step, tick);
-    if (tick_ % focus_every == 0) {
-        mark(LoopStage::focus_tick);
-        run(parts_.steps.focus, tick);
-    }
-    parts_.coach.see(tick, lap_length_);
+    steps_.call(&Steps::haptics, &Step::frame, tick);
+    steps_.call(&Steps::stream, &Step::frame, tick);
+    if (tick_ % focus_every == 0) run(LoopStage::focus_tick, &Steps::focus, tick);
+    with_coach([&](Coach& coach) { coach.see(tick, lap_length_); });
     watch_packet_rate(tick);
 
     mark(LoopStage::session_state_update);
-    parts_.coach.react(liveness_.step(*tick.frame), race_finish_.is_announced());
+    const Liveness::Change liveness = liveness_.step(*tick.frame);
+    with_coach([&](Coach& coach) { coach.react(liveness, race_finish_.is_announced()); });
     if (tick_ % pages_every == 0) tell_connected(true, tick.frame->session.broadcasting_connected);
-    mark(LoopStage::setup_engineer);
-    run(parts_.steps.setup, tick);
-    mark(LoopStage::overlay_broadcast);
-    run(parts_.steps.overlays, tick);
+    run(LoopStage::setup_engineer, &Steps::setup, tick);
+    run(LoopStage::overlay_broadcast, &Steps::overlays, tick);
+    steps_.call(&Steps::commentary, &Step::frame, tick);
     choose_layout(tick);
-    if (frozen) return run(parts_.steps.frozen, tick);
-    run(parts_.steps.setup_evidence, tick);
+    if (frozen) return steps_.call_all(&Step::frozen, tick);
+    steps_.call(&Steps::setup_evidence, &Step::frame, tick);
     follow_session(tick);
-    mark(LoopStage::driving_processing);
     const GameSessionStatus status = tick.frame->game_session_status;
     if (status != GameSessionStatus::MenuOrInactive && status != GameSessionStatus::Replay)
-        run(parts_.steps.driving, tick);
+        run(LoopStage::driving_processing, &Steps::driving, tick);
 }
 
 void TelemetryLoop::greet_connection() {
@@ -118,7 +120,7 @@ void TelemetryLoop::greet_connection() {
     parts_.windows.layout_ready(false);
     log_info("[CONNECTION] First telemetry read - emitting connection-status-changed immediately");
     tell_connected(true);
-    setup_recommendations_refresh.tell(parts_.emit);
+    setup_recommendations_refresh.emit(parts_.emit);
     parts_.windows.restore();
     if (parts_.packet_monitor.try_with([](telemetry::PacketMonitor& monitor) { monitor.reset(); }))
         log_info("[PERFORMANCE] Monitor reset for new session");
@@ -165,7 +167,7 @@ void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
     told_status_ = snapshot->status;
     log_info("[PERFORMANCE] Status: {} (stability={:.1f}, rate={:.1f}Hz)", name_of(snapshot->status),
              snapshot->stability_score, snapshot->telemetry_rate_hz);
-    performance_status_changed.tell(parts_.emit, {.status = snapshot->status,
+    performance_status_changed.emit(parts_.emit, {.status = snapshot->status,
                                                   .stability_score = snapshot->stability_score,
                                                   .telemetry_rate_hz = snapshot->telemetry_rate_hz,
                                                   .jitter_ms = snapshot->packet_jitter_ms});
@@ -191,17 +193,16 @@ void TelemetryLoop::follow_session(FrameTick& tick) {
     tick.phase = phase.to;
     if (new_session_.step(frame, phase, now_)) {
         race_finish_.reset();
-        parts_.coach.begin_anew(SessionBreak::new_session);
-        reset_pending_ = SessionBreak::new_session;
+        break_session(SessionBreak::new_session);
     }
     reset_session_while_pending();
     publish_phase(phase, tick);
 
     const RaceFinish::Decision finish = race_finish_.step(frame, tick.spectator, now_);
-    parts_.coach.follow(tick, phase, race_finish_);
-    if (finish.coaching == RaceFinish::Coaching::closed) parts_.coach.close();
+    with_coach([&](Coach& coach) { coach.follow(tick, phase, race_finish_); });
+    if (finish.coaching == RaceFinish::Coaching::closed) with_coach([&](Coach& coach) { coach.close(); });
     if (finish.announce) {
-        parts_.coach.announce(*finish.announce);
+        with_coach([&](Coach& coach) { coach.announce(*finish.announce); });
         race_finish_.announced();
     }
 
@@ -216,9 +217,15 @@ PhaseChange TelemetryLoop::follow_lap_phase(const TelemetryData& frame) {
     return phase;
 }
 
+void TelemetryLoop::break_session(SessionBreak why) {
+    with_coach([&](Coach& coach) { coach.reset(why); });
+    reset_pending_ = why;
+    have_reset_.reset();
+}
+
 void TelemetryLoop::reset_session_while_pending() {
     if (!reset_pending_) return;
-    bool done = !parts_.session.reset || parts_.session.reset(*reset_pending_);
+    bool done = steps_.ask_all(have_reset_, &Step::reset, *reset_pending_);
     if (*reset_pending_ == SessionBreak::disconnected)
         done = parts_.lap_phase.try_with([](telemetry::LapPhaseTracker& tracker) { tracker = {}; }) && done;
     if (!done) return;
@@ -232,13 +239,13 @@ void TelemetryLoop::publish_phase(const PhaseChange& phase, const FrameTick& tic
     const SessionChange change{
         .session_phase = tick.frame->session.session_phase.value_or(telemetry::session_phase::running),
         .new_session = phase.to != LapPhase::OutLap || tick.frame->lap_number < 2};
-    session_changed.tell(parts_.emit, change);
+    session_changed.emit(parts_.emit, change);
     log_info("[SESSION] Emitted session-changed event for overlay reset (phase={}, new_session={})",
              change.session_phase, change.new_session);
     if (!settings_->ui.always_display_overlays) return;
     parts_.change_settings([](settings::Config& config) { config.ui.always_display_overlays = false; });
     log_info("[CONFIG] Auto-disabled positioning mode (session started)");
-    always_display_overlays_changed.tell(parts_.emit, false);
+    always_display_overlays_changed.emit(parts_.emit, false);
     parts_.windows.end_positioning();
 }
 
@@ -269,8 +276,7 @@ void TelemetryLoop::clean_up_after_disconnect() {
     had_frame_ = false;
     phase_ = LapPhase::PreSession;
     parts_.connection.last_frame.set(telemetry::LastFrame{});
-    parts_.coach.begin_anew(SessionBreak::disconnected);
-    reset_pending_ = SessionBreak::disconnected;
+    break_session(SessionBreak::disconnected);
     log_info("[DISCONNECTED] Disconnected from {}", settings_->telemetry.selected_game);
     mark(LoopStage::emit_connection_event);
     tell_connected(false);
@@ -288,6 +294,7 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
     auto reader =
         parts_.connector.attempt(game, parts_.connection.options(settings_->telemetry), [this] { beat(); });
     mark(LoopStage::reconnect_post_process);
+    now_ = parts_.clock.now();  // the attempt may have taken seconds
     hand_off_lmu_garage(parts_.connection, game, *settings_,
                         reader ? std::nullopt : std::optional(reader.error().kind));
     if (!reader) {
@@ -303,6 +310,7 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
     parts_.connection.last_error.try_with([](auto& text) { text.reset(); });
     new_session_.reader_installed(now_);
     settle_.reader_installed(now_);
+    steps_.call_all(&Step::connected, now_);
     reconnection_.succeeded(attempt, name);
     mark(LoopStage::emit_connection_event);
     tell_connected(true);
@@ -310,7 +318,7 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
 }
 
 void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
-    if (slot->menu_context && parts_.steps.in_menus) parts_.steps.in_menus(*slot->menu_context);
+    if (slot->menu_context) steps_.call_all(&Step::in_menus, *slot->menu_context);
     ++no_frame_ticks_;
     if (no_frame_ticks_ < lost_after || !had_frame_) return;
     if (!slot->reader->is_paused()) return end_session(slot);
@@ -319,12 +327,12 @@ void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
 }
 
 void TelemetryLoop::end_session(std::optional<ActiveReader>& slot) {
-    if (parts_.session.finish_session && !parts_.session.finish_session()) return;  // again on the next tick
+    if (!steps_.ask_all(have_finished_, &Step::finish_session)) return;  // again on the next tick
     const std::string name(slot->reader->game_name());
     if (slot->reader->is_in_menus()) {
         log_info(
             "[SETUP] CVX-5142: ACC left the session (status OFF); the next session re-exports its setup");
-        if (parts_.session.left_through_menus) parts_.session.left_through_menus();
+        steps_.call_all(&Step::left_through_menus);
     }
     slot->reader->disconnect();
     slot.reset();
@@ -341,7 +349,7 @@ void TelemetryLoop::end_session(std::optional<ActiveReader>& slot) {
 // ---- small things -----------------------------------------------------------------------------------------
 
 void TelemetryLoop::tell_connected(bool connected, std::optional<bool> broadcasting) {
-    connection_status_changed.tell(parts_.emit, {.connected = connected,
+    connection_status_changed.emit(parts_.emit, {.connected = connected,
                                                  .game_id = settings_->telemetry.selected_game,
                                                  .broadcasting_connected = broadcasting});
 }
@@ -356,9 +364,9 @@ void TelemetryLoop::beat() {
     if (parts_.heartbeat) ++*parts_.heartbeat;
 }
 
-void TelemetryLoop::run(const Steps::Step& step, const FrameTick& tick) {
-    if (!step) return;
-    faults_.contain([&] { step(tick); });
+void TelemetryLoop::run(LoopStage stage, StepRunner::Which step, const FrameTick& tick) {
+    mark(stage);
+    steps_.call(step, &Step::frame, tick);
 }
 
 }

@@ -1,8 +1,8 @@
 #pragma once
+#include "base/page_event.h"
 #include "loop/caution.h"
-#include "loop/coach.h"
+#include "loop/coach/coach.h"
 #include "loop/connector.h"
-#include "loop/faults.h"
 #include "loop/frozen_data.h"
 #include "loop/liveness.h"
 #include "loop/new_session.h"
@@ -11,7 +11,7 @@
 #include "loop/reconnection.h"
 #include "loop/steps.h"
 #include "settings/settings.h"
-#include "shell/page_call.h"
+#include "telemetry/frame_tick.h"
 #include "telemetry/game_connection.h"
 #include "telemetry/loop_stage.h"
 #include "telemetry/packet_monitor.h"
@@ -31,13 +31,11 @@ struct LoopParts {
     Guarded<telemetry::LapPhaseTracker>& lap_phase;
     std::function<std::shared_ptr<const settings::Config>()> settings;
     std::function<void(std::function<void(settings::Config&)>)> change_settings;  // on a thread of its own
-    shell::Emit emit;
+    Emit emit;
     Connector connector;
     Coach coach;
     Steps steps;
-    SessionHooks session;
     OverlayWindows windows;
-    std::function<void()> flush_samples = {};  // every thirty ticks
     std::atomic<std::uint64_t>* heartbeat = nullptr;
     std::atomic<bool>* hot_lap_active = nullptr;
 };
@@ -67,6 +65,7 @@ private:
 
     void follow_session(telemetry::FrameTick& tick);
     telemetry::PhaseChange follow_lap_phase(const telemetry::TelemetryData& frame);
+    void break_session(SessionBreak why);
     void reset_session_while_pending();
     void publish_phase(const telemetry::PhaseChange& phase, const telemetry::FrameTick& tick);
 
@@ -77,12 +76,18 @@ private:
     void end_session(std::optional<telemetry::ActiveReader>& slot);
 
     void mark(telemetry::LoopStage stage) { telemetry::mark(parts_.profiler, stage); }
-    void run(const Steps::Step& step, const telemetry::FrameTick& tick);
+    void run(telemetry::LoopStage stage, StepRunner::Which step, const telemetry::FrameTick& tick);
+    template <class Work>
+    void with_coach(Work work) {
+        contain(
+            "coach", [&] { work(parts_.coach); }, &known_failures_);
+    }
     void tell_connected(bool connected, std::optional<bool> broadcasting = {});
     void note_busy_reader();
     void beat();
 
     LoopParts parts_;
+    StepRunner steps_;
     std::shared_ptr<const settings::Config> settings_;  // of this tick
     std::optional<settings::PerformanceMode> performance_mode_;
     telemetry::Cadence cadence_;
@@ -92,6 +97,7 @@ private:
     bool had_frame_ = false;  // since the game was connected
     telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
     std::optional<SessionBreak> reset_pending_;
+    StepRunner::Done have_reset_, have_finished_;
     std::optional<telemetry::PacketStatus> told_status_;
     std::string track_;  // of the last frame, with its layout: the length is looked up only when they change
     std::optional<std::string> layout_name_;
@@ -105,7 +111,7 @@ private:
     RaceFinish race_finish_;
     OverlayLayout layout_;
     telemetry::SettleWindow settle_;
-    Faults faults_;
+    KnownFailures known_failures_;
 };
 
 }

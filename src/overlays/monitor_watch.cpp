@@ -50,7 +50,7 @@ int MonitorWatch::put_overlays_right(std::string_view tag, std::string_view what
             if (!moved_meanwhile) now.ui.overlays.all[i] = right.all[i];
         }
     });
-    settings::overlay_settings_update.tell(parts_.emit, parts_.settings.get()->ui.overlays);
+    settings::overlay_settings_update.emit(parts_.emit, parts_.settings.get()->ui.overlays);
     return fixes;
 }
 
@@ -77,7 +77,7 @@ void MonitorWatch::look() {
     last_set_ = set;
     if (monitors_.empty()) return log_info("[MONITOR_POLL] No monitors currently detected");
     put_overlays_right("MONITOR_POLL", "the revalidated overlay positions");
-    monitor_set_changed.tell(parts_.emit);
+    monitor_set_changed.emit(parts_.emit);
     parts_.rehome(monitors_);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
+#include "base/page_event.h"
 #include "overlays/monitors.h"
 #include "settings/settings_store.h"
-#include "shell/page_event.h"
 
 #include <functional>
 #include <thread>
@@ -12,13 +12,13 @@ class Shell;
 
 namespace overlays {
 
-inline constexpr shell::PageEvent<> monitor_set_changed{"monitor-set-changed"};
+inline constexpr PageEvent<> monitor_set_changed{"monitor-set-changed"};
 
 struct MonitorWatchParts {
     std::function<std::vector<shell::Monitor>()> list;                     // may wait for the windows' thread
     std::function<void(const std::vector<MonitorInfo>& monitors)> rehome;  // the open overlay windows
     settings::SettingsStore& settings;
-    shell::Emit emit;
+    Emit emit;
 };
 
 // Puts the stored places of the overlays right shortly after the start, and again whenever a screen comes or

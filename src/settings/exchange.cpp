@@ -130,9 +130,9 @@ Result<std::vector<std::string>> update_config(SettingsStore& store, const JsonT
     return keys;
 }
 
-std::shared_ptr<void> tell_pages(SettingsStore& store, shell::Emit emit) {
+std::shared_ptr<void> tell_pages(SettingsStore& store, Emit emit) {
     return store.subscribe([&store, emit = std::move(emit)](const SettingsChange& change) {
-        if (change.has("coaching")) coaching_config_changed.tell(emit, store.get()->coaching);
+        if (change.has("coaching")) coaching_config_changed.emit(emit, store.get()->coaching);
     });
 }
 

@@ -1,6 +1,6 @@
 #pragma once
+#include "base/page_event.h"
 #include "settings/settings_store.h"
-#include "shell/page_event.h"
 
 // What the pages do with the settings: the bodies of the commands get_config, save_config and update_config.
 namespace settings {
@@ -15,10 +15,10 @@ Result<> save_config(SettingsStore& store, Config received);
 Result<std::vector<std::string>> update_config(SettingsStore& store, const JsonText& updates);
 
 // The overlays alone: the rest of their section holds secrets, and overlay pages are open to a stream.
-inline constexpr shell::PageEvent<OverlaysConfig> overlay_settings_update{"overlay-settings-update"};
+inline constexpr PageEvent<OverlaysConfig> overlay_settings_update{"overlay-settings-update"};
 
-inline constexpr shell::PageEvent<CoachingConfig> coaching_config_changed{"coaching-config-changed"};
+inline constexpr PageEvent<CoachingConfig> coaching_config_changed{"coaching-config-changed"};
 // Whoever changed it: a page, or a button on the wheel. Ends with the handle.
-[[nodiscard]] std::shared_ptr<void> tell_pages(SettingsStore& store, shell::Emit emit);
+[[nodiscard]] std::shared_ptr<void> tell_pages(SettingsStore& store, Emit emit);
 
 }

@@ -1,7 +1,6 @@
 #pragma once
 #include <functional>
 #include <string>
-#include <string_view>
 
 namespace shell {
 
@@ -15,8 +14,5 @@ struct PageCall {
     std::function<void(std::string json)> refuse;
 };
 using CallHandler = std::function<void(PageCall)>;
-
-// Tells every window that listens: emit("session-changed", R"({"phase":5})"). Only queues, from any thread.
-using Emit = std::function<void(std::string_view event, std::string json)>;
 
 }

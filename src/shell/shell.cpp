@@ -1,5 +1,6 @@
 #include "shell/shell.h"
 
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/record/json.h"
 #include "base/text.h"
@@ -83,6 +84,8 @@ std::string web_view_version() {
 }
 
 struct Shell::Engine {
+    // By event and window: what has been posted to the window thread and not sent yet
+    Guarded<std::map<std::pair<std::string, std::string>, std::shared_ptr<const Event>>> newest;
     explicit Engine(const UpdateSource& updates) : updater(updates) {}
 
     Owned<WebKitWebContext> context{webkit_web_context_new()};
@@ -134,19 +137,29 @@ void Shell::post_later(std::chrono::milliseconds delay, std::function<void()> wo
     on_window_thread(std::move(work), delay);
 }
 
-void Shell::emit(std::string_view event, std::string_view json, std::string_view only_to) {
-    Event made{.name = std::string(event),
-               .json = fmt::format("[{},{}]", json_quoted(event), repair_utf8(json))};
-    post([this, made = std::move(made), only_to = std::string(only_to)]() mutable {
-        made.newest_only = std::ranges::count(settings_.newest_only_events, made.name) > 0;
-        const auto sent = std::make_shared<const Event>(std::move(made));
-        for (const auto& [label, window] : windows_)
-            if (only_to.empty() || only_to == label) window->page().send(sent);
+void Shell::emit(EventName event, std::string_view json, std::string_view only_to) {
+    auto made = std::make_shared<const Event>(
+        Event{.name = std::string(event.text),
+              .json = fmt::format("[{},{}]", json_quoted(event.text), repair_utf8(json)),
+              .newest_only = event.newest_only});
+    if (!event.newest_only)
+        return post([this, made, only_to = std::string(only_to)] { send(made, only_to); });
+    // While the window thread is busy, pictures of now replace each other instead of piling up.
+    const std::pair place(made->name, std::string(only_to));
+    if (!engine_->newest.lock()->insert_or_assign(place, std::move(made)).second) return;
+    post([this, place] {
+        const auto newest = engine_->newest.lock()->extract(place);
+        send(newest.mapped(), place.second);
     });
 }
 
+void Shell::send(const std::shared_ptr<const Event>& event, std::string_view only_to) {
+    for (const auto& [label, window] : windows_)
+        if (only_to.empty() || only_to == label) window->page().send(event);
+}
+
 Emit Shell::emitter() {
-    return [this](std::string_view event, const std::string& json) { emit(event, json); };
+    return [this](EventName event, const std::string& json) { emit(event, json); };
 }
 
 void Shell::run() { gtk_main(); }

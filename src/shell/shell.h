@@ -1,4 +1,5 @@
 #pragma once
+#include "base/page_event.h"
 #include "base/result.h"
 #include "shell/assets.h"
 #include "shell/page_call.h"
@@ -15,14 +16,15 @@
 
 namespace shell {
 
+struct Event;
+
 // What the shell is told about the program that it shows.
 struct ShellSettings {
     std::string name, version, identifier;
     const AssetSet* pages = nullptr;
     std::string page_policy;
     std::string icon_png;
-    std::vector<std::string_view> newest_only_events;  // pictures of now: a slow page gets only the last one
-    std::vector<std::string> opened_links;             // with which the program was started
+    std::vector<std::string> opened_links;  // with which the program was started
     UpdateSource updates;
 
     CallHandler call;  // on the window thread: it may only queue
@@ -43,7 +45,7 @@ public:
     // From any thread, also before start; these only queue.
     void post(std::function<void()> work);
     void post_later(std::chrono::milliseconds delay, std::function<void()> work);
-    void emit(std::string_view event, std::string_view json, std::string_view only_to = {});
+    void emit(EventName event, std::string_view json, std::string_view only_to = {});
     [[nodiscard]] Emit emitter();  // for who only has something to tell
 
     // The rest belongs to the thread that starts the shell.
@@ -59,6 +61,7 @@ public:
 private:
     struct Engine;
     void let_tests_drive();
+    void send(const std::shared_ptr<const Event>& event, std::string_view only_to);
     void hear(Window& window, PageMessage message);
 
     ShellSettings settings_;

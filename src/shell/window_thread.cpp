@@ -13,7 +13,7 @@ void on_window_thread(std::function<void()> work, std::chrono::milliseconds dela
     g_source_set_callback(
         source,
         [](gpointer data) -> gboolean {
-            contain_failure("window thread", *static_cast<std::function<void()>*>(data));
+            contain("window thread", *static_cast<std::function<void()>*>(data));
             return G_SOURCE_REMOVE;
         },
         new std::function<void()>(std::move(work)),

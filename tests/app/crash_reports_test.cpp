@@ -50,7 +50,7 @@ TEST(CrashReports, a_known_failure_explains_itself_now_and_in_every_later_report
     const LogCapture log;
     simulator::HttpServer server(0, [](const std::string&) { return simulator::HttpServer::Answer{}; });
     CrashReports reports(report_service(fmt::format("http://key@127.0.0.1:{}/42", server.port())));
-    contain_failure("focus-engine", [] {
+    contain("focus-engine", [] {
         throw std::runtime_error("comparison function does not correctly implement a total order");
     });
     file_report({.message = "something else"});
@@ -74,9 +74,9 @@ TEST(CrashReports, a_known_failure_explains_itself_now_and_in_every_later_report
 // These tests are linked as the program is, which hides its functions from the libraries.
 TEST(Failures, that_a_library_notices_are_found_where_we_caused_them) {
     const LogCapture log;
-    contain_failure("first", [] { throw std::runtime_error("ours"); });
+    contain("first", [] { throw std::runtime_error("ours"); });
     const int here = __LINE__ + 1;
-    contain_failure("second", [] { (void)std::vector<int>(3).at(7); });
+    contain("second", [] { (void)std::vector<int>(3).at(7); });
     EXPECT_TRUE(log.has(fmt::format(" (tests/app/crash_reports_test.cpp:{})", here))) << log.text();
 }
 

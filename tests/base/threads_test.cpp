@@ -30,7 +30,7 @@ TEST(Threads, an_exception_ends_only_its_thread_and_is_reported_once) {
 
 TEST(Threads, a_failure_that_a_library_notices_is_ours) {
     const LogCapture log;
-    contain_failure("sum", [] { (void)std::vector<int>(3).at(7); });
+    contain("sum", [] { (void)std::vector<int>(3).at(7); });
     EXPECT_TRUE(log.has(" (tests/base/threads_test.cpp:")) << log.text();
 }
 

@@ -21,9 +21,9 @@ TEST(AccHookCommands, answer_as_the_pages_expect) {
         return {"explorer.exe"};
     });
     Commands commands;
-    add_acc_hook(commands, hook);
+    add_acc_hook(commands);
     const auto ask = [&](const char* command) {
-        return commands.find(command)->run({.arguments = "{}"}).json;
+        return commands.find(command)->run({.arguments = "{}"}, Modules(hook)).json;
     };
 
     EXPECT_EQ(ask("get_acc_hook_status"), R"("not_installed")");

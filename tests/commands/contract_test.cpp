@@ -4,28 +4,11 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <cstddef>
 #include <fstream>
 #include <iterator>
 
 namespace commands {
 namespace {
-
-// Stands in for any module. Its commands can be listed, but not called.
-struct Unmade {
-    template <class Module>
-    operator Module&() const {
-        alignas(64) static std::byte place[1 << 16];
-        return reinterpret_cast<Module&>(place);
-    }
-};
-template <class Record, class... Members>
-Record unmade(Members... members) {
-    if constexpr (requires { Record{members...}; })
-        return Record{members...};
-    else
-        return unmade<Record>(members..., Unmade());
-}
 
 // Writes a printed file anew when it is out of date, and says so.
 void expect_committed(std::string_view name, const std::string& text) {
@@ -37,7 +20,7 @@ void expect_committed(std::string_view name, const std::string& text) {
 }
 
 TEST(Contract, the_pages_know_exactly_the_commands_and_events_of_the_program) {
-    const auto now = contract_ts(all_commands(unmade<Modules>()), all_events());
+    const auto now = contract_ts(all_commands(), all_events());
     ASSERT_TRUE(now) << now.error().text;
     expect_committed("contract.ts", *now);
 }

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/reports.h"
 #include "commands/all.h"
+#include "names/edition.h"
 
 #include <gtest/gtest.h>
 
@@ -33,7 +34,7 @@ constexpr auto description(Of<SupportFault>) {
 
 class Run : public testing::Test {
 protected:
-    Run() { add_program(commands, names::Edition::broadcast); }
+    Run() { add_program(commands); }
     std::future<std::string> ask(std::string command, std::string arguments = "{}") {
         auto answer = std::make_shared<std::promise<std::string>>();
         runner().run(
@@ -47,16 +48,29 @@ protected:
     Runner& runner() {
         if (!runner_)
             runner_.emplace(
-                std::move(commands), [](const auto& work) { work(); }, clock);
+                std::move(commands), Modules(edition), [](const auto& work) { work(); }, clock);
         return *runner_;
     }
 
     Commands commands;
     ManualClock clock;
+    const names::Edition edition = names::Edition::broadcast;
 
 private:
     std::optional<Runner> runner_;
 };
+
+TEST(Needs, a_module_that_nobody_offers_is_named_before_any_call) {
+    Commands commands;
+    commands.add(In::order, "read", [](const Pin& pin) { return pin.port; });
+    commands.add(In::order, "write", [](Pin& pin) { pin.port = 7; });
+    Pin pin;
+    EXPECT_TRUE(commands.check_needs(Modules(pin)));
+    EXPECT_EQ(commands.check_needs(Modules(std::as_const(pin))).error().text,
+              "The command write needs a commands::{anonymous}::Pin, which no subsystem offers");
+    commands.find("write")->run({.arguments = "{}"}, Modules(pin));
+    EXPECT_EQ(commands.find("read")->run({.arguments = "{}"}, Modules(pin)).json, "7");
+}
 
 TEST_F(Run, a_body_answers_with_whatever_it_returns) {
     commands.add(In::order, "nothing", [] {});
@@ -67,9 +81,10 @@ TEST_F(Run, a_body_answers_with_whatever_it_returns) {
         return tl::unexpected(SupportFault{.code = "too_large"});
     });
     commands.add(In::pool, "throws", [] { throw std::runtime_error("broken"); });
-    commands.add(In::window, "window", [](const std::string& window) { return window; });
-    commands.add<Pin>(In::order, "both",
-                      [](const Pin& pin, const std::string& window) { return pin.label + window; });
+    commands.add(In::window, "window", [](AskingWindow window) { return std::string(window.label); });
+    commands.add<Pin>(In::order, "both", [](const Pin& pin, AskingWindow window) {
+        return pin.label + std::string(window.label);
+    });
     const LogCapture log;
     EXPECT_EQ(ask("nothing").get(), "null");
     EXPECT_EQ(ask("none").get(), "null");

@@ -15,9 +15,11 @@ namespace {
 
 class SessionCommands : public testing::Test {
 protected:
-    SessionCommands() { add_sessions(commands, *store, live); }
+    SessionCommands() { add_sessions(commands); }
     std::string ask(std::string_view command, const std::string& arguments = "{}") {
-        return commands.find(command)->run({.window = "main", .arguments = arguments}).json;
+        return commands.find(command)
+            ->run({.window = "main", .arguments = arguments}, Modules(*store, live))
+            .json;
     }
 
     StoreFolder folder;

@@ -10,9 +10,9 @@ TEST(SettingsCommands, a_wrong_update_changes_nothing) {
     settings::TemporarySettings folder;
     const auto store = folder.start();
     Commands commands;
-    add_settings(commands, *store);
+    add_settings(commands);
     const auto ask = [&](const char* name, const char* arguments) {
-        return commands.find(name)->run({.command = name, .arguments = arguments});
+        return commands.find(name)->run({.command = name, .arguments = arguments}, Modules(*store));
     };
     const std::string file = folder.file(), config = ask("get_config", "{}").json;
     const std::pair<const char*, const char*> cases[] = {

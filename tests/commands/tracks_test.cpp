@@ -15,9 +15,11 @@ namespace {
 
 class TrackCommands : public testing::Test {
 protected:
-    TrackCommands() { add_tracks(commands, data, *store, texts); }
+    TrackCommands() { add_tracks(commands); }
     std::string ask(std::string_view command, const std::string& arguments) {
-        return commands.find(command)->run({.window = "main", .arguments = arguments}).json;
+        return commands.find(command)
+            ->run({.window = "main", .arguments = arguments}, Modules(data, *store, texts))
+            .json;
     }
 
     StoreFolder folder;

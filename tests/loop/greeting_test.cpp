@@ -1,4 +1,4 @@
-#include "loop/greeting.h"
+#include "loop/coach/greeting.h"
 
 #include "base/log.h"
 #include "base/texts.h"

@@ -1,6 +1,6 @@
 #include "base/log.h"
 #include "driving/step_in_store.h"
-#include "loop/coach.h"
+#include "loop/coach/coach.h"
 #include "simulator/frames.h"
 
 #include <gmock/gmock.h>
@@ -12,7 +12,8 @@ namespace {
 // The real driving step and the real queue, with a voice that says every line at once.
 struct HeardLines : testing::Test, StepInStore {
     LogCapture log;
-    loop::Coach coach{{.queue = queue,
+    loop::Coach coach{{.profiler = profiler,
+                       .queue = queue,
                        .texts = texts,
                        .log = coaching_log,
                        .driver = records,

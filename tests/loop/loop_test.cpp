@@ -61,7 +61,7 @@ struct Loop : testing::Test {
     driving::CoachingState driver;
     BlockingPool pool;
 
-    std::map<std::string, int> calls;
+    std::map<std::string, int> calls, busy;           // so many times a step answers that it could not
     std::vector<std::pair<int, std::string>> events;  // tick, "name payload"
     std::vector<std::string> spoken, prepared;
     std::function<void()> in_driving = [] {};
@@ -79,8 +79,10 @@ struct Loop : testing::Test {
     auto count(const std::string& name) {
         return [this, name] { ++calls[name]; };
     }
-    Steps::Step count_frames(const std::string& name) {
-        return [this, name](const FrameTick&) { ++calls[name]; };
+    Step count_frames(const std::string& name) {
+        return {.frame = [this, name](const FrameTick&) { ++calls[name]; },
+                .finish_session = [this, name] { return ++calls[name + " finish"] > busy[name]; },
+                .reset = [this, name](SessionBreak) { return ++calls[name + " reset"] > busy[name]; }};
     }
 
     LoopParts parts() {
@@ -102,7 +104,8 @@ struct Loop : testing::Test {
                               return reader();
                           }),
             .coach = Coach(
-                {.queue = queue,
+                {.profiler = profiler,
+                 .queue = queue,
                  .texts = texts,
                  .log = coaching_log,
                  .driver = driver,
@@ -117,18 +120,17 @@ struct Loop : testing::Test {
             .steps = {.focus = count_frames("focus"),
                       .setup = count_frames("setup"),
                       .overlays = count_frames("overlays"),
-                      .driving =
-                          [this](const FrameTick&) {
-                              ++calls["driving"];
-                              in_driving();
-                          }},
-            .session = {},
+                      .driving = {.flush = count("flush"),
+                                  .frame =
+                                      [this](const FrameTick&) {
+                                          ++calls["driving"];
+                                          in_driving();
+                                      }}},
             .windows = {.hide_all = count("hide"),
                         .restore = count("restore"),
                         .layout_ready = [this](bool) { ++calls["layout"]; },
                         .show_layout = [this](const std::string&) { ++calls["show_layout"]; },
-                        .end_positioning = count("end_positioning")},
-            .flush_samples = count("flush")};
+                        .end_positioning = count("end_positioning")}};
     }
 
     void run(int count) {
@@ -377,6 +379,22 @@ TEST_F(Loop, what_a_step_throws_is_reported_once) {
     run(100);
     EXPECT_EQ(calls["driving"], 100);
     EXPECT_EQ(log.count("no corner 17"), 1U);
+    EXPECT_EQ(log.count("driving step ended by: no corner 17 (tests/loop/loop_test.cpp:"), 1U);
+}
+
+TEST_F(Loop, only_the_step_that_was_busy_is_asked_again) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(10);
+    calls.clear();
+    busy["setup"] = 3;
+    game.frame.reset();
+    failures_left = 1000;
+    run(200);
+    EXPECT_EQ(calls["setup finish"], 4);
+    EXPECT_EQ(calls["overlays finish"], 1);
+    EXPECT_EQ(calls["setup reset"], 4);
+    EXPECT_EQ(calls["overlays reset"], 1);
 }
 
 TEST_F(Loop, work_for_a_busy_queue_is_done_later) {

@@ -1,12 +1,12 @@
 #include "base/log.h"
+#include "loop/coach/mental_lines.h"
+#include "loop/coach/voice_watchdog.h"
 #include "loop/frozen_data.h"
 #include "loop/liveness.h"
-#include "loop/mental_lines.h"
 #include "loop/new_session.h"
 #include "loop/overlay_layout.h"
 #include "loop/race_finish.h"
 #include "loop/reconnection.h"
-#include "loop/voice_watchdog.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>

@@ -74,7 +74,6 @@ private:
                            .pages = &pages,
                            .page_policy = "default-src 'self'; script-src 'self' 'unsafe-inline'",
                            .icon_png = "",
-                           .newest_only_events = {"picture"},
                            .call = [this](shell::PageCall call) { answer(std::move(call)); },
                            .may_call =
                                [this](std::string_view operation, std::string_view window) {

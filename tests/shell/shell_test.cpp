@@ -64,20 +64,20 @@ TEST_F(Pages, events_reach_those_who_listen_in_order_and_a_slow_page_gets_the_la
               "for (const e of ['picture', 'tip']) await shell.events.listen(e, p => got.push([e, p]))");
     // The page cannot take anything while this thread does not turn the loop.
     for (int i = 1; i <= 3; ++i) {
-        shell.windows.emit("picture", std::to_string(i));
-        shell.windows.emit("tip", std::to_string(i));
-        shell.windows.emit("other", "0");
+        shell.windows.emit({.text = "picture", .newest_only = true}, std::to_string(i));
+        shell.windows.emit({"tip"}, std::to_string(i));
+        shell.windows.emit({"other"}, "0");
     }
-    const std::string all = R"([["picture",1],["tip",1],["tip",2],["picture",3],["tip",3]])";
-    shell.wait([&] { return shell.run(window, "return got.length") == "5"; });
+    const std::string all = R"([["picture",3],["tip",1],["tip",2],["tip",3]])";
+    shell.wait([&] { return shell.run(window, "return got.length") == "4"; });
     EXPECT_EQ(shell.run(window, "return got"), all);
     EXPECT_EQ(shell.run(deaf, "return got"), "[]");
 
     shell.run(window, "const stop = await shell.events.listen('once', p => got.push(p)); await stop()");
-    shell.windows.emit("once", "1");
-    shell.windows.emit("tip", "4", "deaf");
-    shell.windows.emit("tip", "5", "main");
-    shell.wait([&] { return shell.run(window, "return got.length") == "6"; });
+    shell.windows.emit({"once"}, "1");
+    shell.windows.emit({"tip"}, "4", "deaf");
+    shell.windows.emit({"tip"}, "5", "main");
+    shell.wait([&] { return shell.run(window, "return got.length") == "5"; });
     EXPECT_EQ(shell.run(window, "return got.at(-1)"), R"(["tip",5])");
 }
 
@@ -86,7 +86,7 @@ TEST_F(Pages, a_page_that_is_loaded_again_starts_with_no_events) {
     shell.run(window, "window.old = true; await shell.events.listen('tip', () => {})");
     webkit_web_view_reload(window.view());
     shell.wait([&] { return shell.run(window, "return 'old' in window") == "false"; });
-    shell.windows.emit("tip", "1");
+    shell.windows.emit({"tip"}, "1");
     EXPECT_EQ(shell.run(window,
                         "window.got = []; await shell.events.listen('tip', p => got.push(p));"
                         "await shell.events.emit('tip', 2); while (!got.length)"

@@ -35,13 +35,13 @@ Result<std::string> unlisten(const OperationCall& call) {
 
 Result<std::string> emit(const OperationCall& call) {
     const Emission emission = TRY(from_json<Emission>(call.arguments));
-    call.shell.emit(emission.event, emission.payload.text);
+    call.shell.emit({emission.event}, emission.payload.text);
     return "null";
 }
 
 Result<std::string> emit_to(const OperationCall& call) {
     const AddressedEmission emission = TRY(from_json<AddressedEmission>(call.arguments));
-    call.shell.emit(emission.event, emission.payload.text, emission.window);
+    call.shell.emit({emission.event}, emission.payload.text, emission.window);
     return "null";
 }
 

@@ -52,7 +52,7 @@ struct Chosen {
     int entry;
 };
 void tell_choice(GtkMenuItem*, Chosen* chosen) {
-    chosen->shell.emit("menu-chosen", to_json(chosen->entry), chosen->window);
+    chosen->shell.emit({"menu-chosen"}, to_json(chosen->entry), chosen->window);
 }
 
 int keep(Call call, GtkMenuItem* entry, Kind kind) {

@@ -71,7 +71,7 @@ void left_click(GtkStatusIcon* icon, gpointer) {
     const Clicks& told = clicks(icon);
     if (told.menu && told.menu_on_left_click)
         return open_menu(icon, 0, gtk_get_current_event_time(), nullptr);
-    told.shell.emit("tray-clicked", to_json(told.number), told.window);
+    told.shell.emit({"tray-clicked"}, to_json(told.number), told.window);
 }
 
 Answer create(Call call) {

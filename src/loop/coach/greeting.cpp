@@ -1,4 +1,4 @@
-#include "loop/greeting.h"
+#include "loop/coach/greeting.h"
 
 #include "base/sentences.h"
 #include "base/texts.h"

@@ -1,4 +1,4 @@
-#include "loop/voice_watchdog.h"
+#include "loop/coach/voice_watchdog.h"
 
 namespace loop {
 

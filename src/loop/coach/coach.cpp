@@ -1,13 +1,14 @@
-#include "loop/coach.h"
+#include "loop/coach/coach.h"
 
 #include "base/log.h"
 #include "base/sentences.h"
 #include "coaching/levels.h"
 #include "driving/coaching_state.h"
-#include "loop/greeting.h"
+#include "loop/coach/greeting.h"
 #include "loop/overlay_layout.h"
 #include "names/track_identity.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/loop_stage.h"
 
 #include <algorithm>
 #include <random>
@@ -21,6 +22,7 @@ using coaching::Priority;
 using telemetry::FrameTick;
 using telemetry::LapPhase;
 using telemetry::PhaseChange;
+using telemetry::SessionBreak;
 using telemetry::TelemetryData;
 
 namespace {
@@ -102,6 +104,7 @@ void Coach::hand_line_to_voice(MessageQueue& queue, const std::string& voice, In
     const std::string key = queue.current ? queue.current->line.key : std::string();
     auto line = coaching::hand_over(queue, voice);
     if (!line) return;
+    mark(parts_.profiler, telemetry::LoopStage::tts_dispatch);
     mental_lines_.handed_over(key, now_);
     watchdog_.line_handed_over(now);
     parts_.speak(std::move(*line));
@@ -182,7 +185,7 @@ void Coach::announce(const RaceFinish::Result& result) {
     });
 }
 
-void Coach::begin_anew(SessionBreak why) {
+void Coach::reset(SessionBreak why) {
     mental_lines_.reset();
     intro_timer_.reset();
     // A game that changes its mind about the session right after the start does not get a second

@@ -2,15 +2,18 @@
 #include "coaching/queue/line_task.h"
 #include "coaching/queue/segment_loop/presynthesis.h"
 #include "coaching/session_intro.h"
-#include "loop/intro_timer.h"
+#include "loop/coach/intro_timer.h"
+#include "loop/coach/mental_lines.h"
+#include "loop/coach/voice_watchdog.h"
 #include "loop/liveness.h"
-#include "loop/mental_lines.h"
 #include "loop/race_finish.h"
-#include "loop/steps.h"
-#include "loop/voice_watchdog.h"
+#include "telemetry/frame_tick.h"
+#include "telemetry/step.h"
 
 #include <functional>
 #include <vector>
+
+class Profiler;
 
 namespace driving {
 struct CoachingState;
@@ -20,6 +23,7 @@ namespace loop {
 
 // What the loop needs to speak. The references live longer than it does.
 struct CoachParts {
+    Profiler& profiler;
     Guarded<coaching::MessageQueue>& queue;
     const Texts& texts;
     coaching::CoachingLog& log;
@@ -48,7 +52,7 @@ public:
                 const RaceFinish& race);
     void close();
     void announce(const RaceFinish::Result& result);
-    void begin_anew(SessionBreak why);
+    void reset(telemetry::SessionBreak why);
 
 private:
     using Queue = coaching::MessageQueue;

@@ -1,4 +1,4 @@
-#include "loop/mental_lines.h"
+#include "loop/coach/mental_lines.h"
 
 #include "base/log.h"
 

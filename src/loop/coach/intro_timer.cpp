@@ -1,4 +1,4 @@
-#include "loop/intro_timer.h"
+#include "loop/coach/intro_timer.h"
 
 #include "base/log.h"
 

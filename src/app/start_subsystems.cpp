@@ -1,0 +1,31 @@
+#include "app/start_subsystems.h"
+
+#include "ai_coach/gpu_choice.h"
+#include "app/subsystems/coaching.h"
+#include "app/subsystems/driving.h"
+#include "app/subsystems/game.h"
+#include "app/subsystems/lan_servers.h"
+#include "app/subsystems/loop.h"
+#include "app/subsystems/overlays.h"
+#include "app/subsystems/settings.h"
+#include "app/subsystems/storage.h"
+#include "app/subsystems/tracks.h"
+
+namespace app {
+
+// One line a subsystem, in the order in which they need each other.
+Result<> start_subsystems(AppState& state) {
+    ai_coach::choose_language_model_gpu();
+    auto& settings = state.start<Settings>(state).store;
+    auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
+    auto& coaching = state.start<Coaching>(state, settings, storage);
+    auto& tracks = state.start<Tracks>(state, storage);
+    auto& game = state.start<Game>(state, settings, storage);
+    auto& driving = state.start<Driving>(state, storage, coaching, tracks, game);
+    state.start<Overlays>(state, settings);
+    state.start<LanServers>(state, settings);
+    state.start<Loop>(state, settings, coaching, game, driving);  // last: from here on everything gets frames
+    return {};
+}
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+#include "app/subsystems/storage.h"
+#include "base/texts.h"
+#include "coaching/coaching_log.h"
+#include "coaching/queue/voice_link.h"
+
+namespace coaching {
+struct MessageQueue;
+}
+
+namespace app {
+
+// The words, the queue of lines, and the list that the driver can read of them.
+struct Coaching {
+    Coaching(AppState& state, settings::SettingsStore& settings, Storage& storage);
+
+    Texts texts;
+    std::unique_ptr<coaching::CoachingLog> log;
+    coaching::VoiceLink voice;
+    std::shared_ptr<Guarded<coaching::MessageQueue>> queue;
+    std::jthread tips_writer;
+};
+
+}

@@ -1,0 +1,21 @@
+#pragma once
+#include "app/subsystems/storage.h"
+#include "base/profiler.h"
+#include "commands/game_connection.h"
+#include "telemetry/lap_phase.h"
+#include "telemetry/packet_monitor.h"
+
+namespace app {
+
+// The connection to the simulator, and what is known of how its frames arrive.
+struct Game {
+    Game(AppState& state, settings::SettingsStore& settings, Storage& storage);
+
+    telemetry::GameConnection connection;
+    commands::GameSwitch game_switch;
+    Guarded<telemetry::PacketMonitor> packet_monitor;
+    Guarded<telemetry::LapPhaseTracker> lap_phase;
+    Profiler profiler;  // of the loop and its steps
+};
+
+}

@@ -1,0 +1,63 @@
+#include "app/subsystems/loop.h"
+
+#include "loop/events.h"
+#include "loop/loop_thread.h"
+#include "loop/watchdog.h"
+
+namespace app {
+
+namespace {
+
+loop::CoachParts coach_parts(AppState& state, Coaching& coaching, Game& game, Driving& driving) {
+    const coaching::Speak speak = [](const coaching::SpokenLine&) -> Result<> {
+        return fail("TTS engine not initialized");
+    };
+    return {.profiler = game.profiler,
+            .queue = *coaching.queue,
+            .texts = coaching.texts,
+            .log = *coaching.log,
+            .driver = driving.coaching_state,
+            .speak =
+                [&state, &coaching, speak](coaching::SpokenLine line) {
+                    state.pool.run("in-car-line", [&state, &coaching, speak, line = std::move(line)] {
+                        coaching::speak_line(line, *coaching.queue, speak, state.clock);
+                    });
+                },
+            .warn_no_features =
+                [&state] {
+                    loop::coaching_warning.emit(
+                        state.emit, {.type = "no_features_enabled",
+                                     .message = "Coaching is enabled but no features are selected. "
+                                                "Enable features in Settings."});
+                }};
+}
+
+}
+
+Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coaching, Game& game,
+           Driving& driving) {
+    const auto change_settings = [&state, &settings](std::function<void(settings::Config&)> edit) {
+        state.pool.run("change-settings",
+                       [&settings, edit = std::move(edit)] { return settings.change(edit); });
+    };
+    state.with_windows.emplace_back([&, change_settings] {
+        thread = loop::start_telemetry_loop(std::make_unique<loop::TelemetryLoop>(
+            loop::LoopParts{.clock = state.clock,
+                            .profiler = game.profiler,
+                            .connection = game.connection,
+                            .packet_monitor = game.packet_monitor,
+                            .lap_phase = game.lap_phase,
+                            .settings = [&settings] { return settings.get(); },
+                            .change_settings = change_settings,
+                            .emit = state.emit,
+                            .connector = loop::Connector(state.pool, game.game_switch.connect),
+                            .coach = loop::Coach(coach_parts(state, coaching, game, driving)),
+                            .steps = state.steps,
+                            .windows = state.overlay_windows,
+                            .heartbeat = &heartbeat,
+                            .hot_lap_active = &hot_lap_active}));
+        watchdog = loop::start_watchdog({game.profiler, heartbeat, hot_lap_active});
+    });
+}
+
+}
