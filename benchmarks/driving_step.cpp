@@ -82,7 +82,7 @@ void race(benchmark::State& state) {
         const bool has_lap = after[lap_completion].count != before[lap_completion].count;
         const bool has_strategy = (tick.tick - 1) % 15 == 7;  // as Cadence::strategy comes on a fast computer
         (has_lap ? ticks_with_lap : has_strategy ? strategy_ticks : ticks).push_back(time.count() * 1000);
-        race.queue.lock()->next_message(tick.session_seconds);
+        race.queue.lock()->next_message(tick.now);
         while (race.tips.second.try_receive()) {}
     }
     report(state, ticks, "tick");

@@ -77,7 +77,7 @@ void one_tick(benchmark::State& state) {
     coaching::VoiceLink voice;
     const auto tips = make_channel<coaching::TipEvent>();
     Guarded<coaching::MessageQueue> queue(std::in_place, texts, coaching_log, voice, tips.first);
-    const driving::CoachingState driver;
+    const driving::CoachingState coaching_state;
     BlockingPool pool;
     loop::TelemetryLoop loop({.clock = clock,
                               .profiler = profiler,
@@ -92,7 +92,7 @@ void one_tick(benchmark::State& state) {
                                                     .queue = queue,
                                                     .texts = texts,
                                                     .log = coaching_log,
-                                                    .driver = driver,
+                                                    .coaching_state = coaching_state,
                                                     .speak = [](const coaching::SpokenLine&) {}}),
                               .steps = {},
                               .windows = {.hide_all = [] {},

@@ -47,11 +47,11 @@ void fill(Coach& coach) {
         waiting.fingerprint = fingerprint(waiting.text);
         if (i >= 2) {  // feedback that waits for its straight
             waiting.key = "loop.feedback.better";
-            waiting.loop = LoopLine{.on_straight = true,
-                                    .deadline = LapPlace{1, 4000},
-                                    .deadline_segment = 80,
-                                    .hold = LapPlace{1, 3000},
-                                    .deferral = Deferral::straight};
+            waiting.segment_loop = LoopLine{.on_straight = true,
+                                            .deadline = LapPlace{1, 4000},
+                                            .deadline_segment = 80,
+                                            .hold = LapPlace{1, 3000},
+                                            .deferral = Deferral::straight};
         }
         queue.waiting.push_back(waiting);
         if (i >= 3) continue;
@@ -59,13 +59,13 @@ void fill(Coach& coach) {
         queue.budget_held.push_back(waiting);
     }
     queue.current = CurrentLine{.line = queue.waiting.front(), .started_at = coach.now, .handed_over = true};
-    queue.loop.times = std::make_shared<ReferenceTimes>(
+    queue.segment_loop.times = std::make_shared<ReferenceTimes>(
         ReferenceTimes{.points = {{0, 0}, {5000, 100}}, .lap_length_m = 5000});
-    queue.loop.foci = 200;
+    queue.segment_loop.foci = 200;
     std::vector<PlannedCorner> corners;
     for (std::int16_t segment = 0; segment < 100; ++segment) {
         corners.push_back({.segment = segment, .approach = {1, 50.0 * segment}, .speech_s = 2});
-        queue.loop.memory.heard[segment] = 0;
+        queue.segment_loop.memory.heard[segment] = 0;
     }
     queue.open_corner_plan(std::move(corners));
 }
@@ -88,7 +88,7 @@ void next_message_in_silence(benchmark::State& state) {
     coach->voice.idle = true;
     queue.situation.frame_at = coach->now;
     queue.situation.distance_m = 10;
-    queue.loop.lap_epoch = 1;
+    queue.segment_loop.lap_epoch = 1;
     queue.budget_held.clear();
     queue.waiting.assign(5, queue.waiting.back());
     queue.dynamic.assign(4, line("A module has something to say, but no time for it.", Priority::low));

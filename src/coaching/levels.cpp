@@ -50,4 +50,12 @@ bool coaching_level_category_allowed(const settings::CoachingConfig& config, int
     return chosen == own->second.categories.end() || chosen->second || refuse("category set to false");
 }
 
+bool AllowedTopics::allows(int level, std::string_view category) {
+    auto& known = known_.at(static_cast<std::size_t>(level));
+    auto answer = known.find(category);
+    if (answer == known.end())
+        answer = known.emplace(category, coaching_level_category_allowed(*config_, level, category)).first;
+    return answer->second;
+}
+
 }

@@ -26,4 +26,16 @@ using LevelTiers = std::array<Tier, 7>;
 [[nodiscard]] bool coaching_level_category_allowed(const settings::CoachingConfig& config, int level,
                                                    std::string_view category);
 
+// The same answers for the loop, which asks many times a tick: each is worked out once. Made anew for each
+// snapshot of the settings, which has to outlive it.
+class AllowedTopics {
+public:
+    explicit AllowedTopics(const settings::CoachingConfig& config) : config_(&config) {}
+    [[nodiscard]] bool allows(int level, std::string_view category);
+
+private:
+    const settings::CoachingConfig* config_;
+    std::array<std::map<std::string, bool, std::less<>>, 7> known_;  // by level
+};
+
 }

@@ -46,7 +46,7 @@ struct CoachingMessage {
     bool cooldown_exempt = false;
     bool standalone = false;  // a text without a key that is in the coaching language all the same
     std::vector<InCarRow> in_car_rows;
-    std::optional<LoopLine> loop;  // of the segment loop
+    std::optional<LoopLine> segment_loop;  // of the segment loop
     // Equal ones say the same. 0: that of the key, or of the text when there is no key.
     std::uint64_t fingerprint = 0;
 

@@ -2,7 +2,7 @@
 
 #include "base/record/json.h"
 #include "base/record/typescript.h"
-#include "driving/step/analyses.h"
+#include "driving/step/topics.h"
 #include "names/acc_car_models.h"
 #include "names/track_identity.h"
 
@@ -47,18 +47,7 @@ std::string line(TypeScript& types, const EventType& event) {
 // Whatever a driver can be told has its switch on the pages.
 static std::map<int, std::vector<std::string>> coach_topics() {
     std::map<int, std::vector<std::string>> topics{{1, {}}, {2, {}}, {3, {}}, {4, {}}, {5, {}}, {6, {}}};
-    const auto add = [&](int level, std::string_view category) {
-        std::vector<std::string>& known = topics[level];
-        if (std::ranges::find(known, category) == known.end()) known.emplace_back(category);
-    };
-    for (const driving::Analysis& analysis : driving::analyses)
-        if (analysis.gate.level > 0) add(analysis.gate.level, analysis.gate.category);
-    // These are asked for line by line, not at a gate.
-    constexpr std::pair<int, std::string_view> others[] = {
-        {1, "basic_technique"},          {1, "race_awareness"},     {5, "level5_gap_analysis"},
-        {5, "level5_position_strategy"}, {5, "level5_improvement"}, {5, "level5_training"},
-        {5, "mental_coaching"},          {6, "level6_comms"}};
-    for (const auto& [level, category] : others) add(level, category);
+    for (const auto& [level, category] : driving::coaching_topics()) topics[level].emplace_back(category);
     return topics;
 }
 

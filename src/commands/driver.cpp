@@ -4,8 +4,9 @@
 namespace commands {
 
 void add_driver(Commands& commands) {
-    commands.add(In::order, "get_focus_state",
-                 [](const driving::CoachingState& driver) { return driver.state_of_mind.load(); });
+    commands.add(In::order, "get_focus_state", [](const driving::CoachingState& coaching_state) {
+        return coaching_state.state_of_mind.load();
+    });
 }
 
 }

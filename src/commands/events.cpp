@@ -1,7 +1,7 @@
 #include "commands/events.h"
 
 #include "coaching/tips_writer.h"
-#include "driving/coaching_throttle.h"
+#include "driving/step/coaching_throttle.h"
 #include "loop/events.h"
 #include "overlays/monitor_watch.h"
 #include "settings/exchange.h"

@@ -2,87 +2,90 @@
 
 #include "base/log.h"
 #include "driving/corners/learned_corners.h"
-#include "driving/corners/live_corners.h"
-#include "driving/laps/lap_rows.h"
-#include "driving/laps/laps_to_go.h"
+#include "driving/driving_snapshot.h"
 #include "driving/laps/write_lap.h"
-#include "driving/queue_context.h"
 #include "driving/reference/read_references.h"
 #include "driving/sessions/session_review.h"
-#include "driving/sessions/session_rows.h"
-#include "telemetry/frame/session_codes.h"
+#include "driving/step/lifetimes.h"
+#include "driving/step/make_tick.h"
+#include "settings/settings.h"
 #include "telemetry/loop_stage.h"
 
-#include <algorithm>
 #include <array>
 #include <cmath>
 
 namespace driving {
 
-using telemetry::LapPhase;
+using telemetry::FrameTick;
 using telemetry::LoopStage;
 using telemetry::PacketStatus;
+using telemetry::SessionBreak;
 using telemetry::TelemetryData;
 
 namespace {
 
-enum class Next : std::uint8_t { go_on, end_tick };
-
-// False: somebody holds one of them, and the next tick tries again.
-bool begin_records_anew(DrivingState& state) {
-    if (state.resets.are_done()) return true;
-    state.writes.add([analyzers = state.resets.work_off(state.parts.records)](database::Database& db) {
-        if (const auto done = record_analyzer_resets(db, analyzers); !done)
-            log_info("[SESSION_RESET] could not record the reset tally: {}", done.error().text);
-    });
-    return state.resets.are_done();
-}
-
 // ---- the stages, in their order ---------------------------------------------------------------------------
 
-// Another track, car or game: nothing is done for it before all that belonged to the old one is gone.
-Next follow_context(DrivingState& state, Tick& tick) {
-    if (!begin_records_anew(state)) return Next::end_tick;
-    load_corners(state, tick);
-    tick.corners = state.live_track.corners;
-    return Next::go_on;
+// Asks for the corners of a new track until the store has answered.
+void load_corners(DrivingState& state, Tick& tick) {
+    if (!state.track.corners_wanted) return;
+    const LiveContext& context = state.context;
+    auto found =
+        state.corner_sources.choose({tick.game, context.track_name, context.layout, context.track.key});
+    if (!found) return;
+    state.track.corners_wanted = false;
+    install_corners(state, {context.track.key, std::move(found->corners), found->learned});
+    tick.corners = state.track.live.corners;
+    carry_corner_history(tick, context.layout);
 }
 
-Next keep_session_and_lap(DrivingState& state, Tick& tick) {
-    follow_game_session(state, tick);
-    const bool needs_rows = !tick.loop.settle->is_open() && (!state.session || !state.lap);
-    if (!needs_rows && state.writes.is_empty() && state.references_are_wet == tick.wet) return Next::go_on;
-    if (auto store = free_store(state.parts.store)) {
-        state.writes.work_off(*store);
-        if (needs_rows && !state.session) open_session(state, tick, *store);
-        if (needs_rows && state.session && !state.lap) open_lap(state, tick, *store);
-        if (state.session) read_references(state, tick, *store);
-    }
-    return Next::go_on;
+void keep_references(DrivingState& state, const Tick& tick, database::Database& store) {
+    PerTrack& track = state.track;
+    if (track.references_are_wet == tick.wet || !is_known_car(tick.frame.car)) return;
+    read_references(track.live.references, tick, track.last_lap, store);
+    track.references_are_wet = tick.wet;
+    tick.coaching_state.live_track.set(track.live);
 }
 
-Next watch_position(DrivingState& state, Tick& tick) {
-    watch_for_teleport(state, tick);
-    return Next::go_on;
+void keep_session_and_lap(DrivingState& state, Tick& tick) {
+    if (follow_game_session(state.connection.fork, state.settle, state.session_id().has_value(), tick))
+        close_session_row(state, "session fork");
+    tick.is_settling = state.settle.is_open();
+    const bool needs_rows = !tick.is_settling && (!state.session_id() || !state.lap.row);
+    if (!needs_rows && state.writes.is_empty() && state.track.references_are_wet == tick.wet) return;
+    auto store = try_lock_database(state.parts.store);
+    if (!store) return;
+    state.writes.flush(*store);
+    if (needs_rows && !state.session_id()) open_session_row(state, tick, *store);
+    const auto session = state.session_id();
+    if (!session) return;
+    const float start_speed = state.connection.timing.finish_line_speed().value_or(tick.frame.speed);
+    if (needs_rows && !state.lap.row) state.lap_rows().open(*session, start_speed, tick, *store);
+    keep_references(state, tick, *store);
 }
 
-void follow_brake(DrivingState& state, const Tick& tick) {
-    state.brake.step(tick.frame, tick.now);
-    if (!state.lap || (!state.brake.pressed && !state.brake.released)) return;
-    state.writes.add([lap = state.lap->id, brake = state.brake](database::Database& db) {
+void watch_position(DrivingState& state, Tick& tick) {
+    if (state.connection.timing.watch_for_teleport(tick, state.lap_rows())) lose_place(state.track);
+}
+
+void follow_brake(BrakePedal& brake, const Tick& tick) {
+    brake.step(tick.frame, tick.now);
+    const auto lap = tick.rows.lap.get();
+    if (!lap || (!brake.pressed && !brake.released)) return;
+    tick.writes.add([lap = *lap, brake](database::Database& db) {
         if (brake.pressed) insert_brake_point(db, lap, *brake.pressed);
         if (brake.released) insert_brake_release_point(db, lap, *brake.released);
     });
 }
 
-void follow_line(Tick& tick) {
-    const auto& line = tick.references.trace;
-    if (!line) return;
+void follow_racing_line(Tick& tick) {
+    const auto& racing_line = tick.references.trace;
+    if (!racing_line) return;
     const float here = tick.frame.distance;
-    tick.curvature = line->curvature_at(here);
-    tick.sharpest_ahead = line->sharpest_ahead(here, 150);
+    tick.curvature = racing_line->curvature_at(here);
+    tick.sharpest_ahead = racing_line->sharpest_ahead(here, 150);
     if (const auto& car = tick.frame.player_world_position)
-        tick.line_offset = line->lateral_offset(*car, here);
+        tick.racing_line_offset = racing_line->lateral_offset(*car, here);
 }
 
 coaching::TechniqueMoment technique_moment(const Tick& tick) {
@@ -97,83 +100,117 @@ coaching::TechniqueMoment technique_moment(const Tick& tick) {
 
 void watch_arrival(DrivingState& state, Tick& tick) {
     if (!tick.analysis_enabled) return;
-    const auto arrival = tick.coaching.auto_throttle_performance ? tick.loop.arrival : PacketStatus::Stable;
+    const auto arrival =
+        tick.coaching.auto_throttle_performance ? tick.frame_tick.arrival : PacketStatus::Stable;
     const auto change = state.throttle.step(arrival, tick.at);
     if (!change) return;
     tick.throttle_level = state.throttle.level();
     coaching_throttle_changed.emit(state.parts.emit, *change);
 }
 
-Next analyse_driving(DrivingState& state, Tick& tick) {
+void follow_sectors(DrivingState& state, Tick& tick) {
+    state.track.sector = state.track.sector_clock.step(tick.frame, tick.game);
+    if (!state.track.sector) return;
+    tick.sector = &*state.track.sector;
+    state.lap_rows().record_sector(*tick.sector, tick);
+}
+
+void measure_lap(PerTrack& track, LapResult& lap) {
+    lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time);
+    track.pace.lap_done(lap.driven, lap.notes.is_valid);
+    lap.pace = track.pace.seconds();
+    lap.is_outlier = track.pace.is_outlier(lap.driven.lap_time);
+}
+
+void follow_lap(DrivingState& state, const Tick& tick) {
+    auto [crossed_finish_line, lap] =
+        state.connection.timing.step(tick, state.lap_rows(), state.parts.lap_phase);
+    if (crossed_finish_line) state.track.corners.begin_lap(tick.race);
+    if (lap) {
+        measure_lap(state.track, *lap);
+        tick.coaching_state.fuel.set(state.track.fuel);
+        state.finished.push_back(std::move(*lap));
+    }
+    state.lap_rows().record_frame(tick);
+    state.track.fuel.observe(tick.frame);
+}
+
+void follow_stint(DrivingState& state, const Tick& tick) {
+    if (tick.frame.is_in_pit && !state.was_in_box) ++state.stint;
+    state.was_in_box = tick.frame.is_in_pit;
+    tick.coaching_state.stint.try_with([&](StintTracker& stint) {
+        stint.update(state.stint, static_cast<std::uint32_t>(tick.frame.lap_number), tick.frame, tick.now);
+    });
+}
+
+void analyse_driving(DrivingState& state, Tick& tick) {
     watch_arrival(state, tick);
-    follow_brake(state, tick);
-    follow_corners(state, tick);
-    follow_line(tick);
-    state.technique.begin_tick(technique_moment(tick));
-    state.held_back.see(tick);
+    follow_brake(state.connection.brake, tick);
+    follow_corners(state.track.corners, tick);
+    follow_racing_line(tick);
+    state.session.technique.begin_tick(technique_moment(tick));
+    state.lap.held_back.see(tick);
     follow_sectors(state, tick);
     follow_lap(state, tick);
-    analyse(Place::on_track, analyses, state.parts.records, tick, state.lines);
-    state.focus.observe(tick);
-    return Next::go_on;
+    follow_stint(state, tick);
+    state.analyses.run(Place::on_track, tick, state.session.lines);
+    state.session.focus.observe(tick);
 }
 
 LapResult write_next_lap(DrivingState& state, database::Database& store) {
     LapResult lap = std::move(state.finished.front());
     state.finished.pop_front();
     write_lap(store, lap);
-    state.history.lap_done(store, lap, state.parts.texts, state.lines);
+    state.history.lap_done(store, lap, state.parts.texts, state.session.lines);
     promote_best(store, lap);
-    state.references_are_wet.reset();
-    state.untold_lap = LapPace{.time = lap.driven.lap_time, .is_clean = lap.is_clean};
-    if (lap.best_before) state.untold_lap->best = lap.best_before->best_lap_time;
+    state.track.references_are_wet.reset();
+    state.queue.untold_lap = LapPace{.time = lap.driven.lap_time, .is_clean = lap.is_clean};
+    if (lap.best_before) state.queue.untold_lap->best = lap.best_before->best_lap_time;
     return lap;
 }
 
 // With the store held by somebody else a lap waits, whole, for a later tick.
-Next complete_laps(DrivingState& state, Tick& tick) {
-    auto store = free_store(state.parts.store);
+void complete_laps(DrivingState& state, Tick& tick) {
+    auto store = try_lock_database(state.parts.store);
     if (!store) {
         LapResult& lap = state.finished.front();
         if (!std::exchange(lap.is_deferred, true))
             log_info("[LAP] DB locked at completion for lid {} - deferring write", lap.row.id);
-        return Next::go_on;
+        return;
     }
-    state.writes.work_off(*store);  // the lap's sectors
+    state.writes.flush(*store);  // the lap's sectors
     while (!state.finished.empty()) {
         LapResult lap = write_next_lap(state, *store);
-        learn_corners(state, tick, lap, *store);
+        CornerLessons lessons = learn_corners(tick, lap, *store);
+        if (lessons.corrected) show_corners(state, std::move(*lessons.corrected));
+        if (lessons.stored_another_list) state.track.corners_wanted = true;
         tick.lap = &lap;
-        analyse(Place::lap_end, analyses, state.parts.records, tick, state.lines);
-        end_lap(analyses, state.parts.records, tick, state.lines);
+        state.analyses.run(Place::lap_end, tick, state.session.lines);
+        state.analyses.end_lap(tick, state.session.lines);
         tick.lap = nullptr;
-        state.focus.lap_done(lap);
-        state.last_lap = std::move(lap);
+        state.session.focus.lap_done(lap);
+        state.track.last_lap = std::move(lap);
     }
-    return Next::go_on;
 }
 
-Next analyse_race(DrivingState& state, Tick& tick) {
-    analyse(Place::after_laps, analyses, state.parts.records, tick, state.lines);
-    return Next::go_on;
+void analyse_race(DrivingState& state, Tick& tick) {
+    state.analyses.run(Place::after_laps, tick, state.session.lines);
 }
 
-Next speak(DrivingState& state, Tick& tick) {
+void speak(DrivingState& state, Tick& tick) {
     state.parts.queue.try_with([&](coaching::MessageQueue& queue) {
-        tell_queue(queue, state, tick);
-        state.lines.offer(queue, state.parts.records, tick);
-        state.asked_to_save_at = queue.energy_line_at;
-        state.surface = queue.modes.surface.value_or(coaching::TrackSurface::dry);
+        state.queue.tell(queue, state.track.corners.priority, tick);
+        state.session.lines.offer(queue, state.analyses, tick);
+        state.queue.learn(queue);
     });
-    return Next::go_on;
 }
 
 struct Stage {
     LoopStage name;  // for the profiler
-    Next (*run)(DrivingState&, Tick&);
+    void (*run)(DrivingState&, Tick&);
     bool (*is_due)(const DrivingState&) = [](const DrivingState&) { return true; };
 };
-constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, follow_context},
+constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, load_corners},
                                        {LoopStage::db_lap_write, keep_session_and_lap},
                                        {LoopStage::section_tracking, watch_position},
                                        {LoopStage::coaching_analysis, analyse_driving},
@@ -181,21 +218,6 @@ constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, follow_cont
                                         [](const DrivingState& state) { return !state.finished.empty(); }},
                                        {LoopStage::opponent_update, analyse_race},
                                        {LoopStage::coaching_dispatch, speak}}};
-
-// Another track, car or game: what was remembered says nothing about it.
-void begin_anew(DrivingState& state) {
-    abandon_lap(state, "a change of track or car");
-    lose_place(state);
-    state.pace = PaceReference(state.context.track.known_length());
-    state.fuel = {};
-    state.own_pits = {};
-    state.live_track = {};
-    state.technique = {};
-    state.references_are_wet.reset();
-    install_corners(state, {});
-    state.corners_wanted = true;
-    state.resets.begin(analyses, BelongsTo::track);
-}
 
 // ---- the tick ---------------------------------------------------------------------------------------------
 
@@ -205,116 +227,108 @@ bool is_readable(const TelemetryData& frame) {
            && std::isfinite(frame.normalized_position.value_or(0)) && frame.lap_number >= 0;
 }
 
-bool tells_tc(names::GameKind game) {
-    using enum names::GameKind;
-    return game == ACC || game == ACEvo || game == RaceRoom || game == LMU || game == AMS2;
-}
-
-Tick make_tick(DrivingState& state, const telemetry::FrameTick& loop, names::GameKind game) {
-    const TelemetryData& frame = *loop.frame;
-    const std::uint8_t type = frame.session.session_type.value_or(0);
-    Tick tick{.loop = loop,
-              .frame = frame,
-              .coaching = loop.settings->coaching,
-              .texts = state.parts.texts,
-              .track = state.context.track,
-              .references = state.live_track.references,
-              .brake = state.brake,
-              .rows = state.parts.rows,
-              .writes = state.writes,
-              .technique = state.technique,
-              .standings = state.standings.step(frame, state.context.track.length_m, loop.session_seconds),
-              .game = game,
-              .phase = loop.phase,
-              .at = loop.now,
-              .now = loop.session_seconds,
-              .number = state.ticks++,
-              .throttle_level = state.throttle.level(),
-              .tier = coaching::coaching_tier(loop.settings->coaching),
-              .surface = state.surface,
-              .race = frame.session.counts_laps(),
-              .qualifying =
-                  type >= telemetry::session_type::qualifying && type <= telemetry::session_type::superpole,
-              .wet = frame.is_wet(),
-              .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
-              .tells_tc = tells_tc(game),
-              .asked_to_save = state.asked_to_save_at
-                               && coaching::age(*state.asked_to_save_at, loop.session_seconds) < 120,
-              .analysis_enabled = loop.phase == LapPhase::HotLap};
-    state.own_pits.step(frame);
-    tick.own_pits = state.own_pits;
-    state.impacts.step(frame, tick.now);
-    tick.has_just_hit = state.impacts.has_just_hit(tick.now);
-    tick.contact = state.impacts.last_contact(tick.now);
-    tick.place = race_place(tick.standings);
-    tick.pace = state.pace.driven();
-    tick.fuel_per_lap = state.fuel.shown_per_lap();
-    tick.laps_to_go = laps_to_go(frame, tick.pace);
-    const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
-    tick.close_battle = (tick.race || !frame.session.session_type)
-                        && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));
-    return tick;
+void publish(Analyses& analyses, Tick tick) {
+    DrivingSnapshot snapshot{.at = tick.at,
+                             .place = tick.place,
+                             .pace = tick.pace,
+                             .fuel_per_lap = tick.fuel_per_lap,
+                             .laps_to_go = tick.laps_to_go};
+    analyses.publish(tick, snapshot);
+    snapshot.standings = std::move(tick.standings);
+    tick.coaching_state.driving.set(std::move(snapshot));
 }
 
 }
 
-void DrivingStep::run(const telemetry::FrameTick& frame) {
+DrivingStep::DrivingStep(const StepParts& parts) : state_(std::make_unique<DrivingState>(parts)) {}
+DrivingStep::~DrivingStep() = default;
+
+telemetry::Step DrivingStep::step() {
+    return {
+        .tick = [this](Instant) { keep_rows(); },
+        .flush = [this] { flush_samples(); },
+        .connected = [this](Instant now) { connected(now); },
+        .frame = [this](const FrameTick& tick) { run(tick); },
+        .frozen = [this](const FrameTick& tick) { state_->track.sector_clock.remember_times(*tick.frame); },
+        .finish_session = [this] { return finish_session(); },
+        .reset =
+            [this](SessionBreak why) {
+                reset(why);
+                return true;
+            }};
+}
+
+telemetry::Step DrivingStep::focus_step() {
+    return {.frame = [&state = *state_](const FrameTick& tick) {
+        state.session.focus.judge(tick.now, state.analyses);
+        state.parts.coaching_state.state_of_mind = state.session.focus.state_of_mind();
+    }};
+}
+
+void DrivingStep::keep_rows() {
+    DrivingState& state = *state_;
+    const auto take = [](std::vector<std::int64_t>& ids) { return std::exchange(ids, {}); };
+    for (const std::int64_t id :
+         state.parts.rows.deleted_sessions.try_with(take).value_or(std::vector<std::int64_t>()))
+        forget_session_row(state, id);
+    if (state.writes.is_empty()) return;
+    if (auto store = try_lock_database(state.parts.store)) state.writes.flush(*store);
+}
+
+void DrivingStep::flush_samples() {
+    if (state_->samples.is_empty()) return;
+    telemetry::mark(state_->parts.profiler, LoopStage::db_batch_write);
+    state_->samples.flush();
+}
+
+void DrivingStep::connected(Instant now) { state_->settle.reader_installed(now); }
+
+void DrivingStep::run(const FrameTick& frame) {
     if (frame.spectator || !is_readable(*frame.frame)) return;
-    const auto game = names::game_id_from_str(frame.settings->telemetry.selected_game).value_or(frame.game);
-    if (state_.context.step(*frame.frame, game)) begin_anew(state_);
-    state_.settings = frame.settings;
-    Tick tick = make_tick(state_, frame, game);
-    for (const Stage& stage : stages) {
-        if (!stage.is_due(state_)) continue;
-        telemetry::mark(state_.parts.profiler, stage.name);
-        if (stage.run(state_, tick) == Next::end_tick) return;
+    DrivingState& state = *state_;
+    if (state.settings != frame.settings) {
+        state.settings = frame.settings;
+        state.topics.emplace(frame.settings->coaching);
     }
+    const auto game = names::game_id_from_str(frame.settings->telemetry.selected_game).value_or(frame.game);
+    if (state.context.step(*frame.frame, game)) reset_track(state);
+    Tick tick = make_tick(state, frame, game);
+    for (const Stage& stage : stages) {
+        if (!stage.is_due(state)) continue;
+        telemetry::mark(state.parts.profiler, stage.name);
+        stage.run(state, tick);
+    }
+    publish(state.analyses, std::move(tick));
 }
 
 bool DrivingStep::finish_session() {
-    auto store = free_store(state_.parts.store);
+    DrivingState& state = *state_;
+    auto store = try_lock_database(state.parts.store);
     if (!store) {
         log_info("[PERF] Session end: DB locked, will retry next frame");
         return false;
     }
-    state_.writes.work_off(*store);
-    while (!state_.finished.empty()) write_next_lap(state_, *store);
-    review_session(state_, *store);
+    state.writes.flush(*store);
+    while (!state.finished.empty()) write_next_lap(state, *store);
+    const auto session = state.session_id();
+    if (!session) return true;
+    const auto& best = state.track.live.references.best;
+    review_session({.session = *session,
+                    .track = state.context.track.key,
+                    .best_lap_time = best ? std::optional(best->best_lap_time) : std::nullopt,
+                    .coaching = state.settings->coaching,
+                    .texts = state.parts.texts,
+                    .analyses = state.analyses,
+                    .coaching_state = state.parts.coaching_state},
+                   *store);
     return true;
 }
 
-bool DrivingStep::begin_session() {
-    if (!std::exchange(state_.session_begins, true)) {
-        state_.history.session_over();
-        state_.standings = {};
-        state_.impacts = {};
-        state_.own_pits.new_session();
-        state_.lines = {};
-        state_.technique = {};
-        state_.resets.begin(analyses, BelongsTo::session);
-    }
-    if (!begin_records_anew(state_)) return false;
-    state_.focus = {};  // it goes by those records
-    state_.parts.records.state_of_mind = coaching::MentalState::calm;
-    state_.session_begins = false;
-    return true;
-}
-
-bool DrivingStep::disconnect() {
-    end_session(state_, "disconnect");
-    state_.parts.records.parting_words.set(std::vector<coaching::CoachingMessage>());
-    forget_lap(state_);
-    state_.fork = {};
-    return begin_session();
-}
-
-void DrivingStep::keep_rows() {
-    const auto take = [](std::vector<std::int64_t>& ids) { return std::exchange(ids, {}); };
-    for (const std::int64_t id :
-         state_.parts.rows.deleted_sessions.try_with(take).value_or(std::vector<std::int64_t>()))
-        forget_session(state_, id);
-    if (state_.writes.is_empty()) return;
-    if (auto store = free_store(state_.parts.store)) state_.writes.work_off(*store);
+void DrivingStep::reset(SessionBreak why) {
+    if (why == SessionBreak::disconnected)
+        reset_connection(*state_);
+    else
+        reset_session(*state_);
 }
 
 }

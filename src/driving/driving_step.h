@@ -1,30 +1,37 @@
 #pragma once
-#include "driving/driving_state.h"
+#include "driving/step/step_parts.h"
+#include "telemetry/frame_tick.h"
+#include "telemetry/step.h"
+
+#include <memory>
 
 namespace driving {
+
+struct DrivingState;
 
 // The coaching work of one tick while the driver drives: which session, lap and sector it is, what is written
 // down of it, and what the analyses find to say. The loop calls all of this from its one thread.
 class DrivingStep {
 public:
-    explicit DrivingStep(const StepParts& parts) : state_(parts) {}
+    explicit DrivingStep(const StepParts& parts);
+    ~DrivingStep();
 
+    // For the loop: the functions below, each at its place in the life cycle
+    [[nodiscard]] telemetry::Step step();
+    // ... and the driver's state of mind, five times a second
+    [[nodiscard]] telemetry::Step focus_step();
+
+    void keep_rows();  // every tick, with or without a game
+    void flush_samples();
+    void connected(Instant now);
     void run(const telemetry::FrameTick& frame);
-    // In place of it while the game's data stands still.
-    void pass_over(const telemetry::FrameTick& frame) { state_.sector_clock.remember_times(*frame.frame); }
-    // Five times a second
-    void judge_mind(const telemetry::FrameTick& frame) { state_.focus.judge(frame, state_.parts.records); }
-
-    // For the loop's session hooks; false: something was busy, ask again on the next tick.
-    [[nodiscard]] bool finish_session();  // writes what is still to be written
-    [[nodiscard]] bool begin_session();   // of the game: the analyses start anew
-    [[nodiscard]] bool disconnect();      // ... and nothing is recorded any more
-    // Every tick, with or without a game
-    void keep_rows();
-    void flush_samples() { state_.samples.flush(); }
+    // Writes what is still to be written. False: the store was busy, ask again on the next tick.
+    [[nodiscard]] bool finish_session();
+    // The analyses start anew; after a disconnect nothing is recorded any more.
+    void reset(telemetry::SessionBreak why);
 
 private:
-    DrivingState state_;
+    std::unique_ptr<DrivingState> state_;
 };
 
 }

@@ -27,6 +27,15 @@ namespace {
 constexpr std::uint32_t samples_every = 30, pages_every = 61, focus_every = 6;  // ticks
 constexpr std::uint32_t lost_after = 182;                                       // ticks without a frame
 
+telemetry::FrameDivisors divisors_of(settings::PerformanceMode mode) {
+    switch (mode) {
+        case settings::PerformanceMode::full: return {1, 2, 2};
+        case settings::PerformanceMode::balanced: return {1, 2, 4};
+        case settings::PerformanceMode::efficiency: return {3, 4, 4};
+        default: return {};
+    }
+}
+
 float lap_position(const TelemetryData& frame, float lap_length) {
     return frame.distance > 0 && lap_length > 0 ? std::fmod(frame.distance, lap_length) / lap_length : 0;
 }
@@ -79,9 +88,9 @@ void TelemetryLoop::begin_tick() {
 void TelemetryLoop::follow_performance_mode() {
     const auto mode = settings_->system.performance_mode;
     if (std::exchange(performance_mode_, mode) == mode) return;
-    cadence_ = telemetry::cadence_of(mode);
+    divisors_ = divisors_of(mode);
     log_info("[PERFORMANCE] Mode: {} (overlay_divisor={}, input_trace_divisor={}, coaching_mult={})",
-             name_of(mode), cadence_.overlays, cadence_.input_traces, cadence_.coaching);
+             name_of(mode), divisors_.overlays, divisors_.input_traces, divisors_.coaching);
 }
 
 // ---- a frame ----------------------------------------------------------------------------------------------
@@ -138,16 +147,15 @@ FrameTick TelemetryLoop::make_tick(TelemetryData frame, ActiveReader& reader) {
             .game_name = reader.reader->game_name(),
             .features = reader.reader->feature_flags(),
             .phase = phase_,
-            .now = now_,
-            .session_seconds = parts_.connection.session_seconds,
+            .at = now_,
+            .now = parts_.connection.session_seconds,
             .tick = tick_,
-            .cadence = cadence_,
-            .spectator = settings_->telemetry.spectator_mode,
-            .settle = &settle_};
+            .divisors = divisors_,
+            .spectator = settings_->telemetry.spectator_mode};
 }
 
 void TelemetryLoop::publish_frame(const FrameTick& tick, ActiveReader& reader) {
-    parts_.connection.last_frame.set({tick.frame, tick.session_seconds, tick.now});
+    parts_.connection.last_frame.set({tick.frame, tick.now, tick.at});
     if (telemetry::SpectatorControls* controls = tick.spectator ? reader.reader->spectator() : nullptr)
         parts_.connection.spectator_state.set(controls->spectator_state());
     telemetry::DrivenCombination driven{tick.frame->track, tick.frame->car, tick.frame->track_layout};
@@ -157,7 +165,7 @@ void TelemetryLoop::publish_frame(const FrameTick& tick, ActiveReader& reader) {
 
 void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
     const auto snapshot = parts_.packet_monitor.try_with([&](telemetry::PacketMonitor& monitor) {
-        monitor.record(tick.now, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
+        monitor.record(tick.at, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
         return monitor.snapshot();
     });
     if (!snapshot) return;
@@ -174,7 +182,7 @@ void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
 }
 
 void TelemetryLoop::choose_layout(const FrameTick& tick) {
-    const auto request = layout_.step(*tick.frame, tick.now);
+    const auto request = layout_.step(*tick.frame, tick.at);
     if (!request) return;
     const auto kind = request->kind ? std::optional(name_of(*request->kind)) : std::nullopt;
     const std::string key = settings::layout_key_for(*settings_, settings_->telemetry.selected_game, kind);
@@ -309,7 +317,6 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
     }
     parts_.connection.last_error.try_with([](auto& text) { text.reset(); });
     new_session_.reader_installed(now_);
-    settle_.reader_installed(now_);
     steps_.call_all(&Step::connected, now_);
     reconnection_.succeeded(attempt, name);
     mark(LoopStage::emit_connection_event);

@@ -90,7 +90,7 @@ private:
     StepRunner steps_;
     std::shared_ptr<const settings::Config> settings_;  // of this tick
     std::optional<settings::PerformanceMode> performance_mode_;
-    telemetry::Cadence cadence_;
+    telemetry::FrameDivisors divisors_;
     std::uint32_t tick_ = 0, no_frame_ticks_ = 0;
     std::uint64_t busy_reader_ticks_ = 0;
     Instant now_, session_started_;
@@ -110,7 +110,6 @@ private:
     NewSession new_session_;
     RaceFinish race_finish_;
     OverlayLayout layout_;
-    telemetry::SettleWindow settle_;
     KnownFailures known_failures_;
 };
 

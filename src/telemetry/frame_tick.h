@@ -1,31 +1,25 @@
 #pragma once
 #include "base/clock.h"
 #include "names/games.h"
-#include "settings/settings.h"
 #include "telemetry/frame/telemetry_data.h"
 #include "telemetry/lap_phase.h"
 #include "telemetry/packet_monitor.h"
 #include "telemetry/reader/telemetry_reader.h"
-#include "telemetry/settle_window.h"
 
 #include <cstdint>
 #include <memory>
 #include <string_view>
 
+namespace settings {
+struct Config;
+}
+
 namespace telemetry {
 
 // How often the costly work is done, in frames; the user trades detail for speed.
-struct Cadence {
+struct FrameDivisors {
     std::uint32_t overlays = 1, input_traces = 1, coaching = 1;
 };
-[[nodiscard]] constexpr Cadence cadence_of(settings::PerformanceMode mode) {
-    switch (mode) {
-        case settings::PerformanceMode::full: return {1, 2, 2};
-        case settings::PerformanceMode::balanced: return {1, 2, 4};
-        case settings::PerformanceMode::efficiency: return {3, 4, 4};
-        default: return {};
-    }
-}
 
 // One frame with everything that belongs to it. Made once a tick and handed to each step of the loop in turn;
 // whoever keeps the frame shares it.
@@ -37,14 +31,14 @@ struct FrameTick {
     FeatureFlags features;
     LapPhase phase =
         LapPhase::PreSession;  // as it was before this frame, until the lap phase has been followed
-    Instant now;
-    double session_seconds = 0;
+    Instant at;
+    // Seconds, on the clock that lines and cooldowns go by; it starts again with each connection.
+    double now = 0;
     std::uint32_t tick = 0;  // of the loop
-    Cadence cadence;
+    FrameDivisors divisors;
     float rate_hz = 30.3F;  // frames that arrive in a second
     PacketStatus arrival = PacketStatus::Stable;
-    bool spectator = false;          // the program watches and drives nothing
-    SettleWindow* settle = nullptr;  // the driving step closes it
+    bool spectator = false;  // the program watches and drives nothing
 };
 
 }

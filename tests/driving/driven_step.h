@@ -45,7 +45,7 @@ struct DrivenStep : testing::Test, StepInStore {
     // A practice of Assetto Corsa Competizione, from the first moment in the car to behind the last line.
     void drive(const simulator::Drive& practice) {
         game = names::GameKind::ACC;
-        settle.reader_installed(clock.now());
+        step.connected(clock.now());
         for (double time = 0; time < practice.end(); time += 0.033) {
             frame = simulator::frame_of(practice.at(time));
             phase = lap_phase.lock()->step(frame).to;
@@ -62,14 +62,14 @@ struct DrivenStep : testing::Test, StepInStore {
         clock.advance(std::chrono::milliseconds(ms - 66));
         tick();
     }
-    void cross_line() {
+    void cross_finish_line() {
         frame.sector_index = 0;
         frame.last_lap_time_ms = std::exchange(frame.current_lap_time_ms, 0);
         ++frame.lap_number;
     }
     void drive_lap(std::array<std::int32_t, 3> sectors_ms) {
         for (std::size_t i = 0; i < 3; ++i) drive_sector(static_cast<std::int32_t>(i), sectors_ms[i]);
-        cross_line();
+        cross_finish_line();
     }
 
     template <class... Columns>

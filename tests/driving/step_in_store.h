@@ -1,6 +1,10 @@
 #pragma once
+#include "coaching/queue/message_queue.h"
 #include "database/store_folder.h"
+#include "driving/coaching_state.h"
 #include "driving/driving_step.h"
+#include "driving/live_rows.h"
+#include "settings/settings.h"
 #include "telemetry/loop_stage.h"
 
 // The real driving step over the real queue and the real store, in a folder of their own and on a clock that
@@ -24,7 +28,7 @@ struct StepInStore {
     Profiler profiler{watch, 83'000};
     Guarded<telemetry::LapPhaseTracker> lap_phase;
     driving::LiveRows rows;
-    driving::CoachingState records;
+    driving::CoachingState coaching_state;
     driving::DrivingStep step{{.profiler = profiler,
                                .store = store,
                                .samples = samples,
@@ -34,13 +38,12 @@ struct StepInStore {
                                .sections = sections,
                                .home = folder.path,
                                .rows = rows,
-                               .records = records,
+                               .coaching_state = coaching_state,
                                .emit = [](std::string_view, const std::string&) {}}};
 
     names::GameKind game = names::GameKind::ACC;
     telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
     std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
-    telemetry::SettleWindow settle;
     Instant connected = clock.now();
     std::uint32_t ticks = 0;
 
@@ -54,11 +57,10 @@ struct StepInStore {
                 .settings = config,
                 .game = game,
                 .phase = phase,
-                .now = clock.now(),
-                .session_seconds = seconds_between(connected, clock.now()),
+                .at = clock.now(),
+                .now = seconds_between(connected, clock.now()),
                 .tick = ++ticks,
-                .spectator = config->telemetry.spectator_mode,
-                .settle = &settle};
+                .spectator = config->telemetry.spectator_mode};
     }
     // As the loop does it
     void run(const telemetry::FrameTick& tick) {

@@ -1,12 +1,15 @@
 #pragma once
+#include "driving/analyses/radio/radio_calls.h"
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 #include "driving/laps/sector_clock.h"
 #include "driving/live_rows.h"
-#include "driving/pending_writes.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/references.h"
+#include "driving/step/analyses.h"
+#include "driving/step/analysis.h"
 #include "driving/step/lines.h"
+#include "driving/step/pending_writes.h"
 #include "driving/step/tick.h"
 
 #include <gtest/gtest.h>
@@ -15,6 +18,7 @@
 struct TickMaker {
     telemetry::TelemetryData frame{.is_valid_lap = true};
     settings::CoachingConfig config{.levels = settings::first_coaching_levels()};
+    coaching::AllowedTopics topics{config};
     Texts texts{1};
     TrackIdentity track = resolve_track_alias("Spa");
     driving::References references;
@@ -22,11 +26,14 @@ struct TickMaker {
     driving::LiveRows rows;
     driving::PendingWrites writes;
     coaching::TechniqueLog technique;
-    telemetry::FrameTick loop{.frame = std::make_shared<telemetry::TelemetryData>(),
-                              .cadence = {.coaching = 2}};
-    driving::Tick tick{.loop = loop,
+    driving::RadioCalls radio_calls;
+    driving::CoachingState coaching_state;
+    telemetry::FrameTick frame_tick{.frame = std::make_shared<telemetry::TelemetryData>(),
+                                    .divisors = {.coaching = 2}};
+    driving::Tick tick{.frame_tick = frame_tick,
                        .frame = frame,
                        .coaching = config,
+                       .topics = topics,
                        .texts = texts,
                        .track = track,
                        .references = references,
@@ -34,11 +41,13 @@ struct TickMaker {
                        .rows = rows,
                        .writes = writes,
                        .technique = technique,
+                       .radio_calls = radio_calls,
+                       .coaching_state = coaching_state,
                        .corners = std::make_shared<driving::CornerList>(),
                        .phase = telemetry::LapPhase::HotLap,
                        .analysis_enabled = true};
 
-    driving::CoachingState records;
+    driving::Analyses analyses;
     driving::Lines lines;
 
     void wait(double seconds) {
@@ -46,12 +55,13 @@ struct TickMaker {
         tick.at += std::chrono::duration_cast<Instant::duration>(Seconds(seconds));
     }
     // The keys of the lines that `rule` finds. They are left in `lines`.
-    std::vector<std::string> ask(auto& rule) {
+    template <class Rule>
+    std::vector<std::string> ask(Rule& rule) {
+        static constexpr driving::Analysis row =
+            driving::analysis<Rule>("rule", driving::Cadence::every_tick, {}, driving::Sink::direct);
+        topics = coaching::AllowedTopics(config);  // the test may have changed it
         lines = {};
-        if constexpr (requires { rule.observe(tick); }) rule.observe(tick);
-        if constexpr (requires { rule.watch(tick, lines); }) rule.watch(tick, lines);
-        if constexpr (requires { rule.judge(tick, lines); }) rule.judge(tick, lines);
-        if constexpr (requires { rule.judge(tick, lines, records); }) rule.judge(tick, lines, records);
+        analyses.run_row(driving::Place::on_track, row, &rule, tick, lines);
         std::vector<std::string> keys;
         for (const auto& found : lines.waiting()) keys.push_back(found.line.key);
         return keys;

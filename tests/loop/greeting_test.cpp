@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
-#include "driving/driver_history.h"
+#include "driving/sessions/driver_history.h"
 
 #include <gmock/gmock.h>
 

@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "driving/step_in_store.h"
 #include "loop/coach/coach.h"
+#include "names/track_identity.h"
 #include "simulator/frames.h"
 
 #include <gmock/gmock.h>
@@ -16,7 +17,7 @@ struct HeardLines : testing::Test, StepInStore {
                        .queue = queue,
                        .texts = texts,
                        .log = coaching_log,
-                       .driver = records,
+                       .coaching_state = coaching_state,
                        .speak = [this](const coaching::SpokenLine&) {
                            voice.line_in_flight = false;
                            voice.idle = true;
@@ -30,7 +31,7 @@ struct HeardLines : testing::Test, StepInStore {
 
     // The categories of what was said
     std::vector<std::string> listen(const simulator::Drive& practice) {
-        settle.reader_installed(clock.now());
+        step.connected(clock.now());
         for (double time = 0; time < practice.end(); time += 0.033) {
             const auto frame = simulator::frame_of(practice.at(time));
             phase = lap_phase.lock()->step(frame).to;

@@ -58,7 +58,7 @@ struct Loop : testing::Test {
     std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
         make_channel<coaching::TipEvent>();
     Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
-    driving::CoachingState driver;
+    driving::CoachingState coaching_state;
     BlockingPool pool;
 
     std::map<std::string, int> calls, busy;           // so many times a step answers that it could not
@@ -108,7 +108,7 @@ struct Loop : testing::Test {
                  .queue = queue,
                  .texts = texts,
                  .log = coaching_log,
-                 .driver = driver,
+                 .coaching_state = coaching_state,
                  .speak =
                      [this](const coaching::SpokenLine& line) {
                          spoken.push_back(line.text);
@@ -255,7 +255,7 @@ TEST_F(Loop, frozen_data_reaches_the_overlays_but_not_the_coach) {
 
 TEST_F(Loop, a_line_that_waits_for_its_place_has_its_speech_made) {
     const coaching::LoopLine later{.hold = coaching::LapPlace{0, 3000}};
-    queue.lock()->push({.key = "loop.feedback.better", .text = "Better.", .loop = later}, 0);
+    queue.lock()->push({.key = "loop.feedback.better", .text = "Better.", .segment_loop = later}, 0);
     run(3);
     EXPECT_EQ(prepared, std::vector<std::string>{"Better."});
     EXPECT_TRUE(spoken.empty());
@@ -289,7 +289,7 @@ TEST_F(Loop, the_engineer_greets_the_driver_and_then_says_what_help_there_will_b
     game.frame = practice(180);
     run(200);
     EXPECT_TRUE(spoken.empty());  // nobody knows yet who drives
-    driver.session_context.set(driving::DriverSessionContext{.intro = driving::IntroType::NewTrack});
+    coaching_state.session_context.set(driving::DriverSessionContext{.intro = driving::IntroType::NewTrack});
     run(1000);
     ASSERT_GE(spoken.size(), 2U);
     EXPECT_THAT(spoken[0], testing::HasSubstr("Spa-Francorchamps"));
@@ -302,7 +302,7 @@ TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     config->coaching.levels["5"].enabled = true;
     connection.reader.lock()->emplace(reader());
     game.frame = practice(60);
-    driver.training_plan.set(
+    coaching_state.training_plan.set(
         driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
     run(100);
     EXPECT_THAT(spoken, testing::Contains(testing::HasSubstr(texts.translate("weakness.name.corner_exit"))));
@@ -313,10 +313,10 @@ TEST_F(Loop, who_leaves_a_race_hears_what_it_has_brought) {
     game.frame = practice(180);
     run(10);
     queue.lock()->situation.race_or_qualifying = true;
-    driver.parting_words.set(std::vector<coaching::CoachingMessage>{{.key = "improve.plateau",
-                                                                     .values = {{"sessions", "4"}},
-                                                                     .trigger = "session_review",
-                                                                     .category = "improvement"}});
+    coaching_state.parting_words.set(std::vector<coaching::CoachingMessage>{{.key = "improve.plateau",
+                                                                             .values = {{"sessions", "4"}},
+                                                                             .trigger = "session_review",
+                                                                             .category = "improvement"}});
     game.frame.reset();
     failures_left = 100;
     run(182);

@@ -16,7 +16,7 @@ loop::CoachParts coach_parts(AppState& state, Coaching& coaching, Game& game, Dr
             .queue = *coaching.queue,
             .texts = coaching.texts,
             .log = *coaching.log,
-            .driver = driving.coaching_state,
+            .coaching_state = driving.coaching_state,
             .speak =
                 [&state, &coaching, speak](coaching::SpokenLine line) {
                     state.pool.run("in-car-line", [&state, &coaching, speak, line = std::move(line)] {

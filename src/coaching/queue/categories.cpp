@@ -14,7 +14,7 @@ using enum Mark;
 constexpr void set(Category& row, LineClass value) { row.line_class = value; }
 constexpr void set(Category& row, Family value) { row.family = value; }
 constexpr void set(Category& row, SharedCooldown value) { row.shared_cooldown = value; }
-constexpr void set(Category& row, Cooldown value) { row.cooldown = value; }
+constexpr void set(Category& row, CategoryCooldown value) { row.cooldown = value; }
 constexpr void set(Category& row, Lifetime value) { row.lifetime = value; }
 constexpr void set(Category& row, Topic value) { row.topic = value; }
 constexpr void set(Category& row, Mark value) { row.marks = value; }
@@ -76,9 +76,11 @@ constexpr std::array categories{
     category("throttle", 2, LineClass::technique, Family::technique, technique | tagged | grip_prefix),
     category("throttle_summary", 2, LineClass::technique, Family::technique, technique | tagged),
     category("throttle_analysis", 2, LineClass::technique),
-    category("steering", 2, LineClass::technique, Family::technique, Cooldown{30}, technique | tagged),
+    category("steering", 2, LineClass::technique, Family::technique, CategoryCooldown{30},
+             technique | tagged),
     category("steering_smoothness", 2, LineClass::technique),
-    category("coasting", 2, LineClass::technique, Family::technique, Cooldown{30}, technique | tagged),
+    category("coasting", 2, LineClass::technique, Family::technique, CategoryCooldown{30},
+             technique | tagged),
     category("coasting_detector", 2, LineClass::technique),
     category("gears", 2, LineClass::technique, Family::technique, technique | tagged),
     category("gear_selection", 2, LineClass::technique),
@@ -93,9 +95,10 @@ constexpr std::array categories{
     category("car_control", 2),
     category("technique_feedback", 1, fine),
     // The car
-    category("level4_grip", 4, LineClass::grip, Family::dynamics, Cooldown{90},
+    category("level4_grip", 4, LineClass::grip, Family::dynamics, CategoryCooldown{90},
              technique | tagged | dry_reference | session_best),
-    category("level4_electronics", 4, Family::dynamics, SharedCooldown::setup, Cooldown{30}, technique),
+    category("level4_electronics", 4, Family::dynamics, SharedCooldown::setup, CategoryCooldown{30},
+             technique),
     category("level4_tc_level", 4, Family::dynamics, SharedCooldown::setup, fine),
     category("level4_tire_pressure", 4, Family::dynamics, SharedCooldown::setup),
     category("level4_tire_balance", 4, Family::dynamics),
@@ -130,18 +133,18 @@ constexpr std::array categories{
     category("setup_auto_apply_notification", 4, SharedCooldown::setup_notification),
     category("setup_evolution_notification", 4, SharedCooldown::setup_notification),
     // The driver over many laps
-    category("consistency", 5, LineClass::consistency, Lifetime{25}, Family::strategy, Cooldown{45},
+    category("consistency", 5, LineClass::consistency, Lifetime{25}, Family::strategy, CategoryCooldown{45},
              Topic::strategy, race_lap_time),
-    category("differential", 5, LineClass::differential, Lifetime{25}, Family::strategy, Cooldown{60},
+    category("differential", 5, LineClass::differential, Lifetime{25}, Family::strategy, CategoryCooldown{60},
              Topic::strategy, comparison | session_best),
-    category("improvement", 5, LineClass::improvement, Lifetime{25}, Family::strategy, Cooldown{45},
+    category("improvement", 5, LineClass::improvement, Lifetime{25}, Family::strategy, CategoryCooldown{45},
              Topic::strategy, comparison | session_best),
     category("celebration", 1, LineClass::improvement),
     category("milestone", 1, LineClass::improvement),
     category("weakness", 5, LineClass::weakness, Lifetime{25}, Family::strategy, Topic::strategy, fine),
     category("training", 5, Family::strategy, Topic::strategy, fine),
-    category("level5_flow_state", 5, LineClass::flow_state, Lifetime{25}, Family::strategy, Cooldown{45},
-             Topic::strategy),
+    category("level5_flow_state", 5, LineClass::flow_state, Lifetime{25}, Family::strategy,
+             CategoryCooldown{45}, Topic::strategy),
     category("mental_coaching", 5, LineClass::mental, Topic::mental),
     category("wet_pace", 5, LineClass::grip),
     category("mistake_recovery", 5),

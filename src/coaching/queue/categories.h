@@ -68,7 +68,7 @@ constexpr Mark operator|(Mark a, Mark b) {
     return static_cast<Mark>(static_cast<unsigned>(a) | static_cast<unsigned>(b));
 }
 
-struct Cooldown {
+struct CategoryCooldown {
     double seconds = 0;
 };
 struct Lifetime {
@@ -82,8 +82,8 @@ struct Category {
     LineClass line_class = LineClass::exempt;
     Family family = Family::other;
     SharedCooldown shared_cooldown = SharedCooldown::none;
-    Cooldown cooldown;  // 0: that of the line's priority
-    Lifetime lifetime;  // 0: that of the line's priority
+    CategoryCooldown cooldown;  // 0: that of the line's priority
+    Lifetime lifetime;          // 0: that of the line's priority
     Topic topic = Topic::none;
     Mark marks{};
 

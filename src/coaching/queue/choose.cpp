@@ -2,7 +2,7 @@
 #include "base/sentences.h"
 #include "base/text.h"
 #include "coaching/queue/offer.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/queue/track_position.h"
 
 #include <array>
@@ -20,14 +20,14 @@ bool was_just_played(const MessageQueue& queue, const CoachingMessage& line, dou
 }
 
 bool is_worn_out(const MessageQueue& queue, const CoachingMessage& line, double now) {
-    return is_stale(line, now) || !loop_line_missed(queue, line).empty()
+    return is_stale(line, now) || !segment_line_missed(queue, line).empty()
            || is_past_deadline(line, queue.situation) || is_far_from_its_place(line, queue.situation)
            || was_just_played(queue, line, now);
 }
 
 // A personal best is said on the straight, and after everything that matters more.
 bool must_wait(const MessageQueue& queue, const CoachingMessage& line, double now) {
-    if (is_loop_line(line)) return loop_line_must_wait(queue, line);
+    if (is_segment_line(line)) return segment_line_must_wait(queue, line);
     if (!is_pb_line(line)) return false;
     const bool more_important = std::ranges::any_of(queue.waiting, [&](const CoachingMessage& other) {
         return !is_pb_line(other) && (other.priority == Priority::critical || is_race_engineers(other))
@@ -51,13 +51,13 @@ void end_current_line(MessageQueue& queue, double now) {
     const CurrentLine& current = *queue.current;
     const double elapsed = age(current.started_at, now);
     const bool expired = elapsed >= current.line.expiry_s;
-    const bool more_to_say = !queue.waiting.empty() || !queue.dynamic.empty() || queue.loop.owes_result
-                             || is_loop_line(current.line);
+    const bool more_to_say = !queue.waiting.empty() || !queue.dynamic.empty()
+                             || queue.segment_loop.owes_result || is_segment_line(current.line);
     const bool in_the_way = elapsed >= acknowledgement_s && more_to_say;
     if (current.handed_over ? was_heard(queue, now) && (expired || in_the_way) : expired) {
         return_rows(queue, current.line);
-        queue.last_was_loop = is_loop_line(current.line);
-        if (queue.last_was_loop) close_unheard(queue, *queue.current, "loop_audio_start_missing");
+        queue.last_was_segment_line = is_segment_line(current.line);
+        if (queue.last_was_segment_line) close_unheard(queue, *queue.current, "loop_audio_start_missing");
         queue.current.reset();
         queue.last_spoken_at = now;
     }
@@ -78,7 +78,7 @@ void preempt_current_line(MessageQueue& queue, double now) {
     const CoachingMessage* waiting = first_deliverable(queue, now);
     if (!waiting || waiting->priority >= line.priority) return;
     const bool critical = waiting->priority == Priority::critical && waiting->trigger != "track_limits";
-    const bool best_lap = is_loop_line(line) && !queue.current->heard && is_pb_line(*waiting);
+    const bool best_lap = is_segment_line(line) && !queue.current->heard && is_pb_line(*waiting);
     if (!critical && !best_lap && !would_come_too_late(queue, *waiting, now)) return;
     log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
              name_of(waiting->priority), quote(line));
@@ -91,12 +91,12 @@ void preempt_current_line(MessageQueue& queue, double now) {
 
 // The lines of the loop follow each other closely, and the race engineer need not wait for them.
 bool may_speak_again(const MessageQueue& queue, double now) {
-    constexpr double within_the_loop_s = 0.7;
+    constexpr double within_segment_loop_s = 0.7;
     const double gap = age(queue.last_spoken_at, now);
     const CoachingMessage* next = first_deliverable(queue, now);
-    if (queue.last_was_loop && next) {
+    if (queue.last_was_segment_line && next) {
         if (is_race_engineers(*next) || next->priority == Priority::critical) return true;
-        if (is_loop_line(*next) || is_pb_line(*next)) return gap >= within_the_loop_s;
+        if (is_segment_line(*next) || is_pb_line(*next)) return gap >= within_segment_loop_s;
     }
     return gap >= queue.pacing.min_interval_s;
 }
@@ -105,7 +105,7 @@ bool may_speak_again(const MessageQueue& queue, double now) {
 void join_lines_on_one_topic(MessageQueue& queue, double now) {
     constexpr std::size_t most_followers = 2, most_characters = 200;
     if (std::ranges::any_of(queue.waiting, [&](const CoachingMessage& line) {
-            return is_loop_line(line) || (line.priority <= Priority::high && !must_wait(queue, line, now));
+            return is_segment_line(line) || (line.priority <= Priority::high && !must_wait(queue, line, now));
         }))
         return;
     CoachingMessage* lead = nullptr;
@@ -138,7 +138,7 @@ void join_lines_on_one_topic(MessageQueue& queue, double now) {
 
 // Says why the line will not be spoken any more, when that is so.
 bool drop_worn_out(MessageQueue& queue, const CoachingMessage& line, double now) {
-    if (const std::string_view reason = loop_line_missed(queue, line); !reason.empty()) {
+    if (const std::string_view reason = segment_line_missed(queue, line); !reason.empty()) {
         remember_refusal(queue, line, reason);
         drop(queue, line, reason);
         return true;
@@ -210,8 +210,8 @@ void record_start(MessageQueue& queue, CurrentLine& current, double now) {
 
 void start(MessageQueue& queue, CoachingMessage line, double now) {
     CurrentLine current{.line = std::move(line), .started_at = now};
-    if (is_loop_line(current.line))
-        begin_loop_line(queue, current, now);  // counts as played once it was heard
+    if (is_segment_line(current.line))
+        begin_segment_line(queue, current, now);  // counts as played once it was heard
     else
         record_start(queue, current, now);
     give_time_to_speak(current);
@@ -219,7 +219,7 @@ void start(MessageQueue& queue, CoachingMessage line, double now) {
 }
 
 void start_next_line(MessageQueue& queue, double now) {
-    Lines& waiting = queue.waiting;
+    LineList& waiting = queue.waiting;
     for (auto line = waiting.begin(); line != waiting.end();) {
         if (!drop_worn_out(queue, *line, now)) {
             if (must_wait(queue, *line, now)) {
@@ -239,7 +239,7 @@ void start_next_line(MessageQueue& queue, double now) {
 
 CurrentLine* MessageQueue::next_message(double now) {
     clock = now;
-    follow_loop_lines(*this, now);
+    follow_segment_lines(*this, now);
     follow_pb_window(*this);
     offer_held_lines_again(*this, now);
     end_current_line(*this, now);

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/queue/track_position.h"
 
 namespace coaching {
@@ -9,7 +9,7 @@ namespace {
 // The modules may talk for a share of the time that the loop has talked, and a little more.
 bool is_within_its_share(const MessageQueue& queue, double speech_s) {
     constexpr double head_start_s = 6;
-    const LoopMemory& memory = queue.loop.memory;
+    const SegmentMemory& memory = queue.segment_loop.memory;
     return memory.dynamic_speech_s + speech_s <= memory.speech_s * queue.pacing.dynamic_share + head_start_s;
 }
 
@@ -21,7 +21,7 @@ bool has_its_moment(const MessageQueue& queue, const CoachingMessage& line, doub
         return false;
     const double speech_s = line_seconds(line);
     const bool has_share = is_within_its_share(queue, speech_s);
-    return std::ranges::none_of(queue.loop.plan, [&](const PlannedCorner& corner) {
+    return std::ranges::none_of(queue.segment_loop.plan, [&](const PlannedCorner& corner) {
         if (!is_pending(queue, corner)) return false;
         const std::optional<double> left = seconds_until(queue, corner.approach);
         return !has_share || (left && *left < speech_s + queue.pacing.min_interval_s);
@@ -30,11 +30,11 @@ bool has_its_moment(const MessageQueue& queue, const CoachingMessage& line, doub
 
 // A corner that has no time left for its own line stays without one on this lap.
 void yield_corners(MessageQueue& queue, const CoachingMessage& line) {
-    for (const PlannedCorner& corner : queue.loop.plan) {
+    for (const PlannedCorner& corner : queue.segment_loop.plan) {
         if (!is_pending(queue, corner)) continue;
         const std::optional<double> left = seconds_until(queue, corner.approach);
         if (!left || *left >= line_seconds(line) + breath_s + corner.speech_s) continue;
-        queue.loop.memory.refused[corner.segment] = {corner.approach.lap_epoch, "loop_yield_dynamic"};
+        queue.segment_loop.memory.refused[corner.segment] = {corner.approach.lap_epoch, "loop_yield_dynamic"};
         log_info("[LOOP] CVX-6325 loop yields segment={} epoch={} fix_deferred={} to dynamic {}",
                  corner.segment, corner.approach.lap_epoch, !corner.gear_call, line.category);
     }
@@ -60,11 +60,11 @@ std::optional<CoachingMessage> take_dynamic_line(MessageQueue& queue, double now
     queue.dynamic.erase(queue.dynamic.begin());
     yield_corners(queue, line);
     ++queue.memory.dynamic_lines;
-    queue.loop.memory.dynamic_speech_s += line_seconds(line);
+    queue.segment_loop.memory.dynamic_speech_s += line_seconds(line);
     log_info(
         "[LOOP] CVX-6299 dynamic line lap={} category={} session loop_s={:.1f} dynamic_s={:.1f} lap_lines={}",
-        queue.lap.value_or(0), line.category, queue.loop.memory.speech_s, queue.loop.memory.dynamic_speech_s,
-        queue.memory.dynamic_lines);
+        queue.lap.value_or(0), line.category, queue.segment_loop.memory.speech_s,
+        queue.segment_loop.memory.dynamic_speech_s, queue.memory.dynamic_lines);
     return line;
 }
 

@@ -7,11 +7,12 @@ namespace {
 
 // Its setup changes are marked as announced already: it must not be lost to a gate.
 std::string_view refusal_of_setup_update(MessageQueue& queue, const CoachingMessage& line, double now) {
-    constexpr std::pair<std::string_view, Gate> passing_gates[] = {{"pit_lane_non_race", pit_lane_is_quiet},
-                                                                   {"category_cooldown", category_has_rested},
-                                                                   {"rate_limit", within_rate_limit},
-                                                                   {"rate_limit_speech", within_speech_limit},
-                                                                   {"level_rate_cap", within_level_cap}};
+    constexpr std::pair<std::string_view, QueueGate> passing_gates[] = {
+        {"pit_lane_non_race", pit_lane_is_quiet},
+        {"category_cooldown", category_has_rested},
+        {"rate_limit", within_rate_limit},
+        {"rate_limit_speech", within_speech_limit},
+        {"level_rate_cap", within_level_cap}};
     if (!is_setup_update(line)) return {};
     for (const auto& [reason, gate] : passing_gates)
         if (would_refuse(queue, line, now, gate)) return reason;
@@ -19,7 +20,7 @@ std::string_view refusal_of_setup_update(MessageQueue& queue, const CoachingMess
 }
 
 struct HeldList {
-    Lines MessageQueue::*lines;
+    LineList MessageQueue::*lines;
     std::string_view issue, name, until, stale_reason;
 };
 constexpr HeldList corner_list{&MessageQueue::corner_held, "CVX-4627", "corner-deferred",

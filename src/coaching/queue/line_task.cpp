@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
 
@@ -15,7 +15,9 @@ double pause_before(const CoachingMessage& line, std::string_view voice_id) {
     return line.priority == Priority::critical ? 1 : 0;
 }
 
-Sound sound_of(const CoachingMessage& line) { return line.loop ? line.loop->speech.sound : nullptr; }
+Sound sound_of(const CoachingMessage& line) {
+    return line.segment_loop ? line.segment_loop->speech.sound : nullptr;
+}
 
 }
 
@@ -58,9 +60,9 @@ void speak_line(const SpokenLine& line, Guarded<MessageQueue>& queue, const Spea
                                      first_characters(line.text, 60)));
             q.unspoken_rows.insert(q.unspoken_rows.end(), line.in_car_rows.begin(), line.in_car_rows.end());
         }
-        if (q.current && q.current->line.id == line.line_id && is_loop_line(q.current->line)) {
+        if (q.current && q.current->line.id == line.line_id && is_segment_line(q.current->line)) {
             if (spoken)
-                confirm_loop_line(q);
+                confirm_segment_line(q);
             else
                 q.refuse_loop_line(q.current->line.trigger, "loop_audio_unacknowledged");
         }

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 #include <array>
 
@@ -51,7 +51,7 @@ bool line_bypasses_feature_gate(const CoachingMessage& line) {
            });
 }
 
-bool is_loop_line(const CoachingMessage& line) { return line.key.starts_with("loop."); }
+bool is_segment_line(const CoachingMessage& line) { return line.key.starts_with("loop."); }
 
 bool is_race_engineers(const CoachingMessage& line) { return message_category_level(line.category) == 6; }
 
@@ -69,8 +69,9 @@ double speech_seconds(std::string_view text) {
 }
 
 double line_seconds(const CoachingMessage& line) {
-    if (!is_loop_line(line)) return speech_seconds(line.text);
-    if (line.loop && line.loop->speech.sound) return sound_seconds(*line.loop->speech.sound);
+    if (!is_segment_line(line)) return speech_seconds(line.text);
+    if (line.segment_loop && line.segment_loop->speech.sound)
+        return sound_seconds(*line.segment_loop->speech.sound);
     return 1.1 + static_cast<double>(character_count(line.text)) / 13;
 }
 
@@ -95,11 +96,11 @@ static void send(const MessageQueue& queue, TipEvent event) {
 void send_tip(MessageQueue& queue, TipEvent event) {
     // What happens to a summary happens to the lines that it stands for.
     if (const auto* played = std::get_if<TipPlayed>(&event)) {
-        if (const auto rows = queue.loop.summary_rows.extract(played->line_id))
+        if (const auto rows = queue.segment_loop.summary_rows.extract(played->line_id))
             for (const auto& [id, text] : rows.mapped())
                 send(queue, TipPlayed{id, text, played->played_time});
     } else if (const auto* skipped = std::get_if<TipSkipped>(&event)) {
-        if (const auto rows = queue.loop.summary_rows.extract(skipped->line_id))
+        if (const auto rows = queue.segment_loop.summary_rows.extract(skipped->line_id))
             for (const auto& [id, text] : rows.mapped()) send(queue, TipSkipped{id, skipped->reason});
     }
     send(queue, std::move(event));
@@ -130,7 +131,7 @@ void number_and_tell(MessageQueue& queue, CoachingMessage& line) {
     send_tip(queue, TipQueued{line.id, tip_of(queue, line, line.enqueued_at)});
 }
 
-void insert_by_priority(Lines& lines, CoachingMessage line) {
+void insert_by_priority(LineList& lines, CoachingMessage line) {
     const auto place = std::ranges::upper_bound(lines, line.priority, {}, &CoachingMessage::priority);
     lines.insert(place, std::move(line));
 }
@@ -164,7 +165,7 @@ void cut_current(MessageQueue& queue, std::string_view reason) {
         queue.memory.categories[current.line.category] = current.undo->category;
         queue.memory.families = std::move(current.undo->families);
     }
-    if (is_loop_line(current.line))
+    if (is_segment_line(current.line))
         close_unheard(queue, current, reason);
     else
         skip(queue, current.line, reason);

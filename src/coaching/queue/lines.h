@@ -9,7 +9,7 @@
 // What all parts of the queue do with lines. Only for the files of this folder.
 namespace coaching {
 
-using Lines = std::vector<CoachingMessage>;
+using LineList = std::vector<CoachingMessage>;
 constexpr std::size_t max_queue = 5;  // lines that wait
 
 [[nodiscard]] bool must_speak(const CoachingMessage& line);
@@ -18,7 +18,7 @@ constexpr std::size_t max_queue = 5;  // lines that wait
 [[nodiscard]] bool is_setup_notification(const CoachingMessage& line);
 // Introductions and setup news pass where the user or the pit lane wants silence.
 [[nodiscard]] bool line_bypasses_feature_gate(const CoachingMessage& line);
-[[nodiscard]] bool is_loop_line(const CoachingMessage& line);       // of the segment loop
+[[nodiscard]] bool is_segment_line(const CoachingMessage& line);    // of the segment loop
 [[nodiscard]] bool is_race_engineers(const CoachingMessage& line);  // of coaching level 6
 
 // For the logs
@@ -45,12 +45,12 @@ void return_rows(MessageQueue& queue, const CoachingMessage& line);
 // Gives the line a number of its own and adds it to the tips.
 void number_and_tell(MessageQueue& queue, CoachingMessage& line);
 // Behind the lines that are as urgent.
-void insert_by_priority(Lines& lines, CoachingMessage line);
+void insert_by_priority(LineList& lines, CoachingMessage line);
 
-[[nodiscard]] Lines take_if(Lines& lines, auto&& matches) {
+[[nodiscard]] LineList take_if(LineList& lines, auto&& matches) {
     const auto taken =
         std::stable_partition(lines.begin(), lines.end(), [&](const auto& line) { return !matches(line); });
-    Lines result(std::make_move_iterator(taken), std::make_move_iterator(lines.end()));
+    LineList result(std::make_move_iterator(taken), std::make_move_iterator(lines.end()));
     lines.erase(taken, lines.end());
     return result;
 }

@@ -1,11 +1,11 @@
 #include "base/log.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
 
 MessageQueue::MessageQueue(const Texts& texts, CoachingLog& log, VoiceLink& voice, Sender<TipEvent> tips)
     : texts(&texts), log(&log), voice(&voice), tips(std::move(tips)) {
-    loop.language = texts.language();
+    segment_loop.language = texts.language();
 }
 
 void MessageQueue::apply_settings(const settings::CoachingConfig& config) {
@@ -21,16 +21,16 @@ void MessageQueue::apply_settings(const settings::CoachingConfig& config) {
     module_mask = mask;
     set_voice_form(*this, config.explain_the_why);
 
-    if (loop.next_settings.coach_every_corner != config.coach_every_corner
-        || loop.next_settings.gear_call_every_corner != config.gear_call_every_corner)
+    if (segment_loop.next_settings.coach_every_corner != config.coach_every_corner
+        || segment_loop.next_settings.gear_call_every_corner != config.gear_call_every_corner)
         log_info("[LOOP] CVX-6326/6327 coach_every_corner={} gear_call_every_corner={}",
                  config.coach_every_corner, config.gear_call_every_corner);
-    loop.next_settings = {.max_tries = static_cast<std::size_t>(tier) + 2,
-                          .noise_s = tier == Tier::conservative ? 0.1 : 0.05,
-                          .coach_every_corner = config.coach_every_corner,
-                          .gear_call_every_corner = config.gear_call_every_corner};
-    if (tier == Tier::conservative) loop.next_settings.corner_cap = 4;
-    if (loop.plan.empty()) loop.settings = loop.next_settings;
+    segment_loop.next_settings = {.max_tries = static_cast<std::size_t>(tier) + 2,
+                                  .noise_s = tier == Tier::conservative ? 0.1 : 0.05,
+                                  .coach_every_corner = config.coach_every_corner,
+                                  .gear_call_every_corner = config.gear_call_every_corner};
+    if (tier == Tier::conservative) segment_loop.next_settings.corner_cap = 4;
+    if (segment_loop.plan.empty()) segment_loop.settings = segment_loop.next_settings;
 }
 
 bool MessageQueue::loop_idle() const {
@@ -50,19 +50,19 @@ void MessageQueue::set_lap(int number) {
 }
 
 std::size_t MessageQueue::lines_waiting() const {
-    return waiting.size() - static_cast<std::size_t>(std::ranges::count_if(waiting, is_loop_line))
+    return waiting.size() - static_cast<std::size_t>(std::ranges::count_if(waiting, is_segment_line))
            + (current ? 1 : 0);
 }
 
 bool MessageQueue::has_fingerprint(std::uint64_t wanted) const {
-    const auto has = [&](const Lines& lines) {
+    const auto has = [&](const LineList& lines) {
         return std::ranges::find(lines, wanted, &CoachingMessage::fingerprint) != lines.end();
     };
     return (current && current->line.fingerprint == wanted) || has(waiting) || has(dynamic);
 }
 
 bool MessageQueue::category_held(std::string_view category) const {
-    const auto has = [&](const Lines& lines) {
+    const auto has = [&](const LineList& lines) {
         return std::ranges::find(lines, category, &CoachingMessage::category) != lines.end();
     };
     return has(corner_held) || has(budget_held);

@@ -117,7 +117,7 @@ struct MessageQueue {
     // Written by the loop and the driving step
     Situation situation;
     Modes modes;
-    LoopChannel loop;
+    LoopChannel segment_loop;
 
     // Everything below belongs to the files of this folder.
     const Texts* texts;
@@ -139,7 +139,7 @@ struct MessageQueue {
     SpokenMemory memory;
     double clock = 0;  // of the last tick
     double last_spoken_at = never;
-    bool last_was_loop = false;
+    bool last_was_segment_line = false;
     std::optional<int> lap;
     std::optional<double> energy_line_at;   // when the driver was last asked to save fuel or energy
     std::optional<BrakingPoint> pb_window;  // a waiting personal best must be said before it

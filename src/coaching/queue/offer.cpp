@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/sentences.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 #include <cmath>
 
@@ -12,7 +12,7 @@ namespace {
 
 constexpr struct {
     std::string_view reason;
-    Gate gate;
+    QueueGate gate;
 } gates[] = {
     {"", keeps_to_its_class},
     {"no_text", prepare},
@@ -29,7 +29,7 @@ constexpr struct {
     {"session_ended", session_is_open},
     {"", queue_race_finish},
     {"pit_lane_non_race", pit_lane_is_quiet},
-    {"", take_loop_line},
+    {"", take_segment_line},
     {"not_a_priority_corner", is_about_a_priority_corner},
     {"corner_hold_slot_occupied", wait_for_corner_exit},
     {"confidence", is_sure_enough},
@@ -75,7 +75,7 @@ bool MessageQueue::push(CoachingMessage line, double now) {
     return false;
 }
 
-bool would_refuse(MessageQueue& queue, const CoachingMessage& line, double now, Gate gate) {
+bool would_refuse(MessageQueue& queue, const CoachingMessage& line, double now, QueueGate gate) {
     Offer offer{queue, line, now};
     return gate(offer) == Answer::refuse;
 }
@@ -92,8 +92,8 @@ Answer keeps_to_its_class(Offer& offer) {
 }
 
 static void find_words(MessageQueue& queue, CoachingMessage& line) {
-    if (is_loop_line(line))
-        word_loop_line(queue, line);
+    if (is_segment_line(line))
+        word_segment_line(queue, line);
     else
         line.text = queue.texts->translate(line.key, line.values);
 }
@@ -103,7 +103,7 @@ Answer prepare(Offer& offer) {
     constexpr std::string_view energy_keys[] = {"fuel.marginal", "fuel.save",      "fuel.final_lap_tight",
                                                 "tiresave.save", "engine.hot_oil", "drs.ers_low"};
     CoachingMessage& line = offer.line;
-    if (is_loop_line(line) && !line.loop) line.loop.emplace();
+    if (is_segment_line(line) && !line.segment_loop) line.segment_loop.emplace();
     if (!line.prepared) {
         if (line.text.empty() && !line.key.empty()) find_words(offer.queue, line);
         if (!line.suffix.empty()) append_sentence(line.text, std::exchange(line.suffix, {}));
@@ -187,13 +187,13 @@ Answer replace_same_category(Offer& offer) {
     return Answer::taken;
 }
 
-Lines::iterator least_urgent(Lines& lines) {
+LineList::iterator least_urgent(LineList& lines) {
     // Of equally urgent ones the last
     return std::prev(
         std::ranges::max_element(lines.rbegin(), lines.rend(), {}, &CoachingMessage::priority).base());
 }
 
-Answer hold(Offer& offer, Lines& list, std::string_view evicted) {
+Answer hold(Offer& offer, LineList& list, std::string_view evicted) {
     constexpr std::size_t most = 3;
     MessageQueue& queue = offer.queue;
     offer.line.enqueued_at = offer.now;
@@ -209,7 +209,7 @@ Answer hold(Offer& offer, Lines& list, std::string_view evicted) {
 }
 
 Answer drop_stale_lines(Offer& offer) {
-    const Lines stale =
+    const LineList stale =
         take_if(offer.queue.waiting, [&](const CoachingMessage& line) { return is_stale(line, offer.now); });
     for (const CoachingMessage& line : stale) {
         log_info("[COACHING] Proactive prune ({:.1f}s/{:.1f}s max) [{}]: {}", offer.now - line.enqueued_at,

@@ -30,13 +30,13 @@ enum class Answer : std::uint8_t {
     taken,   // has found its place
     parked   // waits, but counts as refused
 };
-using Gate = Answer (*)(Offer& offer);
+using QueueGate = Answer (*)(Offer& offer);
 
 // Keeps the line in one of the lists outside the queue. A full list gives up its least urgent one.
-Answer hold(Offer& offer, Lines& list, std::string_view evicted);
-[[nodiscard]] Lines::iterator least_urgent(Lines& lines);
+Answer hold(Offer& offer, LineList& list, std::string_view evicted);
+[[nodiscard]] LineList::iterator least_urgent(LineList& lines);
 // Asks one gate about a line that waits outside.
-[[nodiscard]] bool would_refuse(MessageQueue& queue, const CoachingMessage& line, double now, Gate gate);
+[[nodiscard]] bool would_refuse(MessageQueue& queue, const CoachingMessage& line, double now, QueueGate gate);
 [[nodiscard]] bool has_speaking_time(const MessageQueue& queue, const CoachingMessage& line);
 
 // offer.cpp
@@ -85,7 +85,7 @@ Answer within_level_cap(Offer& offer);
 Answer make_room(Offer& offer);
 
 // segment_loop/admission.cpp
-Answer take_loop_line(Offer& offer);
+Answer take_segment_line(Offer& offer);
 
 // personal_best_lines.cpp
 Answer supersede_personal_best(Offer& offer);

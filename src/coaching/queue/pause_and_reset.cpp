@@ -5,20 +5,20 @@ namespace coaching {
 
 namespace {
 
-void drop_all(MessageQueue& queue, const Lines& lines, std::string_view reason) {
+void drop_all(MessageQueue& queue, const LineList& lines, std::string_view reason) {
     if (lines.empty()) return;
     log_info("[COACHING] Cleared ({}): closing {} queued message(s)", reason, lines.size());
     for (const CoachingMessage& line : lines) drop(queue, line, reason);
 }
 
-void refuse_all(MessageQueue& queue, const Lines& lines, std::string_view reason) {
+void refuse_all(MessageQueue& queue, const LineList& lines, std::string_view reason) {
     if (lines.empty()) return;
     log_info("[COACHING] Cleared ({}): rejecting {} held message(s)", reason, lines.size());
     for (const CoachingMessage& line : lines) refuse(queue, line, reason, line.enqueued_at);
 }
 
-Lines take_held(MessageQueue& queue, auto&& matches) {
-    Lines held = take_if(queue.corner_held, matches);
+LineList take_held(MessageQueue& queue, auto&& matches) {
+    LineList held = take_if(queue.corner_held, matches);
     std::ranges::move(take_if(queue.budget_held, matches), std::back_inserter(held));
     if (queue.held_setup_notification && matches(*queue.held_setup_notification))
         held.push_back(*std::exchange(queue.held_setup_notification, std::nullopt));
@@ -48,11 +48,11 @@ void forget_moment(MessageQueue& queue) {
 
 // Everything that waits or is being spoken.
 void remove_all(MessageQueue& queue, std::string_view reason, std::string_view held_reason) {
-    Lines queued = std::exchange(queue.waiting, {});
+    LineList queued = std::exchange(queue.waiting, {});
     std::ranges::move(std::exchange(queue.dynamic, {}), std::back_inserter(queued));
     drop_all(queue, queued, reason);
     refuse_all(queue, take_held(queue, every_line), held_reason);
-    if (queue.current && is_loop_line(queue.current->line) && !queue.current->heard)
+    if (queue.current && is_segment_line(queue.current->line) && !queue.current->heard)
         cut_current(queue, reason);
     else if (queue.current && !queue.current->handed_over)
         drop(queue, queue.current->line, reason);
@@ -67,7 +67,7 @@ void remove_all(MessageQueue& queue, std::string_view reason, std::string_view h
 void MessageQueue::clear() { remove_all(*this, "queue_cleared", "cleared"); }
 
 void MessageQueue::set_paused() {
-    Lines kept = take_if(waiting, [](const CoachingMessage& line) {
+    LineList kept = take_if(waiting, [](const CoachingMessage& line) {
         return is_setup_notification(line) || line.trigger == "radio_position"
                || line.trigger == "risk_damage";
     });
@@ -75,7 +75,7 @@ void MessageQueue::set_paused() {
     if (!kept.empty() || notification)
         log_info("[COACHING] CVX-4220: kept {} durable message(s) across the pause{}", kept.size(),
                  notification ? " (plus a held setup announcement)" : "");
-    if (current && is_loop_line(current->line) && !current->heard) cut_current(*this, "queue_paused");
+    if (current && is_segment_line(current->line) && !current->heard) cut_current(*this, "queue_paused");
     remove_all(*this, "pause_cleared", "paused");
     waiting = std::move(kept);
     held_setup_notification = std::move(notification);
@@ -107,7 +107,7 @@ void MessageQueue::on_setup_session_change() {
 }
 
 std::size_t MessageQueue::suppress_for_corner(std::string_view category, std::string_view corner_label) {
-    const Lines explained = take_if(waiting, [&](const CoachingMessage& line) {
+    const LineList explained = take_if(waiting, [&](const CoachingMessage& line) {
         return (line.category == category || category_proper(line.category) == category)
                && (corner_label.empty() || line.corner_label == corner_label);
     });

@@ -20,7 +20,7 @@ void outlive(CoachingMessage& newest, const CoachingMessage& old) {
 
 void supersede_held_positions(MessageQueue& queue, CoachingMessage& newest, double now) {
     if (!is_position_line(newest)) return;
-    for (Lines* held : {&queue.corner_held, &queue.budget_held})
+    for (LineList* held : {&queue.corner_held, &queue.budget_held})
         for (const CoachingMessage& old : take_if(*held, is_position_line)) {
             outlive(newest, old);
             refuse(queue, old, "position_superseded", now);

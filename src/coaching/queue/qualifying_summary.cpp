@@ -1,6 +1,6 @@
 #include "base/log.h"
 #include "base/sentences.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
 
@@ -13,8 +13,8 @@ void MessageQueue::offer_qualifying_summary(std::vector<CoachingMessage> results
     std::vector<std::pair<std::uint64_t, std::string>> rows;
     for (CoachingMessage& result : results) {
         const int level = message_category_level(result.category);
-        if (!result.loop) result.loop.emplace();
-        if (result.text.empty()) word_loop_line(*this, result);
+        if (!result.segment_loop) result.segment_loop.emplace();
+        if (result.text.empty()) word_segment_line(*this, result);
         result.category = fmt::format("loop_quali_result:L{}", level);
         result.fingerprint = fingerprint(result.key);
         result.enqueued_at = now;
@@ -30,10 +30,10 @@ void MessageQueue::offer_qualifying_summary(std::vector<CoachingMessage> results
     for (const auto& [id, text] : rows) append_sentence(summary.text, text);
     summary.fingerprint = fingerprint(fmt::format("loop_quali_summary:{}:{}", epoch, rows.front().first));
     summary.category = fmt::format("loop_quali_summary:L{}", message_category_level(summary.category));
-    summary.loop.reset();
+    summary.segment_loop.reset();
     if (push(summary, now)) {
         log_info("[LOOP] Qualifying summary epoch={} results={}", epoch, rows.size());
-        loop.summary_rows[last_id] = std::move(rows);
+        segment_loop.summary_rows[last_id] = std::move(rows);
     } else {
         for (const auto& [id, text] : rows) send_tip(*this, TipSkipped{id, "loop_quali_summary_rejected"});
     }

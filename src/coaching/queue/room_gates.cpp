@@ -29,7 +29,7 @@ bool is_not_counted_as_speech(const CoachingMessage& line) {
 
 // The race engineer does not queue behind the segment loop.
 bool makes_way_for(const CoachingMessage& waiting, const CoachingMessage& line) {
-    return is_loop_line(waiting) && is_race_engineers(line);
+    return is_segment_line(waiting) && is_race_engineers(line);
 }
 
 struct Spoken {
@@ -46,7 +46,7 @@ Spoken last_minute(const Offer& offer, std::optional<int> level = {}) {
     return spoken;
 }
 
-double waiting_speech(const Lines& waiting, auto&& left_out) {
+double waiting_speech(const LineList& waiting, auto&& left_out) {
     double seconds = 0;
     for (const CoachingMessage& line : waiting)
         if (!left_out(line)) seconds += line_seconds(line);
@@ -59,7 +59,7 @@ bool has_speaking_time(const MessageQueue& queue, const CoachingMessage& line) {
     constexpr std::array<double, 4> limits{0, 10, 5, 3};
     if (line.priority == Priority::critical) return true;
     const double seconds = waiting_speech(queue.waiting, [&](const CoachingMessage& waiting) {
-        return makes_way_for(waiting, line) || (is_loop_line(waiting) && is_pb_line(line));
+        return makes_way_for(waiting, line) || (is_segment_line(waiting) && is_pb_line(line));
     });
     return seconds <= limits[static_cast<std::size_t>(line.priority)];
 }
@@ -76,7 +76,7 @@ Answer wait_for_speaking_time(Offer& offer) {
 // The less urgent, the shorter the queue must be. Where nothing in it or in the new line takes long, and for
 // the first technique line of a lap, that is not taken so strictly.
 Answer queue_is_short_enough(Offer& offer) {
-    const Lines& waiting = offer.queue.waiting;
+    const LineList& waiting = offer.queue.waiting;
     const CoachingMessage& line = offer.line;
     const auto is = [](Mark mark) {
         return [mark](const CoachingMessage& any) { return category_row(any.category).is(mark); };
@@ -130,7 +130,7 @@ Answer within_level_cap(Offer& offer) {
 
 // A full queue gives up its least urgent line for a more urgent one.
 Answer make_room(Offer& offer) {
-    Lines& waiting = offer.queue.waiting;
+    LineList& waiting = offer.queue.waiting;
     if (waiting.size() < max_queue) return Answer::pass;
     const auto least = least_urgent(waiting);
     if (least->priority <= offer.line.priority)

@@ -28,12 +28,12 @@ constexpr LoopAction pedal_actions[] = {{"brake_into_turn_in", "worse_dead_zone"
 constexpr LoopAction slide_actions[] = {{"no_lift_mid_corner", "worse_lifted_mid_corner"},
                                         {"lift_gently", "worse_snap_lift"}};
 
-bool is_of_loop(const CoachingMessage& line) {
+bool is_of_segment_loop(const CoachingMessage& line) {
     return line.category.starts_with("loop_") && category_proper(line.category) != "loop_briefing";
 }
 bool coaches_one_of(const CoachingMessage& line, const auto& actions) {
     std::string_view key = line.key;
-    if (!is_of_loop(line) || !key.starts_with("loop.")) return false;
+    if (!is_of_segment_loop(line) || !key.starts_with("loop.")) return false;
     key.remove_prefix(std::min(key.find('.', 5) + 1, key.size()));
     return std::ranges::any_of(
         actions, [&](const LoopAction& action) { return key == action.name || key == action.feedback; });
@@ -52,7 +52,7 @@ bool is_pedal_technique(const CoachingMessage& line) {
 bool is_fine_technique(const Offer& offer) {
     const std::string_view proper = category_proper(offer.line.category);
     if (proper == "lift_off_oversteer" || proper == "level2_lift_off_oversteer") return false;
-    if (is_of_loop(offer.line)) return !coaches_one_of(offer.line, slide_actions);
+    if (is_of_segment_loop(offer.line)) return !coaches_one_of(offer.line, slide_actions);
     return offer.category().is(Mark::corner | Mark::technique | Mark::fine);
 }
 

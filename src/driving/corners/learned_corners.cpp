@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "database/corners/corner_lists.h"
 #include "driving/corners/detection.h"
-#include "driving/corners/live_corners.h"
 
 #include <algorithm>
 #include <cmath>
@@ -31,8 +30,8 @@ Apexes apexes_of(const std::vector<CornerDefinition>& corners) {
 }
 
 // Section data does not say left or right, or says it wrongly.
-void correct_directions(DrivingState& state, const Tick& tick, const std::vector<TelemetryData>& lap,
-                        Database& db) {
+std::optional<CornerList> correct_directions(const Tick& tick, const std::vector<TelemetryData>& lap,
+                                             Database& db) {
     CornerList list = *tick.corners;
     std::size_t corrected = 0;
     for (CornerDefinition& corner : list.corners) {
@@ -45,10 +44,10 @@ void correct_directions(DrivingState& state, const Tick& tick, const std::vector
             log_info("[CVX-3106] Failed to save direction override for {} corner {}: {}", list.track,
                      corner.corner_number, done.error().text);
     }
-    if (corrected == 0) return;
+    if (corrected == 0) return std::nullopt;
     log_info("[CVX-3106] Corrected direction for {} corner(s) on {} from lap telemetry", corrected,
              list.track);
-    show_corners(state, std::move(list));
+    return list;
 }
 
 // Whether the last laps agree with this one and not with the list that is stored.
@@ -85,45 +84,50 @@ bool is_whole(const std::vector<TelemetryData>& lap, float length) {
     return lap.front().distance < length / 20;
 }
 
-void learn_list(DrivingState& state, const Tick& tick, const LapResult& lap,
-                const std::vector<TelemetryData>& frames, Database& db) {
+// Whether another list was stored.
+bool learn_list(const Tick& tick, const LapResult& lap, const std::vector<TelemetryData>& frames,
+                Database& db) {
     float length = 0;
     for (const TelemetryData& frame : frames) length = std::fmax(length, frame.distance);
-    if (!is_whole(frames, length)) return;
+    if (!is_whole(frames, length)) return false;
     const std::vector<CornerDefinition> corners = detect_corners(frames);
     const LearnedList list{{tick.track.key}, tick.frame.track_layout, std::string(names::game(tick.game).id)};
     if (!tick.corners->learned) {
-        if (corners.empty()) return;
+        if (corners.empty()) return false;
         log_info("[CORNERS] Learned {} corners for '{}' from lap {} ({} samples)", corners.size(),
                  tick.track.key, lap.driven.lap_number, frames.size());
     } else if (!is_time_for_another_list(tick, lap, list, apexes_of(corners), db)) {
-        return;
+        return false;
     }
-    if (const auto saved = save_learned_corners(db, list, corners, length); !saved)
-        return log_info("[CORNERS] Saving learned corners failed, retrying next clean lap: {}",
-                        saved.error().text);
-    state.corners_wanted = true;  // with their names
+    if (const auto saved = save_learned_corners(db, list, corners, length); !saved) {
+        log_info("[CORNERS] Saving learned corners failed, retrying next clean lap: {}", saved.error().text);
+        return false;
+    }
+    return true;
 }
 
 }
 
-void learn_corners(DrivingState& state, const Tick& tick, const LapResult& lap, Database& db) {
-    if (lap.driven.visited_pit_lane)
-        return log_info("[LAP] CVX-3687: lap {} went through the pit lane, skipping corner detection",
-                        lap.driven.lap_number);
+CornerLessons learn_corners(const Tick& tick, const LapResult& lap, Database& db) {
+    if (lap.driven.visited_pit_lane) {
+        log_info("[LAP] CVX-3687: lap {} went through the pit lane, skipping corner detection",
+                 lap.driven.lap_number);
+        return {};
+    }
     const bool began_at_speed =
         !lap.exclusion || (lap.exclusion->reason != "pit_lap" && lap.exclusion->reason != "first_lap");
     const bool is_here =
         tick.corners->track == lap.track.text && tick.frame.track_layout == lap.frame->track_layout;
-    if (!lap.notes.is_valid || !is_here) return;
+    if (!lap.notes.is_valid || !is_here) return {};
     const std::vector<TelemetryData>& frames = lap.notes.frames;
-    if (frames.empty()) return;
+    if (frames.empty()) return {};
     const auto in_pits = [](const TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; };
-    if (std::ranges::any_of(frames, in_pits))
-        return log_info("Corner detection: skipping pit lap ({} samples, car entered the pit lane)",
-                        frames.size());
-    if (!tick.corners->learned) correct_directions(state, tick, frames, db);
-    if (began_at_speed && !tick.wet) learn_list(state, tick, lap, frames, db);
+    if (std::ranges::any_of(frames, in_pits)) {
+        log_info("Corner detection: skipping pit lap ({} samples, car entered the pit lane)", frames.size());
+        return {};
+    }
+    return {.corrected = tick.corners->learned ? std::nullopt : correct_directions(tick, frames, db),
+            .stored_another_list = began_at_speed && !tick.wet && learn_list(tick, lap, frames, db)};
 }
 
 }

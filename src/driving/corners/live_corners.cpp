@@ -2,6 +2,9 @@
 
 #include "base/log.h"
 #include "database/corners/section_versions.h"
+#include "driving/coaching_state.h"
+#include "driving/live_rows.h"
+#include "driving/step/pending_writes.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>
@@ -9,15 +12,6 @@
 
 namespace driving {
 namespace {
-
-// What is stored about corners follows them to the numbers of this list.
-void carry_history(DrivingState& state, const std::shared_ptr<const CornerList>& list) {
-    state.writes.add([list, layout = state.context.layout,
-                      game = std::string(names::game(state.context.game).id)](database::Database& db) {
-        const auto done = reconcile_corner_names(db, {{list->track}, layout, game, list->corners});
-        if (!done) log_info("[CVX-3955] corner name reconcile failed: {}", done.error().text);
-    });
-}
 
 database::CornerMeasures with_section_data(database::CornerMeasures measures, const CornerList& list) {
     if (list.corners.empty()) return measures;
@@ -27,20 +21,20 @@ database::CornerMeasures with_section_data(database::CornerMeasures measures, co
     return measures;
 }
 
-void judge_corner(DrivingState& state, Tick& tick, const CornerSampler& corner) {
+void judge_corner(DrivenCorners& corners, Tick& tick, const CornerSampler& corner) {
     if (!corner.is_driven_through())
         return log_info(
             "[CORNER_SCORE] Corner pass invalid: corner={}, has_entered={}, samples={}, entry_speed={:.1f}, "
             "min_speed={:.1f}",
             corner.corner.corner_number, corner.entry_time.has_value(), corner.samples, corner.entry_speed,
             corner.lowest_speed);
-    state.corner_pass = state.corner_scores.judge(
+    corners.last_pass = corners.scores.judge(
         corner, {.track = tick.track.key, .car = tick.frame.car, .tells_tc = tick.tells_tc});
-    tick.corner = &*state.corner_pass;
-    if (auto score = score_of(*state.corner_pass)) state.parts.records.corner_score.set(std::move(score));
-    state.writes.add([row = state.corner_pass->row, lap = state.parts.rows.lap.get(),
-                      measures = with_section_data(state.corner_pass->measures, *tick.corners)](
-                         database::Database& db) mutable {
+    tick.corner = &*corners.last_pass;
+    if (auto score = score_of(*corners.last_pass)) tick.coaching_state.corner_score.set(std::move(score));
+    tick.writes.add([row = corners.last_pass->row, lap = tick.rows.lap.get(),
+                     measures = with_section_data(corners.last_pass->measures, *tick.corners)](
+                        database::Database& db) mutable {
         row.lap_id = lap;
         row.created_at = db.now();
         if (const auto done = insert_corner_performance(db, row, measures); !done)
@@ -60,11 +54,11 @@ bool has_left(const Tick& tick, const CornerSampler& sampler) {
 }
 
 // The driver may brake for the next corner before he has left this one, so there can be two at a time.
-void sample_corners(DrivingState& state, const Tick& tick) {
+void sample_corners(DrivenCorners& corners, const Tick& tick) {
     const auto is_the_current = [&](const CornerSampler& sampler) { return is_current(tick, sampler); };
-    if (tick.in_corner && std::ranges::none_of(state.in_corners, is_the_current))
-        state.in_corners.emplace_back(*tick.in_corner);
-    for (CornerSampler& sampler : state.in_corners) {
+    if (tick.in_corner && std::ranges::none_of(corners.under_way, is_the_current))
+        corners.under_way.emplace_back(*tick.in_corner);
+    for (CornerSampler& sampler : corners.under_way) {
         const bool is_a_lap_later =
             !is_current(tick, sampler)
             && corner_phase(sampler.corner, tick.frame.distance) == CornerPhase::approach;
@@ -74,37 +68,28 @@ void sample_corners(DrivingState& state, const Tick& tick) {
 
 }
 
-void load_corners(DrivingState& state, const Tick& tick) {
-    if (!state.corners_wanted) return;
-    auto found = state.corner_sources.choose(
-        {tick.game, state.context.track_name, state.context.layout, state.context.track.key});
-    if (!found) return;
-    state.corners_wanted = false;
-    install_corners(state, {state.context.track.key, std::move(found->corners), found->learned});
-    carry_history(state, state.live_track.corners);
+void carry_corner_history(const Tick& tick, std::optional<std::string> layout) {
+    tick.writes.add([list = tick.corners, layout = std::move(layout),
+                     game = std::string(names::game(tick.game).id)](database::Database& db) {
+        const auto done = reconcile_corner_names(db, {{list->track}, layout, game, list->corners});
+        if (!done) log_info("[CVX-3955] corner name reconcile failed: {}", done.error().text);
+    });
 }
 
-void show_corners(DrivingState& state, CornerList list) {
-    state.live_track.corners = std::make_shared<const CornerList>(std::move(list));
-    state.parts.records.live_track.set(state.live_track);
+void DrivenCorners::begin_lap(bool is_race) {
+    scores.begin_lap();
+    priority = scores.worst_corners(is_race ? 1 : 2, 0.1F);
 }
 
-void install_corners(DrivingState& state, CornerList list) {
-    show_corners(state, std::move(list));
-    state.in_corners.clear();
-    state.corner_scores = {};
-    state.resets.begin(analyses, BelongsTo::corners);
-}
-
-void follow_corners(DrivingState& state, Tick& tick) {
+void follow_corners(DrivenCorners& corners, Tick& tick) {
     tick.in_corner = tracks::active_corner_at(tick.corners->corners, tick.frame.distance);
-    if (tick.analysis_enabled && !tick.close_battle && !tick.in_pits) sample_corners(state, tick);
+    if (tick.analysis_enabled && !tick.close_battle && !tick.in_pits) sample_corners(corners, tick);
     const auto left = std::ranges::find_if(
-        state.in_corners, [&](const CornerSampler& sampler) { return has_left(tick, sampler); });
-    if (left == state.in_corners.end()) return;
+        corners.under_way, [&](const CornerSampler& sampler) { return has_left(tick, sampler); });
+    if (left == corners.under_way.end()) return;
     const CornerSampler corner = std::move(*left);
-    state.in_corners.erase(left);
-    judge_corner(state, tick, corner);
+    corners.under_way.erase(left);
+    judge_corner(corners, tick, corner);
 }
 
 }

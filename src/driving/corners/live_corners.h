@@ -1,17 +1,23 @@
 #pragma once
-#include "driving/driving_state.h"
+#include "driving/corners/corner_scores.h"
+#include "driving/step/tick.h"
 
-// The corners of the track that is being driven, and how each is driven.
 namespace driving {
 
-// Every tick: asks for the corners of a new track until the store has answered.
-void load_corners(DrivingState& state, const Tick& tick);
-// From now on these are the corners. What was remembered of the old ones is of no use.
-void install_corners(DrivingState& state, CornerList list);
-// The same corners, better described.
-void show_corners(DrivingState& state, CornerList list);
+// How the corners of one list are driven. Of no use with another list.
+struct DrivenCorners {
+    void begin_lap(bool is_race);
+
+    std::vector<CornerSampler> under_way;
+    CornerScores scores;
+    std::optional<CornerPass> last_pass;
+    std::vector<std::uint8_t> priority;  // the driver's worst
+};
 
 // Every tick: a corner that the car has left becomes tick.corner and a row.
-void follow_corners(DrivingState& state, Tick& tick);
+void follow_corners(DrivenCorners& corners, Tick& tick);
+
+// What is stored about corners follows them to the numbers of tick.corners.
+void carry_corner_history(const Tick& tick, std::optional<std::string> layout);
 
 }

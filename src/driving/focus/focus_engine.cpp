@@ -1,6 +1,9 @@
 #include "driving/focus/focus_engine.h"
 
 #include "base/log.h"
+#include "driving/analyses/laps/consistency.h"
+#include "driving/analyses/technique/throttle.h"
+#include "driving/step/analyses.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,22 +24,19 @@ void FocusEngine::observe(const Tick& tick) {
     has_seen_more_ = true;
 }
 
-void FocusEngine::judge(const telemetry::FrameTick& tick, CoachingState& records) {
+void FocusEngine::judge(double now, Analyses& analyses) {
     constexpr double longest_s = 0.6;  // after a pause it goes on where it was
-    const auto foot = records.throttle.try_with([](const Throttle& throttle) { return throttle.spells(); });
-    const auto even_laps =
-        records.consistency.try_with([](const Consistency& consistency) { return consistency.even_laps; });
-    if (!foot || !even_laps || !std::exchange(has_seen_more_, false)) return;
-    const double now = tick.session_seconds;
+    if (!std::exchange(has_seen_more_, false)) return;
+    const auto foot = analyses.get<Throttle>().spells();
     const double seconds = std::max(now - std::exchange(judged_at_, now).value_or(now), 0.0);
-    stabs_.step(foot->stabs, seconds);
-    hesitations_.step(foot->hesitations, seconds);
-    pumping_.step(foot->pumping, seconds);
+    stabs_.step(foot.stabs, seconds);
+    hesitations_.step(foot.hesitations, seconds);
+    pumping_.step(foot.pumping, seconds);
     fast_corrections_.step(steering_.at_speed(), seconds);
 
-    const Signs signs = read_signs(now, *even_laps);
+    const Signs signs = read_signs(now, analyses.get<Consistency>().even_laps);
     const MentalState before = mind_.now();
-    records.state_of_mind = mind_.step(signs, std::min(seconds, longest_s));
+    mind_.step(signs, std::min(seconds, longest_s));
     log(signs, before, now);
 }
 

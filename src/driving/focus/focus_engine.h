@@ -1,5 +1,4 @@
 #pragma once
-#include "driving/coaching_state.h"
 #include "driving/focus/corner_steering.h"
 #include "driving/focus/handling.h"
 #include "driving/focus/mistakes.h"
@@ -10,6 +9,8 @@
 
 namespace driving {
 
+class Analyses;
+
 // Reads the driver's state of mind from how he handles the car, so that the coach can speak less to a driver
 // who is busy with himself.
 class FocusEngine {
@@ -18,8 +19,9 @@ public:
     void observe(const Tick& tick);
     void lap_done(const LapResult& lap) { handling_.lap_done(lap); }
 
-    // Five times a second: what was seen since becomes CoachingState::state_of_mind.
-    void judge(const telemetry::FrameTick& tick, CoachingState& records);
+    // Five times a second: what was seen since changes the state of mind.
+    void judge(double now, Analyses& analyses);
+    [[nodiscard]] MentalState state_of_mind() const { return mind_.now(); }
 
 private:
     // How often something has happened lately. After a quarter of a minute a third is left of it.

@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/analyses/race/spin_watch.h"
+#include "driving/analyses/incidents/spin_watch.h"
 #include "driving/step/tick.h"
 
 #include <cstdint>

@@ -18,6 +18,7 @@ namespace driving {
 struct OpenLap {
     std::int64_t id = 0;
     std::int32_t number = 0;  // as it is stored
+    std::int64_t session = 0;
 };
 
 // What is gathered over a lap, from line to line.

@@ -1,23 +1,38 @@
 #pragma once
-#include "driving/driving_state.h"
+#include "database/driving/lap_samples.h"
+#include "driving/laps/held_back.h"
+#include "driving/laps/lap_result.h"
+#include "driving/laps/sector_clock.h"
+#include "driving/live_rows.h"
+#include "driving/step/pending_writes.h"
 
 #include <string_view>
 
-// The row that a lap has in the store from its first moment on.
 namespace driving {
 
-void open_lap(DrivingState& state, const Tick& tick, database::Database& db);
-// It will never be completed, and its row counts for nothing. The next tick opens another.
-void abandon_lap(DrivingState& state, std::string_view occasion);
-// The car is somewhere else all at once. What was measured on the way there leads nowhere.
-void lose_place(DrivingState& state);
-// The game is gone: whatever comes next has nothing to do with this lap.
-void forget_lap(DrivingState& state);
-// A standing car was carried off.
-void watch_for_teleport(DrivingState& state, const Tick& tick);
+// The lap that is being driven.
+struct PerLap {
+    std::optional<OpenLap> row;  // none while the store is busy or the game settles
+    LapNotes notes;
+    HeldBack held_back;
+};
 
-// Every tick: notes how long sectors are, and when the lap is over.
-void follow_sectors(DrivingState& state, Tick& tick);
-void follow_lap(DrivingState& state, const Tick& tick);
+// The row that a lap has in the store from its first moment on, and what is written into it.
+struct LapRows {
+    void open(std::int64_t session, float start_speed, const Tick& tick, database::Database& db) const;
+    void record_frame(const Tick& tick) const;
+    void record_sector(const SectorEnd& sector, const Tick& tick) const;
+    // The lap is over, whenever its time may come. None: it never had a row.
+    [[nodiscard]] std::optional<LapResult> close(const Tick& tick) const;
+    // It will never be completed, and its row counts for nothing. The next tick opens another.
+    void abandon(std::string_view occasion) const;
+    // The same for one that was closed and waits for its time
+    void abandon(std::optional<LapResult>& closed, std::string_view occasion) const;
+
+    PerLap& lap;
+    LiveId& live_id;
+    PendingWrites& writes;
+    database::SampleBuffer& samples;
+};
 
 }

@@ -26,11 +26,11 @@ std::optional<CompletedLap> LapTracker::step(const telemetry::TelemetryData& fra
         log_info("[LAP_TRACKER] Re-baselining (session_changed={}, lap {} -> {})", other_session, lap_,
                  frame.lap_number);
         if (pending_) log_info("[LAP_TRACKER] Discarded pending lap from previous session on reset");
-        begin_anew(frame, now);
+        reset(frame, now);
     } else if (pending_) {
         lap = settle(frame, now);
     } else if (lap_ < 1) {
-        begin_anew(frame, now);
+        reset(frame, now);
     } else if (frame.lap_number > lap_) {
         lap = end_lap(frame, now);
     }
@@ -53,29 +53,29 @@ void LapTracker::follow_pit_lane(const telemetry::TelemetryData& frame, Instant 
     if (stay < pit_lane_confirmation_s) return;
     if (!std::exchange(in_lap_, true))
         log_info("[LAP_TRACKER] CVX-3872: pit lane confirmed after {:.2f}s continuous", stay);
-    if (!std::exchange(pit_lane_confirmed_, true)) from_line_ = false;
+    if (!std::exchange(pit_lane_confirmed_, true)) from_finish_line_ = false;
 }
 
-void LapTracker::begin_anew(const telemetry::TelemetryData& frame, Instant now) {
+void LapTracker::reset(const telemetry::TelemetryData& frame, Instant now) {
     pending_.reset();
     lap_ = frame.lap_number;
-    line_crossed_at_ = now;
-    line_speed_ = frame.speed;
+    finish_line_crossed_at_ = now;
+    finish_line_speed_ = frame.speed;
     in_lap_ = pit_lane_confirmed_;
-    from_line_ = false;
+    from_finish_line_ = false;
 }
 
 // The game's lap counter has moved on.
 std::optional<CompletedLap> LapTracker::end_lap(const telemetry::TelemetryData& frame, Instant now) {
-    const double measured = seconds_between(line_crossed_at_, now);
+    const double measured = seconds_between(finish_line_crossed_at_, now);
     const std::int32_t game_time = frame.last_lap_time_ms;
     CompletedLap lap{.lap_time = game_time > 0 ? game_time / 1000.0 : measured,
-                     .start_speed = std::exchange(line_speed_, frame.speed),
+                     .start_speed = std::exchange(finish_line_speed_, frame.speed),
                      .end_speed = frame.speed,
                      .lap_number = std::exchange(lap_, frame.lap_number),
                      .visited_pit_lane = std::exchange(in_lap_, pit_lane_confirmed_)};
-    line_crossed_at_ = now;
-    from_line_ = true;
+    finish_line_crossed_at_ = now;
+    from_finish_line_ = true;
 
     const bool is_old_time = game_time > 0 && game_time == last_game_time_ms_ && measured > longest_wait_s;
     const bool may_be_in_lap = in_pit_area(frame) && !pit_lane_confirmed_ && !lap.visited_pit_lane;
@@ -118,13 +118,13 @@ std::optional<CompletedLap> LapTracker::settle(const telemetry::TelemetryData& f
     return std::exchange(pending_, std::nullopt)->lap;
 }
 
-bool LapTracker::start_at_line(float speed, Instant crossed_at) {
-    if (pending_ || from_line_) return false;
-    line_crossed_at_ = crossed_at;
-    line_speed_ = speed;
+bool LapTracker::start_at_finish_line(float speed, Instant crossed_at) {
+    if (pending_ || from_finish_line_) return false;
+    finish_line_crossed_at_ = crossed_at;
+    finish_line_speed_ = speed;
     in_lap_ =
         in_pit_lane_since_ && seconds_between(*in_pit_lane_since_, crossed_at) >= pit_lane_confirmation_s;
-    from_line_ = true;
+    from_finish_line_ = true;
     return true;
 }
 

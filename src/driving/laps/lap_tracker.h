@@ -20,15 +20,15 @@ public:
     // A lap has ended, but its time is not known yet.
     [[nodiscard]] bool waits_for_time() const { return pending_.has_value(); }
     // km/h, when this lap began; none before the first step
-    [[nodiscard]] std::optional<float> line_speed() const {
-        return lap_ > 0 ? std::optional(line_speed_) : std::nullopt;
+    [[nodiscard]] std::optional<float> finish_line_speed() const {
+        return lap_ > 0 ? std::optional(finish_line_speed_) : std::nullopt;
     }
 
     // The first crossing of the line after the pits, which did not advance the game's lap counter: the lap is
     // timed from there. False when it is being timed already.
-    bool start_at_line(float speed, Instant crossed_at);
+    bool start_at_finish_line(float speed, Instant crossed_at);
     // The car was carried off: wherever it stands now, it did not come there over the line.
-    void forget_line() { from_line_ = false; }
+    void forget_finish_line() { from_finish_line_ = false; }
 
 private:
     struct Pending {
@@ -41,16 +41,16 @@ private:
     };
 
     void follow_pit_lane(const telemetry::TelemetryData& frame, Instant now);
-    void begin_anew(const telemetry::TelemetryData& frame, Instant now);
+    void reset(const telemetry::TelemetryData& frame, Instant now);
     std::optional<CompletedLap> settle(const telemetry::TelemetryData& frame, Instant now);
     std::optional<CompletedLap> end_lap(const telemetry::TelemetryData& frame, Instant now);
 
     std::optional<std::int64_t> session_;
     std::optional<Pending> pending_;
     std::int32_t lap_ = 0;  // that is being driven; 0: none yet
-    Instant line_crossed_at_;
-    float line_speed_ = 0;
-    bool from_line_ = false;  // the lap began at the line, and not wherever the car happened to be
+    Instant finish_line_crossed_at_;
+    float finish_line_speed_ = 0;
+    bool from_finish_line_ = false;  // the lap began at the line, and not wherever the car happened to be
     std::int32_t last_game_time_ms_ = 0;
 
     std::optional<Instant> in_pit_lane_since_;

@@ -9,7 +9,8 @@ namespace driving {
 // What a normal lap takes this driver now: many rules measure a lap by it.
 class PaceReference {
 public:
-    explicit PaceReference(std::optional<float> track_length = {});
+    PaceReference() : PaceReference(std::nullopt) {}
+    explicit PaceReference(std::optional<float> track_length);
 
     // The new pace, when the lap was one that counts.
     std::optional<float> lap_done(const CompletedLap& lap, bool is_valid);

@@ -39,7 +39,7 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
     if (game == names::GameKind::LMU && frame.last_sector_time > 0)
         time = frame.last_sector_time;
     else if (ends_lap && (ended_at == 0 || began_at == 0))
-        time = time_at_line(began_at, frame);
+        time = time_at_finish_line(began_at, frame);
     else if (index > 0 && began_at == 0)
         time = 0;  // nobody saw it begin
 
@@ -56,7 +56,8 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
 }
 
 // Of the last sector, when the time of the lap did not lead up to the line.
-std::int32_t SectorClock::time_at_line(std::int32_t began_at, const telemetry::TelemetryData& frame) const {
+std::int32_t SectorClock::time_at_finish_line(std::int32_t began_at,
+                                              const telemetry::TelemetryData& frame) const {
     if (began_at > 0 && frame.last_lap_time_ms > 0) return std::max(frame.last_lap_time_ms - began_at, 0);
     return frame.last_sector_time > 0 ? frame.last_sector_time : sector_time_ms_;
 }

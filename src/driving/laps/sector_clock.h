@@ -26,8 +26,8 @@ public:
 
 private:
     SectorEnd end_sector(std::int32_t index, const telemetry::TelemetryData& frame, names::GameKind game);
-    [[nodiscard]] std::int32_t time_at_line(std::int32_t began_at,
-                                            const telemetry::TelemetryData& frame) const;
+    [[nodiscard]] std::int32_t time_at_finish_line(std::int32_t began_at,
+                                                   const telemetry::TelemetryData& frame) const;
 
     std::optional<std::int32_t> sector_;
     std::int32_t sector_time_ms_ = 0, lap_time_ms_ = 0;  // of the last frame

@@ -1,6 +1,7 @@
 #include "driving/laps/write_lap.h"
 
 #include "base/log.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <cmath>
 
@@ -83,6 +84,15 @@ void exclude_if_junk(Database& db, LapResult& lap) {
              best ? fmt::format("{:.3f}", *best) : "none", lap.pace, text_of(signals));
 }
 
+std::string_view kind_of(std::optional<std::uint8_t> type) {
+    using namespace telemetry::session_type;
+    constexpr std::uint8_t third_practice = practice + 2;
+    if (!type) return "Session";
+    if (*type <= third_practice) return "Practice";
+    if (*type >= qualifying && *type <= superpole) return "Qualifying";
+    return *type >= race && *type <= hotstint ? "Race" : "Session";
+}
+
 }
 
 void write_lap(Database& db, LapResult& lap) {
@@ -110,13 +120,8 @@ void promote_best(Database& db, const LapResult& lap) {
                                                    .is_wet = wet});
     if (!is_best) return log_info("[PB] Failed to store the best lap: {}", is_best.error().text);
     if (!*is_best) return;
-    const int type = session.session_type.value_or(255);
-    const std::string_view kind = type <= 2                  ? "Practice"
-                                  : type >= 4 && type <= 9   ? "Qualifying"
-                                  : type >= 10 && type <= 12 ? "Race"
-                                                             : "Session";
-    log_info("New {} {} Personal Best at {}! Lap time: {:.3f}s", wet ? "wet" : "dry", kind, lap.track.text,
-             lap.driven.lap_time);
+    log_info("New {} {} Personal Best at {}! Lap time: {:.3f}s", wet ? "wet" : "dry",
+             kind_of(session.session_type), lap.track.text, lap.driven.lap_time);
 }
 
 }

@@ -2,7 +2,9 @@
 
 #include "base/log.h"
 #include "database/driving/lap_rules.h"
+#include "database/driving/lap_samples.h"
 #include "database/driving/reference_laps.h"
+#include "driving/live_rows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -53,9 +55,10 @@ void read_brake_points(References& references, const Tick& tick, Database& db) {
         log_info("[BRAKE] PB release-point read failed: {}", releases.error().text);
 }
 
-std::vector<LapData> clean_laps_of_session(const DrivingState& state, const Tick& tick, Database& db) {
-    if (!state.session) return {};
-    auto laps = get_session_laps_for_combo(db, *state.session, tick.frame.track_layout, {tick.frame.car})
+std::vector<LapData> clean_laps_of_session(const Tick& tick, Database& db) {
+    const auto session = tick.rows.session.get();
+    if (!session) return {};
+    auto laps = get_session_laps_for_combo(db, *session, tick.frame.track_layout, {tick.frame.car})
                     .value_or(std::vector<LapData>());
     std::erase_if(laps, [](const LapData& lap) { return !is_clean_timed_lap(lap); });
     return laps;
@@ -86,14 +89,14 @@ void tell_of_other_rain(const std::vector<LapData>& session, const PersonalBest&
 }
 
 // The lap whose line is the reference: the best one, if it was recorded and says something about today.
-std::optional<std::int64_t> choose_reference_lap(const DrivingState& state, const Tick& tick, Database& db) {
-    const References& references = state.live_track.references;
+std::optional<std::int64_t> choose_reference_lap(const References& references, const Tick& tick,
+                                                 Database& db) {
     if (!references.best) return std::nullopt;
     const PersonalBest& best = *references.best;
     const std::int64_t samples = count_lap_samples(db, best.lap_id).value_or(fewest_samples);
     const bool is_recorded = samples >= fewest_samples;
     if (is_recorded && !tick.wet) return best.lap_id;
-    const auto session = clean_laps_of_session(state, tick, db);
+    const auto session = clean_laps_of_session(tick, db);
     if (tick.wet) tell_of_other_rain(session, best);
     if (is_recorded && (session.empty() || !is_another_rain(session.back(), best))) return best.lap_id;
 
@@ -132,10 +135,10 @@ std::shared_ptr<const ReferenceTrace> build_trace(const std::vector<telemetry::T
     return std::make_shared<const ReferenceTrace>(std::move(*trace));
 }
 
-std::shared_ptr<const ReferenceTrace> trace_of(const DrivingState& state, Database& db, std::int64_t lap_id) {
+std::shared_ptr<const ReferenceTrace> trace_of(const std::optional<LapResult>& last_lap, Database& db,
+                                               std::int64_t lap_id) {
     // Mostly the lap that has just been driven: that one need not be read.
-    if (state.last_lap && state.last_lap->row.id == lap_id)
-        return build_trace(state.last_lap->notes.frames, lap_id);
+    if (last_lap && last_lap->row.id == lap_id) return build_trace(last_lap->notes.frames, lap_id);
     const auto frames = get_lap_samples(db, lap_id);
     if (frames) return build_trace(*frames, lap_id);
     log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, frames.error().text);
@@ -144,19 +147,16 @@ std::shared_ptr<const ReferenceTrace> trace_of(const DrivingState& state, Databa
 
 }
 
-void read_references(DrivingState& state, const Tick& tick, Database& db) {
-    if (state.references_are_wet == tick.wet || !is_known_car(tick.frame.car)) return;
-    References& references = state.live_track.references;
+void read_references(References& references, const Tick& tick, const std::optional<LapResult>& last_lap,
+                     Database& db) {
     read_bests(references, tick, db);
     read_brake_points(references, tick, db);
     read_stops(references, tick, db);
-    const auto lap = choose_reference_lap(state, tick, db);
+    const auto lap = choose_reference_lap(references, tick, db);
     if (!lap)
         references.trace = nullptr;
     else if (!references.trace || references.trace->lap_id() != *lap)
-        references.trace = trace_of(state, db, *lap);
-    state.references_are_wet = tick.wet;
-    state.parts.records.live_track.set(state.live_track);
+        references.trace = trace_of(last_lap, db, *lap);
 }
 
 }

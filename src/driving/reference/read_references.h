@@ -1,9 +1,12 @@
 #pragma once
-#include "driving/driving_state.h"
+#include "driving/laps/lap_result.h"
+#include "driving/reference/references.h"
+#include "driving/step/tick.h"
 
 namespace driving {
 
-// When there may be others than those that are known: with a session, a lap, or rain.
-void read_references(DrivingState& state, const Tick& tick, database::Database& db);
+// Brings them up to date with the store, for the track, car and weather of this tick.
+void read_references(References& references, const Tick& tick, const std::optional<LapResult>& last_lap,
+                     database::Database& db);
 
 }

@@ -1,7 +1,14 @@
 #include "driving/sessions/session_review.h"
 
 #include "base/log.h"
+#include "base/statistics.h"
+#include "coaching/levels.h"
 #include "database/driving/session_history.h"
+#include "driving/analyses/laps/consistency.h"
+#include "driving/analyses/laps/optimal_lap.h"
+#include "driving/analyses/laps/weaknesses.h"
+#include "driving/coaching_state.h"
+#include "driving/step/analyses.h"
 
 #include <algorithm>
 #include <cmath>
@@ -14,29 +21,21 @@ using database::SessionLapTimes;
 
 namespace {
 
-bool is_on(const DrivingState& state, std::string_view category) {
-    return coaching::coaching_level_category_allowed(state.settings->coaching, 5, category);
+bool is_on(const SessionReview& review, std::string_view category) {
+    return coaching::coaching_level_category_allowed(review.coaching, 5, category);
 }
 
 float best_lap(const SessionLapTimes& session) { return std::ranges::min(session.lap_times); }
-
-// Seconds from one session to the next, by the straight line that fits the best laps; negative: faster.
-double trend_of(const std::vector<SessionLapTimes>& sessions) {
-    const double middle = static_cast<double>(sessions.size() - 1) / 2;
-    double product = 0, squares = 0;
-    for (std::size_t i = 0; i < sessions.size(); ++i) {
-        const double x = static_cast<double>(i) - middle;
-        product += x * best_lap(sessions[i]);
-        squares += x * x;
-    }
-    return product / squares;
-}
 
 std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>& sessions) {
     constexpr std::size_t fewest = 3;
     constexpr double noticeable = 0.1;  // s a session
     if (sessions.size() < fewest) return std::nullopt;
-    const double trend = trend_of(sessions);
+    // Seconds from one session to the next; negative: faster
+    const auto number = [&](const SessionLapTimes& session) {
+        return static_cast<double>(&session - sessions.data());
+    };
+    const double trend = slope(sessions, number, best_lap);
     CoachingMessage line{.key = "improve.plateau",
                          .values = {{"sessions", std::to_string(sessions.size())}},
                          .priority = Priority::medium,
@@ -74,52 +73,44 @@ TrainingPlan plan_for(const std::string& track, const std::vector<Weakness>& wor
     return plan;
 }
 
-std::vector<Weakness> worst_weaknesses(DrivingState& state) {
-    CoachingState& records = state.parts.records;
-    const auto& best = state.live_track.references.best;
-    const auto shown_gain = records.optimal_lap.try_with([&](const OptimalLap& optimal) {
-        return optimal.shown_gain(best ? std::optional(best->best_lap_time) : std::nullopt);
-    });
-    const auto worst = records.weaknesses.try_with([&](const Weaknesses& weaknesses) {
-        return weaknesses.worst(state.context.track.key, shown_gain.value_or(std::nullopt));
-    });
-    return worst.value_or(std::vector<Weakness>());
+std::vector<Weakness> worst_weaknesses(const SessionReview& review) {
+    const auto shown_gain = review.analyses.get<OptimalLap>().shown_gain(review.best_lap_time);
+    return review.analyses.get<Weaknesses>().worst(review.track, shown_gain);
 }
 
 // What he works on next time, and a word of it now.
-void plan_training(DrivingState& state, std::vector<CoachingMessage>& words) {
-    const Texts& texts = state.parts.texts;
-    const std::vector<Weakness> worst = worst_weaknesses(state);
+void plan_training(const SessionReview& review, std::vector<CoachingMessage>& words) {
+    const Texts& texts = review.texts;
+    const std::vector<Weakness> worst = worst_weaknesses(review);
     if (auto line = weakness_line(worst, texts)) {
         line->trigger = "session_review";
         words.push_back(std::move(*line));
     }
-    auto& plan = state.parts.records.training_plan;
-    if (!worst.empty() && is_on(state, "level5_training"))
-        plan.set(plan_for(state.context.track.key, worst, texts, *plan.get()));
+    auto& plan = review.coaching_state.training_plan;
+    if (!worst.empty() && is_on(review, "level5_training"))
+        plan.set(plan_for(review.track, worst, texts, *plan.get()));
 }
 
 }
 
-void review_session(DrivingState& state, database::Database& db) {
-    if (!state.session) return;
-    const auto stats = get_session_stats(db, *state.session);
+void review_session(const SessionReview& review, database::Database& db) {
+    const auto stats = get_session_stats(db, review.session);
     if (!stats || stats->total_laps == 0) return;
     constexpr double shortest_lap = 10;  // s
     if (stats->best_lap_time < shortest_lap)
         return log_info("[SESSION] Skipping invalid session record: {} laps, best {:.3f}s", stats->total_laps,
                         stats->best_lap_time);
-    const auto history = get_improvement_history(db, *state.session);
-    if (!history || history->empty() || history->back().session_id != *state.session) return;
+    const auto history = get_improvement_history(db, review.session);
+    if (!history || history->empty() || history->back().session_id != review.session) return;
     log_info("Session recorded: {} laps, best {:.3f}s, consistency {}%", stats->total_laps,
              stats->best_lap_time, consistency_score(history->back().lap_times));
 
     std::vector<CoachingMessage> words;
-    if (auto line = progress_line(*history); line && is_on(state, "level5_improvement"))
+    if (auto line = progress_line(*history); line && is_on(review, "level5_improvement"))
         words.push_back(std::move(*line));
     constexpr int enough_laps = 5;
-    if (stats->total_laps >= enough_laps && is_on(state, "level5_weakness")) plan_training(state, words);
-    state.parts.records.parting_words.set(std::move(words));
+    if (stats->total_laps >= enough_laps && is_on(review, "level5_weakness")) plan_training(review, words);
+    review.coaching_state.parting_words.set(std::move(words));
 }
 
 }

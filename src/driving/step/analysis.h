@@ -1,36 +1,38 @@
 #pragma once
-#include "driving/coaching_state.h"
+#include "driving/step/analyses.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
+#include "driving/step/topics.h"
 
+#include <array>
 #include <cstdint>
+#include <memory>
 #include <string_view>
 
-// One analysis is a small record and its rule, in a file of its own, and a row of the table in analyses.cpp.
+// One analysis is a small record and its rule, in a file of its own, and a row in analysis_table.cpp.
 //
 //     struct EngineTemperature {                            // a fresh one is the start of a session
 //         Cooldown hot{45};
 //         void judge(const Tick& tick, Lines& lines);       // the rule, and nothing else
 //     };
 //
-//     analysis<&CoachingState::engine_temperature>("engine_temp", Cadence::every_tick,
-//                                                  {.level = 4, .category = "level4_engine_temp"},
-//                                                  Sink::throttled)
+//     analysis<EngineTemperature>("engine_temp", Cadence::every_tick,
+//                                 {.level = 4, .category = "level4_engine_temp"}, Sink::throttled)
 //
-// A record may have any of these, and only those that it has are called:
+// A record has at least one of these. One of these names with another signature does not compile.
 //
 //     void observe(const Tick&)                        every tick, to gather
 //     void judge(const Tick&, Lines&)                  on its cadence, with the gate open
-//     void judge(const Tick&, Lines&, CoachingState&)  the same, for one that needs other records: it locks
-//                                                      them one by one, with try_with
+//     void judge(const Tick&, Lines&, Analyses& all)   the same, for one that needs all.get<Another>()
 //     void watch(const Tick&, Lines&)                  every tick with the gate open; what it finds is heard
 //                                                      on its cadence
 //     void lap_done(const Tick&, Lines&)               last of all at the end of a lap: what belonged to it
 //                                                      goes (the lines may be left out)
 //     void accepted(const CoachingMessage&, double)    the queue took one of its lines
+//     void publish(const Tick&, DrivingSnapshot&)      every tick, whatever the gate: its figures for others
 //     void new_session()                               in place of a fresh record
 //
-// No rule takes a lock. A record that is in use elsewhere sits out this tick.
+// All of it runs on the loop's thread. What a function throws ends that call alone.
 namespace driving {
 
 enum class Cadence : std::uint8_t {
@@ -55,10 +57,10 @@ struct Gate {
     bool (*when)(const Tick&) = nullptr;  // and only then
     // With this category of level 1 it goes on watching when its own is off, without a word.
     std::string_view watches_for = {};
+    std::array<Topic, 2> asks = {};  // what it asks for itself, line by line, with Tick::allows
 };
 
-// With what a record begins anew, beside the session.
-enum class BelongsTo : std::uint8_t { session, track, corners };
+[[nodiscard]] bool is_due(Cadence cadence, const Tick& tick);
 
 struct Analysis {
     std::string_view name;  // in the log, and in the tally of resets
@@ -67,61 +69,75 @@ struct Analysis {
     Sink sink;
     BelongsTo belongs_to = BelongsTo::session;
 
-    // Null: the record has no such function. False: it was in use.
-    bool (*observe)(CoachingState&, const Tick&) = nullptr;
-    bool (*judge)(CoachingState&, const Tick&, Lines&) = nullptr;
-    bool (*watch)(CoachingState&, const Tick&, Lines&) = nullptr;
-    bool (*lap_done)(CoachingState&, const Tick&, Lines&) = nullptr;
-    bool (*accepted)(CoachingState&, const coaching::CoachingMessage&, double now) = nullptr;
-    bool (*new_session)(CoachingState&) = nullptr;
+    RecordType type = nullptr;
+    std::shared_ptr<void> (*make)() = nullptr;
+    void (*reset)(void* record) = nullptr;
+    // Null: the record has no such function.
+    void (*observe)(void* record, const Tick&) = nullptr;
+    void (*judge)(void* record, const Tick&, Lines&, Analyses&) = nullptr;
+    void (*watch)(void* record, const Tick&, Lines&) = nullptr;
+    void (*lap_done)(void* record, const Tick&, Lines&) = nullptr;
+    void (*accepted)(void* record, const coaching::CoachingMessage&, double now) = nullptr;
+    void (*publish)(void* record, const Tick&, DrivingSnapshot&) = nullptr;
 };
 
-template <class Record>
-Record record_of(Guarded<Record> CoachingState::*);
+namespace analysis_detail {
+struct Names {
+    int observe, judge, watch, lap_done, accepted, publish, new_session;
+};
+// A name that the record has too is ambiguous here, whatever its signature and its access.
+template <class R>
+struct Probe : R, Names {};
+}
 
-template <auto member>
+template <class R>
 constexpr Analysis analysis(std::string_view name, Cadence cadence, Gate gate, Sink sink,
                             BelongsTo belongs_to = BelongsTo::session) {
-    using Record = decltype(record_of(member));
+    using Probe = analysis_detail::Probe<R>;
+    constexpr bool observes = !requires { &Probe::observe; };
+    constexpr bool judges = !requires { &Probe::judge; };
+    constexpr bool watches = !requires { &Probe::watch; };
+    constexpr bool ends_laps = !requires { &Probe::lap_done; };
+    constexpr bool listens = !requires { &Probe::accepted; };
+    constexpr bool publishes = !requires { &Probe::publish; };
+    static_assert(observes || judges || watches || ends_laps || publishes,
+                  "this record would never be called");
+
     Analysis row{.name = name, .cadence = cadence, .gate = gate, .sink = sink, .belongs_to = belongs_to};
-    if constexpr (requires(Record r, const Tick& tick) { r.observe(tick); })
-        row.observe = [](CoachingState& all, const Tick& tick) {
-            return (all.*member).try_with([&](Record& r) { r.observe(tick); });
-        };
-    if constexpr (requires(Record r, const Tick& tick, Lines& lines) { r.judge(tick, lines); })
-        row.judge = [](CoachingState& all, const Tick& tick, Lines& lines) {
-            return (all.*member).try_with([&](Record& r) { r.judge(tick, lines); });
-        };
-    else if constexpr (requires(Record r, const Tick& tick, Lines& lines, CoachingState& all) {
-                           r.judge(tick, lines, all);
-                       })
-        row.judge = [](CoachingState& all, const Tick& tick, Lines& lines) {
-            return (all.*member).try_with([&](Record& r) { r.judge(tick, lines, all); });
-        };
-    if constexpr (requires(Record r, const Tick& tick, Lines& lines) { r.watch(tick, lines); })
-        row.watch = [](CoachingState& all, const Tick& tick, Lines& lines) {
-            return (all.*member).try_with([&](Record& r) { r.watch(tick, lines); });
-        };
-    if constexpr (requires(Record r, const Tick& tick, Lines& lines) { r.lap_done(tick, lines); })
-        row.lap_done = [](CoachingState& all, const Tick& tick, Lines& lines) {
-            return (all.*member).try_with([&](Record& r) { r.lap_done(tick, lines); });
-        };
-    else if constexpr (requires(Record r, const Tick& tick) { r.lap_done(tick); })
-        row.lap_done = [](CoachingState& all, const Tick& tick, Lines&) {
-            return (all.*member).try_with([&](Record& r) { r.lap_done(tick); });
-        };
-    if constexpr (requires(Record r, const coaching::CoachingMessage& line) { r.accepted(line, 0.0); })
-        row.accepted = [](CoachingState& all, const coaching::CoachingMessage& line, double now) {
-            return (all.*member).try_with([&](Record& r) { r.accepted(line, now); });
-        };
-    row.new_session = [](CoachingState& all) {
-        return (all.*member).try_with([](Record& r) {
-            if constexpr (requires { r.new_session(); })
-                r.new_session();
-            else
-                r = Record();
-        });
+    row.type = record_type<R>();
+    row.make = []() -> std::shared_ptr<void> { return std::make_shared<R>(); };
+    row.reset = [](void* r) {
+        if constexpr (requires { &Probe::new_session; })
+            *static_cast<R*>(r) = R();
+        else
+            static_cast<R*>(r)->new_session();
     };
+    if constexpr (observes)
+        row.observe = [](void* r, const Tick& tick) { static_cast<R*>(r)->observe(tick); };
+    if constexpr (judges)
+        row.judge = [](void* r, const Tick& tick, Lines& lines, [[maybe_unused]] Analyses& all) {
+            if constexpr (requires(R record) { record.judge(tick, lines, all); })
+                static_cast<R*>(r)->judge(tick, lines, all);
+            else
+                static_cast<R*>(r)->judge(tick, lines);
+        };
+    if constexpr (watches)
+        row.watch = [](void* r, const Tick& tick, Lines& lines) { static_cast<R*>(r)->watch(tick, lines); };
+    if constexpr (ends_laps)
+        row.lap_done = [](void* r, const Tick& tick, [[maybe_unused]] Lines& lines) {
+            if constexpr (requires(R record) { record.lap_done(tick, lines); })
+                static_cast<R*>(r)->lap_done(tick, lines);
+            else
+                static_cast<R*>(r)->lap_done(tick);
+        };
+    if constexpr (listens)
+        row.accepted = [](void* r, const coaching::CoachingMessage& line, double now) {
+            static_cast<R*>(r)->accepted(line, now);
+        };
+    if constexpr (publishes)
+        row.publish = [](void* r, const Tick& tick, DrivingSnapshot& snapshot) {
+            static_cast<R*>(r)->publish(tick, snapshot);
+        };
     return row;
 }
 

@@ -1,6 +1,8 @@
 #include "driving/step/lines.h"
 
+#include "coaching/queue/message_queue.h"
 #include "driving/step/analyses.h"
+#include "driving/step/analysis.h"
 
 #include <utility>
 
@@ -14,7 +16,7 @@ bool passes_throttle(Priority priority, int throttle_level) {
     return throttle_level != 2 || priority != Priority::low;
 }
 
-void Lines::offer(coaching::MessageQueue& queue, CoachingState& records, const Tick& tick) {
+void Lines::offer(coaching::MessageQueue& queue, Analyses& analyses, const Tick& tick) {
     for (Found& found : std::exchange(waiting_, {})) {
         const Analysis* source = found.source;
         if (source && source->watch && !is_due(source->cadence, tick)) {
@@ -23,9 +25,10 @@ void Lines::offer(coaching::MessageQueue& queue, CoachingState& records, const T
         }
         const bool may_go = source && source->sink == Sink::throttled;
         if (may_go && !passes_throttle(found.line.priority, tick.throttle_level)) continue;
-        const auto accepted = source ? source->accepted : nullptr;
-        const CoachingMessage line = accepted ? found.line : CoachingMessage();
-        if (queue.push(std::move(found.line), tick.now) && accepted) accepted(records, line, tick.now);
+        const bool listens = source && source->accepted;
+        const CoachingMessage line = listens ? found.line : CoachingMessage();
+        if (queue.push(std::move(found.line), tick.now) && listens)
+            analyses.accepted(*source, line, tick.now);
     }
 }
 

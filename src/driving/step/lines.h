@@ -1,14 +1,17 @@
 #pragma once
-#include "base/guarded.h"
-#include "coaching/queue/message_queue.h"
+#include "coaching/line.h"
 
 #include <cstdint>
 #include <vector>
 
+namespace coaching {
+struct MessageQueue;
+}
+
 namespace driving {
 
 struct Analysis;
-struct CoachingState;
+class Analyses;
 struct Tick;
 
 // Whether a slow computer may cost the line its place.
@@ -24,7 +27,7 @@ public:
     void come_from(const Analysis* source) { source_ = source; }
 
     // Those of an analysis that watches stay until its turn.
-    void offer(coaching::MessageQueue& queue, CoachingState& records, const Tick& tick);
+    void offer(coaching::MessageQueue& queue, Analyses& analyses, const Tick& tick);
 
     struct Found {
         coaching::CoachingMessage line;

@@ -3,8 +3,8 @@
 #include "coaching/queue/modes.h"
 #include "coaching/segments/technique_log.h"
 #include "driving/corners/corner_list.h"
-#include "driving/impacts.h"
-#include "driving/pit_visits.h"
+#include "driving/readings/impacts.h"
+#include "driving/readings/pit_visits.h"
 #include "driving/standings/race_place.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
@@ -19,6 +19,8 @@ namespace driving {
 
 class BrakePedal;
 class PendingWrites;
+class RadioCalls;
+struct CoachingState;
 struct CornerPass;
 struct LiveRows;
 struct SectorEnd;
@@ -27,16 +29,19 @@ struct References;
 
 // What every part of the driving step knows of the moment. Made once a tick.
 struct Tick {
-    const telemetry::FrameTick& loop;
+    const telemetry::FrameTick& frame_tick;
     const telemetry::TelemetryData& frame;
     const settings::CoachingConfig& coaching;
+    coaching::AllowedTopics& topics;
     const Texts& texts;
     const TrackIdentity& track;
     const References& references;
     const BrakePedal& brake;
-    const LiveRows& rows;                   // that are being recorded
-    PendingWrites& writes;                  // to the store, as soon as it is free
-    coaching::TechniqueLog& technique;      // faults of the driver's hands and feet are written down here
+    const LiveRows& rows;               // that are being recorded
+    PendingWrites& writes;              // to the store, as soon as it is free
+    coaching::TechniqueLog& technique;  // faults of the driver's hands and feet are written down here
+    RadioCalls& radio_calls;            // from the pit wall, until there is time for them
+    CoachingState& coaching_state;
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;
     PitVisits own_pits;
@@ -44,10 +49,10 @@ struct Tick {
     std::shared_ptr<const CornerList> corners;
     const CornerDefinition* in_corner = nullptr;  // taking it or braking for it
 
-    // The road here, by the line of the best lap
-    std::optional<float> curvature;       // 1/m
-    std::optional<float> sharpest_ahead;  // ... within the next 150 m
-    std::optional<float> line_offset;     // m to its side; the sign tells which side
+    // The road here, by the racing line of the best lap
+    std::optional<float> curvature;           // 1/m
+    std::optional<float> sharpest_ahead;      // ... within the next 150 m
+    std::optional<float> racing_line_offset;  // m to its side; the sign tells which side
 
     names::GameKind game = names::GameKind::ACC;  // that the user has chosen, else the connected one
     telemetry::LapPhase phase = telemetry::LapPhase::PreSession;
@@ -67,6 +72,8 @@ struct Tick {
     bool asked_to_save = false;     // fuel, tyres or energy, in the last two minutes
     bool analysis_enabled = false;  // on a flying lap, and the coach may speak
 
+    bool is_settling = false;  // the game has just connected or begun a session: nothing is recorded
+
     bool has_just_hit = false;       // something, in the last three seconds
     std::optional<Contact> contact;  // ... that has hurt the car, in the last ten
 
@@ -80,6 +87,9 @@ struct Tick {
     const SectorEnd* sector = nullptr;
     const LapResult* lap = nullptr;
 
+    [[nodiscard]] bool allows(int level, std::string_view category) const {
+        return topics.allows(level, category);
+    }
     [[nodiscard]] double cooldown_factor() const { return coaching::cooldown_factor(tier); }
 };
 

@@ -7,6 +7,7 @@
 #include "loop/coach/greeting.h"
 #include "loop/overlay_layout.h"
 #include "names/track_identity.h"
+#include "settings/settings.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/loop_stage.h"
 
@@ -87,7 +88,7 @@ void Coach::run_pending(MessageQueue& queue) {
 }
 
 void Coach::offer_mental_line(MessageQueue& queue, const settings::CoachingConfig& config) {
-    const coaching::MentalState state = parts_.driver.state_of_mind;
+    const coaching::MentalState state = parts_.coaching_state.state_of_mind;
     queue.modes.set_focus_state(state);
     const std::string key = mental_lines_.step(state, now_);
     if (key.empty() || !coaching::coaching_level_category_allowed(config, 5, "mental_coaching")) return;
@@ -136,7 +137,7 @@ void Coach::apply(const settings::CoachingConfig& config) {
 void Coach::see(const FrameTick& tick, float lap_length) {
     // Only this frame's facts are of use: when the queue is busy, the next frame brings its own.
     parts_.queue.try_with([&](MessageQueue& queue) {
-        queue.situation.frame_at = tick.session_seconds;
+        queue.situation.frame_at = tick.now;
         queue.situation.distance_m = tick.frame->distance;
         queue.situation.lap_length_m = lap_length;
         queue.situation.driver_busy = tick.frame->driver_busy();
@@ -206,7 +207,7 @@ void Coach::reset(SessionBreak why) {
 
 // On the next tick, when the clock of the queue has begun anew.
 void Coach::say_parting_words() {
-    pending_.push_back([this, words = parts_.driver.parting_words.get()](MessageQueue& queue) {
+    pending_.push_back([this, words = parts_.coaching_state.parting_words.get()](MessageQueue& queue) {
         queue.situation.race = queue.situation.race_or_qualifying = false;
         for (const CoachingMessage& line : *words) queue.push(line, now_);
     });
@@ -256,7 +257,7 @@ void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, cons
 
 void Coach::set_off(const FrameTick& tick) {
     // The engineer has to know whom he greets; before that, the timer sees to the intro.
-    if (parts_.driver.session_context.get()->has_value()) offer_intro(tick);
+    if (parts_.coaching_state.session_context.get()->has_value()) offer_intro(tick);
     say_training_plan(tick);
 }
 
@@ -271,7 +272,7 @@ void Coach::offer_intro(const FrameTick& tick) {
 }
 
 void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
-    const auto driver = parts_.driver.session_context.get();
+    const auto driver = parts_.coaching_state.session_context.get();
     if (intro_.greeted || !*driver || !tick.settings->coaching.enabled) return;
     intro_.greeted = true;
     const TelemetryData& frame = *tick.frame;
@@ -289,7 +290,7 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
 }
 
 void Coach::say_training_plan(const FrameTick& tick) {
-    const auto plan = parts_.driver.training_plan.get();
+    const auto plan = parts_.coaching_state.training_plan.get();
     if (!*plan || (*plan)->focus.empty()
         || !coaching::coaching_level_category_allowed(tick.settings->coaching, 5, "level5_training"))
         return;

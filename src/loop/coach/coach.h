@@ -27,7 +27,7 @@ struct CoachParts {
     Guarded<coaching::MessageQueue>& queue;
     const Texts& texts;
     coaching::CoachingLog& log;
-    const driving::CoachingState& driver;             // who drives, what they train, and how they feel
+    const driving::CoachingState& coaching_state;     // who drives, what they train, and how they feel
     std::function<void(coaching::SpokenLine)> speak;  // starts the line's own task
     std::function<void(coaching::PresynthesisLine)> prepare_speech;  // of a line that waits; may be absent
     std::function<void()> stop_playback;

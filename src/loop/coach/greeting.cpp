@@ -2,7 +2,7 @@
 
 #include "base/sentences.h"
 #include "base/texts.h"
-#include "driving/driver_history.h"
+#include "driving/sessions/driver_history.h"
 #include "voice/persona_names.h"
 
 #include <algorithm>

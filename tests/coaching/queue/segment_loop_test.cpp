@@ -47,10 +47,10 @@ struct SegmentLoop : testing::Test {
             q.situation.lap_length_m = 5000;
             q.situation.driving = true;
             q.situation.corners = {{1000, 1200}, {3000, 3200}, {3350, 3450}};
-            q.loop.active = true;
-            q.loop.lap_epoch = 4;
-            q.loop.times = times;
-            q.loop.straights = {{1200, 3000, 2}, {3200, 3350, 3}, {3450, 1000, 1}};
+            q.segment_loop.active = true;
+            q.segment_loop.lap_epoch = 4;
+            q.segment_loop.times = times;
+            q.segment_loop.straights = {{1200, 3000, 2}, {3200, 3350, 3}, {3450, 1000, 1}};
         });
     }
 
@@ -90,17 +90,18 @@ struct SegmentLoop : testing::Test {
     // "Turn 2 ..." when the driver is about to brake for it
     CoachingMessage before_corner(int number, std::string text = {}) const {
         const double brake_m = braking_points.at(static_cast<std::size_t>(number));
-        return {.key = "loop.action.brake_later",
-                .trigger = "loop",
-                .category = "loop_action:L1",
-                .corner_label = fmt::format("Corner {}", number),
-                .text = std::move(text),
-                .loop = LoopLine{.target = ApproachTarget{.times = times,
-                                                          .lap_epoch = 4,
-                                                          .segment = static_cast<std::int16_t>(number),
-                                                          .start_m = brake_m - 600,
-                                                          .end_m = brake_m}},
-                .fingerprint = fingerprint(fmt::format("instruction {} {}", number, now))};
+        return {
+            .key = "loop.action.brake_later",
+            .trigger = "loop",
+            .category = "loop_action:L1",
+            .corner_label = fmt::format("Corner {}", number),
+            .text = std::move(text),
+            .segment_loop = LoopLine{.target = ApproachTarget{.times = times,
+                                                              .lap_epoch = 4,
+                                                              .segment = static_cast<std::int16_t>(number),
+                                                              .start_m = brake_m - 600,
+                                                              .end_m = brake_m}},
+            .fingerprint = fingerprint(fmt::format("instruction {} {}", number, now))};
     }
     // How it went there, of use until the driver brakes for the next one
     CoachingMessage after_corner(int number, std::string text, int next) const {
@@ -110,9 +111,9 @@ struct SegmentLoop : testing::Test {
                 .category = "loop_feedback:L1",
                 .corner_label = fmt::format("Corner {}", number),
                 .text = std::move(text),
-                .loop = LoopLine{.verdict_at = now,
-                                 .deadline = LapPlace{4, brake_m},
-                                 .deadline_segment = static_cast<std::int16_t>(next)},
+                .segment_loop = LoopLine{.verdict_at = now,
+                                         .deadline = LapPlace{4, brake_m},
+                                         .deadline_segment = static_cast<std::int16_t>(next)},
                 .fingerprint = fingerprint(fmt::format("feedback {} {}", number, now))};
     }
     // Of the race engineer, who talks for some six seconds.
@@ -179,7 +180,7 @@ TEST_F(SegmentLoop, feedback_that_is_overtaken_by_the_next_corner_waits_for_a_st
 TEST_F(SegmentLoop, feedback_grows_old) {
     drive_to(1300);
     CoachingMessage late = after_corner(1, "Better.", 2);
-    late.loop->verdict_at = now - 16;
+    late.segment_loop->verdict_at = now - 16;
     EXPECT_FALSE(offer(late));
     EXPECT_EQ(coach.last_reason(), "loop_feedback_waited_15s");
 }
@@ -189,7 +190,7 @@ TEST_F(SegmentLoop, feedback_and_the_next_instruction_are_said_in_one_breath) {
     const auto offer_both = [&] {
         begin_at(2900);
         CoachingMessage result = after_corner(1, "Better.", 3);
-        result.loop->hold = LapPlace{4, 3210};
+        result.segment_loop->hold = LapPlace{4, 3210};
         offer(result);
         EXPECT_THAT(drive_to(3205), IsEmpty());
         offer(before_corner(3, "Brake later."));
@@ -199,7 +200,7 @@ TEST_F(SegmentLoop, feedback_and_the_next_instruction_are_said_in_one_breath) {
         offer_both();
         EXPECT_THAT(drive_to(3350), ElementsAre(has_speech ? "Better. Brake later." : "Brake later."));
         EXPECT_EQ(coach.last_reason(), has_speech ? "" : "loop_feedback_deferred");
-        EXPECT_EQ(queue.lock()->loop.memory.heard.at(3), 4U);
+        EXPECT_EQ(queue.lock()->segment_loop.memory.heard.at(3), 4U);
     }
     EXPECT_THAT(drive_to(3500), ElementsAre("Better.")) << "on the next straight";
 
@@ -214,7 +215,7 @@ TEST_F(SegmentLoop, an_explanation_takes_the_place_of_feedback) {
     drive_to(2760);
     CoachingMessage better = after_corner(1, "Better.", 2);
     CoachingMessage why = better;
-    better.loop->on_straight = why.loop->on_straight = true;
+    better.segment_loop->on_straight = why.segment_loop->on_straight = true;
     why.key = "loop.why.brake_later";
     why.text = "Every metre that you stay flat out is a metre won.";
     why.fingerprint = 1;
@@ -229,7 +230,7 @@ TEST_F(SegmentLoop, an_explanation_that_does_not_fit_is_said_in_short) {
     drive_to(2850);
     CoachingMessage why = after_corner(1, "Every metre that you stay flat out is a metre won.", 2);
     why.key = "loop.why.brake_later";
-    why.loop->short_text = "It wins metres.";
+    why.segment_loop->short_text = "It wins metres.";
     offer(why);
     EXPECT_THAT(drive_to(3000), ElementsAre("It wins metres."));
 }
@@ -266,7 +267,7 @@ TEST_F(SegmentLoop, every_wording_has_its_turn_and_is_explained) {
     for (int lap = 0; lap < 3; ++lap) {
         car_m = 1250;
         CoachingMessage better = after_corner(1, "", 2);
-        better.loop->why_key = "loop.why.brake_later";
+        better.segment_loop->why_key = "loop.why.brake_later";
         offer(better);
         std::ranges::move(drive_to(1700), std::back_inserter(all));
     }
@@ -290,7 +291,7 @@ TEST_F(SegmentLoop, a_line_counts_when_it_was_heard) {
     offer(before_corner(1, "Brake later."));
     tick();
     EXPECT_EQ(coach.last_reason(), "loop_audio_unacknowledged");
-    EXPECT_THAT(queue.lock()->loop.memory.heard, IsEmpty());
+    EXPECT_THAT(queue.lock()->segment_loop.memory.heard, IsEmpty());
 }
 
 TEST_F(SegmentLoop, a_line_that_nobody_acknowledged_may_still_be_playing) {
@@ -319,7 +320,7 @@ TEST_F(SegmentLoop, speech_that_is_of_no_use_any_more_is_not_kept) {
             meanwhile();
             return synthesize(wanted);
         });
-        return queue.lock()->waiting.front().loop->speech.sound != nullptr;
+        return queue.lock()->waiting.front().segment_loop->speech.sound != nullptr;
     };
     drive_to(500);
     EXPECT_TRUE(has_speech([] {}));
@@ -332,17 +333,17 @@ TEST_F(SegmentLoop, speech_that_is_of_no_use_any_more_is_not_kept) {
 TEST_F(SegmentLoop, only_some_corners_of_a_lap_get_a_line) {
     const auto open = [&](std::optional<std::size_t> cap, bool race, std::uint64_t heard_lap) {
         MessageQueue& q = *queue.lock();
-        q.loop.settings.corner_cap = cap;
+        q.segment_loop.settings.corner_cap = cap;
         q.situation.race = race;
-        q.loop.foci = 5;
-        q.loop.memory.heard = {{1, heard_lap}};
+        q.segment_loop.foci = 5;
+        q.segment_loop.memory.heard = {{1, heard_lap}};
         q.open_corner_plan({{.segment = 4, .approach = {4, 4000}, .speech_s = 2},
                             {.segment = 3, .approach = {4, 3350}, .speech_s = 2},
                             {.segment = 2, .approach = {4, 3000}, .speech_s = 2, .rank = 1},
                             {.segment = 1, .approach = {4, 1000}, .speech_s = 2, .gear_share = 0.5},
                             {.segment = 0, .approach = {4, 500}, .speech_s = std::nan("")}});
         std::vector<int> segments;
-        for (const PlannedCorner& corner : q.loop.plan)
+        for (const PlannedCorner& corner : q.segment_loop.plan)
             if (corner.open) segments.push_back(corner.segment);
         return segments;
     };
@@ -355,12 +356,12 @@ TEST_F(SegmentLoop, only_some_corners_of_a_lap_get_a_line) {
 TEST_F(SegmentLoop, explains_once_when_asked) {
     MessageQueue& q = *queue.lock();
     const std::string brake = "loop.why.brake_later", coast = "loop.why.no_coast";
-    q.loop.memory.heard_keys = {{brake, 2}, {"loop.feedback.better", 3}};
+    q.segment_loop.memory.heard_keys = {{brake, 2}, {"loop.feedback.better", 3}};
     EXPECT_FALSE(q.why_line_due(brake, 5));
     q.set_lap(4);
     q.request_why_line(brake);
     EXPECT_TRUE(q.why_line_due(brake, 5));
-    q.loop.memory.heard_keys[coast] = 5;
+    q.segment_loop.memory.heard_keys[coast] = 5;
     EXPECT_FALSE(q.why_line_due(brake, 5)) << "one explanation a lap";
     EXPECT_TRUE(q.why_line_due(brake, 6));
     EXPECT_FALSE(q.why_line_due("loop.feedback.better", 5));

@@ -1,6 +1,6 @@
 #include "base/log.h"
 #include "coaching/queue/offer.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 #include <limits>
 #include <tuple>
@@ -26,7 +26,7 @@ void replace_older_feedback(MessageQueue& queue, const CoachingMessage& line) {
 
 // Why the line cannot be queued; empty when it can.
 std::string_view obstacle_to(MessageQueue& queue, CoachingMessage& line, double now) {
-    if (queue.loop.active && queue.loop.in_battle) return "loop_in_battle";
+    if (queue.segment_loop.active && queue.segment_loop.in_battle) return "loop_in_battle";
     if (const std::string_view reason = reason_not_due(queue, line); !reason.empty()) {
         log_loss_to_explanation(queue, line);
         return reason;
@@ -46,9 +46,9 @@ std::string_view obstacle_to(MessageQueue& queue, CoachingMessage& line, double 
 
 }
 
-Answer take_loop_line(Offer& offer) {
+Answer take_segment_line(Offer& offer) {
     constexpr double untargeted_wait_s = 15;
-    if (!is_loop_line(offer.line)) return Answer::pass;
+    if (!is_segment_line(offer.line)) return Answer::pass;
     MessageQueue& queue = offer.queue;
     CoachingMessage& line = offer.line;
     if (!offer.critical()) line.priority = Priority::low;
@@ -57,7 +57,8 @@ Answer take_loop_line(Offer& offer) {
         refuse(queue, line, obstacle, offer.now);
         return Answer::ignore;
     }
-    const bool has_its_place = line.loop->target || line.loop->on_straight || is_summary(line);
+    const bool has_its_place =
+        line.segment_loop->target || line.segment_loop->on_straight || is_summary(line);
     line.wait_limit_s = has_its_place ? std::numeric_limits<double>::infinity() : untargeted_wait_s;
     queue.log->queued(line);
     number_and_tell(queue, line);
@@ -68,22 +69,26 @@ Answer take_loop_line(Offer& offer) {
 
 // What is to be said before the corner comes first, explanations last.
 static int rank_of(const MessageQueue& queue, const CoachingMessage& line, bool explains) {
-    if (!is_loop_line(line)) return 0;
+    if (!is_segment_line(line)) return 0;
     if (is_why(line)) return 5;
-    if (line.loop->on_straight && explains) return 6;
-    if (!line.loop->target) {
+    if (line.segment_loop->on_straight && explains) return 6;
+    if (!line.segment_loop->target) {
         if (!is_feedback(line) && !is_summary(line)) return 5;
         return category_proper(line.category) == "loop_summary" ? 3 : 1;
     }
-    const auto heard = queue.loop.memory.heard.find(line.loop->target->segment);
-    return heard != queue.loop.memory.heard.end() && heard->second < line.loop->target->lap_epoch ? 4 : 2;
+    const auto heard = queue.segment_loop.memory.heard.find(line.segment_loop->target->segment);
+    return heard != queue.segment_loop.memory.heard.end()
+                   && heard->second < line.segment_loop->target->lap_epoch
+               ? 4
+               : 2;
 }
 
 void sort_by_rank(MessageQueue& queue) {
     const bool explains =
         (queue.current && is_why(queue.current->line)) || std::ranges::any_of(queue.waiting, is_why);
     std::ranges::stable_sort(queue.waiting, {}, [&](const CoachingMessage& line) {
-        const double due = line.loop && line.loop->target ? line.loop->target->end_m : 0;
+        const double due =
+            line.segment_loop && line.segment_loop->target ? line.segment_loop->target->end_m : 0;
         return std::tuple(line.priority, rank_of(queue, line, explains), due);
     });
 }
@@ -91,19 +96,19 @@ void sort_by_rank(MessageQueue& queue) {
 std::string_view reason_not_due(const MessageQueue& queue, const CoachingMessage& line) {
     constexpr std::string_view yielded = "loop_yield_dynamic";
     constexpr std::string_view not_in_its_place = "loop_before_not_started_by_brake_point";
-    if (!line.loop->target) return {};
-    const ApproachTarget& target = *line.loop->target;
-    const auto refused = queue.loop.memory.refused.find(target.segment);
-    if (refused != queue.loop.memory.refused.end() && refused->second.first == target.lap_epoch)
+    if (!line.segment_loop->target) return {};
+    const ApproachTarget& target = *line.segment_loop->target;
+    const auto refused = queue.segment_loop.memory.refused.find(target.segment);
+    if (refused != queue.segment_loop.memory.refused.end() && refused->second.first == target.lap_epoch)
         return refused->second.second == yielded ? yielded : not_in_its_place;
-    const bool in_place = target.contains(queue.loop.lap_epoch, queue.situation.distance_m);
+    const bool in_place = target.contains(queue.segment_loop.lap_epoch, queue.situation.distance_m);
     return in_place ? std::string_view() : not_in_its_place;
 }
 
 void remember_refusal(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {
-    if (line.loop->target)
-        queue.loop.memory.refused[line.loop->target->segment] = {line.loop->target->lap_epoch,
-                                                                 std::string(reason)};
+    if (line.segment_loop->target)
+        queue.segment_loop.memory.refused[line.segment_loop->target->segment] = {
+            line.segment_loop->target->lap_epoch, std::string(reason)};
 }
 
 }

@@ -39,7 +39,7 @@ struct LoopSettings {
 };
 
 // What was said, asked for and refused since the loop began.
-struct LoopMemory {
+struct SegmentMemory {
     std::map<std::int16_t, std::uint64_t> heard;                            // segment, lap of its last line
     std::map<std::int16_t, std::pair<std::uint64_t, std::string>> refused;  // segment, lap and reason
     std::map<std::string, int, std::less<>> heard_keys;                     // key, number of the last lap
@@ -64,7 +64,7 @@ struct LoopChannel {
     // Read by it
     std::vector<PlannedCorner> plan;
     LoopSettings settings;  // those that hold until the next delivery reset
-    LoopMemory memory;
+    SegmentMemory memory;
 
     // Kept by the queue
     LoopSettings next_settings;

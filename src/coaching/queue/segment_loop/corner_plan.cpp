@@ -1,4 +1,4 @@
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 #include <cmath>
 #include <limits>
@@ -10,9 +10,9 @@ namespace coaching {
 // How many corners of a lap may get a line.
 static std::size_t corner_cap(const MessageQueue& queue) {
     constexpr std::size_t all = std::numeric_limits<std::size_t>::max();
-    const LoopChannel& loop = queue.loop;
-    if (queue.situation.race || loop.unknown_session) return (loop.foci + 1) / 2;
-    return loop.settings.coach_every_corner ? all : loop.settings.corner_cap.value_or(all);
+    const LoopChannel& segment_loop = queue.segment_loop;
+    if (queue.situation.race || segment_loop.unknown_session) return (segment_loop.foci + 1) / 2;
+    return segment_loop.settings.coach_every_corner ? all : segment_loop.settings.corner_cap.value_or(all);
 }
 
 void MessageQueue::open_corner_plan(std::vector<PlannedCorner> corners) {
@@ -21,18 +21,18 @@ void MessageQueue::open_corner_plan(std::vector<PlannedCorner> corners) {
                           corner.segment);
     });
     std::map<std::uint64_t, std::set<std::int16_t>> open;  // by lap
-    for (const auto& [segment, lap] : loop.memory.heard) open[lap].insert(segment);
+    for (const auto& [segment, lap] : segment_loop.memory.heard) open[lap].insert(segment);
     for (PlannedCorner& corner : corners) {
         std::set<std::int16_t>& others = open[corner.approach.lap_epoch];
         const std::size_t with_it = others.size() + (others.contains(corner.segment) ? 0 : 1);
         corner.open = std::isfinite(corner.speech_s) && with_it <= corner_cap(*this);
         if (corner.open) others.insert(corner.segment);
     }
-    loop.plan = std::move(corners);
+    segment_loop.plan = std::move(corners);
 }
 
 bool is_pending(const MessageQueue& queue, const PlannedCorner& corner) {
-    const LoopMemory& memory = queue.loop.memory;
+    const SegmentMemory& memory = queue.segment_loop.memory;
     const auto heard = memory.heard.find(corner.segment);
     const auto refused = memory.refused.find(corner.segment);
     const std::uint64_t lap = corner.approach.lap_epoch;
@@ -42,13 +42,13 @@ bool is_pending(const MessageQueue& queue, const PlannedCorner& corner) {
 }
 
 bool exceeds_corner_cap(const MessageQueue& queue, const CoachingMessage& line) {
-    if (!line.loop->target) return false;
-    const ApproachTarget& target = *line.loop->target;
-    const bool closed = std::ranges::any_of(queue.loop.plan, [&](const PlannedCorner& corner) {
+    if (!line.segment_loop->target) return false;
+    const ApproachTarget& target = *line.segment_loop->target;
+    const bool closed = std::ranges::any_of(queue.segment_loop.plan, [&](const PlannedCorner& corner) {
         return !corner.open && corner.segment == target.segment
                && corner.approach.lap_epoch == target.lap_epoch;
     });
-    const auto others = std::ranges::count_if(queue.loop.memory.heard, [&](const auto& heard) {
+    const auto others = std::ranges::count_if(queue.segment_loop.memory.heard, [&](const auto& heard) {
         return heard.second == target.lap_epoch && heard.first != target.segment;
     });
     return closed || static_cast<std::size_t>(others) >= corner_cap(queue);

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/queue/track_position.h"
 
 namespace coaching {
@@ -11,23 +11,24 @@ bool is_summary(const CoachingMessage& line) {
 }
 
 bool belongs_before(const CoachingMessage& result, const CoachingMessage& host) {
-    return is_feedback(result) && !is_feedback(host) && host.loop && host.loop->target
-           && result.loop->deadline && result.loop->deadline_segment == host.loop->target->segment
-           && result.loop->deadline->lap_epoch == host.loop->target->lap_epoch;
+    return is_feedback(result) && !is_feedback(host) && host.segment_loop && host.segment_loop->target
+           && result.segment_loop->deadline
+           && result.segment_loop->deadline_segment == host.segment_loop->target->segment
+           && result.segment_loop->deadline->lap_epoch == host.segment_loop->target->lap_epoch;
 }
 
 namespace {
 
 // How long before its corner the line would end if it began now.
 double margin_s(const MessageQueue& queue, const CoachingMessage& line) {
-    return line.loop->target->seconds_left(queue.loop.lap_epoch, queue.situation.distance_m)
+    return line.segment_loop->target->seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m)
            - queue.estimated_line_seconds(line);
 }
 
 // What is said before a corner shall be fresh in the driver's mind when he gets there.
 bool is_early(const MessageQueue& queue, const CoachingMessage& line) {
-    if (!line.loop->target) return false;
-    const double wanted_s = line.due_distance_m ? 0 : queue.loop.ahead_of_reference ? 2.2 : 1.1;
+    if (!line.segment_loop->target) return false;
+    const double wanted_s = line.due_distance_m ? 0 : queue.segment_loop.ahead_of_reference ? 2.2 : 1.1;
     return margin_s(queue, line) > wanted_s + cadence_s(queue);
 }
 
@@ -48,7 +49,7 @@ void add_result(MessageQueue& queue, CurrentLine& current, double now) {
     CoachingMessage result = std::move(*found);
     queue.waiting.erase(found);
     const std::string_view fault = fault_of(queue, result, now);
-    if (fault.empty() && fits && result.loop->speech.sound) {
+    if (fault.empty() && fits && result.segment_loop->speech.sound) {
         log_info("[LOOP] Result prefix merged host_seq={} result_seq={}", current.line.id, result.id);
         current.host = std::exchange(current.line, std::move(result));
     } else if ((fault.empty() || fault == "loop_feedback_past_next_corner")
@@ -60,7 +61,9 @@ void add_result(MessageQueue& queue, CurrentLine& current, double now) {
 }
 
 void record_heard(MessageQueue& queue, const CoachingMessage& line) {
-    if (line.loop->target) queue.loop.memory.heard[line.loop->target->segment] = line.loop->target->lap_epoch;
+    if (line.segment_loop->target)
+        queue.segment_loop.memory.heard[line.segment_loop->target->segment] =
+            line.segment_loop->target->lap_epoch;
     queue.memory.record_played(line, queue.clock, queue.lap);
     remember_wordings(queue, line);
     send_tip(queue, TipPlayed{line.id, line.text, queue.clock});
@@ -70,7 +73,7 @@ void record_heard(MessageQueue& queue, const CoachingMessage& line) {
 void make_way_for_explanation(MessageQueue& queue, const CurrentLine& current) {
     double busy_s = std::max(speaking_seconds(current) - age(current.started_at, queue.clock), 0.0);
     for (CoachingMessage& line : take_if(queue.waiting, [&](const CoachingMessage& other) {
-             return is_feedback(other) && other.loop->on_straight
+             return is_feedback(other) && other.segment_loop->on_straight
                     && other.corner_label == current.line.corner_label;
          })) {
         busy_s += line_seconds(line) + breath_s;
@@ -81,35 +84,36 @@ void make_way_for_explanation(MessageQueue& queue, const CurrentLine& current) {
 
 }
 
-bool loop_line_must_wait(const MessageQueue& queue, const CoachingMessage& line) {
-    const LoopLine& loop = *line.loop;
-    const bool can_wait = !loop.target && !is_feedback(line) && !is_summary(line);
-    return (queue.loop.holds_back && can_wait) || (loop.hold && car_place(queue) < *loop.hold)
-           || (loop.on_straight && !on_straight(queue.situation)) || is_early(queue, line)
+bool segment_line_must_wait(const MessageQueue& queue, const CoachingMessage& line) {
+    const LoopLine& segment_loop = *line.segment_loop;
+    const bool can_wait = !segment_loop.target && !is_feedback(line) && !is_summary(line);
+    return (queue.segment_loop.holds_back && can_wait)
+           || (segment_loop.hold && car_place(queue) < *segment_loop.hold)
+           || (segment_loop.on_straight && !on_straight(queue.situation)) || is_early(queue, line)
            || goes_with_its_host(queue, line);
 }
 
-std::string_view loop_line_missed(const MessageQueue& queue, const CoachingMessage& line) {
-    if (!is_loop_line(line)) return {};
+std::string_view segment_line_missed(const MessageQueue& queue, const CoachingMessage& line) {
+    if (!is_segment_line(line)) return {};
     const std::string_view reason = reason_not_due(queue, line);
     return reason.empty() && exceeds_corner_cap(queue, line) ? "loop_corner_cap" : reason;
 }
 
-void begin_loop_line(MessageQueue& queue, CurrentLine& current, double now) {
+void begin_segment_line(MessageQueue& queue, CurrentLine& current, double now) {
     const CoachingMessage& line = current.line;
-    if (line.loop->target) {
+    if (line.segment_loop->target) {
         log_info("[LOOP] Scheduled id={} projected_margin_at_start={:.1f}", line.id, margin_s(queue, line));
         add_result(queue, current, now);
-    } else if (is_feedback(line) && line.loop->deadline) {
+    } else if (is_feedback(line) && line.segment_loop->deadline) {
         log_info("[LOOP] Result released standalone seq={} host_epoch={} host_segment={}", line.id,
-                 line.loop->deadline->lap_epoch, line.loop->deadline_segment);
+                 line.segment_loop->deadline->lap_epoch, line.segment_loop->deadline_segment);
     }
 }
 
-void confirm_loop_line(MessageQueue& queue) {
+void confirm_segment_line(MessageQueue& queue) {
     CurrentLine& current = *queue.current;
     current.heard = true;
-    queue.loop.memory.speech_s += speaking_seconds(current);
+    queue.segment_loop.memory.speech_s += speaking_seconds(current);
     record_heard(queue, current.line);
     if (current.host) record_heard(queue, *current.host);
     if (is_why(current.line)) make_way_for_explanation(queue, current);

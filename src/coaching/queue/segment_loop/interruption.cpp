@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 #include <array>
 
@@ -17,7 +17,7 @@ void close_unheard(MessageQueue& queue, CurrentLine& current, std::string_view r
 }
 
 void MessageQueue::refuse_loop_line(std::string_view trigger, std::string_view reason) {
-    if (!current || !is_loop_line(current->line) || current->line.trigger != trigger || current->heard)
+    if (!current || !is_segment_line(current->line) || current->line.trigger != trigger || current->heard)
         return;
     // It may be playing all the same: the line stays until its time is over.
     if (reason == "loop_ack_timeout") return close_unheard(*this, *current, reason);
@@ -33,24 +33,24 @@ void MessageQueue::refuse_loop_line(std::string_view trigger, std::string_view r
 }
 
 void MessageQueue::set_in_battle(bool on) {
-    if (std::exchange(loop.in_battle, on) || !on || !loop.active) return;
-    for (const CoachingMessage& line : take_if(waiting, is_loop_line)) drop(*this, line, "loop_in_battle");
-    if (current && is_loop_line(current->line) && !current->heard) cut_current(*this, "loop_audio_cut");
+    if (std::exchange(segment_loop.in_battle, on) || !on || !segment_loop.active) return;
+    for (const CoachingMessage& line : take_if(waiting, is_segment_line)) drop(*this, line, "loop_in_battle");
+    if (current && is_segment_line(current->line) && !current->heard) cut_current(*this, "loop_audio_cut");
 }
 
 void MessageQueue::reset_delivery(bool keep_heard) {
     constexpr std::string_view reason = "loop_delivery_reset";
-    for (const CoachingMessage& line : take_if(waiting, is_loop_line)) drop(*this, line, reason);
+    for (const CoachingMessage& line : take_if(waiting, is_segment_line)) drop(*this, line, reason);
     for (const CoachingMessage& line : std::exchange(dynamic, {})) drop(*this, line, reason);
-    if (current && is_loop_line(current->line)) {
+    if (current && is_segment_line(current->line)) {
         if (current->heard && keep_heard)
             log_info("[LOOP] Delivery reset spares the heard line seq={}", current->line.id);
         else
             cut_current(*this, reason);
     }
-    loop.settings = loop.next_settings;
-    loop.memory = {};
-    loop.plan.clear();
+    segment_loop.settings = segment_loop.next_settings;
+    segment_loop.memory = {};
+    segment_loop.plan.clear();
 }
 
 }

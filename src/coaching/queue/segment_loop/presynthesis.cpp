@@ -1,7 +1,7 @@
 #include "coaching/queue/segment_loop/presynthesis.h"
 
 #include "base/log.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
 
@@ -11,30 +11,33 @@ void keep_sound(MessageQueue& queue, const PresynthesisLine& made, std::string s
     constexpr std::size_t frame_bytes = 4, most_bytes = 64 << 20;
     std::size_t kept = 0;
     for (const CoachingMessage& line : queue.waiting)
-        if (line.loop && line.loop->speech.sound) kept += line.loop->speech.sound->size();
+        if (line.segment_loop && line.segment_loop->speech.sound)
+            kept += line.segment_loop->speech.sound->size();
     const auto line = std::ranges::find(queue.waiting, made.line_id, &CoachingMessage::id);
     const bool wanted =
-        line != queue.waiting.end() && line->text == made.text && queue.loop.voice == made.voice;
+        line != queue.waiting.end() && line->text == made.text && queue.segment_loop.voice == made.voice;
     if (wanted && !sound.empty() && sound.size() % frame_bytes == 0 && kept + sound.size() <= most_bytes)
-        line->loop->speech.sound = std::make_shared<const std::string>(std::move(sound));
+        line->segment_loop->speech.sound = std::make_shared<const std::string>(std::move(sound));
 }
 
 }
 
 std::optional<PresynthesisLine> next_presynthesis_line(MessageQueue& queue, std::string_view voice_id) {
-    LoopChannel& loop = queue.loop;
-    if (loop.voice != voice_id) {
-        loop.voice = voice_id;
+    LoopChannel& segment_loop = queue.segment_loop;
+    if (segment_loop.voice != voice_id) {
+        segment_loop.voice = voice_id;
         for (CoachingMessage& line : queue.waiting)
-            if (line.loop) line.loop->speech = {};
+            if (line.segment_loop) line.segment_loop->speech = {};
     }
-    if (voice_id.empty() || loop.presynthesis_busy || queue.voice->line_in_flight || !queue.loop_idle())
+    if (voice_id.empty() || segment_loop.presynthesis_busy || queue.voice->line_in_flight
+        || !queue.loop_idle())
         return std::nullopt;
-    const auto next = std::ranges::find_if(
-        queue.waiting, [](const CoachingMessage& line) { return line.loop && !line.loop->speech.requested; });
+    const auto next = std::ranges::find_if(queue.waiting, [](const CoachingMessage& line) {
+        return line.segment_loop && !line.segment_loop->speech.requested;
+    });
     if (next == queue.waiting.end()) return std::nullopt;
-    loop.presynthesis_busy = next->loop->speech.requested = true;
-    return PresynthesisLine{next->id, next->text, queue.texts->language(), loop.voice};
+    segment_loop.presynthesis_busy = next->segment_loop->speech.requested = true;
+    return PresynthesisLine{next->id, next->text, queue.texts->language(), segment_loop.voice};
 }
 
 void presynthesize_line(const PresynthesisLine& line, Guarded<MessageQueue>& queue,
@@ -42,7 +45,7 @@ void presynthesize_line(const PresynthesisLine& line, Guarded<MessageQueue>& que
     Result<std::string> sound = synthesize(line);
     if (!sound) log_info("[LOOP] Pre-synthesis failed for line {}: {}", line.line_id, sound.error().text);
     queue.with([&](MessageQueue& q) {
-        q.loop.presynthesis_busy = false;
+        q.segment_loop.presynthesis_busy = false;
         if (sound) keep_sound(q, line, std::move(*sound));
     });
 }

@@ -1,12 +1,14 @@
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
 
-LapPlace car_place(const MessageQueue& queue) { return {queue.loop.lap_epoch, queue.situation.distance_m}; }
+LapPlace car_place(const MessageQueue& queue) {
+    return {queue.segment_loop.lap_epoch, queue.situation.distance_m};
+}
 
 std::optional<double> seconds_until(const MessageQueue& queue, const LapPlace& place) {
-    if (!queue.loop.times) return std::nullopt;
-    const ReferenceTimes& times = *queue.loop.times;
+    if (!queue.segment_loop.times) return std::nullopt;
+    const ReferenceTimes& times = *queue.segment_loop.times;
     const LapPlace car = car_place(queue);
     if (place.lap_epoch == car.lap_epoch)
         return times.at(place.distance_m) - times.at(std::min(car.distance_m, place.distance_m));
@@ -15,18 +17,19 @@ std::optional<double> seconds_until(const MessageQueue& queue, const LapPlace& p
 }
 
 double cadence_s(const MessageQueue& queue) {
-    const double ticks = queue.situation.race || queue.loop.unknown_session ? 3 : 2;
-    return std::max(ticks * queue.loop.tick_s, 0.1);
+    const double ticks = queue.situation.race || queue.segment_loop.unknown_session ? 3 : 2;
+    return std::max(ticks * queue.segment_loop.tick_s, 0.1);
 }
 
 std::optional<TimeBudget> loop_line_time_budget(const MessageQueue& queue, const CoachingMessage& line) {
-    if (!line.loop->deadline) return std::nullopt;
-    const std::optional<double> left = seconds_until(queue, *line.loop->deadline);
+    if (!line.segment_loop->deadline) return std::nullopt;
+    const std::optional<double> left = seconds_until(queue, *line.segment_loop->deadline);
     if (!left) return std::nullopt;
-    const std::vector<PlannedCorner>& plan = queue.loop.plan;
+    const std::vector<PlannedCorner>& plan = queue.segment_loop.plan;
     const auto next = std::ranges::find_if(plan, [&](const PlannedCorner& corner) {
-        return corner.segment == line.loop->deadline_segment
-               && corner.approach.lap_epoch == line.loop->deadline->lap_epoch && is_pending(queue, corner);
+        return corner.segment == line.segment_loop->deadline_segment
+               && corner.approach.lap_epoch == line.segment_loop->deadline->lap_epoch
+               && is_pending(queue, corner);
     });
     const bool has_own_line = next != plan.end() && !next->gear_call;
     return TimeBudget{*left, has_own_line ? next->speech_s + breath_s + cadence_s(queue) : 0};
@@ -40,7 +43,7 @@ bool action_line_overruns(const MessageQueue& queue, const CoachingMessage& line
 // With the feedback that will be heard right before it
 double MessageQueue::estimated_line_seconds(const CoachingMessage& line) const {
     double seconds = line_seconds(line);
-    if (!line.loop || !line.loop->target || is_feedback(line)) return seconds;
+    if (!line.segment_loop || !line.segment_loop->target || is_feedback(line)) return seconds;
     for (const CoachingMessage& other : waiting)
         if (belongs_before(other, line)) seconds += line_seconds(other);
     return seconds;

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 #include <limits>
 
@@ -7,12 +7,13 @@ namespace coaching {
 
 std::string_view fault_of(const MessageQueue& queue, const CoachingMessage& line, double now) {
     constexpr double longest_wait_s = 15;
-    const LoopLine& loop = *line.loop;
-    if (is_summary(line) || !(is_feedback(line) || loop.on_straight)) return {};
-    if (loop.deadline && car_place(queue) >= *loop.deadline) return "loop_feedback_past_next_corner";
+    const LoopLine& segment_loop = *line.segment_loop;
+    if (is_summary(line) || !(is_feedback(line) || segment_loop.on_straight)) return {};
+    if (segment_loop.deadline && car_place(queue) >= *segment_loop.deadline)
+        return "loop_feedback_past_next_corner";
     if (is_why(line)) return {};
-    if (loop.deferral == Deferral::none)
-        return age(loop.verdict_at.value_or(line.enqueued_at), now) >= longest_wait_s
+    if (segment_loop.deferral == Deferral::none)
+        return age(segment_loop.verdict_at.value_or(line.enqueued_at), now) >= longest_wait_s
                    ? "loop_feedback_waited_15s"
                    : std::string_view();
     return action_line_overruns(queue, line, line_seconds(line)) ? "loop_straight_no_room"
@@ -28,9 +29,9 @@ struct Stretch {
 
 std::optional<Stretch> next_straight_for(const MessageQueue& queue, const CoachingMessage& line) {
     const LapPlace car = car_place(queue);
-    const std::shared_ptr<const ReferenceTimes>& times = queue.loop.times;
+    const std::shared_ptr<const ReferenceTimes>& times = queue.segment_loop.times;
     std::optional<Stretch> next;
-    for (const auto& [start_m, end_m, segment] : queue.loop.straights) {
+    for (const auto& [start_m, end_m, segment] : queue.segment_loop.straights) {
         const LapPlace start{car.lap_epoch + (start_m <= car.distance_m ? 1 : 0), start_m};
         const LapPlace end{start.lap_epoch + (end_m < start_m ? 1 : 0), end_m};
         const bool long_enough = !times || times->between(start_m, end_m) >= line_seconds(line);
@@ -42,17 +43,17 @@ std::optional<Stretch> next_straight_for(const MessageQueue& queue, const Coachi
 }
 
 bool defer(MessageQueue& queue, CoachingMessage& line, Deferral how, double now) {
-    if (!is_feedback(line) || line.loop->deferral >= how) return false;
+    if (!is_feedback(line) || line.segment_loop->deferral >= how) return false;
     const std::optional<Stretch> straight = next_straight_for(queue, line);
     if (!straight) return false;
     const auto& [start, end, segment] = *straight;
     const std::string_view mode = how == Deferral::straight ? "straight" : "displaced";
     drop(queue, line, "loop_feedback_deferred");
-    line.loop->deferral = how;
-    line.loop->on_straight = true;
-    line.loop->hold = start;
-    line.loop->deadline = end;
-    line.loop->deadline_segment = segment;
+    line.segment_loop->deferral = how;
+    line.segment_loop->on_straight = true;
+    line.segment_loop->hold = start;
+    line.segment_loop->deadline = end;
+    line.segment_loop->deadline_segment = segment;
     line.reason += fmt::format(" feedback_deadline={}:{} deferred={}", end.lap_epoch, end.distance_m, mode);
     line.enqueued_at = now;
     line.wait_limit_s = std::numeric_limits<double>::infinity();
@@ -62,9 +63,9 @@ bool defer(MessageQueue& queue, CoachingMessage& line, Deferral how, double now)
     return true;
 }
 
-void follow_loop_lines(MessageQueue& queue, double now) {
+void follow_segment_lines(MessageQueue& queue, double now) {
     follow_language(queue);
-    for (CoachingMessage& line : take_if(queue.waiting, is_loop_line)) {
+    for (CoachingMessage& line : take_if(queue.waiting, is_segment_line)) {
         shorten_to_fit(queue, line);
         const std::string_view fault = fault_of(queue, line, now);
         if (fault.empty()

@@ -1,6 +1,6 @@
 #include "base/log.h"
 #include "base/sentences.h"
-#include "coaching/queue/segment_loop/loop_lines.h"
+#include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
 
@@ -14,7 +14,7 @@ std::string key_in_form(std::string_view form, std::string_view key) {
 }
 
 bool is_instruction(const CoachingMessage& line) {
-    return line.loop->target && (line.key.starts_with(short_form) || line.key.starts_with(full_form));
+    return line.segment_loop->target && (line.key.starts_with(short_form) || line.key.starts_with(full_form));
 }
 
 bool has_words(const MessageQueue& queue, std::string_view key) {
@@ -23,26 +23,26 @@ bool has_words(const MessageQueue& queue, std::string_view key) {
 
 // Any of the wordings that the driver has not heard lately.
 std::size_t pick_line_variant(MessageQueue& queue, std::string_view key) {
-    const auto heard = queue.loop.memory.variant_history.find(key);
+    const auto heard = queue.segment_loop.memory.variant_history.find(key);
     std::vector<std::size_t> fresh;
     for (std::size_t i = 0; i < queue.texts->variant_count(queue.texts->language(), key); ++i)
-        if (heard == queue.loop.memory.variant_history.end() || !heard->second.contains(i))
+        if (heard == queue.segment_loop.memory.variant_history.end() || !heard->second.contains(i))
             fresh.push_back(i);
     if (fresh.empty()) return 0;
-    return fresh[std::uniform_int_distribution<std::size_t>(0, fresh.size() - 1)(queue.loop.chance)];
+    return fresh[std::uniform_int_distribution<std::size_t>(0, fresh.size() - 1)(queue.segment_loop.chance)];
 }
 
 void add_sentence(MessageQueue& queue, CoachingMessage& line, const std::string& key) {
     const std::size_t number = pick_line_variant(queue, key);
     append_sentence(line.text, queue.texts->pick_variant(queue.texts->language(), key, number, line.values));
-    line.loop->wordings.push_back({key, number});
+    line.segment_loop->wordings.push_back({key, number});
 }
 
 // Speech that was made for the old text goes with it.
 void begin_text(CoachingMessage& line, std::string text = {}) {
     line.text = std::move(text);
-    line.loop->wordings.clear();
-    line.loop->speech = {};
+    line.segment_loop->wordings.clear();
+    line.segment_loop->speech = {};
 }
 
 void say_in_short(MessageQueue& queue, CoachingMessage& line) {
@@ -54,33 +54,35 @@ void say_in_short(MessageQueue& queue, CoachingMessage& line) {
 
 void word_waiting_lines_anew(MessageQueue& queue) {
     for (CoachingMessage& line : queue.waiting)
-        if (is_loop_line(line) && !line.loop->wordings.empty()) word_loop_line(queue, line);
+        if (is_segment_line(line) && !line.segment_loop->wordings.empty()) word_segment_line(queue, line);
 }
 
 }
 
-void word_loop_line(MessageQueue& queue, CoachingMessage& line) {
+void word_segment_line(MessageQueue& queue, CoachingMessage& line) {
     if (is_instruction(line)) {
         const std::string full = key_in_form(full_form, line.key);
-        if (!queue.loop.explains_why || !has_words(queue, full)) return say_in_short(queue, line);
+        if (!queue.segment_loop.explains_why || !has_words(queue, full)) return say_in_short(queue, line);
         line.key = full;
     }
     begin_text(line);
     add_sentence(queue, line, line.key);
     if (is_instruction(line) && has_words(queue, key_in_form(feeling, line.key)))
         add_sentence(queue, line, key_in_form(feeling, line.key));
-    if (!line.loop->why_key.empty() && queue.loop.explains_why) add_sentence(queue, line, line.loop->why_key);
+    if (!line.segment_loop->why_key.empty() && queue.segment_loop.explains_why)
+        add_sentence(queue, line, line.segment_loop->why_key);
     line.text = capitalize_sentences(line.text);
     shorten_to_fit(queue, line);
 }
 
 void shorten_to_fit(MessageQueue& queue, CoachingMessage& line) {
     const double full_s = line_seconds(line);
-    if (is_why(line) && !line.loop->short_text.empty() && action_line_overruns(queue, line, full_s))
-        begin_text(line, std::exchange(line.loop->short_text, {}));
-    if (!is_instruction(line) || !line.key.starts_with(full_form) || line.loop->wordings.empty()) return;
-    const ApproachTarget& corner = *line.loop->target;
-    const double available_s = corner.seconds_left(queue.loop.lap_epoch, queue.situation.distance_m);
+    if (is_why(line) && !line.segment_loop->short_text.empty() && action_line_overruns(queue, line, full_s))
+        begin_text(line, std::exchange(line.segment_loop->short_text, {}));
+    if (!is_instruction(line) || !line.key.starts_with(full_form) || line.segment_loop->wordings.empty())
+        return;
+    const ApproachTarget& corner = *line.segment_loop->target;
+    const double available_s = corner.seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m);
     if (available_s >= full_s) return;
     log_info("[LOOP] CVX-6263 short before-line segment={} epoch={} full_s={:.1f} available_s={:.1f}",
              corner.segment, corner.lap_epoch, full_s, available_s);
@@ -89,16 +91,16 @@ void shorten_to_fit(MessageQueue& queue, CoachingMessage& line) {
 
 void follow_language(MessageQueue& queue) {
     std::string language = queue.texts->language();
-    if (language == queue.loop.language) return;
-    queue.loop.language = std::move(language);
+    if (language == queue.segment_loop.language) return;
+    queue.segment_loop.language = std::move(language);
     word_waiting_lines_anew(queue);
 }
 
 void set_voice_form(MessageQueue& queue, bool explains_why) {
     constexpr std::string_view reason = "loop_voice_form_changed";
-    if (std::exchange(queue.loop.explains_why, explains_why) == explains_why) return;
+    if (std::exchange(queue.segment_loop.explains_why, explains_why) == explains_why) return;
     if (!explains_why) {
-        queue.loop.memory.requested_whys.clear();
+        queue.segment_loop.memory.requested_whys.clear();
         for (const CoachingMessage& line : take_if(queue.waiting, is_why)) drop(queue, line, reason);
     }
     if (queue.current && category_proper(queue.current->line.category) == "loop_briefing")
@@ -108,10 +110,10 @@ void set_voice_form(MessageQueue& queue, bool explains_why) {
 
 // Each wording has its turn before one comes back.
 void remember_wordings(MessageQueue& queue, const CoachingMessage& line) {
-    LoopMemory& memory = queue.loop.memory;
+    SegmentMemory& memory = queue.segment_loop.memory;
     const int lap = queue.lap.value_or(0);
     memory.heard_keys[line.key] = lap;
-    for (const auto& [key, number] : line.loop->wordings) {
+    for (const auto& [key, number] : line.segment_loop->wordings) {
         memory.heard_keys[key] = lap;
         std::set<std::size_t>& heard = memory.variant_history[key];
         if (heard.size() + 1 >= queue.texts->variant_count(queue.texts->language(), key)) heard.clear();
@@ -120,14 +122,14 @@ void remember_wordings(MessageQueue& queue, const CoachingMessage& line) {
 }
 
 void MessageQueue::request_why_line(const std::string& key) {
-    loop.memory.requested_whys[key] = lap.value_or(0);
+    segment_loop.memory.requested_whys[key] = lap.value_or(0);
     log_info("[LOOP] CVX-6264 why requested key={} lap={}", key, lap.value_or(0));
 }
 
 bool MessageQueue::why_line_due(std::string_view key, int lap_number) const {
     constexpr std::string_view why = "loop.why.";
     constexpr int laps_between = 3;
-    const LoopMemory& memory = loop.memory;
+    const SegmentMemory& memory = segment_loop.memory;
     const auto heard = memory.heard_keys.find(key);
     const bool never = heard == memory.heard_keys.end();
     if (!key.starts_with(why)) return never || lap_number >= heard->second + laps_between;

@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
-#include "driving/brake_temperatures.h"
+#include "driving/readings/brake_temperatures.h"
 
 #include <fmt/core.h>
 

@@ -1,7 +1,7 @@
 #include "driving/analyses/car/brake_wear.h"
 
 #include "driving/analyses/phrases.h"
-#include "driving/brake_life.h"
+#include "driving/readings/brake_life.h"
 #include "driving/step/cooldown.h"
 
 #include <fmt/core.h>

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/numbers.h"
-#include "driving/live_context.h"
+#include "driving/sessions/live_context.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/statistics.h"
-#include "driving/live_context.h"
+#include "driving/sessions/live_context.h"
 #include "names/raceroom_cars.h"
 #include "tracks/corner_position.h"
 
@@ -110,7 +110,7 @@ void SlipperyCorners::follow_passes(const Tick& tick) {
     const double elapsed =
         frame.timestamp - std::exchange(last_time_, frame.timestamp).value_or(frame.timestamp);
     const double time = elapsed > 0 && elapsed <= 0.25 ? elapsed : 0;
-    if (last_distance_ - frame.distance > std::max(last_distance_, laps_.length) / 2) cross_line();
+    if (last_distance_ - frame.distance > std::max(last_distance_, laps_.length) / 2) cross_finish_line();
     last_distance_ = frame.distance;
 
     if (const CornerDefinition* corner = tick.in_corner;
@@ -131,17 +131,17 @@ void SlipperyCorners::follow_passes(const Tick& tick) {
         const auto& [name, pass] = entry;
         if (pass.to >= frame.distance) return false;
         learn(tick, pass);
-        if (!pass.crossed_line) passed_.insert(name);
+        if (!pass.crossed_finish_line) passed_.insert(name);
         return true;
     });
 }
 
-void SlipperyCorners::cross_line() {
+void SlipperyCorners::cross_finish_line() {
     const float lap = std::max(last_distance_, laps_.length);
     for (auto& [name, pass] : passes_) {
         pass.corner_start -= lap;
         pass.to -= lap;
-        pass.crossed_line = true;
+        pass.crossed_finish_line = true;
     }
     passed_.clear();
 }

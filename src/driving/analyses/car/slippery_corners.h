@@ -31,7 +31,7 @@ private:
     struct Pass {
         CornerDefinition corner;
         float from, corner_start, to;
-        bool crossed_line = false;
+        bool crossed_finish_line = false;
 
         double near_lock = 0;
         bool locked = false;
@@ -62,7 +62,7 @@ private:
     };
 
     void follow_passes(const Tick& tick);
-    void cross_line();
+    void cross_finish_line();
     void learn(const Tick& tick, const Pass& pass);
 
     LapsHere laps_;

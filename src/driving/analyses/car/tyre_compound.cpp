@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "driving/tyre_temperatures.h"
+#include "driving/readings/tyre_temperatures.h"
 
 #include <algorithm>
 #include <array>

@@ -2,8 +2,8 @@
 
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/readings/tyre_temperatures.h"
 #include "driving/step/cooldown.h"
-#include "driving/tyre_temperatures.h"
 
 #include <fmt/core.h>
 

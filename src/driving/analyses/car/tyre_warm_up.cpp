@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/statistics.h"
-#include "driving/tyre_temperatures.h"
+#include "driving/readings/tyre_temperatures.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>

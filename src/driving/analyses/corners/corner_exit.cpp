@@ -2,8 +2,11 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/analyses/car/tyre_compound.h"
+#include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
-#include "driving/pending_writes.h"
+#include "driving/step/analyses.h"
+#include "driving/step/pending_writes.h"
 
 #include <algorithm>
 
@@ -24,8 +27,8 @@ StruggleKey key_of(const Tick& tick) {
 }
 
 // From earlier sessions, and with the corners as they are now.
-bool is_old_struggle(const std::string& corner_name, const CoachingState& all) {
-    const auto context = all.session_context.get();
+bool is_old_struggle(const std::string& corner_name, const Tick& tick) {
+    const auto context = tick.coaching_state.session_context.get();
     return *context && std::ranges::any_of((*context)->struggles, [&](const auto& struggle) {
         return struggle.corner_name == corner_name && struggle.issue_type == StruggleIssue::exit_speed
                && struggle.game && struggle.layout;
@@ -50,7 +53,7 @@ bool CornerExit::can_be_compared(const Tick& tick) {
     return tick.analysis_enabled && !tick.in_pits && !tick.close_battle && (!tick.wet || suits_rain);
 }
 
-void CornerExit::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int enough = 3;
     constexpr float good = 2, poor = 4;  // km/h below the best
     const CornerPass& pass = *tick.corner;
@@ -65,16 +68,13 @@ void CornerExit::judge(const Tick& tick, Lines& lines, CoachingState& all) {
     }
     if (!is_known) return;
     if (lost > poor) struggle(corner, tick, all);
-    if (lost <= good && pass.lap_valid) overcome(corner, tick, lines, all);
+    if (lost <= good && pass.lap_valid) overcome(corner, tick, lines);
 }
 
-void CornerExit::struggle(Corner& corner, const Tick& tick, CoachingState& all) {
-    all.weaknesses.try_with([&](Weaknesses& weaknesses) {
-        weaknesses.note(tick.track.key, {.kind = "corner_exit",
-                                         .severity = 0.7F,
-                                         .loss = 0.25F,
-                                         .place = tick.corner->corner.corner_name});
-    });
+void CornerExit::struggle(Corner& corner, const Tick& tick, Analyses& all) {
+    all.get<Weaknesses>().note(
+        tick.track.key,
+        {.kind = "corner_exit", .severity = 0.7F, .loss = 0.25F, .place = tick.corner->corner.corner_name});
     if (std::exchange(corner.struggled, true)) return;
     tick.writes.add([key = key_of(tick)](Database& db) {
         if (const auto done = record_struggle(db, key); !done)
@@ -82,9 +82,9 @@ void CornerExit::struggle(Corner& corner, const Tick& tick, CoachingState& all) 
     });
 }
 
-void CornerExit::overcome(Corner& corner, const Tick& tick, Lines& lines, const CoachingState& all) {
+void CornerExit::overcome(Corner& corner, const Tick& tick, Lines& lines) {
     const std::string& name = tick.corner->corner.corner_name;
-    const bool is_old = is_old_struggle(name, all);
+    const bool is_old = is_old_struggle(name, tick);
     if (corner.overcome || (!corner.struggled && !is_old)) return;
     corner.overcome = true;
     tick.writes.add([key = key_of(tick)](Database& db) { resolve(db, key); });

@@ -10,7 +10,7 @@ namespace driving {
 // The speed at which the driver leaves each corner, beside the best that he has shown there. Where he keeps
 // losing it he struggles, also in the next sessions, until a good exit shows that he has overcome it.
 struct CornerExit {
-    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
 
     [[nodiscard]] static bool can_be_compared(const Tick& tick);
 
@@ -20,8 +20,8 @@ private:
         int passes = 0;  // of valid laps
         bool struggled = false, overcome = false;
     };
-    static void struggle(Corner& corner, const Tick& tick, CoachingState& all);
-    static void overcome(Corner& corner, const Tick& tick, Lines& lines, const CoachingState& all);
+    static void struggle(Corner& corner, const Tick& tick, Analyses& all);
+    static void overcome(Corner& corner, const Tick& tick, Lines& lines);
 
     std::map<std::uint8_t, Corner> corners_;  // by number
 };

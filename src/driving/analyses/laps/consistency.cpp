@@ -1,9 +1,10 @@
 #include "driving/analyses/laps/consistency.h"
 
 #include "base/texts.h"
+#include "driving/analyses/laps/weaknesses.h"
 #include "driving/analyses/phrases.h"
-#include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
+#include "driving/step/analyses.h"
 
 #include <algorithm>
 #include <cmath>
@@ -78,7 +79,7 @@ std::vector<Consistency::Lap> Consistency::comparable_laps() const {
     return kept;
 }
 
-void Consistency::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
     if (!lap.sectors || !lap.notes.is_valid || lap.driven.lap_time <= 0) return;
     constexpr double rolling_start = 50;  // km/h
@@ -106,13 +107,12 @@ void Consistency::judge(const Tick& tick, Lines& lines, CoachingState& all) {
         if (!worst || spread.range > worst->spread.range) worst = Finding{what, trigger, spread};
     };
     look(0, "laptime", "lap_time", lap_margin, [](const Lap& each) { return each.time; });
-    if (worst)
-        all.weaknesses.try_with([&](Weaknesses& weaknesses) {
-            const auto& [range, deviation, mean] = worst->spread;
-            weaknesses.note(tick.track.key, {.kind = "lap_consistency",
-                                             .severity = deviation >= very_uneven ? 0.9F : 0.6F,
-                                             .loss = deviation / 100 * mean});
-        });
+    if (worst) {
+        const auto& [range, deviation, mean] = worst->spread;
+        all.get<Weaknesses>().note(tick.track.key, {.kind = "lap_consistency",
+                                                    .severity = deviation >= very_uneven ? 0.9F : 0.6F,
+                                                    .loss = deviation / 100 * mean});
+    }
     constexpr std::array names{"s1", "s2", "s3"};
     constexpr std::array triggers{"sector_1", "sector_2", "sector_3"};
     for (std::size_t i = 0; i < names.size() && tick.game != names::GameKind::ACEvo; ++i)

@@ -10,7 +10,7 @@ namespace driving {
 
 // How evenly the driver repeats his laps and each of the three sectors.
 struct Consistency {
-    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
 
     int even_laps = 0;  // how many, one after another, did not spoil an even session
 

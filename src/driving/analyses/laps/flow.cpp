@@ -31,34 +31,35 @@ float mean(const std::vector<float>& values) {
 
 void Flow::observe(const Tick& tick) {
     handling_.observe(tick);
-    if (!tick.line_offset || !std::isfinite(*tick.line_offset)) return;
-    off_line_sum_ += std::fabs(*tick.line_offset);
-    ++off_line_samples_;
+    if (!tick.racing_line_offset || !std::isfinite(*tick.racing_line_offset)) return;
+    racing_line_offset_sum_ += std::fabs(*tick.racing_line_offset);
+    ++racing_line_samples_;
 }
 
 void Flow::judge(const Tick& tick, Lines& lines) {
     constexpr std::size_t fewest = 3, most = 10;
     const LapResult& lap = *tick.lap;
     handling_.lap_done(lap);
-    const double off_line = std::exchange(off_line_sum_, 0);
-    const int samples = std::exchange(off_line_samples_, 0);
+    const double racing_line_offset = std::exchange(racing_line_offset_sum_, 0);
+    const int samples = std::exchange(racing_line_samples_, 0);
     if (lap.driven.lap_time > 0)
-        laps_.push_back(
-            {.time = static_cast<float>(lap.driven.lap_time),
-             .is_valid = lap.notes.is_valid,
-             .calmness = handling_.last_lap(),
-             .off_line = samples > 0 ? std::optional(static_cast<float>(off_line / samples)) : std::nullopt});
+        laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
+                         .is_valid = lap.notes.is_valid,
+                         .calmness = handling_.last_lap(),
+                         .racing_line_offset =
+                             samples > 0 ? std::optional(static_cast<float>(racing_line_offset / samples))
+                                         : std::nullopt});
     if (laps_.size() > most) laps_.pop_front();
     if (laps_.size() >= fewest) tell(std::exchange(state_, state_of_laps()), tick, lines);
 }
 
-std::optional<Flow::LineKept> Flow::line_kept() const {
-    const std::vector<float> offsets = known(laps_, &Lap::off_line);
+std::optional<Flow::RacingLineKept> Flow::racing_line_kept() const {
+    const std::vector<float> offsets = known(laps_, &Lap::racing_line_offset);
     if (offsets.empty()) return std::nullopt;
     const float off = mean(offsets);
     const float deviation = offsets.size() > 1 ? spread_of(offsets).deviation / 100 * off : 1;
     const float nearness = std::max(1 - off / 1.5F, 0.0F), evenness = std::max(1 - 2 * deviation, 0.0F);
-    return LineKept{off, 0.6F * nearness + 0.4F * evenness > 0.7F};
+    return RacingLineKept{off, 0.6F * nearness + 0.4F * evenness > 0.7F};
 }
 
 Flow::State Flow::state_of_laps() const {
@@ -67,7 +68,7 @@ Flow::State Flow::state_of_laps() const {
     const float deviation = spread_of(times).deviation;  // percent
     const auto [quickest, slowest] = std::ranges::minmax(times);
     const float apart = slowest - quickest;
-    const auto line = line_kept();
+    const auto line = racing_line_kept();
     const float calmness = mean(known(laps_, &Lap::calmness)) * (line && line->is_even ? 1.15F : 1);
     const auto valid =
         std::count_if(laps_.end() - 3, laps_.end(), [](const Lap& lap) { return lap.is_valid; });
@@ -78,8 +79,8 @@ Flow::State Flow::state_of_laps() const {
     return deviation < 1.25F && apart < 0.6F && calmness >= 0.4F ? State::emerging : State::none;
 }
 
-std::string Flow::praise_of_line(const Texts& texts) const {
-    const auto line = line_kept();
+std::string Flow::praise_of_racing_line(const Texts& texts) const {
+    const auto line = racing_line_kept();
     if (!line || line->off >= 1.5F) return {};
     return texts.translate(line->off < 0.8F ? "flowctx.excellent" : "flowctx.good");
 }
@@ -87,7 +88,7 @@ std::string Flow::praise_of_line(const Texts& texts) const {
 void Flow::tell(State before, const Tick& tick, Lines& lines) {
     const auto say = [&](std::string_view key, double expiry_s) {
         lines.add({.key = fmt::format("flow.{}", key),
-                   .values = {{"ctx", praise_of_line(tick.texts)}},
+                   .values = {{"ctx", praise_of_racing_line(tick.texts)}},
                    .priority = Priority::low,
                    .expiry_s = expiry_s,
                    .trigger = fmt::format("flow_state_{}", key),

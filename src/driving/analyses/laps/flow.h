@@ -23,21 +23,21 @@ private:
         float time;  // s
         bool is_valid;
         std::optional<float> calmness;
-        std::optional<float> off_line;  // m, on average, from the line of the best lap
+        std::optional<float> racing_line_offset;  // m, on average, from the line of the best lap
     };
-    struct LineKept {
+    struct RacingLineKept {
         float off = 0;  // m
         bool is_even = false;
     };
-    [[nodiscard]] std::optional<LineKept> line_kept() const;
+    [[nodiscard]] std::optional<RacingLineKept> racing_line_kept() const;
     [[nodiscard]] State state_of_laps() const;
     void tell(State before, const Tick& tick, Lines& lines);
-    [[nodiscard]] std::string praise_of_line(const Texts& texts) const;
+    [[nodiscard]] std::string praise_of_racing_line(const Texts& texts) const;
 
     std::deque<Lap> laps_;  // the last ten
     Handling handling_;
-    double off_line_sum_ = 0;  // of this lap
-    int off_line_samples_ = 0;
+    double racing_line_offset_sum_ = 0;  // of this lap
+    int racing_line_samples_ = 0;
     State state_ = State::none;
     bool has_been_in_flow_ = false;
     Cooldown found_{90}, lost_{60};

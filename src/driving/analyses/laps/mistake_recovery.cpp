@@ -5,7 +5,7 @@
 #include "database/coaching/mistakes.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"
-#include "driving/pending_writes.h"
+#include "driving/step/pending_writes.h"
 
 #include <algorithm>
 
@@ -94,8 +94,8 @@ void MistakeRecovery::observe(const Tick& tick) {
     found_ = found;
 }
 
-void MistakeRecovery::judge(const Tick& tick, Lines& lines, CoachingState& all) {
-    const auto context = all.session_context.get();
+void MistakeRecovery::judge(const Tick& tick, Lines& lines) {
+    const auto context = tick.coaching_state.session_context.get();
     if (!*context) return;
     const DriverSessionContext& driver = **context;
     if (!std::exchange(has_warned_, true) && !tick.race && !tick.qualifying)

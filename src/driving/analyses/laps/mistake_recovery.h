@@ -18,7 +18,7 @@ struct DriverSessionContext;
 class MistakeRecovery {
 public:
     void observe(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void judge(const Tick& tick, Lines& lines);
 
     [[nodiscard]] static bool can_help(const Tick& tick);
 

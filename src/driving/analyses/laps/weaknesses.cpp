@@ -2,8 +2,9 @@
 
 #include "base/log.h"
 #include "base/texts.h"
-#include "driving/coaching_state.h"
+#include "driving/analyses/laps/optimal_lap.h"
 #include "driving/laps/lap_result.h"
+#include "driving/step/analyses.h"
 
 #include <algorithm>
 
@@ -105,15 +106,14 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
         .category = "weakness"};
 }
 
-void Weaknesses::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int every = 5;  // laps
     const LapResult& lap = *tick.lap;
     if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0 || !rest_.is_due(tick.now))
         return;
     const auto best = lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
-    const auto shown_gain =
-        all.optimal_lap.try_with([&](const OptimalLap& optimal) { return optimal.shown_gain(best); });
-    auto line = weakness_line(worst(tick.track.key, shown_gain.value_or(std::nullopt)), tick.texts);
+    const auto shown_gain = all.get<OptimalLap>().shown_gain(best);
+    auto line = weakness_line(worst(tick.track.key, shown_gain), tick.texts);
     if (!line) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));

@@ -25,9 +25,7 @@ struct Weakness {
 
 // Sums up the faults that other analyses see on a track, and names the worst every fifth lap.
 //
-//     all.weaknesses.try_with([&](Weaknesses& weaknesses) {
-//         weaknesses.note(tick.track.key, {.kind = "corner_exit", .severity = 0.7F, .loss = 0.25F});
-//     });
+//     all.get<Weaknesses>().note(tick.track.key, {.kind = "corner_exit", .severity = 0.7F, .loss = 0.25F});
 class Weaknesses {
 public:
     struct Fault {
@@ -38,7 +36,7 @@ public:
     };
     void note(const std::string& track, Fault fault);
 
-    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
     void new_session() { rest_ = {}; }  // the driver is still the same
 

@@ -29,9 +29,7 @@ NamedValue rate(const Tick& tick, const Reach& reach) {
 }
 
 // The race engineer calls him in then, and need not be echoed.
-bool pit_wall_tells(const Tick& tick) {
-    return tick.race && coaching::coaching_level_category_allowed(tick.coaching, 6, "level6_pit_strategy");
-}
+bool pit_wall_tells(const Tick& tick) { return tick.race && tick.allows(6, "level6_pit_strategy"); }
 
 }
 

@@ -1,8 +1,8 @@
 #include "driving/analyses/strategy/fuel_strategy.h"
 
+#include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
-#include "driving/coaching_state.h"
 #include "driving/reference/references.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -69,7 +69,7 @@ void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Li
                        {litres("save", outlook.to_save())}));
 }
 
-void FuelStrategy::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const float laps = tick.laps_to_go.value_or(0);
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!reach || !needed || laps < 2) return;
@@ -102,9 +102,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines, CoachingState& all) {
     }
     lines.add(laps > 3 ? line("fuel.impossible_splash", Priority::critical, "fuel_strategy_impossible", {lap})
                        : line("fuel.impossible_now", Priority::critical, "fuel_strategy_impossible"));
-    all.radio_calls.try_with([&](RadioCalls& radio) {
-        radio.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
-    });
+    tick.radio_calls.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
 }
 
 }

@@ -7,11 +7,9 @@
 
 namespace driving {
 
-struct CoachingState;
-
 // Whether the fuel in the tank will bring the car to the end of the race, and what has to be done if not.
 struct FuelStrategy {
-    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void judge(const Tick& tick, Lines& lines);
 
 private:
     enum class Grade : std::uint8_t { comfortable, marginal, critical, impossible };

@@ -2,10 +2,10 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"
-#include "driving/brake_life.h"
-#include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
+#include "driving/readings/brake_life.h"
 #include "driving/reference/references.h"
 
 #include <algorithm>
@@ -54,7 +54,7 @@ void PitWindow::lap_done(const Tick& tick) {
     stint_.pace.lap_done(is_typical ? std::optional(static_cast<float>(lap.driven.lap_time)) : std::nullopt);
 }
 
-void PitWindow::judge(const Tick& tick, Lines& lines, CoachingState& all) {
+void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || tick.frame.is_finished()) return;
     const auto stop = mandatory_stop(tick);
     Line line = about_rules(tick, stop);
@@ -63,9 +63,7 @@ void PitWindow::judge(const Tick& tick, Lines& lines, CoachingState& all) {
     if (!line) return;
     pause_ = {line->trigger == "pit_window_tire_deg" ? 90.0 : 60.0, tick.now};
     if (line->priority == Priority::critical)
-        all.radio_calls.try_with([](RadioCalls& radio) {
-            radio.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pit"});
-        });
+        tick.radio_calls.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pit"});
     lines.add(std::move(*line));
 }
 

@@ -10,12 +10,10 @@
 
 namespace driving {
 
-struct CoachingState;
-
 // Tells when to stop: for fuel, tyres, brakes or because the rules ask for it.
 struct PitWindow {
     void observe(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines, CoachingState& all);
+    void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick);
     void accepted(const coaching::CoachingMessage& line, double now);
 

@@ -45,7 +45,7 @@ void LiftOff::watch(const Tick& tick, Lines& lines) {
     } else if (!lift_->is_over) {
         follow(*lift_, tick);
     } else if (tick.now - lift_->to >= longest_lift) {
-        judge(tick, *lift_, lines);
+        judge_lift(tick, *lift_, lines);
         throttle_.clear();
         lift_.reset();
     }
@@ -71,7 +71,7 @@ void LiftOff::follow(Lift& lift, const Tick& tick) {
     lift.slip = rear_slip(tick.frame);
 }
 
-void LiftOff::judge(const Tick& tick, const Lift& lift, Lines& lines) {
+void LiftOff::judge_lift(const Tick& tick, const Lift& lift, Lines& lines) {
     const float drop = lift.before - lift.lowest;
     const char* key = drop > 0.8F ? "liftoff.snap_severe" : "liftoff.full_lift";
     tick.technique.add_fault(key, {"throttle_drop", "fraction", drop}, lift.at);

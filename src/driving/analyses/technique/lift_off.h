@@ -27,7 +27,7 @@ private:
     };
     [[nodiscard]] std::optional<Lift> begin(const Tick& tick) const;
     static void follow(Lift& lift, const Tick& tick);
-    void judge(const Tick& tick, const Lift& lift, Lines& lines);
+    void judge_lift(const Tick& tick, const Lift& lift, Lines& lines);
     void tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines);
     void tell_of_slide(const Tick& tick, float slip, float speed, Lines& lines);
 

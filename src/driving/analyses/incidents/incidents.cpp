@@ -1,0 +1,165 @@
+#include "driving/analyses/incidents/incidents.h"
+
+#include "base/log.h"
+#include "driving/analyses/incidents/risk.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+constexpr int most_lines = 3;
+
+CoachingMessage incident(std::string key, Priority priority, std::string_view what, double expiry_s = 6,
+                         NamedValues values = {}) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = expiry_s,
+            .trigger = fmt::format("post_incident_{}", what),
+            .category = "post_incident"};
+}
+
+// Those that are no matter of tact
+bool is_urgent(const CoachingMessage& line) {
+    return line.priority == Priority::critical || line.trigger == "post_incident_penalty";
+}
+
+bool is_past(std::optional<double> time, double seconds, double now) {
+    return Cooldown{seconds, time}.is_due(now);
+}
+
+int severity(float damage) { return damage > 15 ? 2 : damage > 5 ? 1 : 0; }
+
+// Whether it has become worse than what was told. A repair makes it news again.
+bool is_worse(float& told, float damage) {
+    told = std::min(told, damage);
+    const bool worse = severity(damage) > severity(told);
+    if (worse) told = damage;
+    return worse;
+}
+
+}
+
+bool Incidents::matter(const Tick& tick) {
+    const bool is_driving = tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap;
+    return is_driving && !tick.in_pits && (tick.race || tick.qualifying);
+}
+
+void Incidents::observe(const Tick& tick) {
+    if (!matter(tick)) waiting_.clear();
+}
+
+void Incidents::watch(const Tick& tick, Lines&) {
+    watch_road(tick);
+    if (!spin_.step(tick.frame, tick.now)) return;
+    waiting_.push_back(incident("incident.spin", Priority::critical, "spin", 5));
+    dirt_lines_left_ = 2;
+    left_road_at_ = tick.now;
+}
+
+// Two wheels over a kerb for a moment are no excursion.
+void Incidents::watch_road(const Tick& tick) {
+    if (!tick.frame.is_off_track) {
+        off_since_.reset();
+        has_told_road_ = false;
+        return;
+    }
+    if (!off_since_) off_since_ = tick.now;
+    if (has_told_road_ || !is_past(off_since_, 0.5, tick.now)) return;
+    has_told_road_ = true;
+    dirt_lines_left_ = 3;
+    left_road_at_ = tick.now;
+    if (is_past(last_line_at_, 30, tick.now))
+        waiting_.push_back(incident("incident.offtrack", Priority::high, "offtrack", 5));
+}
+
+void Incidents::judge(const Tick& tick, Lines& lines) {
+    look_at_contact(tick);
+    look_at_damage(tick);
+    look_at_penalty(tick);
+    if (waiting_.empty()) look_at_dirt(tick);
+    say_next(tick, lines);
+}
+
+void Incidents::look_at_contact(const Tick& tick) {
+    constexpr float weakest = 0.5F;
+    if (!tick.contact || std::exchange(told_contact_, tick.contact->at) == tick.contact->at
+        || tick.contact->magnitude <= weakest || Risk::tells_contacts(tick))
+        return;
+    const float damage = tick.contact->damage;
+    waiting_.push_back(damage >= 2   ? incident("incident.contact_severe", Priority::critical, "contact", 5)
+                       : damage >= 1 ? incident("incident.contact_moderate", Priority::high, "contact", 5)
+                                     : incident("incident.contact_minor", Priority::medium, "contact", 5));
+}
+
+void Incidents::look_at_damage(const Tick& tick) {
+    const telemetry::Wheels& wheels = tick.frame.suspension_damage;
+    const float front = 0.284F * tick.frame.car_damage_front;
+    const float suspension = 30 * std::accumulate(wheels.begin(), wheels.end(), 0.0F);
+    if (is_worse(front_damage_, front))
+        waiting_.push_back(severity(front) == 2
+                               ? incident("incident.aero_severe", Priority::high, "aero_damage")
+                               : incident("incident.aero_moderate", Priority::medium, "aero_damage"));
+    else if (is_worse(suspension_damage_, suspension))
+        waiting_.push_back(severity(suspension) == 2
+                               ? incident("incident.susp_severe", Priority::high, "suspension_damage")
+                               : incident("incident.susp_moderate", Priority::medium, "suspension_damage"));
+}
+
+void Incidents::look_at_dirt(const Tick& tick) {
+    if (is_past(left_road_at_, 60, tick.now)) dirt_lines_left_ = 0;
+    const float dirt = std::ranges::max(tick.frame.tyre_dirty_level);
+    if (!(dirt > 0.3F) || dirt_lines_left_ == 0 || !is_past(last_line_at_, 10, tick.now)) return;
+    waiting_.push_back(incident(dirt > 0.7F ? "incident.dirty_very" : "incident.dirty_still",
+                                Priority::medium, "dirty_tires", 4,
+                                {{"corners", fmt::format("{}", dirt_lines_left_--)}}));
+}
+
+void Incidents::look_at_penalty(const Tick& tick) {
+    const auto line = [](float seconds, std::string_view with_time, std::string_view without_time,
+                         Priority priority, std::string_view what) {
+        if (!(seconds > 0)) return incident(std::string(without_time), priority, what);
+        return incident(std::string(with_time), priority, what, 6,
+                        {{"secs", fmt::format("{:.0f}", seconds)}});
+    };
+    if (const auto added = penalty_.step(tick.frame, tick.game))
+        waiting_.push_back(
+            line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high, "penalty"));
+    else if (waiting_.empty() && tick.frame.penalty_type != 0 && is_past(last_line_at_, 60, tick.now))
+        waiting_.push_back(line(tick.frame.penalty_time_seconds, "incident.penalty_reminder_time",
+                                "incident.penalty_reminder_no_time", Priority::medium, "penalty_reminder"));
+}
+
+void Incidents::say_next(const Tick& tick, Lines& lines) {
+    if (told_ >= most_lines) std::erase_if(waiting_, [](const auto& line) { return !is_urgent(line); });
+    const auto next = std::ranges::min_element(waiting_, {}, &CoachingMessage::priority);
+    if (next == waiting_.end()) return;
+    CoachingMessage line = std::move(*next);
+    waiting_.erase(next);
+    if (!is_urgent(line) && !pause_.start_if_due(tick.now)) return;
+    if (line.trigger != "post_incident_penalty" && line.key == last_key_) {
+        log_info("[POST_INCIDENT] Dedup: replaced repeated key {} with fallback", line.key);
+        line.key = "incident.dedup_fallback";
+    }
+    last_key_ = line.key;
+    last_line_at_ = tick.now;
+    lines.add(std::move(line));
+}
+
+void Incidents::accepted(const CoachingMessage& line, double) {
+    if (is_urgent(line) || ++told_ != most_lines) return;
+    log_info(
+        "[POST_INCIDENT] Session cap reached ({} messages); non-critical incident messages suppressed "
+        "for the rest of the session",
+        most_lines);
+}
+
+}

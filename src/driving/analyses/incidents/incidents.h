@@ -1,0 +1,47 @@
+#pragma once
+#include "driving/analyses/incidents/penalty_watch.h"
+#include "driving/analyses/incidents/spin_watch.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace driving {
+
+// After a spin, a contact, a trip through the grass or with a penalty: a few calm words, one thing at a time.
+struct Incidents {
+    void observe(const Tick& tick);
+    void watch(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
+
+    [[nodiscard]] static bool matter(const Tick& tick);
+
+private:
+    void watch_road(const Tick& tick);
+    void look_at_contact(const Tick& tick);
+    void look_at_damage(const Tick& tick);
+    void look_at_dirt(const Tick& tick);
+    void look_at_penalty(const Tick& tick);
+    void say_next(const Tick& tick, Lines& lines);
+
+    std::vector<coaching::CoachingMessage> waiting_;
+    std::optional<double> last_line_at_;
+    Cooldown pause_{5};
+    std::string last_key_;
+    int told_ = 0;  // lines of the few that a session may have
+
+    SpinWatch spin_;
+    PenaltyWatch penalty_;
+    std::optional<double> off_since_;
+    bool has_told_road_ = false;  // ... that he has left
+    int dirt_lines_left_ = 0;
+    std::optional<double> left_road_at_;
+    double told_contact_ = -1;
+    float front_damage_ = 0, suspension_damage_ = 0;  // that he has been told of
+};
+
+}

@@ -1,0 +1,114 @@
+#include "driving/analyses/incidents/risk.h"
+
+#include "driving/analyses/phrases.h"
+#include "driving/readings/damage.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+constexpr std::string_view category = "level6_risk_assessment";
+
+CoachingMessage risk_line(std::string key, NamedValues values, Priority priority, std::string trigger) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = 8,
+            .trigger = std::move(trigger),
+            .category = std::string(category)};
+}
+
+// One that is far hotter or colder than the rest: a puncture, a dragging brake, a wheel out of line.
+std::optional<CoachingMessage> tyre_line(const Tick& tick) {
+    constexpr float far = 15;
+    float sum = 0, known = 0;
+    for (const float temperature : tick.frame.tyre_core_temp) {
+        if (!(temperature > 0)) continue;
+        sum += temperature;
+        ++known;
+    }
+    if (known < 3) return std::nullopt;
+    for (std::size_t wheel = 0; wheel < tick.frame.tyre_core_temp.size(); ++wheel) {
+        const float temperature = tick.frame.tyre_core_temp[wheel], difference = temperature - sum / known;
+        if (!(temperature > 0) || std::fabs(difference) < far) continue;
+        return risk_line(difference > 0 ? "risk.tire_hot" : "risk.tire_cold",
+                         {{"wheel", wheel_phrase(tick.texts, wheel)},
+                          {"deg", fmt::format("{:.0f}", std::trunc(std::fabs(difference)))}},
+                         Priority::medium, "risk_tire_anomaly");
+    }
+    return std::nullopt;
+}
+
+}
+
+bool Risk::matters(const Tick& tick) {
+    return tick.analysis_enabled && (tick.race || tick.frame.session.early_session_check());
+}
+
+bool Risk::tells_contacts(const Tick& tick) { return matters(tick) && tick.allows(6, category); }
+
+void Risk::judge(const Tick& tick, Lines& lines) {
+    const Line contact = contact_line(tick);
+    Line car;
+    if (car_line_.is_due(tick.now)) {
+        car = damage_line(tick);
+        if (!car && !contact) car = tyre_line(tick);
+        if (car) car_line_.start(tick.now);
+    }
+    for (const Line& line : {contact, car, track_limits_line(tick)})
+        if (line) lines.add(*line);
+}
+
+Risk::Line Risk::contact_line(const Tick& tick) {
+    if (!tick.contact || std::exchange(told_contact_, tick.contact->at) == tick.contact->at
+        || !contact_line_.start_if_due(tick.now))
+        return std::nullopt;
+    const float damage = tick.contact->damage;
+    if (damage >= 2) return risk_line("risk.impact_severe", {}, Priority::critical, "risk_impact");
+    if (damage >= 1) return risk_line("risk.impact_moderate", {}, Priority::high, "risk_impact");
+    return risk_line("risk.impact_minor", {}, Priority::medium, "risk_impact");
+}
+
+// Near the flag a repair costs more than the damage does.
+Risk::Line Risk::damage_line(const Tick& tick) {
+    const float damage = damage_score(tick.frame);
+    told_damage_ = std::min(told_damage_, damage);  // it has been repaired
+    if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
+    offered_damage_ = damage;
+    const NamedValue repair{"repair", fmt::format("{:.0f}", damage)};
+    if (damage < 30) return risk_line("risk.damage_moderate", {repair}, Priority::low, "risk_damage");
+
+    const bool is_critical = damage >= 60;
+    const Priority priority = is_critical ? Priority::high : Priority::medium;
+    if (tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F)
+        return risk_line(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
+                         {{"laps", fmt::format("{:.0f}", std::ceil(*tick.laps_to_go))}}, priority,
+                         "risk_damage");
+    return risk_line(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority,
+                     "risk_damage");
+}
+
+Risk::Line Risk::track_limits_line(const Tick& tick) {
+    const bool was_valid = was_valid_.value_or(false), is_valid = tick.frame.is_valid_lap;
+    was_valid_ = is_valid;
+    if (!was_valid || is_valid || tick.frame.lap_invalidated_by_rollback || ++lost_laps_ < 2)
+        return std::nullopt;
+    return risk_line("risk.track_limits", {{"count", fmt::format("{}", lost_laps_)}}, Priority::high,
+                     "risk_track_limits");
+}
+
+// A driver who was not told of the damage still has to be.
+void Risk::accepted(const CoachingMessage& line, double) {
+    if (line.trigger == "risk_damage") told_damage_ = offered_damage_;
+}
+
+}

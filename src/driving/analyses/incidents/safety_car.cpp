@@ -1,0 +1,141 @@
+#include "driving/analyses/incidents/safety_car.h"
+
+#include "base/texts.h"
+#include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/pit_advice.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using telemetry::CarLocation;
+using telemetry::OpponentData;
+
+namespace {
+
+CoachingMessage line(std::string_view what, Priority priority, std::string trigger, NamedValues values = {}) {
+    return {.key = fmt::format("safetycar.{}", what),
+            .values = std::move(values),
+            .priority = priority,
+            .trigger = std::move(trigger),
+            .category = "level6_safety_car"};
+}
+
+NamedValue number(std::string name, std::int64_t value) { return {std::move(name), std::to_string(value)}; }
+
+// Places by which the car is ahead of the driver; none when one of them is not known.
+std::optional<std::int32_t> places_ahead(const OpponentData& car, const Tick& tick) {
+    const std::int32_t own = tick.standings.player_position;
+    if (own <= 0 || !car.race_position) return std::nullopt;
+    return own - *car.race_position;
+}
+
+bool is_rival_stopping(const OpponentData& car, const Tick& tick) {
+    const std::int32_t ahead = places_ahead(car, tick).value_or(0);
+    return (car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox) && ahead >= 1
+           && ahead <= 3;
+}
+
+CoachingMessage deployment(const Tick& tick, bool follows_virtual_one) {
+    const PitAdvice advice = pit_advice(tick);
+    const NamedValue reason{"reason", advice.reason};
+    if (advice.stop == PitAdvice::Stop::now)
+        return line(follows_virtual_one ? "full_pit_now" : "deploy_pit_now", Priority::critical,
+                    follows_virtual_one ? "full_sc_pit" : "sc_pit_now", {reason, {"ctx", way_to_pits(tick)}});
+    if (advice.stop == PitAdvice::Stop::not_now)
+        return follows_virtual_one ? line("full_stay_out", Priority::high, "full_sc_stay_out", {reason})
+                                   : line("deploy_stay_out", Priority::critical, "sc_stay_out", {reason});
+    return line("full_deployed", Priority::high, "full_sc_deployed");
+}
+
+}
+
+// Whether the others have such a thing, or one can see it coming, they do not tell.
+bool SafetyCar::matters(const Tick& tick) {
+    using enum names::GameKind;
+    constexpr std::array games{RaceRoom, LMU, IRacing, F1, AMS2};
+    const bool is_driving =
+        tick.phase != telemetry::LapPhase::PreSession && tick.phase != telemetry::LapPhase::PostSession;
+    return tick.race && is_driving && std::ranges::find(games, tick.game) != games.end();
+}
+
+void SafetyCar::judge(const Tick& tick, Lines& lines) {
+    // The formation lap has a car in front, too, but no race to win there.
+    const auto status = tick.frame.session.safety_car_status;
+    const Period now = status == telemetry::safety_car::full          ? Period::full
+                       : status == telemetry::safety_car::virtual_car ? Period::virtual_car
+                                                                      : Period::none;
+    const Period before = std::exchange(period_, now);
+    Line found;
+    if (now != before)
+        found = about_change(tick, before);
+    else if (now != Period::none && advice_.is_due(tick.now)) {
+        found = about_stop(tick);
+        if (!found) found = about_restart(tick);
+    }
+    if (!found) return;
+    advice_.start(tick.now);
+    if (found->trigger == "vsc_deployed" || found->trigger == "green_flag") {
+        const char* call = now == Period::none ? "radio.strat.green_flag" : "radio.strat.sc_deployed";
+        tick.radio_calls.add(strategy_call(tick.texts.translate(call)));
+    }
+    lines.add(std::move(*found));
+}
+
+SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
+    if (period_ == Period::none)
+        return line("green_flag", Priority::critical, "green_flag",
+                    {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))});
+    if (before == Period::full) return line("sc_to_vsc", Priority::high, "sc_to_vsc");
+    if (before == Period::none) {
+        since_ = tick.now;
+        first_lap_ = tick.frame.lap_number;
+        stops_before_ = tick.own_pits.stops;
+        is_stop_praised_ = false;
+        restart_line_.started.reset();
+    }
+    if (period_ == Period::virtual_car) return line("vsc_deployed", Priority::critical, "vsc_deployed");
+    if (tick.in_pits || has_stopped(tick)) return std::nullopt;
+    return deployment(tick, before == Period::virtual_car);
+}
+
+SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
+    if (tick.in_pits || has_stopped(tick)) {
+        if (std::exchange(is_stop_praised_, true) || !tick.in_pits) return std::nullopt;
+        return line("pit_confirm", Priority::medium, "sc_pit_confirm");
+    }
+    if (pit_lane_is_closed(tick) || !needs_stop(tick)) return std::nullopt;
+    const auto& cars = tick.standings.opponents;
+    const auto rival =
+        std::ranges::find_if(cars, [&](const auto& car) { return is_rival_stopping(car, tick); });
+    if (rival != cars.end())
+        return line("competitor_pit", Priority::high, "competitor_pit_opportunity",
+                    {number("p", *rival->race_position)});
+
+    const double passed = tick.now - since_;
+    const auto is_near_and_has_not = [&](const OpponentData& car) {
+        const auto ahead = places_ahead(car, tick);
+        return ahead && std::abs(*ahead) <= 5 && car.pit_stops.value_or(0) == 0;
+    };
+    const auto count = std::ranges::count_if(cars, is_near_and_has_not);
+    if (passed <= 30 || passed >= 90 || tick.laps_to_go.value_or(0) <= 2 || count == 0) return std::nullopt;
+    return line("pit_reminder", Priority::medium, "sc_pit_reminder",
+                {number("count", count), {"ctx", way_to_pits(tick)}});
+}
+
+SafetyCar::Line SafetyCar::about_restart(const Tick& tick) {
+    if (period_ != Period::full || tick.in_pits || tick.now - since_ < 90
+        || !restart_line_.start_if_due(tick.now))
+        return std::nullopt;
+    return line("prepare_restart", Priority::high, "sc_prepare_restart",
+                {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))});
+}
+
+}

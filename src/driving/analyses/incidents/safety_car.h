@@ -1,0 +1,32 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// Behind a safety car a stop costs little: whether to take it, and when the race goes on.
+struct SafetyCar {
+    void judge(const Tick& tick, Lines& lines);
+
+    [[nodiscard]] static bool matters(const Tick& tick);
+
+private:
+    enum class Period : std::uint8_t { none, virtual_car, full };
+    using Line = std::optional<coaching::CoachingMessage>;
+    Line about_change(const Tick& tick, Period before);
+    Line about_stop(const Tick& tick);
+    Line about_restart(const Tick& tick);
+    [[nodiscard]] bool has_stopped(const Tick& tick) const { return tick.own_pits.stops > stops_before_; }
+
+    Period period_ = Period::none;
+    double since_ = 0;
+    std::int32_t first_lap_ = 0, stops_before_ = 0;
+    bool is_stop_praised_ = false;
+    Cooldown advice_{30}, restart_line_{120};
+};
+
+}

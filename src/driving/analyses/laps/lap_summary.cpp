@@ -1,0 +1,107 @@
+#include "driving/analyses/laps/lap_summary.h"
+
+#include "driving/analyses/phrases.h"
+#include "driving/laps/lap_result.h"
+#include "driving/readings/damage.h"
+#include "driving/readings/traffic_hold.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+using Sectors = std::array<std::int64_t, 3>;
+
+std::int64_t milliseconds(double seconds) { return static_cast<std::int64_t>(seconds * 1000); }
+
+coaching::CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
+                               NamedValues values = {}) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = expiry_s,
+            .trigger = std::move(trigger),
+            .category = "lap_completion"};
+}
+
+// The lap and the best one, sector by sector.
+struct Comparison {
+    Sectors lap, best;
+
+    [[nodiscard]] std::int64_t loss(std::size_t i) const { return best[i] > 0 ? lap[i] - best[i] : 0; }
+    [[nodiscard]] std::size_t weakest() const {
+        std::size_t weakest = 0;
+        for (std::size_t i = 1; i < lap.size(); ++i)
+            if (loss(i) >= loss(weakest)) weakest = i;
+        return weakest;
+    }
+    // A mistake rather than a lack of pace
+    [[nodiscard]] bool has_accident() const {
+        for (std::size_t i = 0; i < lap.size(); ++i)
+            if (static_cast<double>(loss(i)) > std::max(static_cast<double>(best[i]) * 0.08, 5000.0))
+                return true;
+        return false;
+    }
+};
+
+Comparison compare(const LapResult& lap) {
+    const database::PersonalBest& best = *lap.best_before;
+    const auto& [s1, s2, s3] = *lap.sectors;
+    return {
+        .lap = {milliseconds(s1), milliseconds(s2), milliseconds(s3)},
+        .best = {milliseconds(best.best_sector_1.value_or(0)), milliseconds(best.best_sector_2.value_or(0)),
+                 milliseconds(best.best_sector_3.value_or(0))}};
+}
+
+void summarise_slower_lap(const Tick& tick, Lines& lines) {
+    const std::int64_t time = milliseconds(tick.lap->driven.lap_time);
+    const std::int64_t best = milliseconds(tick.lap->best_before->best_lap_time), loss = time - best;
+    const auto tolerance = milliseconds(tick.frame.lap_time_tolerance());
+    const NamedValue lap_value{"lap", lap_time_phrase(time)}, best_value{"pb", lap_time_phrase(best)};
+    constexpr std::int64_t noticeable = 10;
+    if (loss < noticeable) return;
+    if (loss < tolerance)
+        return lines.add(line(tick.qualifying ? "lap.good_qualifying" : "lap.good_other", Priority::low, 5,
+                              "lap_good", {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
+
+    const Comparison sectors = compare(*tick.lap);
+    if (is_held_up(tick.frame, tick.track.length_m) || sectors.has_accident()
+        || damage_score(tick.frame) >= damaged_from)
+        return;
+    const std::size_t weakest = sectors.weakest();
+    const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
+    if (tick.game != names::GameKind::ACEvo && sectors.loss(weakest) > worth_a_word)
+        return lines.add(line(
+            "lap.weakest_sector", Priority::medium, 7, fmt::format("focus_sector_{}", weakest + 1),
+            {{"sector_num", std::to_string(weakest + 1)}, {"delta", seconds_phrase(sectors.loss(weakest))}}));
+    if (tick.race)
+        lines.add(line(
+            "lap.pace_summary", Priority::low, 5, "lap_pace_summary",
+            {lap_value, {"delta", fmt::format("{:.1f}", static_cast<double>(loss) / 1000)}, best_value}));
+}
+
+}
+
+void LapSummary::judge(const Tick& tick, Lines& lines) {
+    const LapResult& lap = *tick.lap;
+    if (!lap.sectors || !lap.notes.is_valid || tick.wet) return;
+    if (lap.ended_out_lap) {
+        if (!tick.race) lines.add(line("lap.outlap_done", Priority::low, 5, "lap_out_lap_complete"));
+        return;
+    }
+    if (lap.driven.visited_pit_lane) return;
+    const NamedValue time{"lap", lap_time_phrase(milliseconds(lap.driven.lap_time))};
+    if (!lap.best_before)
+        return lines.add(line("lap.first_lap_baseline", Priority::low, 5, "lap_baseline", {time}));
+    const double gain = lap.best_before->best_lap_time - lap.driven.lap_time;
+    if (gain <= 0) return summarise_slower_lap(tick, lines);
+    if (!lap.celebrated)
+        lines.add(line(tick.qualifying ? "lap.pb_qualifying" : "lap.pb_other", Priority::high, 6,
+                       "lap_personal_best", {time, {"delta", seconds_phrase(milliseconds(gain))}}));
+}
+
+}

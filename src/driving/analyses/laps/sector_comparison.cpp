@@ -1,0 +1,181 @@
+#include "driving/analyses/laps/sector_comparison.h"
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "driving/analyses/phrases.h"
+#include "driving/laps/sector_clock.h"
+#include "driving/readings/traffic_hold.h"
+#include "driving/reference/references.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+constexpr std::size_t repeated = 3;  // losses in a row that are worth a word of their own
+
+// From which difference on the driver wants to hear of it, in seconds
+double threshold_of(coaching::Tier tier) {
+    return tier == coaching::Tier::conservative ? 0.1 : tier == coaching::Tier::balanced ? 0.3 : 1.0;
+}
+
+std::optional<double> sector_of(const std::optional<database::PersonalBest>& lap, std::size_t sector) {
+    if (!lap) return std::nullopt;
+    return std::array{lap->best_sector_1, lap->best_sector_2, lap->best_sector_3}[sector];
+}
+
+// Times that a mistake or an out lap explains better than the driver's pace
+bool is_odd(std::size_t index, double time, double best) {
+    const double loss = time - best, most = std::max(0.08 * best, 5.0);
+    if (time > 2 * best)
+        log_info(
+            "[SECTOR] Suppressing outlap sector feedback (Sector {} time {:.1f}s vs PB {:.1f}s, more than 2x "
+            "slower)",
+            index + 1, time, best);
+    else if (loss > most)
+        log_info(
+            "[SECTOR] Suppressing feedback for S{}: {:.1f}s loss exceeds {:.1f}s cap (likely "
+            "damage/incident)",
+            index, loss, most);
+    else if (loss < -5)
+        log_info(
+            "[SECTOR] Suppressing feedback for S{}: {:.1f}s gain exceeds 5s cap (PB likely from "
+            "out-lap/invalid reference)",
+            index, -loss);
+    else
+        return false;
+    return true;
+}
+
+struct Verdict {
+    std::string_view key, reason, kind;
+    Priority priority;
+};
+Verdict verdict_on(double loss) {
+    if (loss < 0) return {"sector.faster", "reason.sector.faster", "sector.faster", Priority::low};
+    if (loss >= 1) return {"sector.slower_big", "reason.sector.large_loss", "sector.slow", Priority::high};
+    if (loss > 0.3)
+        return {"sector.slower_med", "reason.sector.mid_corner_speed", "sector.slow", Priority::medium};
+    return {"sector.slower_small", "reason.sector.small_delta", "sector.slow", Priority::low};
+}
+
+}
+
+struct SectorComparison::Sector {
+    std::size_t index;
+    double time;       // s
+    std::string name;  // "sector one"
+
+    // Lines of one kind are the same to the queue, whatever their exact words.
+    [[nodiscard]] CoachingMessage line(const std::string& key, Priority priority, std::string_view trigger,
+                                       std::string_view kind = {}) const {
+        return {.key = key,
+                .values = {{"sector", name}},
+                .priority = priority,
+                .expiry_s = 4,
+                .trigger = fmt::format("sector_{}_{}", index, trigger),
+                .category = fmt::format("sector_feedback:S{}", index + 1),
+                .fingerprint =
+                    coaching::fingerprint(fmt::format("{}:S{}", kind.empty() ? key : kind, index + 1))};
+    }
+};
+
+void SectorComparison::observe(const Tick& tick) {
+    if (!is_held_up(tick.frame, tick.track.length_m))
+        held_up_since_.reset();
+    else if (!held_up_since_)
+        held_up_since_ = tick.at;
+
+    if (!tick.sector || !tick.sector->has_time() || tick.phase == telemetry::LapPhase::OutLap) return;
+    if (tick.sector->index >= std::ssize(best_)) return;
+    auto& best = best_[static_cast<std::size_t>(tick.sector->index)];
+    const double time = tick.sector->time_ms / 1000.0;
+    best_before_ = best;
+    if (best && *best <= time) return;
+    best = time;
+    log_info("[SECTOR] Session best S{}: {:.3f}s", tick.sector->index + 1, time);
+}
+
+std::optional<double> SectorComparison::reference(const Tick& tick, const Sector& sector) const {
+    const auto overall = sector_of(tick.references.best, sector.index);
+    const auto of_type = sector_of(tick.references.best_of_type, sector.index);
+    const bool goes_by_type = tick.frame.session.session_type.value_or(0) != 0;
+    auto best = goes_by_type || !overall ? of_type : overall;
+    if (best && sector.time < *best && overall) best = overall;
+    if (best_before_ && (!best || *best_before_ < *best)) best = best_before_;
+    if (!best || (*best > 0 && *best <= 300)) return best;
+    log_info("[SECTOR] Invalid PB sector time: {:.1f}s for {}, treating as no PB (must be >0 and <=300s)",
+             *best, sector.name);
+    return std::nullopt;
+}
+
+bool SectorComparison::repeats_loss(std::size_t sector, double loss, double threshold) {
+    std::vector<double>& losses = losses_[sector];
+    const auto is_other = [&](double earlier) { return std::fabs(earlier - loss) >= 1; };
+    if (!(loss > threshold) || std::ranges::any_of(losses, is_other)) losses.clear();
+    if (loss > threshold) losses.push_back(loss);
+    return losses.size() == repeated;
+}
+
+void SectorComparison::judge(const Tick& tick, Lines& lines) {
+    if (!tick.sector->has_time() || tick.sector->index >= std::ssize(best_) || !tick.frame.is_valid_lap)
+        return;
+    const Sector sector{
+        .index = static_cast<std::size_t>(tick.sector->index),
+        .time = tick.sector->time_ms / 1000.0,
+        .name = tick.texts.translate(fmt::format("consistency.type_s{}", tick.sector->index + 1))};
+    const auto best = reference(tick, sector);
+    const double threshold = threshold_of(tick.tier);
+    const double loss = best ? sector.time - *best : 0;
+    if (held_up_since_ && seconds_between(*held_up_since_, tick.at) >= 3 && best && loss > threshold) {
+        if (!traffic_line_.is_due(tick.now))
+            return log_info("[TRAFFIC] {} reframe not spoken (ack gate or queue declined)", sector.name);
+        traffic_line_.start(tick.now);
+        return lines.add({.key = "traffic.reframe",
+                          .values = {{"sector", sector.name}},
+                          .priority = Priority::low,
+                          .expiry_s = 4,
+                          .trigger = "traffic_hold_sector",
+                          .category = "traffic_hold"});
+    }
+    if (best && repeats_loss(sector.index, loss, threshold)) {
+        log_info("[SECTOR] Escalating repeated S{} loss (streak {})", sector.index + 1, repeated);
+        CoachingMessage line = sector.line("sector.recurring_loss", Priority::high, "escalated");
+        line.values.push_back({"streak", std::to_string(repeated)});
+        line.expiry_s = 5;
+        return lines.add(std::move(line));
+    }
+    if (tick.wet) return;
+    if (!best) {
+        if (!tick.qualifying) lines.add(sector.line("sector.first_baseline", Priority::low, "first"));
+        return;
+    }
+    compare(tick, sector, *best, lines);
+}
+
+void SectorComparison::compare(const Tick& tick, const Sector& sector, double best, Lines& lines) {
+    const double loss = sector.time - best;
+    if (is_odd(sector.index, sector.time, best)) return;
+    if (std::fabs(loss) < std::min(threshold_of(tick.tier), tick.frame.lap_time_tolerance())) {
+        const double ms = std::round(loss * 1000);
+        if (ms >= 0 && ms <= 5 && !tick.qualifying)
+            lines.add(sector.line("sector.matched_pb", Priority::low, "match"));
+        return;
+    }
+    if (loss < 0 && tick.qualifying) return;
+    const Verdict verdict = verdict_on(loss);
+    const NamedValue delta{"delta", delta_phrase(tick.texts, loss)};
+    CoachingMessage line = sector.line(std::string(verdict.key), verdict.priority,
+                                       std::to_string(saturated<std::int32_t>(loss * 1000)), verdict.kind);
+    line.values.push_back(delta);
+    line.reason = tick.texts.translate(verdict.reason, {delta});
+    lines.add(std::move(line));
+}
+
+}

@@ -1,0 +1,167 @@
+#include "driving/analyses/radio/formation.h"
+
+#include "base/texts.h"
+#include "driving/analyses/strategy/pit_advice.h"
+#include "driving/readings/tyre_temperatures.h"
+#include "driving/reference/references.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using telemetry::LapPhase;
+
+namespace {
+
+CoachingMessage line(std::string key, Priority priority, std::string trigger, NamedValues values) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = 8,
+            .trigger = std::move(trigger),
+            .category = "level6_formation_restart"};
+}
+
+NamedValue degrees(float temperature) { return {"temp", fmt::format("{:.0f}", temperature)}; }
+
+// None: the game tells it only in the pits.
+std::optional<float> tyre_temperature(const Tick& tick) {
+    return tick.game == names::GameKind::IRacing ? std::nullopt : mean_tyre_temperature(tick.frame);
+}
+
+TyreTemperatures wanted(const Tick& tick) { return tyre_temperatures_now(tick.frame, tick.game); }
+
+// How far it is from the line, and how sharp it is; empty where the corners are not known.
+std::string about_first_corner(const Tick& tick) {
+    const auto& corners = tick.corners->corners;
+    const auto first = std::ranges::min_element(corners, {}, &CornerDefinition::distance_entry);
+    if (first == corners.end() || first->distance_entry == 0) return {};
+    const auto metres = static_cast<float>(first->distance_entry);
+    const auto rounded_to = [&](float step) {
+        return NamedValue{"m", fmt::format("{:.0f}", std::round(metres / step) * step)};
+    };
+    if (metres >= 500) return tick.texts.translate("formctx.long", {rounded_to(50)});
+    if (metres >= 200) return tick.texts.translate("formctx.mid", {rounded_to(50)});
+    const auto& trace = tick.references.trace;
+    const float bend =
+        trace ? trace->sharpest_ahead(metres, static_cast<float>(first->distance_exit) - metres).value_or(0)
+              : 0;
+    const char* severity = bend >= 0.02F   ? "formsev.tight"
+                           : bend >= 0.01F ? "formsev.medium"
+                                           : "formsev.fast";
+    return tick.texts.translate("formctx.short_run",
+                                {{"sev", tick.texts.translate(severity)}, rounded_to(10)});
+}
+
+// The race is on, and he has come too late for its start.
+bool has_joined_late(const Tick& tick) {
+    return std::ranges::any_of(tick.standings.opponents, [&](const telemetry::OpponentData& car) {
+        return car.is_active && car.lap_number >= tick.frame.lap_number + 2;
+    });
+}
+
+}
+
+bool Formation::matters(const Tick& tick) {
+    return tick.race && tick.frame.lap_number <= 5
+           && (tick.analysis_enabled || tick.phase <= LapPhase::OutLap);
+}
+
+void Formation::judge(const Tick& tick, Lines& lines) {
+    follow_position(tick);
+    follow(tick);
+    Line found;
+    if (stage_ == Stage::restart) {
+        found = about_restart(tick);
+    } else if (stage_ != Stage::racing && line_.is_due(tick.now) && !has_joined_late(tick)) {
+        found = about_launch(tick);
+        if (!found) found = stage_ == Stage::grid ? about_cold_tyres(tick) : about_warming_tyres(tick);
+        if (found) line_.start(tick.now);
+    }
+    if (found) lines.add(std::move(*found));
+}
+
+void Formation::follow_position(const Tick& tick) {
+    if (std::exchange(position_, tick.standings.player_position) != tick.standings.player_position)
+        position_since_ = tick.now;
+}
+
+void Formation::follow(const Tick& tick) {
+    using namespace telemetry::session_phase;
+    const telemetry::SessionContext& session = tick.frame.session;
+    const bool has_safety_car = is_behind_safety_car(tick);
+    if (has_safety_car) has_seen_safety_car_ = true;
+    if (session.session_phase == pre_session) return;
+
+    const Stage before = stage_;
+    if (tick.frame.before_race_start()) {
+        const bool rolls = session.session_phase == formation_lap || tick.frame.in_start_procedure();
+        stage_ = rolls || before == Stage::formation_lap ? Stage::formation_lap : Stage::grid;
+        if (stage_ != before) has_told_progress_ = false;
+    } else if (before != Stage::formation_lap && !has_safety_car
+               && std::exchange(has_seen_safety_car_, false)) {
+        stage_ = Stage::restart;
+        restart_lap_ = tick.frame.lap_number;
+        restart_line_.started.reset();
+    } else if (before != Stage::restart || tick.frame.lap_number > restart_lap_ + 1) {
+        stage_ = Stage::racing;
+    }
+}
+
+Formation::Line Formation::about_launch(const Tick& tick) {
+    if (std::exchange(has_told_launch_, true)) return std::nullopt;
+    return line("formation.grid_launch", Priority::high, "formation_grid_launch",
+                {{"ctx", about_first_corner(tick)}});
+}
+
+Formation::Line Formation::about_cold_tyres(const Tick& tick) {
+    const auto now = tyre_temperature(tick);
+    if (!now || *now >= no_grip_below(tick.frame, tick.game)
+        || std::fabs(*now - told_temperature_.value_or(-100)) < 6)
+        return std::nullopt;
+    told_temperature_ = now;
+    return line("formation.cold_tires", Priority::medium, "formation_cold_tires", {degrees(*now)});
+}
+
+Formation::Line Formation::about_warming_tyres(const Tick& tick) {
+    const auto now = tyre_temperature(tick);
+    const TyreTemperatures wants = wanted(tick);
+    if (!now) return std::nullopt;
+    if (*now < (wants.cold + wants.optimal_min) / 2) {
+        if (std::fabs(*now - told_temperature_.value_or(-100)) < 6) return std::nullopt;
+        const bool cools = *now < std::exchange(told_temperature_, now).value_or(*now);
+        return cools
+                   ? line("warmup.rate_cooling", Priority::medium, "formation_tires_cooling", {degrees(*now)})
+                   : line("formation.tire_warmup", Priority::medium, "formation_tire_warmup",
+                          {degrees(*now)});
+    }
+    if (std::exchange(has_told_progress_, true)) return std::nullopt;
+    return *now < wants.optimal_min + 5
+               ? line("formation.tire_progress", Priority::low, "formation_tire_progress", {degrees(*now)})
+               : line("formation.tires_ready", Priority::low, "formation_tires_ready", {degrees(*now)});
+}
+
+// Once the places around him are settled
+Formation::Line Formation::about_restart(const Tick& tick) {
+    const bool is_settled = position_ > 0 && tick.now - position_since_ >= 4;
+    if (!is_settled || !restart_line_.start_if_due(tick.now)) return std::nullopt;
+    const TyreTemperatures wants = wanted(tick);
+    const auto tyres = tyre_temperature(tick);
+    const bool is_cold = tyres && *tyres < (wants.cold + wants.optimal_min) / 2;
+    const char* key = is_cold                              ? "formation.restart_cold"
+                      : position_ > 10                     ? "formation.restart_back"
+                      : position_ > 3 && tyres.has_value() ? "formation.restart_mid"
+                                                           : "formation.restart_front";
+    NamedValues values{{"pos", std::to_string(position_)}, {"ctx", about_first_corner(tick)}};
+    if (tyres) values.push_back(degrees(*tyres));
+    return line(key, Priority::high, "race_restart", std::move(values));
+}
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include "driving/analyses/radio/place_changes.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// How the radio calls a place won or lost.
+class PlaceCalls {
+public:
+    void observe(const Tick& tick) { changes_.observe(tick); }
+    std::optional<coaching::CoachingMessage> step(const Tick& tick);
+    // The last place that he was told, or that he knows of anyway.
+    [[nodiscard]] std::int32_t told() const { return told_; }
+
+private:
+    enum class Direction : std::uint8_t { none, gained, lost };
+    std::optional<coaching::CoachingMessage> call_fight(const PlaceChange& change, double now);
+
+    PlaceChanges changes_{3};
+    std::int32_t told_ = 0;
+    std::optional<double> after_stop_call_;
+    Direction last_ = Direction::none;
+    Cooldown last_call_{15};
+};
+
+}

@@ -1,0 +1,52 @@
+#include "driving/analyses/radio/place_changes.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace driving {
+
+void PlaceChanges::observe(const Tick& tick) {
+    rivals_.observe(tick);
+    if (std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits) back_since_ = tick.now;
+}
+
+bool PlaceChanges::is_back_from_stop(double now) const {
+    constexpr double others_pass_s = 60;
+    return back_since_ && now - *back_since_ < others_pass_s;
+}
+
+std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
+    constexpr double shortest_hold_s = 2, at_the_line_s = 2, settled_after_stop_s = 10;
+    if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) finish_line_crossed_ = tick.now;
+    Place now{tick.place.position, tick.now, tick.place.field};
+    if (now.position < 1) return std::nullopt;
+    if (held_.position == 0) held_ = now;
+    if (now.position == held_.position || now.position != candidate_.position) {
+        if (now.position != held_.position) now.field = candidate_.field;  // as it was before the change
+        candidate_ = now;
+        return std::nullopt;
+    }
+    const double settled_s =
+        is_back_from_stop(tick.now) ? std::max(settled_s_, settled_after_stop_s) : settled_s_;
+    if (tick.now - candidate_.since < settled_s) return std::nullopt;
+    const double after_line_s = candidate_.since - finish_line_crossed_;
+    if (after_line_s >= 0 && after_line_s < at_the_line_s) {
+        // There the order is for a moment that of the cars that have already been counted.
+        candidate_.since = tick.now;
+        return std::nullopt;
+    }
+    const Place before = std::exchange(held_, candidate_);
+    if (held_.since - before.since < shortest_hold_s) return std::nullopt;
+    return PlaceChange{before.position, held_.position,
+                       cause(before.position, held_.field - tick.place.field, tick)};
+}
+
+PlaceChange::Cause PlaceChanges::cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const {
+    using enum PlaceChange::Cause;
+    const std::int32_t gained = from - tick.place.position;
+    if (gained > 0 && cars_gone >= gained) return smaller_field;
+    if (is_back_from_stop(tick.now)) return own_stop;
+    return gained > 0 && rivals_.has_passed_stopper(from, tick) ? rival_stop : fight;
+}
+
+}

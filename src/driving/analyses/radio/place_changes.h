@@ -1,0 +1,48 @@
+#pragma once
+#include "driving/analyses/rivals/rival_stops.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+struct PlaceChange {
+    // What comes from a stop, his own or another's, or from a car that has gone home, is no merit and no
+    // loss.
+    enum class Cause : std::uint8_t { fight, own_stop, rival_stop, smaller_field };
+
+    std::int32_t from = 0, to = 0;
+    Cause cause = Cause::fight;
+    [[nodiscard]] bool is_gain() const { return to < from; }
+};
+
+// The driver's place, once it has settled: side by side through a corner, two cars swap it several times.
+class PlaceChanges {
+public:
+    explicit PlaceChanges(double settled_s) : settled_s_(settled_s) {}
+
+    void observe(const Tick& tick);  // the stops
+    std::optional<PlaceChange> step(const Tick& tick);
+    [[nodiscard]] std::int32_t place() const { return held_.position; }  // 0: not known yet
+
+private:
+    struct Place {
+        std::int32_t position = 0;
+        double since = 0;
+        std::int32_t field = 0;  // cars
+    };
+    [[nodiscard]] bool is_back_from_stop(double now) const;
+    [[nodiscard]] PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const;
+
+    double settled_s_;
+    Place held_, candidate_;
+    std::int32_t lap_ = 0;
+    double finish_line_crossed_ = -1;
+
+    RivalStops rivals_;
+    bool was_in_pits_ = false;
+    std::optional<double> back_since_;  // his own stop
+};
+
+}

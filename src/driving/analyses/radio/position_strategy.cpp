@@ -1,0 +1,177 @@
+#include "driving/analyses/radio/position_strategy.h"
+
+#include "base/log.h"
+#include "driving/analyses/phrases.h"
+#include "driving/analyses/radio/radio.h"
+#include "driving/step/analyses.h"
+
+#include <cmath>
+#include <string_view>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+bool wants_changes(const Tick& tick) { return tick.allows(1, "race_awareness"); }
+bool wants_strategy(const Tick& tick) { return tick.allows(5, "level5_position_strategy"); }
+
+std::string_view reason(PlaceChange::Cause cause) {
+    switch (cause) {
+        case PlaceChange::Cause::own_stop: return "own pit cycle";
+        case PlaceChange::Cause::rival_stop: return "gained on a car that was pitting";
+        case PlaceChange::Cause::smaller_field: return "a car has left the race";
+        case PlaceChange::Cause::fight: break;
+    }
+    return "a fight";
+}
+
+std::string_view change_key(std::int32_t from, std::int32_t to) {
+    if (to > from) return to - from == 1 ? "position.single_loss" : "position.multi_loss";
+    if (to == 1) return "position.took_lead";
+    if (to <= 3) return "position.podium";
+    return from - to == 1 ? "position.single_gain" : "position.multi_gain";
+}
+
+struct Advice {
+    std::string_view key, trigger;
+    Priority priority;
+};
+
+// The situation in the words of the table below
+struct Situation {
+    explicit Situation(const Tick& tick);
+
+    std::int32_t position;
+    std::optional<float> ahead, behind;  // s
+    std::int32_t laps = 0;               // to go, this one among them
+    enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
+};
+
+Situation::Situation(const Tick& tick) : position(tick.place.position) {
+    constexpr float last_laps = 3;
+    if (tick.place.ahead) ahead = tick.place.ahead->gap;
+    if (tick.place.behind) behind = tick.place.behind->gap;
+    if (tick.laps_to_go) laps = static_cast<std::int32_t>(std::ceil(std::min(*tick.laps_to_go, 999.0F)));
+    if (tick.frame.lap_number < 3)
+        phase = Phase::early;
+    else if (tick.laps_to_go && *tick.laps_to_go <= last_laps)
+        phase = Phase::closing;
+}
+
+constexpr float near_ahead_s = 2, near_behind_s = 1.5F;
+
+std::optional<Advice> leader_advice(const Situation& now) {
+    constexpr float safe_s = 5;
+    if (!now.behind) return std::nullopt;
+    const bool pressed = *now.behind < near_behind_s;
+    const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
+        return Advice{pressed ? under_pressure : comfortable, "leader_strategy",
+                      pressed ? Priority::high : Priority::medium};
+    };
+    switch (now.phase) {
+        case Situation::Phase::early:
+            return advice("position.leader_early_pressure", "position.leader_early_comfortable");
+        case Situation::Phase::middle:
+            if (!pressed && *now.behind <= safe_s) return std::nullopt;
+            return advice("position.leader_mid_pressure", "position.leader_mid_comfortable");
+        case Situation::Phase::closing:
+            return advice("position.leader_final_pressure", "position.leader_final_comfortable");
+    }
+    return std::nullopt;
+}
+
+std::optional<Advice> podium_advice(const Situation& now) {
+    const auto advice = [](std::string_view key) { return Advice{key, "podium_battle", Priority::high}; };
+    if (!now.ahead) return std::nullopt;
+    const bool can_attack = *now.ahead < near_ahead_s;
+    if (now.phase == Situation::Phase::middle)
+        return can_attack ? std::optional(advice("position.podium_mid_attack")) : std::nullopt;
+    if (can_attack) return advice("position.podium_final_attack");
+    if (!now.behind) return std::nullopt;
+    return advice(*now.behind < near_behind_s ? "position.podium_final_defend"
+                                              : "position.podium_final_secure");
+}
+
+std::optional<Advice> points_advice(const Situation& now) {
+    const auto advice = [](std::string_view key) { return Advice{key, "points_battle", Priority::medium}; };
+    if (!now.ahead) return std::nullopt;
+    const bool can_attack = *now.ahead < near_ahead_s;
+    if (now.phase == Situation::Phase::closing)
+        return advice(can_attack ? "position.points_final_attack" : "position.points_final_hold");
+    return can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;
+}
+
+std::optional<Advice> advice_for(const Situation& now) {
+    constexpr std::int32_t last_podium_fighter = 4, last_points = 10;
+    if (now.position == 1) return leader_advice(now);
+    if (now.phase == Situation::Phase::early) return std::nullopt;
+    if (now.position <= last_podium_fighter) return podium_advice(now);
+    if (now.position <= last_points) return points_advice(now);
+    if (now.phase == Situation::Phase::closing && now.ahead && *now.ahead < near_ahead_s)
+        return Advice{"position.midfield_attack", "midfield_attack", Priority::low};
+    return std::nullopt;
+}
+
+std::optional<CoachingMessage> strategy_line(const Tick& tick) {
+    const Situation now(tick);
+    const auto advice = advice_for(now);
+    if (!advice) return std::nullopt;
+    const auto ahead = gap_phrase(now.ahead.value_or(0)), behind = gap_phrase(now.behind.value_or(0));
+    const auto gap = now.position == 1 ? behind : ahead;
+    if (!gap) return std::nullopt;  // side by side
+    return CoachingMessage{.key = std::string(advice->key),
+                           .values = {{"pos", std::to_string(now.position)},
+                                      {"p1", std::to_string(now.position - 1)},
+                                      {"laps", std::to_string(now.laps)},
+                                      {"unit", now.laps == 1 ? "lap" : "laps"},
+                                      {"gap", *gap},
+                                      {"ahead", ahead.value_or("")},
+                                      {"behind", behind.value_or("0.1")},
+                                      {"hint", ""}},
+                           .priority = advice->priority,
+                           .trigger = std::string(advice->trigger),
+                           .category = "position_strategy"};
+}
+
+}
+
+bool PositionStrategy::is_on(const Tick& tick) {
+    // On the lap out of the pits, too, so that the places that a stop has cost are no news later.
+    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
+           && (wants_changes(tick) || wants_strategy(tick));
+}
+
+void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
+    const auto change = changes_.step(tick);
+    const bool is_no_news = change && change->cause != PlaceChange::Cause::fight;
+    if (is_no_news)
+        log_info("[POSITION] Suppressed position announce P{} -> P{}: {}", change->from, change->to,
+                 reason(change->cause));
+    if (announced_ == 0 || is_no_news) announced_ = changes_.place();
+    if (changes_.place() == 0 || !rest_.is_due(tick.now)) return;
+    std::optional<CoachingMessage> line;
+    if (changes_.place() != announced_)
+        line = announcement(tick, all);
+    else if (tick.place.position == announced_ && wants_strategy(tick))
+        line = strategy_line(tick);
+    if (!line) return;
+    rest_.start(tick.now);
+    lines.add(std::move(*line));
+}
+
+std::optional<CoachingMessage> PositionStrategy::announcement(const Tick& tick, Analyses& all) {
+    const std::int32_t from = std::exchange(announced_, changes_.place()), to = announced_;
+    if (all.get<Radio>().called_place() == to) return std::nullopt;
+    return CoachingMessage{.key = std::string(change_key(from, to)),
+                           .values = {{"pos", std::to_string(to)},
+                                      {"gained", std::to_string(from - to)},
+                                      {"lost", std::to_string(to - from)}},
+                           .priority = to < 4 ? Priority::high : Priority::medium,
+                           .trigger = "position_change",
+                           .category = wants_changes(tick) ? "race_awareness:position" : "position_strategy"};
+}
+
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include "driving/analyses/radio/place_changes.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// A place that the driver has won or lost, and what the race asks of him in the place that he holds: to
+// attack, to defend or to bring it home.
+struct PositionStrategy {
+    static bool is_on(const Tick& tick);
+    void observe(const Tick& tick) { changes_.observe(tick); }
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
+
+private:
+    std::optional<coaching::CoachingMessage> announcement(const Tick& tick, Analyses& all);
+
+    PlaceChanges changes_{7};
+    std::int32_t announced_ = 0;  // the last place that he knows of
+    Cooldown rest_{30};
+};
+
+}

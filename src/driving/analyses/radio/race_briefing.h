@@ -1,0 +1,16 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+namespace driving {
+
+// Answers a driver who asks how the race stands: his place, the gaps and the lap, in one line.
+struct RaceBriefing {
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
+
+private:
+    Cooldown repeated_{5};  // a key that was pressed twice
+};
+
+}

@@ -1,0 +1,116 @@
+#include "driving/analyses/radio/radio.h"
+
+#include "base/texts.h"
+#include "driving/analyses/phrases.h"
+#include "driving/analyses/radio/radio_calls.h"
+
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+bool engineer_may_talk(const Tick& tick) {
+    return tick.standings.total_cars >= 2 && tick.allows(6, "level6_comms");
+}
+
+CoachingMessage gap_line(std::string key, NamedValues values) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = Priority::low,
+            .expiry_s = 6,
+            .trigger = "radio_gap",
+            .category = "level6_comms"};
+}
+
+}
+
+bool Radio::is_on(const Tick& tick) {
+    // On the lap out of the pits, too: that is when he wants to know his place.
+    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
+           && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
+}
+
+void Radio::judge(const Tick& tick, Lines& lines) {
+    auto call = find_call(tick);
+    if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) car_ahead_ = tick.place.ahead;
+    if (!call) return;
+    pause_.start(tick.now);
+    lines.add(std::move(*call));
+}
+
+void Radio::accepted(const CoachingMessage& line, double /*now*/) {
+    if (line.trigger == "radio_position") called_place_ = places_.told();
+}
+
+Radio::Line Radio::find_call(const Tick& tick) {
+    if (tick.place.position < 1) return std::nullopt;
+    if (auto call = final_lap(tick)) return call;
+    if (!engineer_may_talk(tick)) return std::nullopt;
+    if (auto call = places_.step(tick)) return call;
+    if (auto call = pit_wall_call(tick)) return call;
+    return pause_.is_due(tick.now) ? gap_call(tick) : std::nullopt;
+}
+
+// Once, as soon as it begins: a minute later he knows.
+Radio::Line Radio::final_lap(const Tick& tick) {
+    const std::int32_t lap = tick.frame.lap_number;
+    if (lap != tick.frame.session.total_race_laps || lap <= final_lap_ || !tick.allows(1, "race_awareness"))
+        return std::nullopt;
+    final_lap_ = lap;
+    return CoachingMessage{.key = "radio.final_lap",
+                           .values = {{"pos", std::to_string(tick.place.position)}},
+                           .expiry_s = 7,
+                           .trigger = "radio_finallap",
+                           .category = "race_awareness:final_lap"};
+}
+
+// Urgent ones do not wait for the pause to end.
+Radio::Line Radio::pit_wall_call(const Tick& tick) const {
+    const bool is_free = pause_.is_due(tick.now);
+    tick.radio_calls.step(tick.now);
+    const RadioCall* next = tick.radio_calls.next();
+    if (!next || (!is_free && next->priority > Priority::high)) return std::nullopt;
+    auto call = tick.radio_calls.take();
+    return CoachingMessage{.key = std::move(call->key),
+                           .values = std::move(call->values),
+                           .priority = call->priority,
+                           .expiry_s = is_free ? 7.0 : 8.0,
+                           .trigger = "radio_" + call->kind,
+                           .category = "level6_comms"};
+}
+
+// How the gap to the same car has changed since it last crossed the line.
+std::string Radio::trend_phrase(const Tick& tick) const {
+    constexpr float steady_s = 0.3F;
+    if (!car_ahead_ || car_ahead_->id != tick.place.ahead->id) return {};
+    const float change = tick.place.ahead->gap - car_ahead_->gap;
+    if (std::fabs(change) <= steady_s) return {};
+    return " " + tick.texts.translate(change > 0 ? "radio.gap_opening" : "radio.gap_closing");
+}
+
+Radio::Line Radio::gap_call(const Tick& tick) {
+    constexpr std::int32_t laps_between = 5;
+    constexpr float battle_s = 5;
+    if (tick.frame.lap_number <= gap_lap_ + laps_between) return std::nullopt;
+    gap_lap_ = tick.frame.lap_number;
+
+    const RacePlace& place = tick.place;
+    const NamedValue pos{"pos", std::to_string(place.position)};
+    const auto ahead = place.ahead ? round_gap_phrase(place.ahead->gap) : std::nullopt;
+    const auto behind = place.behind ? round_gap_phrase(place.behind->gap) : std::nullopt;
+    if (place.position == 1)
+        return behind ? gap_line("radio.gap_leader_behind", {{"gap", *behind}})
+                      : gap_line("radio.gap_leader", {});
+    if (!ahead) return gap_line("radio.gap_solo", {pos});
+    const NamedValue trend{"trend", trend_phrase(tick)};
+    if (behind && place.behind->gap < battle_s)
+        return gap_line("radio.gap_battle", {pos, {"ahead", *ahead}, {"behind", *behind}, trend});
+    return gap_line("radio.gap_ahead", {pos, {"gap", *ahead}, trend});
+}
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+#include "driving/analyses/radio/place_calls.h"
+#include "driving/analyses/radio/radio_calls.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace driving {
+
+// The race engineer on the radio: the final lap, places won and lost, what the pit wall wants to say and,
+// every few laps, the gaps. At most one call at a time, with a long pause between those that can wait.
+struct Radio {
+    static bool is_on(const Tick& tick);
+    void observe(const Tick& tick) { places_.observe(tick); }
+    void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
+
+    // Somebody else has just told him how the race stands.
+    void keep_quiet(double now) { pause_.start(now); }
+    // His place, when the radio has called it.
+    [[nodiscard]] std::int32_t called_place() const { return called_place_; }
+
+private:
+    using Line = std::optional<coaching::CoachingMessage>;
+    Line find_call(const Tick& tick);
+    Line final_lap(const Tick& tick);
+    Line pit_wall_call(const Tick& tick) const;
+    Line gap_call(const Tick& tick);
+    [[nodiscard]] std::string trend_phrase(const Tick& tick) const;
+
+    PlaceCalls places_;
+    Cooldown pause_{45};
+    std::int32_t final_lap_ = 0, gap_lap_ = 0;  // of the last such call
+    std::int32_t lap_ = 0;
+    std::optional<Neighbour> car_ahead_;  // when this lap began
+    std::int32_t called_place_ = 0;
+};
+
+}

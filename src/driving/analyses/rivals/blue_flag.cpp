@@ -1,0 +1,126 @@
+#include "driving/analyses/rivals/blue_flag.h"
+
+#include "driving/analyses/phrases.h"
+#include "driving/reference/references.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <fmt/core.h>
+
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using telemetry::CarLocation;
+using telemetry::OpponentData;
+
+namespace {
+
+constexpr float near_s = 1.5F;
+
+struct FasterCar {
+    float gap = 0;  // s behind on the road
+    bool leads = false;
+};
+
+bool is_ahead_in_race(const OpponentData& car, const Tick& tick) {
+    return car.lap_number > tick.frame.lap_number
+           || (car.race_position && *car.race_position < tick.standings.player_position);
+}
+
+// Whoever is ahead in the race and yet behind on the road comes to lap the driver.
+std::optional<FasterCar> faster_car(const Tick& tick) {
+    constexpr float farthest_s = 3;
+    std::optional<FasterCar> nearest;
+    if (!tick.pace || !tick.frame.normalized_position) return nearest;
+    for (const OpponentData& car : tick.standings.opponents) {
+        const float gap =
+            std::remainder(*tick.frame.normalized_position - car.lap_distance, 1.0F) * *tick.pace;
+        const bool is_on_track =
+            car.is_active && car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
+        if (is_on_track && is_ahead_in_race(car, tick) && gap >= 0 && gap <= farthest_s
+            && (!nearest || gap < nearest->gap))
+            nearest = {gap, car.race_position == 1};
+    }
+    return nearest;
+}
+
+CoachingMessage blue_line(std::string key, NamedValues values, Priority priority, std::string trigger) {
+    return {.key = std::move(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = 8,
+            .trigger = std::move(trigger),
+            .category = "level6_blue_flag"};
+}
+
+CoachingMessage shown_line(const std::optional<FasterCar>& car) {
+    const auto gap = car ? gap_phrase(car->gap) : std::nullopt;
+    if (!gap) return blue_line("blueflag.shown_generic", {}, Priority::high, "blue_flag_shown");
+    return blue_line(car->leads ? "blueflag.shown_leader" : "blueflag.shown_faster", {{"gap", *gap}},
+                     Priority::high, "blue_flag_shown");
+}
+
+CoachingMessage near_line(const FasterCar& car) {
+    const auto gap = gap_phrase(car.gap);
+    return blue_line(gap ? "blueflag.imminent_car" : "blueflag.imminent_generic",
+                     gap ? NamedValues{{"gap", *gap}} : NamedValues{}, Priority::high, "blue_flag_imminent");
+}
+
+bool is_straight(std::optional<float> curvature) { return curvature && *curvature < 0.002F; }
+
+// Metres to where the line of the best lap runs straight, when that is far enough to prepare for.
+std::optional<float> next_straight(const Tick& tick) {
+    const auto& line = tick.references.trace;
+    if (!line) return std::nullopt;
+    for (float ahead = 50; ahead <= 600; ahead += 5)
+        if (is_straight(line->curvature_at(std::fmod(tick.frame.distance + ahead, line->length()))))
+            return ahead >= 150 ? std::optional(ahead) : std::nullopt;
+    return std::nullopt;
+}
+
+CoachingMessage yield_line(const Tick& tick, std::optional<float> gap) {
+    const auto line = [](std::string key, NamedValues values = {}) {
+        return blue_line(std::move(key), std::move(values), Priority::medium, "blue_flag_yield");
+    };
+    if (gap && *gap <= near_s) return line("blueflag.yield_immediate");
+    if (is_straight(tick.curvature)) return line("blueflag.yield_hold");
+    if (const auto straight = next_straight(tick))
+        return line("blueflag.yield_straight_dist",
+                    {{"dist", fmt::format("{:.0f}", std::round(*straight / 100) * 100)}});
+    const std::int32_t sector = tick.frame.sector_index;
+    if (sector == 0 || sector == 1)
+        return line("blueflag.yield_corner_exit", {{"s", fmt::format("{}", sector + 1)}});
+    return line("blueflag.yield_next_straight");
+}
+
+}
+
+bool BlueFlag::is_shown(const Tick& tick) {
+    return tick.analysis_enabled && tick.race
+           && tick.frame.session.flag_status == telemetry::flag_status::blue;
+}
+
+void BlueFlag::observe(const Tick& tick) {
+    if (is_shown(tick)) return;
+    has_seen_ = false;
+    nearest_gap_.reset();
+}
+
+void BlueFlag::judge(const Tick& tick, Lines& lines) {
+    const auto car = faster_car(tick);
+    if (car) nearest_gap_ = car->gap;
+    if (!std::exchange(has_seen_, true)) {
+        if (shown_line_.start_if_due(tick.now)) lines.add(shown_line(car));
+    } else if (car && car->gap <= near_s) {
+        if (!Cooldown{7.5, shown_line_.started}.is_due(tick.now)) return;
+        lines.add(near_line(*car));
+        shown_line_.start(tick.now);
+    } else if (yield_line_.start_if_due(tick.now)) {
+        lines.add(yield_line(tick, nearest_gap_));
+    }
+}
+
+}

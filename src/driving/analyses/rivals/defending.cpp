@@ -1,0 +1,86 @@
+#include "driving/analyses/rivals/defending.h"
+
+#include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
+
+#include <fmt/core.h>
+
+#include <array>
+#include <utility>
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+using Mode = Defending::Mode;
+
+Mode mode_at(float gap) {
+    return gap < 0.8F   ? Mode::critical_defense
+           : gap < 1.5F ? Mode::defensive_line
+           : gap < 3    ? Mode::awareness
+                        : Mode::optimal_line;
+}
+
+struct Call {
+    std::string_view key;
+    Priority priority;
+    std::string trigger;
+};
+
+// By the new mode, from the farthest to the nearest
+std::optional<Call> call_for_change(std::optional<Mode> before, Mode now) {
+    constexpr std::array<std::string_view, 4> names{"OptimalLine", "Awareness", "DefensiveLine",
+                                                    "CriticalDefense"},
+        first{"", "def.mode_awareness", "def.mode_defensive", "def.mode_critical"},
+        nearer{"", "def.trans_awareness", "def.trans_defensive", "def.trans_critical"},
+        farther{"def.trans_clear", "def.trans_ease", "def.trans_deescalate", ""};
+    constexpr std::array priorities{Priority::low, Priority::low, Priority::medium, Priority::high};
+    const auto at = static_cast<std::size_t>(now);
+    if (before == now || (!before && now == Mode::optimal_line)) return std::nullopt;
+    if (!before) return Call{first[at], priorities[at], fmt::format("defensive_{}", names[at])};
+    return Call{(now > *before ? nearer : farther)[at], priorities[at],
+                fmt::format("defensive_{}_to_{}", names[static_cast<std::size_t>(*before)], names[at])};
+}
+
+}
+
+bool Defending::matters(const Tick& tick) {
+    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
+           && tick.frame.lap_number >= 3 && !is_behind_safety_car(tick);
+}
+
+void Defending::judge(const Tick& tick, Lines& lines) {
+    constexpr int long_enough = 6;
+    const auto& behind = tick.place.behind;
+    if (!behind) {
+        mode_.reset();
+        critical_ = 0;
+        return;
+    }
+    const Mode now = mode_at(behind->gap);
+    const auto before = std::exchange(mode_, now);
+    critical_ = now == Mode::critical_defense ? critical_ + 1 : 0;
+    const auto words = gap_phrase(behind->gap);
+    if (!words || !pause_.is_due(tick.now)) return;
+
+    auto call = call_for_change(before, now);
+    if (!call && now == Mode::defensive_line && pause_.started && told_gap_ - behind->gap > 0.3F)
+        call = Call{"def.closing", Priority::high, "defensive_closing"};
+    if (!call && critical_ >= long_enough)
+        call = Call{"def.critical_reminder", Priority::high, "defensive_critical_reminder"};
+    if (!call) return;
+    told_gap_ = behind->gap;
+    pause_.start(tick.now);
+    lines.add({.key = std::string(call->key),
+               .values = {{"p", std::to_string(tick.place.position + 1)},
+                          {"gap", *words},
+                          {"geo", ""},
+                          {"cost", ""}},
+               .priority = call->priority,
+               .trigger = std::move(call->trigger),
+               .category = "race_craft"});
+}
+
+}

@@ -1,0 +1,78 @@
+#include "driving/analyses/rivals/dirty_air.h"
+
+#include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
+
+#include <utility>
+
+namespace driving {
+
+using coaching::Priority;
+
+bool DirtyAir::matters(const Tick& tick) {
+    return tick.analysis_enabled && !tick.in_pits && tick.frame.speed > 5 && !is_behind_safety_car(tick);
+}
+
+void DirtyAir::judge(const Tick& tick, Lines& lines) {
+    constexpr float reach = 2.5F;  // s
+    if (!tick.place.ahead) {
+        if (is_behind_) forget();
+        return;
+    }
+    const float gap = tick.place.ahead->gap;
+    const bool is_clean = gap > reach;
+    const auto call = is_clean ? leave(tick) : follow(tick, gap);
+    const auto words = gap_phrase(gap);
+    if (!call || !words) return;
+    pause_.start(tick.now);
+    lines.add({.key = std::string(call->key),
+               .values = {{"gap", *words}},
+               .priority = call->priority,
+               .trigger = is_clean ? "dirty_air_clear" : "dirty_air",
+               .category = "dirty_air"});
+}
+
+void DirtyAir::forget() {
+    is_behind_ = has_told_ = false;
+    since_.reset();
+    repeats_ = 0;
+}
+
+// A moment of it is not worth a word.
+std::optional<DirtyAir::Call> DirtyAir::leave(const Tick& tick) {
+    const auto since = std::exchange(since_, std::nullopt);
+    if (!since || tick.now - *since <= 3) return std::nullopt;
+    forget();
+    if (!pause_.is_due(tick.now)) return std::nullopt;
+    told_ = Severity::clear;
+    return Call{"dirty.clear", Priority::low};
+}
+
+std::optional<DirtyAir::Call> DirtyAir::follow(const Tick& tick, float gap) {
+    constexpr int most_repeats = 2;
+    is_behind_ = true;
+    if (!since_) since_ = tick.now;
+    if (!pause_.is_due(tick.now) || tick.now - *since_ < 2.4) return std::nullopt;
+
+    const Severity now = gap > 1.5F ? Severity::light : gap > 0.8F ? Severity::moderate : Severity::severe;
+    const bool is_in_corner = tick.curvature && *tick.curvature >= 0.003F;
+    const Severity before = told_;
+    if (now == Severity::severe && has_told_ && before == Severity::severe) {
+        if (++repeats_ > most_repeats) return std::nullopt;
+        return Call{"dirty.severe_repeat", Priority::medium};
+    }
+    if (now != Severity::severe && std::exchange(has_told_, true)) {
+        if (now != Severity::moderate || before != Severity::severe) return std::nullopt;
+        told_ = now;
+        return Call{"dirty.moderate_easing", Priority::low};
+    }
+    has_told_ = true;
+    told_ = now;
+    if (now == Severity::severe)
+        return Call{is_in_corner ? "dirty.severe_corner" : "dirty.severe_straight", Priority::high};
+    if (now == Severity::moderate)
+        return Call{is_in_corner ? "dirty.moderate_corner" : "dirty.moderate_straight", Priority::medium};
+    return Call{is_in_corner ? "dirty.light_corner" : "dirty.light_straight", Priority::low};
+}
+
+}

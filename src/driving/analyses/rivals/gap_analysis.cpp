@@ -1,0 +1,123 @@
+#include "driving/analyses/rivals/gap_analysis.h"
+
+#include "base/texts.h"
+#include "driving/analyses/phrases.h"
+
+#include <string_view>
+#include <utility>
+
+namespace driving {
+
+using coaching::Priority;
+using Trend = GapHistory::Trend;
+
+struct GapAnalysis::Call {
+    std::string_view key, trigger, category, reason;
+};
+
+namespace {
+
+constexpr float in_tow_s = 2, very_close_s = 1;
+
+// Every driver hears what changes; who just stays near, only those who want to know more.
+bool wants_changes(const Tick& tick) { return tick.allows(1, "race_awareness"); }
+bool wants_more(const Tick& tick) { return tick.allows(5, "level5_gap_analysis"); }
+
+}
+
+bool GapAnalysis::is_on(const Tick& tick) {
+    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
+           && !tick.frame.is_finished() && (wants_changes(tick) || wants_more(tick));
+}
+
+void GapAnalysis::judge(const Tick& tick, Lines& lines) {
+    follow(tick);
+    const auto say = [&](const Call* call, float gap, Cooldown& rest) {
+        const auto phrase = gap_phrase(gap);
+        if (!call || !phrase) return false;
+        rest.start(tick.now);
+        lines.add({.key = std::string(call->key),
+                   .values = {{"gap", *phrase}},
+                   .priority = call->trigger == "gap_leader" ? Priority::low
+                               : gap < very_close_s          ? Priority::high
+                                                             : Priority::medium,
+                   .trigger = std::string(call->trigger),
+                   .category = std::string(call->category),
+                   .reason = tick.texts.translate(call->reason)});
+        return true;
+    };
+    const auto& [ahead_car, behind_car, leader_car] =
+        std::tie(tick.place.ahead, tick.place.behind, tick.place.leader);
+    if (behind_car && behind_line_.is_due(tick.now) && say(behind(tick), behind_car->gap, behind_line_))
+        return;
+    if (ahead_car && ahead_line_.is_due(tick.now) && say(ahead(tick), ahead_car->gap, ahead_line_)) {
+        lost_tow_at_.reset();
+        return;
+    }
+    if (leader_car && leader_line_.is_due(tick.now)) say(leader(tick), leader_car->gap, leader_line_);
+}
+
+void GapAnalysis::follow(const Tick& tick) {
+    constexpr double window_s = 30;
+    const RacePlace& place = tick.place;
+    if (place.ahead) {
+        const bool was_in_tow = ahead_.latest().value_or(in_tow_s + 1) <= in_tow_s;
+        ahead_.follow(*place.ahead, tick.now, window_s);
+        if (place.ahead->gap <= in_tow_s || ahead_.span_s() == 0)
+            lost_tow_at_.reset();
+        else if (was_in_tow)
+            lost_tow_at_ = tick.now;
+    }
+    if (place.behind) behind_.follow(*place.behind, tick.now, window_s);
+    if (place.leader && leader_sample_.start_if_due(tick.now))
+        leader_.follow(*place.leader, tick.now, tick.pace ? double{*tick.pace} + 10 : window_s);
+}
+
+const GapAnalysis::Call* GapAnalysis::behind(const Tick& tick) const {
+    static constexpr Call is_there{"gap.behind_very_close", "gap_behind", "gap_analysis",
+                                   "reason.gap.behind"},
+        comes{"gap.behind_closing", "gap_behind", "race_awareness:gap", "reason.gap.behind"};
+    constexpr float near_s = 5, fast = -0.45F;  // s per lap
+    const float gap = tick.place.behind->gap;
+    if (gap >= near_s) return nullptr;
+    if (gap < very_close_s && wants_more(tick)) return &is_there;
+    const bool is_closing = behind_.trend(tick.pace) == Trend::closing;
+    const bool is_fast = behind_.change_per_lap(tick.pace).value_or(0) <= fast;
+    const bool matters = gap < in_tow_s ? is_closing || is_fast : is_closing && is_fast;
+    return matters && wants_changes(tick) ? &comes : nullptr;
+}
+
+const GapAnalysis::Call* GapAnalysis::ahead(const Tick& tick) const {
+    static constexpr Call is_there{"gap.ahead_very_close", "gap_ahead", "gap_analysis",
+                                   "reason.gap.ahead_closing_no_rate"},
+        comes{"gap.ahead_closing", "gap_ahead", "race_awareness:gap", "reason.gap.ahead_closing_no_rate"},
+        goes{"gap.ahead_opening", "gap_ahead", "race_awareness:gap", "reason.gap.ahead_opening"},
+        stays{"gap.ahead_stable", "gap_ahead", "gap_analysis", "reason.gap.ahead_stable"};
+    constexpr double tow_matters_s = 60;
+    const float gap = tick.place.ahead->gap;
+    const auto trend = ahead_.trend(tick.pace);
+    if (!trend || (gap > in_tow_s && ahead_.is_steady())) return nullptr;
+    switch (*trend) {
+        case Trend::closing:
+            if (gap < very_close_s && wants_more(tick)) return &is_there;
+            return gap < in_tow_s && wants_changes(tick) ? &comes : nullptr;
+        case Trend::opening:
+            return lost_tow_at_ && tick.now - *lost_tow_at_ <= tow_matters_s && wants_changes(tick) ? &goes
+                                                                                                    : nullptr;
+        case Trend::stable: return gap < in_tow_s && wants_more(tick) ? &stays : nullptr;
+    }
+    return nullptr;
+}
+
+// By the gap at the same place a lap ago: over a lap it breathes with the corners.
+const GapAnalysis::Call* GapAnalysis::leader(const Tick& tick) const {
+    static constexpr Call comes{"gap.leader_closing", "gap_leader", "gap_analysis", "reason.gap.leader"};
+    constexpr float near_s = 10, gained_s = 0.3F;
+    if (tick.place.position < 4 || tick.place.leader->gap >= near_s || !tick.pace || !wants_more(tick)
+        || leader_.span_s() < double{*tick.pace} + 5)
+        return nullptr;
+    const auto now = leader_.mean_at(tick.now), before = leader_.mean_at(tick.now - double{*tick.pace});
+    return now && before && *before - *now >= gained_s ? &comes : nullptr;
+}
+
+}

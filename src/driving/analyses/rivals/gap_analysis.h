@@ -1,0 +1,28 @@
+#pragma once
+#include "driving/analyses/rivals/gap_history.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <optional>
+
+namespace driving {
+
+// Who comes nearer, from behind or from the front, and whether the leader can be caught.
+struct GapAnalysis {
+    static bool is_on(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    struct Call;
+    void follow(const Tick& tick);
+    [[nodiscard]] const Call* behind(const Tick& tick) const;
+    [[nodiscard]] const Call* ahead(const Tick& tick) const;
+    [[nodiscard]] const Call* leader(const Tick& tick) const;
+
+    GapHistory ahead_, behind_, leader_;
+    std::optional<double> lost_tow_at_;
+    Cooldown ahead_line_{30}, behind_line_{30}, leader_line_{60}, leader_sample_{1};
+};
+
+}

@@ -1,0 +1,203 @@
+#include "driving/analyses/rivals/gap_management.h"
+
+#include "base/log.h"
+#include "driving/analyses/phrases.h"
+#include "driving/laps/lap_result.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+
+namespace {
+
+constexpr float fight_s = 2, near_s = 5;
+
+std::string tenths(float seconds) { return fmt::format("{:.1f}", std::max(seconds, 0.1F)); }
+std::string lap_phrase(float seconds) { return lap_time_phrase(std::lround(seconds * 1000)); }
+
+CoachingMessage mode_message(std::string_view key, NamedValues values, Priority priority = Priority::medium) {
+    return {.key = std::string(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = 6,
+            .trigger = "gap_management",
+            .category = "level6_gap_management"};
+}
+
+// Percent, of the four tyres together
+std::optional<float> mean_wear(const Tick& tick) {
+    const auto wear = tick.frame.tyre_wear_opt();
+    if (!wear) return std::nullopt;
+    const float mean = std::accumulate(wear->begin(), wear->end(), 0.0F) / 4;
+    return std::isfinite(mean) ? std::optional(mean) : std::nullopt;
+}
+
+// What a lap has to cost more on tyres like these
+float wear_allowance(const Tick& tick) { return mean_wear(tick).value_or(0) * 0.015F; }
+
+bool are_tyres_worn(const Tick& tick) { return mean_wear(tick) > 60.0F || wear_allowance(tick) > 0.5F; }
+
+}
+
+bool GapManagement::matters(const Tick& tick) { return tick.analysis_enabled && tick.race; }
+
+std::string_view GapManagement::name_of(Mode mode) {
+    constexpr std::array<std::string_view, 4> names{"Build", "Close", "Maintain", "Cruise"};
+    return names[static_cast<std::size_t>(mode)];
+}
+
+void GapManagement::judge(const Tick& tick, Lines& lines) {
+    const float alone_s = 60;
+    if (tick.in_pits || tick.frame.speed <= 5 || tick.frame.is_finished()) {
+        pending_.reset();
+        return;
+    }
+    const float ahead = tick.place.ahead ? tick.place.ahead->gap : alone_s;
+    const float behind = tick.place.behind ? tick.place.behind->gap : alone_s;
+    const Mode mode = behind < fight_s                   ? Mode::build
+                      : ahead < fight_s                  ? Mode::close
+                      : std::min(ahead, behind) < near_s ? Mode::maintain
+                                                         : Mode::cruise;
+    Line line;
+    if (mode == mode_ && !is_new_) {
+        pending_.reset();
+        line = target_line(tick);
+        if (line) target_lap_ = laps_.back().number;
+    } else if (is_confirmed(mode, tick.now)) {
+        is_new_ = false;
+        if (mode != Mode::cruise) cruise_told_ = false;
+        mode_ = mode;
+        if (!rest_.is_due(tick.now) || (mode == Mode::cruise && cruise_told_)) return;
+        rest_.start(tick.now);
+        cruise_told_ = mode == Mode::cruise;
+        line = mode_line(tick);
+    }
+    if (line) lines.add(std::move(*line));
+}
+
+bool GapManagement::is_confirmed(Mode mode, double now) {
+    constexpr double settled_s = 3;
+    if (!pending_ || pending_->mode != mode || now < pending_->since) pending_ = {mode, now};
+    const double waited = now - pending_->since;
+    if (waited < settled_s) return false;
+    pending_.reset();
+    log_info("[GAP_MGMT] Mode {} -> {} confirmed after {:.1f}s", name_of(mode_), name_of(mode), waited);
+    return true;
+}
+
+void GapManagement::lap_done(const Tick& tick) {
+    constexpr std::size_t most = 10;
+    constexpr double standing_start = 50;  // km/h
+    const CompletedLap& lap = tick.lap->driven;
+    const bool began_slow = lap.start_speed > 0 && lap.start_speed < standing_start;
+    if (!tick.race || lap.lap_time <= 0 || lap.lap_number < 2 || lap.visited_pit_lane || began_slow) return;
+    const auto time = static_cast<float>(lap.lap_time);
+    best_lap_ = best_lap_ > 0 ? std::min(best_lap_, time) : time;
+    laps_.push_back({lap.lap_number, time, tick.place.ahead, tick.place.behind});
+    if (laps_.size() > most) laps_.pop_front();
+}
+
+float GapManagement::median_lap() const {
+    std::vector<float> times;
+    for (const Lap& lap : laps_) times.push_back(lap.time);
+    std::ranges::sort(times);
+    return (times[(times.size() - 1) / 2] + times[times.size() / 2]) / 2;
+}
+
+// Over the last laps, with the same car. Positive: the gap grows.
+std::optional<float> GapManagement::change_per_lap(Side side) const {
+    if (laps_.size() < 2) return std::nullopt;
+    const Lap &now = laps_.back(), &before = laps_[laps_.size() - std::min<std::size_t>(laps_.size(), 3)];
+    if (!(now.*side) || !(before.*side) || (now.*side)->id != (before.*side)->id
+        || now.number <= before.number)
+        return std::nullopt;
+    return ((now.*side)->gap - (before.*side)->gap) / static_cast<float>(now.number - before.number);
+}
+
+// The lap time that brings the gap to where it should be, in five laps
+std::optional<GapManagement::Target> GapManagement::target(const Tick& tick) const {
+    constexpr float safe_s = 3, within_reach_s = 1, in_laps = 5, possible = 0.98F;
+    if (laps_.empty()) return std::nullopt;
+    const float missing =
+        mode_ == Mode::build ? safe_s - tick.place.behind->gap : tick.place.ahead->gap - within_reach_s;
+    const float usual = median_lap();
+    const float lap = std::max(usual - missing / in_laps + wear_allowance(tick), possible * best_lap_);
+    return Target{lap, usual - lap};
+}
+
+GapManagement::Line GapManagement::mode_line(const Tick& tick) const {
+    const auto& [ahead, behind] = std::tie(tick.place.ahead, tick.place.behind);
+    switch (mode_) {
+        case Mode::build: return build_line(tick);
+        case Mode::close: return close_line(tick);
+        case Mode::cruise: return mode_message("gapmgmt.cruise", {}, Priority::low);
+        case Mode::maintain: break;
+    }
+    NamedValues gaps;
+    if (ahead) gaps.push_back({"gap_ahead", tenths(ahead->gap)});
+    if (behind) gaps.push_back({"gap_behind", tenths(behind->gap)});
+    const bool both_near = ahead && behind && std::max(ahead->gap, behind->gap) < near_s;
+    return mode_message(!ahead      ? "gapmgmt.maintain_behind"
+                        : !behind   ? "gapmgmt.maintain_ahead"
+                        : both_near ? "gapmgmt.maintain_both_close"
+                                    : "gapmgmt.maintain_both",
+                        std::move(gaps), Priority::low);
+}
+
+CoachingMessage GapManagement::build_line(const Tick& tick) const {
+    constexpr float fast = -0.3F, steady = -0.1F, worth_it_s = 0.1F;
+    const NamedValue gap{"gap_behind", tenths(tick.place.behind->gap)};
+    auto stable = mode_message("gapmgmt.build_stable", {gap});
+    const auto goal = target(tick);
+    if (!goal) return stable;
+    const NamedValue lap{"target", lap_phrase(goal->lap_s)}, delta{"delta", tenths(goal->gain_s)};
+    if (are_tyres_worn(tick)) return mode_message("gapmgmt.build_degraded", {gap, lap});
+    if (laps_.back().time <= goal->lap_s) return stable;
+    const float change = change_per_lap(&Lap::behind).value_or(0);
+    if (change < fast) return mode_message("gapmgmt.build_closing_fast", {gap, delta, lap});
+    if (change < steady) return mode_message("gapmgmt.build_closing_steady", {gap, delta, lap});
+    return goal->gain_s > worth_it_s ? mode_message("gapmgmt.build_need_faster", {gap, delta, lap}) : stable;
+}
+
+CoachingMessage GapManagement::close_line(const Tick& tick) const {
+    constexpr float closing = -0.1F, worth_it_s = 0.1F;
+    const NamedValue gap{"gap_ahead", tenths(tick.place.ahead->gap)};
+    if (change_per_lap(&Lap::ahead).value_or(0) < closing)
+        return mode_message("gapmgmt.close_closing", {gap});
+    const auto goal = target(tick);
+    if (goal && goal->gain_s > worth_it_s && laps_.back().time > goal->lap_s)
+        return mode_message("gapmgmt.close_need_faster",
+                            {gap, {"delta", tenths(goal->gain_s)}, {"target", lap_phrase(goal->lap_s)}});
+    return mode_message("gapmgmt.close_push", {gap});
+}
+
+GapManagement::Line GapManagement::target_line(const Tick& tick) const {
+    constexpr float worth_it_s = 0.2F;
+    const bool builds = mode_ == Mode::build;
+    if ((!builds && mode_ != Mode::close) || laps_.empty() || laps_.back().number == target_lap_)
+        return std::nullopt;
+    const float change = change_per_lap(builds ? &Lap::behind : &Lap::ahead).value_or(0);
+    const auto goal = target(tick);
+    if (std::fabs(change) < worth_it_s || !goal || std::fabs(goal->gain_s) < worth_it_s) return std::nullopt;
+    const auto key = !builds                    ? "gapmgmt.target_close"
+                     : change > 0               ? "gapmgmt.target_building"
+                     : goal->lap_s >= best_lap_ ? "gapmgmt.target_already_enough"
+                                                : "gapmgmt.target_losing";
+    CoachingMessage line = mode_message(
+        key, {{"rate", tenths(std::fabs(change))}, {"target", lap_phrase(goal->lap_s)}}, Priority::low);
+    line.expiry_s = 5;
+    line.trigger = "gap_target";
+    return line;
+}
+
+}

@@ -1,0 +1,126 @@
+#include "driving/analyses/rivals/race_pace.h"
+
+#include "base/texts.h"
+#include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/rival_name.h"
+#include "driving/laps/lap_result.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using telemetry::OpponentData;
+
+// A car that one of the two will catch
+struct RacePace::Chase {
+    const OpponentData* car;
+    float gap;   // s
+    float gain;  // s a lap by which the other car is faster
+    std::int32_t laps;
+};
+
+namespace {
+
+CoachingMessage pace_line(std::string_view key, NamedValues values, Priority priority = Priority::low) {
+    return {.key = std::string(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = 7,
+            .trigger = "race_pace",
+            .category = "level6_race_pace"};
+}
+
+std::string hundredths(float seconds) { return fmt::format("{:.2f}", seconds); }
+
+std::string name_of(const OpponentData& car, const Tick& tick) {
+    const std::size_t start = std::min(car.name.find_first_not_of(' '), car.name.size());
+    const std::string first = car.name.substr(start, car.name.find(' ', start) - start);
+    return first.empty() || is_placeholder(car.name) ? tick.texts.translate("racepace.name_fallback") : first;
+}
+
+}
+
+void RacePace::observe(const Tick& tick) {
+    if (!tick.race) return;
+    for (const OpponentData& car : tick.standings.opponents)
+        if (car.is_active) rivals_[car.id].follow(car.lap_number, car.last_lap_time_ms, tick.now);
+}
+
+void RacePace::judge(const Tick& tick, Lines& lines) {
+    const CompletedLap& lap = tick.lap->driven;
+    if (lap.lap_number >= 2) own_.add(static_cast<float>(lap.lap_time));
+    if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
+        || tick.frame.is_finished() || (has_spoken_ && !rest_.is_due(tick.now)))
+        return;
+    Line line = threat(tick);
+    if (!line) line = attack(tick);
+    if (!line && !has_spoken_) line = trend(tick);
+    if (!line) return;
+    has_spoken_ = true;
+    rest_.start(tick.now);
+    lines.add(std::move(*line));
+}
+
+std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& neighbour,
+                                               const Tick& tick) const {
+    constexpr float nearest_s = 0.1F, farthest_s = 30, least_gain_s = 0.15F, longest_laps = 50;
+    if (!neighbour || neighbour->gap < nearest_s || neighbour->gap >= farthest_s) return std::nullopt;
+    const auto car = std::ranges::find(tick.standings.opponents, neighbour->id, &OpponentData::id);
+    const auto laps = rivals_.find(neighbour->id);
+    const auto own = own_.pace(), other = laps == rivals_.end() ? std::nullopt : laps->second.pace();
+    if (car == tick.standings.opponents.end() || !own || !other) return std::nullopt;
+    const float gain = *own - *other, until = std::ceil(neighbour->gap / std::fabs(gain));
+    const bool is_plausible = std::fabs(gain) <= std::max(0.25F * *own, 3.0F);
+    if (!is_plausible || std::fabs(gain) <= least_gain_s || until > longest_laps) return std::nullopt;
+    return Chase{&*car, neighbour->gap, gain, std::max(static_cast<std::int32_t>(until), 1)};
+}
+
+RacePace::Line RacePace::threat(const Tick& tick) const {
+    const auto threat = chase(tick.place.behind, tick);
+    if (!threat || threat->gain < 0) return std::nullopt;
+    const float laps = threat->gap / threat->gain;
+    const NamedValue pos{"pos", std::to_string(tick.place.position + 1)},
+        name{"name", name_of(*threat->car, tick)}, until{"laps", std::to_string(threat->laps)},
+        gap{"gap", gap_phrase(threat->gap).value_or("")};
+    if (laps <= 2)
+        return pace_line("racepace.threat_critical",
+                         {pos, {"closing_rate", fmt::format("{:.1f}", threat->gain)}, until, name},
+                         Priority::high);
+    const NamedValue rate{"closing_rate", hundredths(threat->gain)};
+    if (laps <= 5 || threat->gain > 0.4F)
+        return pace_line("racepace.threat_high", {pos, rate, gap, until, name}, Priority::medium);
+    return pace_line("racepace.threat_medium", {pos, rate, gap, name});
+}
+
+RacePace::Line RacePace::attack(const Tick& tick) const {
+    constexpr std::int32_t soon = 4;  // laps
+    const auto attack = chase(tick.place.ahead, tick);
+    if (!attack || attack->gain > 0) return std::nullopt;
+    const bool is_near = attack->laps < soon;
+    return pace_line(is_near ? "racepace.attack_near" : "racepace.attack_far",
+                     {{"pos", std::to_string(tick.place.position - 1)},
+                      {"our_advantage", hundredths(-attack->gain)},
+                      {"gap", gap_phrase(attack->gap).value_or("")},
+                      {"laps", std::to_string(attack->laps)}},
+                     is_near ? Priority::medium : Priority::low);
+}
+
+// The last two laps against the one before them
+RacePace::Line RacePace::trend(const Tick& tick) const {
+    constexpr float steady_s = 0.3F;
+    const auto& laps = own_.laps();
+    const std::size_t n = laps.size();
+    const float change = (laps[n - 1] + laps[n - 2]) / 2 - laps[n - 3];
+    const auto key = change < -steady_s  ? "racepace.trend_improving"
+                     : change > steady_s ? "racepace.trend_declining"
+                                         : "racepace.trend_stable";
+    return pace_line(key, {{"pos", std::to_string(tick.place.position)},
+                           {"pace", lap_time_phrase(std::lround(*own_.pace() * 1000))}});
+}
+
+}

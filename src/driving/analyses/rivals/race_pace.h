@@ -1,0 +1,34 @@
+#pragma once
+#include "driving/analyses/rivals/recent_laps.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+
+namespace driving {
+
+// At the end of a lap, by the pace of the cars around: who will be there soon, and whom he can catch. Once,
+// he hears how his own pace goes.
+struct RacePace {
+    static bool matters(const Tick& tick) { return tick.race; }
+    void observe(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    struct Chase;
+    using Line = std::optional<coaching::CoachingMessage>;
+    [[nodiscard]] std::optional<Chase> chase(const std::optional<Neighbour>& car, const Tick& tick) const;
+    [[nodiscard]] Line threat(const Tick& tick) const;
+    [[nodiscard]] Line attack(const Tick& tick) const;
+    [[nodiscard]] Line trend(const Tick& tick) const;
+
+    RecentLaps own_;
+    std::map<std::int32_t, RecentLaps> rivals_;  // by id
+    bool has_spoken_ = false;
+    Cooldown rest_{60};
+};
+
+}

@@ -1,0 +1,43 @@
+#include "driving/analyses/rivals/recent_laps.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace driving {
+
+bool RecentLaps::follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, double now) {
+    constexpr double equal_laps_s = 10;  // the new lap took just as long, to the millisecond
+    const std::int32_t ms = last_lap_ms.value_or(0), before_ms = std::exchange(shown_ms_, ms);
+    const auto number_before = std::exchange(lap_number_, lap_number);
+    if (number_before && lap_number > *number_before) awaited_ = Awaited{before_ms, now};
+    if (!awaited_ || ms <= 0 || (ms == awaited_->old_ms && now - awaited_->since < equal_laps_s))
+        return false;
+    awaited_.reset();
+    return add(static_cast<float>(ms) / 1000);
+}
+
+bool RecentLaps::add(float seconds) {
+    constexpr std::size_t most = 5;
+    if (!(seconds > 30 && seconds < 600)) return false;
+    laps_.push_back(seconds);
+    if (laps_.size() > most) laps_.pop_front();
+    return true;
+}
+
+std::optional<float> RecentLaps::pace() const {
+    constexpr float held_up = 1.1F;  // times the median
+    if (laps_.size() < 3) return std::nullopt;
+    std::vector<float> sorted(laps_.begin(), laps_.end());
+    std::ranges::sort(sorted);
+    const float longest = held_up * sorted[sorted.size() / 2];
+    float sum = 0, count = 0;
+    for (const float lap : sorted) {
+        if (lap > longest) break;
+        sum += lap;
+        ++count;
+    }
+    return sum / count;
+}
+
+}

@@ -1,0 +1,28 @@
+#include "driving/analyses/rivals/rival_name.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace driving {
+
+bool is_placeholder(std::string_view name) {
+    for (const std::string_view word : {"Car", "Driver"}) {
+        if (!name.starts_with(word)) continue;
+        std::string_view number = name.substr(word.size());
+        number.remove_prefix(std::min(number.find_first_not_of(' '), number.size()));
+        if (number.starts_with('#')) number.remove_prefix(1);
+        return !number.empty() && std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
+    }
+    return false;
+}
+
+std::optional<std::string> rival_name(const telemetry::OpponentData& car) {
+    constexpr std::size_t longest = 15, shown = 12;  // characters
+    if (!car.car_number.value_or("").empty()) return "#" + *car.car_number;
+    if (car.name.empty() || is_placeholder(car.name)) return std::nullopt;
+    if (first_characters(car.name, longest) == car.name) return car.name;
+    return std::string(first_characters(car.name, shown)) + "...";
+}
+
+}

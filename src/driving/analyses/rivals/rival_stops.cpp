@@ -1,0 +1,33 @@
+#include "driving/analyses/rivals/rival_stops.h"
+
+#include <algorithm>
+
+namespace driving {
+
+using telemetry::CarLocation;
+using telemetry::OpponentData;
+
+bool RivalStops::has_stopped(const Car& car, double now) {
+    constexpr double lately_s = 30;
+    return car.seen_in_pits && now - *car.seen_in_pits < lately_s;
+}
+
+void RivalStops::observe(const Tick& tick) {
+    for (const OpponentData& other : tick.standings.opponents) {
+        Car& car = cars_[other.id];
+        if (other.pit_status.value_or(CarLocation::OnTrack) != CarLocation::OnTrack)
+            car.seen_in_pits = tick.now;
+        else if (!has_stopped(car, tick.now))
+            car.place = tick.place.of(other).value_or(0);
+    }
+}
+
+bool RivalStops::has_passed_stopper(std::int32_t old_place, const Tick& tick) const {
+    return std::ranges::any_of(tick.standings.opponents, [&](const OpponentData& other) {
+        const auto car = cars_.find(other.id);
+        return car != cars_.end() && has_stopped(car->second, tick.now) && car->second.place > 0
+               && car->second.place < old_place && tick.place.of(other).value_or(0) > tick.place.position;
+    });
+}
+
+}

@@ -1,0 +1,173 @@
+#include "driving/analyses/rivals/rivals.h"
+
+#include "base/log.h"
+#include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/rival_name.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::Priority;
+using telemetry::CarLocation;
+using telemetry::OpponentData;
+
+namespace {
+
+CoachingMessage rival_line(std::string_view key, NamedValues values, Priority priority = Priority::low) {
+    return {.key = std::string(key),
+            .values = std::move(values),
+            .priority = priority,
+            .expiry_s = 8,
+            .trigger = "competitor_intel",
+            .category = "level6_competitor_intel"};
+}
+
+// Places behind the driver; negative: ahead of him
+std::optional<std::int32_t> places_behind(const OpponentData& car, const Tick& tick) {
+    const auto position = tick.place.of(car);
+    if (!position || tick.place.position < 1) return std::nullopt;
+    return *position - tick.place.position;
+}
+
+std::string side_of(std::int32_t places_behind) { return places_behind < 0 ? "ahead" : "behind"; }
+
+const OpponentData* find_car(std::int32_t id, const Tick& tick) {
+    const auto car = std::ranges::find(tick.standings.opponents, id, &OpponentData::id);
+    return car == tick.standings.opponents.end() ? nullptr : &*car;
+}
+
+}
+
+bool Rivals::matters(const Tick& tick) { return tick.analysis_enabled && tick.race; }
+
+void Rivals::observe(const Tick& tick) {
+    if (!tick.race) return;
+    own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.now);
+    stops_required_ =
+        std::max(stops_required_, tick.frame.session.missing_mandatory_pits_count().value_or(0));
+    for (const OpponentData& car : tick.standings.opponents) {
+        if (!car.is_active) continue;
+        Rival& rival = rivals_[car.id];
+        follow_stop(rival, car, tick);
+        rival.laps.follow(car.lap_number, car.last_lap_time_ms, tick.now);
+        rival.lap = car.lap_number;
+    }
+}
+
+void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick) {
+    constexpr double shortest_service_s = 15;  // less is a drive through
+    const bool in_pits = car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;
+    const bool was_known = std::exchange(rival.is_known, true),
+               was_in_pits = std::exchange(rival.is_in_pits, in_pits);
+    if (in_pits && !was_in_pits && was_known) rival.came_in = tick.now;
+    if (in_pits || !was_in_pits) return;
+    const auto came_in = std::exchange(rival.came_in, std::nullopt);
+    if (!came_in || tick.now - *came_in < shortest_service_s) return;
+    log_info("[COMPINTEL] {} service stop counted, pit lane transit {:.1f}s", car.name, tick.now - *came_in);
+    ++rival.stops;
+    rival.lap_of_stop = car.lap_number;
+    rival.laps.clear();
+    back_from_stop_.push_back(car.id);
+}
+
+void Rivals::judge(const Tick& tick, Lines& lines) {
+    if (tick.in_pits || tick.frame.speed <= 5 || tick.frame.is_finished() || !rest_.is_due(tick.now)) return;
+    Line line = stop_line(tick);
+    if (!line) line = must_stop_line(tick);
+    if (!line) line = train_line(tick);
+    if (!line) line = pace_line(tick);
+    if (!line) return;
+    rest_.start(tick.now);
+    lines.add(std::move(*line));
+}
+
+Rivals::Line Rivals::stop_line(const Tick& tick) {
+    constexpr std::int32_t next_to_him = 2, near = 5;  // places
+    for (const std::int32_t id : std::exchange(back_from_stop_, {})) {
+        const OpponentData* car = find_car(id, tick);
+        const auto name = car ? rival_name(*car) : std::nullopt;
+        const auto places = car ? places_behind(*car, tick) : std::nullopt;
+        if (!name || !places || std::abs(*places) > near) continue;
+        if (std::abs(*places) <= next_to_him)
+            return rival_line("compintel.fresh_tires", {{"name", *name}, {"relative", side_of(*places)}});
+        if (*places > 0)
+            return rival_line("compintel.pitstop_dropped_behind", {{"name", *name}}, Priority::medium);
+        return rival_line("compintel.pitstop_still_ahead",
+                          {{"name", *name}, {"pos", std::to_string(tick.place.position + *places)}},
+                          Priority::medium);
+    }
+    return std::nullopt;
+}
+
+// Of use to a driver who has made his own.
+Rivals::Line Rivals::must_stop_line(const Tick& tick) {
+    constexpr std::int32_t near = 3;  // places
+    if (stops_required_ == 0 || tick.frame.session.missing_mandatory_pits_count() != 0) return std::nullopt;
+    for (const OpponentData& car : tick.standings.opponents) {
+        Rival& rival = rivals_[car.id];
+        const auto name = rival_name(car);
+        const auto places = places_behind(car, tick);
+        const std::int32_t stops = std::max<std::int32_t>(rival.stops, car.pit_stops.value_or(0));
+        if (!car.is_active || rival.must_stop_told || stops >= stops_required_ || !name || !places
+            || std::abs(*places) > near)
+            continue;
+        rival.must_stop_told = true;
+        return rival_line("compintel.must_pit", {{"name", *name}, {"relative", side_of(*places)}});
+    }
+    return std::nullopt;
+}
+
+// From the car ahead on, each within two seconds of the next one. Once, until it has broken up.
+Rivals::Line Rivals::train_line(const Tick& tick) {
+    constexpr float close_s = 2, near_s = 10;
+    constexpr std::int32_t least = 3;
+    std::int32_t cars = 0;
+    float nearest = 0, farthest = 0;
+    for (std::int32_t position = tick.place.position - 1; position > 0; --position) {
+        const auto car = std::ranges::find_if(tick.standings.opponents, [&](const OpponentData& other) {
+            return tick.place.of(other) == position;
+        });
+        if (car == tick.standings.opponents.end() || !car->gap_to_player_seconds) break;
+        const float gap = *car->gap_to_player_seconds;
+        if (cars == 0) nearest = gap;
+        if (cars == 0 ? std::fabs(gap) > near_s : std::fabs(gap - farthest) > close_s) break;
+        farthest = gap;
+        ++cars;
+    }
+    if (cars < least) {
+        train_told_ = false;
+        return std::nullopt;
+    }
+    const auto length = gap_phrase(farthest - nearest);
+    if (std::exchange(train_told_, true) || !length) return std::nullopt;
+    return rival_line("compintel.bunched_field", {{"count", std::to_string(cars)}, {"gap", *length}},
+                      Priority::medium);
+}
+
+Rivals::Line Rivals::pace_line(const Tick& tick) {
+    constexpr std::int32_t laps_between = 5, fresh_laps = 2;
+    constexpr float least_s = 0.3F, most_s = 3;
+    const auto own = own_.pace();
+    for (const auto& neighbour : {tick.place.ahead, tick.place.behind}) {
+        const OpponentData* car = neighbour ? find_car(neighbour->id, tick) : nullptr;
+        if (!car || !own) continue;
+        Rival& rival = rivals_[car->id];
+        const auto name = rival_name(*car);
+        const auto pace = rival.laps.pace();
+        const float gain = pace ? *own - *pace : 0;
+        if (!name || std::fabs(gain) < least_s || std::fabs(gain) > most_s
+            || rival.lap - rival.lap_of_remark < laps_between || rival.lap - rival.lap_of_stop <= fresh_laps)
+            continue;
+        rival.lap_of_remark = rival.lap;
+        return rival_line(gain > 0 ? "compintel.pace_faster" : "compintel.pace_slower",
+                          {{"name", *name}, {"delta", gap_phrase(std::fabs(gain)).value_or("")}});
+    }
+    return std::nullopt;
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include "driving/analyses/rivals/recent_laps.h"
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <vector>
+
+namespace driving {
+
+// What the cars around do: who comes back from a stop, who still has one to make, who is quicker or slower,
+// and a train of cars ahead.
+struct Rivals {
+    static bool matters(const Tick& tick);
+    void observe(const Tick& tick);
+    void judge(const Tick& tick, Lines& lines);
+
+private:
+    struct Rival {
+        RecentLaps laps;
+        bool is_known = false, is_in_pits = false;
+        std::optional<double> came_in;  // when it was seen to
+        int stops = 0;                  // for service
+        std::int32_t lap = 0, lap_of_stop = -10, lap_of_remark = -10;
+        bool must_stop_told = false;
+    };
+    using Line = std::optional<coaching::CoachingMessage>;
+    void follow_stop(Rival& rival, const telemetry::OpponentData& car, const Tick& tick);
+    Line stop_line(const Tick& tick);
+    Line must_stop_line(const Tick& tick);
+    Line train_line(const Tick& tick);
+    Line pace_line(const Tick& tick);
+
+    std::map<std::int32_t, Rival> rivals_;  // by id
+    RecentLaps own_;
+    std::vector<std::int32_t> back_from_stop_;  // since the last remark
+    std::int32_t stops_required_ = 0;
+    bool train_told_ = false;
+    Cooldown rest_{20};
+};
+
+}

@@ -1,0 +1,132 @@
+#include "driving/analyses/rivals/track_position.h"
+
+#include "driving/analyses/phrases.h"
+#include "driving/readings/tyre_temperatures.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+using coaching::Priority;
+
+namespace {
+
+constexpr std::int32_t last_podium = 3, last_points = 10;
+constexpr float spent = 0.6F, tired = 0.75F, fit = 0.8F;  // tyres
+
+// 1: all that they can do
+float tyre_fitness(const telemetry::TelemetryData& frame) {
+    const auto temperature = mean_tyre_temperature(frame);
+    if (!temperature || (*temperature >= 70 && *temperature <= 95)) return 1;
+    if (*temperature < 70) return 0.7F;
+    return *temperature <= 105 ? 0.85F : *temperature <= 115 ? 0.7F : 0.5F;
+}
+
+// Who is about to be lapped has no place to fight for just now.
+bool is_being_lapped(const Tick& tick) {
+    return tick.frame.session.flag_status == telemetry::flag_status::blue
+           || std::ranges::any_of(tick.standings.opponents, [](const telemetry::OpponentData& car) {
+                  return car.race_position == 1 && car.laps_behind_leader == 0
+                         && car.gap_to_player_seconds > -30.0F && car.gap_to_player_seconds < 0.0F;
+              });
+}
+
+}
+
+struct TrackPosition::Situation {
+    std::int32_t position, laps;
+    std::optional<float> ahead, behind;  // s
+    float tyres;
+};
+
+bool TrackPosition::matters(const Tick& tick) {
+    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5 && tick.laps_to_go
+           && tick.place.position > 1 && !is_being_lapped(tick);
+}
+
+void TrackPosition::judge(const Tick& tick, Lines& lines) {
+    if (!rest_.is_due(tick.now)) return;
+    const auto gap_to = [](const std::optional<Neighbour>& car) {
+        return car ? std::optional(car->gap) : std::nullopt;
+    };
+    const Situation now{.position = tick.place.position,
+                        .laps = static_cast<std::int32_t>(std::ceil(std::min(*tick.laps_to_go, 999.0F))),
+                        .ahead = gap_to(tick.place.ahead),
+                        .behind = gap_to(tick.place.behind),
+                        .tyres = tyre_fitness(tick.frame)};
+    const Stance stance = stance_for(now);
+    const bool tyres_are_done = now.tyres < spent;
+    std::string_view key, trigger;
+    Priority priority = Priority::medium;
+    if (stance != last_) {
+        key = key_for(stance, now);
+        trigger = stance == Stance::attack    ? "position_risk_worth"
+                  : stance == Stance::careful ? "position_risk_marginal"
+                                              : "position_protect";
+        if (stance == Stance::careful) priority = Priority::low;
+    } else if (tyres_are_done && now.behind < 1.5F && now.behind) {
+        key = "trackpos.tire_yield";
+        trigger = "tire_position_yield";
+    } else if (tyres_are_done && now.ahead < 2.0F && now.ahead) {
+        key = "trackpos.tire_manage";
+        trigger = "tire_position_manage";
+        priority = Priority::low;
+    }
+    last_ = stance;
+    const bool is_about_ahead = stance == Stance::attack || key == "trackpos.tire_manage";
+    const auto gap = gap_phrase((is_about_ahead ? now.ahead : now.behind).value_or(0));
+    if (key.empty() || (!gap && (key.find("gap") != key.npos || key.starts_with("trackpos.tire")))) return;
+    rest_.start(tick.now);
+    lines.add({.key = std::string(key),
+               .values = {{"pos", std::to_string(now.position)},
+                          {"target", std::to_string(now.position - 1)},
+                          {"pm1", std::to_string(last_points)},
+                          {"laps", std::to_string(now.laps)},
+                          {"word", now.laps == 1 ? "lap" : "laps"},
+                          {"gap", gap.value_or("")}},
+               .priority = priority,
+               .expiry_s = 8,
+               .trigger = std::string(trigger),
+               .category = "level6_track_position"});
+}
+
+// The last place with points and the first one without are worth the most.
+TrackPosition::Stance TrackPosition::stance_for(const Situation& now) {
+    if (now.tyres < spent) return Stance::protect;
+    const bool has_points = now.position <= last_points, is_next_to_points = now.position == last_points + 1;
+    if (now.laps < 4) {
+        if (has_points) return now.behind && *now.behind < 0.5F ? Stance::careful : Stance::protect;
+        return is_next_to_points ? Stance::attack : Stance::careful;
+    }
+    if (now.laps < 6) return has_points ? Stance::careful : Stance::attack;
+    if (now.position == last_points || is_next_to_points) return Stance::attack;
+    return now.tyres <= fit ? Stance::careful : Stance::attack;
+}
+
+std::string_view TrackPosition::key_for(Stance stance, const Situation& now) {
+    const bool has_points = now.position <= last_points, has_podium = now.position <= last_podium;
+    switch (stance) {
+        case Stance::attack:
+            if (now.position == last_points + 1) return "trackpos.worth_points";
+            if (has_podium) return "trackpos.worth_podium";
+            if (!now.ahead) return "trackpos.worth_general";
+            return *now.ahead < 1 ? "trackpos.worth_gap_close" : "trackpos.worth_gap_chase";
+        case Stance::careful:
+            if (now.laps < 6 && has_points) return "trackpos.marginal_points";
+            if (now.tyres < tired) return "trackpos.marginal_tires";
+            if (!now.behind) return "trackpos.marginal_general";
+            return *now.behind < 1 ? "trackpos.marginal_gap_behind_close"
+                                   : "trackpos.marginal_gap_behind_manage";
+        case Stance::protect:
+            if (now.laps < 4 && has_points)
+                return has_podium ? "trackpos.protect_podium" : "trackpos.protect_points";
+            if (now.tyres < spent) return "trackpos.protect_tires";
+            if (!now.behind) return "trackpos.protect_general";
+            return *now.behind > 3 ? "trackpos.protect_gap_comfortable" : "trackpos.protect_consistency";
+    }
+    return {};
+}
+
+}

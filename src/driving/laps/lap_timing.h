@@ -1,0 +1,45 @@
+#pragma once
+#include "base/guarded.h"
+#include "driving/laps/lap_rows.h"
+#include "driving/laps/lap_tracker.h"
+#include "driving/laps/teleport.h"
+
+namespace driving {
+
+// Where one lap ends and the next begins, for as long as a game is connected.
+class LapTiming {
+public:
+    using Phase = TryOnly<telemetry::LapPhaseTracker>;
+    struct Progress {
+        bool crossed_finish_line = false;
+        std::optional<LapResult> lap;  // with its time, which often comes some ticks later
+    };
+    // Every tick, behind the sectors
+    [[nodiscard]] Progress step(const Tick& tick, const LapRows& rows, Phase phase);
+    // Every tick. True: a standing car was carried off, and its lap is abandoned.
+    [[nodiscard]] bool watch_for_teleport(const Tick& tick, const LapRows& rows);
+    // The game is gone: no time will come for a lap that waits for one.
+    void give_up(const LapRows& rows) { rows.abandon(awaits_time_, "disconnect"); }
+
+    // km/h, when this lap began
+    [[nodiscard]] std::optional<float> finish_line_speed() const { return tracker_.finish_line_speed(); }
+
+private:
+    // One that the game did not count as a lap
+    struct FinishLineCrossing {
+        std::int32_t lap = 0;
+        float speed = 0;
+        Instant at;
+    };
+    void give_up_lap_without_time(const Tick& tick, const LapRows& rows);
+    void watch_first_crossing(const Tick& tick, const LapRows& rows, bool lap_ended);
+    void end_out_lap(const Tick& tick, Phase phase);
+
+    LapTracker tracker_;
+    Teleport teleport_;
+    std::optional<LapResult> awaits_time_;
+    std::optional<FinishLineCrossing> first_crossing_;
+    bool out_lap_over_ = false;  // ... which the lap phase does not know yet
+};
+
+}

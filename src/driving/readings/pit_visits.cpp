@@ -1,0 +1,16 @@
+#include "driving/readings/pit_visits.h"
+
+#include <utility>
+
+namespace driving {
+
+void PitVisits::step(const telemetry::TelemetryData& frame) {
+    const bool is_in_pits = frame.is_in_pit || frame.is_in_pit_lane;
+    if (!is_in_pits && frame.speed > 50) has_driven = true;
+    if (frame.is_in_pit_lane && has_driven && !entry && frame.speed > 20) entry = frame.distance;
+    if (!frame.is_in_pit || !std::exchange(has_driven, false)) return;
+    ++stops;
+    last_stop_lap = frame.lap_number;
+}
+
+}

@@ -1,0 +1,39 @@
+#include "driving/readings/traffic_hold.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace driving {
+namespace {
+
+constexpr float close_s = 0.6F;
+
+bool is_on_track(const telemetry::OpponentData& car) {
+    using enum telemetry::CarLocation;
+    return car.is_active && std::isfinite(car.lap_distance) && car.pit_status != InPitLane
+           && car.pit_status != InPitBox;
+}
+
+}
+
+bool is_held_up(const telemetry::TelemetryData& frame, float track_length) {
+    const float lap_s = static_cast<float>(frame.opponents.player_best_lap_time_ms.value_or(0)) / 1000;
+    const bool knows_place =
+        frame.normalized_position && std::isfinite(*frame.normalized_position) && lap_s > 0;
+    bool sees_cars = false;
+    float nearest = std::numeric_limits<float>::infinity();  // s ahead
+    for (const telemetry::OpponentData& car : frame.opponents.opponents) {
+        if (!knows_place || !is_on_track(car)) continue;
+        sees_cars = true;
+        float ahead = car.lap_distance - *frame.normalized_position;
+        if (ahead > 0.5F) ahead -= 1;
+        if (ahead <= -0.5F) ahead += 1;
+        if (ahead > 1 / std::max(track_length, 1.0F)) nearest = std::min(nearest, ahead * lap_s);
+    }
+    if (sees_cars) return nearest <= close_s;
+    const float gap = frame.opponents.gap_to_ahead.value_or(0);
+    return frame.session.counts_laps() && gap > 0 && gap <= close_s;
+}
+
+}

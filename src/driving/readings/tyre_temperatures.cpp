@@ -1,0 +1,55 @@
+#include "driving/readings/tyre_temperatures.h"
+
+#include <algorithm>
+
+namespace driving {
+
+TyreTemperatures TyreTemperatures::lowered_for_wet(float wetness) const {
+    if (!(wetness >= 0.05F)) return *this;
+    const float by = std::min(wetness, 1.0F) * 30;
+    return {cold - by, optimal_min - by, optimal_max - by, hot - by, critical - by};
+}
+
+TyreTemperatures tyre_temperatures_of(names::CarClass car_class) {
+    using enum names::CarClass;
+    switch (car_class) {
+        case gt4:
+        case touring: return {65, 75, 90, 95, 100};
+        case hypercar:
+        case lmdh: return {70, 75, 90, 95, 100};
+        case lmp3: return {75, 85, 95, 100, 105};
+        case lmp1: return {75, 85, 100, 105, 115};
+        case formula: return {80, 90, 110, 115, 120};
+        case stock_car: return {70, 80, 100, 110, 120};
+        default: return {70, 80, 95, 100, 105};
+    }
+}
+
+TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame, names::GameKind game) {
+    return tyre_temperatures_of(names::car_class(game, frame.car, frame.vehicle_class))
+        .lowered_for_wet(frame.wetness());
+}
+
+// The GT tyres of Assetto Corsa Competizione are kind to the impatient.
+float no_grip_below(const telemetry::TelemetryData& frame, names::GameKind game) {
+    const float cold = tyre_temperatures_now(frame, game).cold;
+    if (game != names::GameKind::ACC) return cold;
+    const auto car = names::car_class(game, frame.car, frame.vehicle_class);
+    const bool is_gt4 = car == names::CarClass::gt4;
+    if (!is_gt4 && car != names::CarClass::gt3) return cold;
+    return std::min(cold, frame.on_wet_compound() ? 16.0F : is_gt4 ? 62.0F : 65.0F);
+}
+
+std::optional<float> mean_tyre_temperature(const telemetry::TelemetryData& frame) {
+    float sum = 0, count = 0;
+    for (std::size_t wheel = 0; wheel < frame.tyre_core_temp.size(); ++wheel) {
+        const float core = frame.tyre_core_temp[wheel];
+        const float temperature = core > 0 ? core : frame.tyre_surface_temp[wheel];
+        if (!(temperature > 0)) continue;
+        sum += temperature;
+        ++count;
+    }
+    return count > 0 ? std::optional(sum / count) : std::nullopt;
+}
+
+}

@@ -1,0 +1,160 @@
+#include "driving/sessions/driver_history.h"
+
+#include "base/log.h"
+#include "base/sentences.h"
+#include "base/texts.h"
+#include "names/track_identity.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace driving {
+
+using coaching::Priority;
+using database::Database;
+
+namespace {
+
+IntroType intro_of(bool first_ever, bool first_at_track, std::int64_t days_break,
+                   std::optional<std::int64_t> days_since_track_visit) {
+    if (first_ever) return IntroType::FirstEver;
+    if (first_at_track) return IntroType::NewTrack;
+    if (days_break >= 14) return IntroType::LongBreak;
+    return days_since_track_visit >= 30 ? IntroType::ReturnToTrack : IntroType::Familiar;
+}
+
+int familiarity(std::int32_t laps, std::int32_t sessions) {
+    if (laps == 0) return sessions > 0 ? 1 : 0;
+    return laps <= 25 ? 1 : laps <= 100 ? 2 : laps <= 500 ? 3 : 4;
+}
+
+std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }
+
+std::string spoken_time(std::int64_t ms) {
+    return ms < 60'000 ? fmt::format("{}.{:03}", ms / 1000, ms % 1000) : lap_time_text(ms);
+}
+
+coaching::CoachingMessage celebration(std::string_view what, Priority priority, std::string text) {
+    return {.priority = priority,
+            .expiry_s = 20,
+            .trigger = "celebration",
+            .category = std::string(what),
+            .text = std::move(text),
+            .standalone = true};
+}
+
+// Whether there was something to say.
+bool celebrate_milestone(const database::DriverTrackStats& track, const Texts& texts, Lines& lines) {
+    constexpr std::array milestones{100, 250, 500, 1000, 2500, 5000, 10'000};
+    constexpr int last_spoken = 1000;
+    if (std::ranges::find(milestones, track.lap_count) == milestones.end()) return false;
+    log_info("[DRIVER_HISTORY] Lap milestone: {} laps at {}!", track.lap_count, track.track_name);
+    if (track.lap_count > last_spoken) return false;
+    lines.add(celebration("milestone", Priority::low,
+                          texts.translate(fmt::format("tevintro.milestone_{}", track.lap_count),
+                                          {{"track", resolve_track_alias(track.track_name).display_name}})));
+    return true;
+}
+
+bool celebrate_best(double time, double before, const Texts& texts, Lines& lines) {
+    const std::int64_t gain = milliseconds(before) - milliseconds(time);
+    if (gain == 0) {
+        log_info(
+            "[PB] Suppressing celebration: new {:.4f}s vs old {:.4f}s (improvement {:.1f}ms) rounds to "
+            "identical display",
+            time, before, (before - time) * 1000);
+        return false;
+    }
+    const std::string_view key = gain > 1000  ? "tevintro.pb_big"
+                                 : gain > 500 ? "tevintro.pb_half"
+                                 : gain > 100 ? "tevintro.pb_tenths"
+                                              : "tevintro.pb_marginal";
+    lines.add(
+        celebration("pb", Priority::high, texts.translate(key, {{"time", spoken_time(milliseconds(time))}})));
+    return true;
+}
+
+}
+
+Result<DriverHistory::Visit> DriverHistory::record_visit(Database& db, const names::TrackName& track) {
+    Visit visit{.track = track.text,
+                .days_break = TRY(days_since_last_session(db)),
+                .days_since_track_visit = TRY(days_since_track_visit(db, track))};
+    const auto before = TRY(get_track_stats(db, track));
+    visit.first_at_track = !before || before->session_count == 0;
+    const auto driver = TRY(record_driver_session(db));
+    visit.first_ever = driver.total_sessions == 1;
+    visit.stats = TRY(record_track_session(db, track));
+    log_info(
+        "[DRIVER_HISTORY] Session started: track={}, global_sessions={}, track_sessions={}, first_ever={}, "
+        "first_at_track={}",
+        track.text, driver.total_sessions, visit.stats.session_count, visit.first_ever, visit.first_at_track);
+    log_info("[DRIVER_HISTORY] Session recorded: first_ever={}, first_at_track={}, days_break={}",
+             visit.first_ever, visit.first_at_track, visit.days_break);
+    return visit;
+}
+
+DriverSessionContext DriverHistory::begin(Database& db, const Session& session) {
+    last_lap_ = 0;
+    if (!is_counted_ || !visit_ || visit_->track != session.track.text) {
+        auto visit = record_visit(db, session.track);
+        if (!visit) log_info("[DRIVER_HISTORY] Failed to record session: {}", visit.error().text);
+        visit_ = visit ? std::optional(std::move(*visit)) : std::nullopt;
+        is_counted_ = true;
+    }
+    const Visit visit = visit_.value_or(Visit());
+    DriverSessionContext context{
+        .intro =
+            intro_of(visit.first_ever, visit.first_at_track, visit.days_break, visit.days_since_track_visit),
+        .familiarity = familiarity(visit.stats.lap_count, visit.stats.session_count),
+        .track = session.track.text,
+        .track_laps = visit.stats.lap_count,
+        .track_sessions = visit.stats.session_count,
+        .days_break = visit.days_break,
+        .days_since_track_visit = visit.days_since_track_visit,
+        .struggles = get_active_struggles(db, {session.track, session.layout, session.game})
+                         .value_or(std::vector<database::StruggleArea>()),
+        .mistakes = get_mistake_patterns(db, session.track, session.car)
+                        .value_or(std::vector<database::MistakePattern>()),
+        .best = get_personal_best(db, {.track = session.track,
+                                       .car = session.car,
+                                       .wet = session.wet,
+                                       .layout = database::Layout{session.layout}})
+                    .value_or(std::nullopt)};
+    if (context.best) context.best_age_days = (db.now() - context.best->achieved_at) / 86'400;
+    log_info("[SESSION_CONTEXT] Analyzed: intro_type={}, familiarity={}, track_laps={}, struggles={}, pb={}",
+             name_of(context.intro), context.familiarity, context.track_laps, context.struggles.size(),
+             context.best.has_value());
+    return context;
+}
+
+void DriverHistory::lap_done(Database& db, LapResult& lap, const Texts& texts, Lines& lines) {
+    if (lap.is_outlier)
+        log_info(
+            "[DRIVER_HISTORY] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) from PB tracking",
+            lap.driven.lap_time, lap.pace);
+    if (visit_ && lap.driven.lap_number > last_lap_) {
+        last_lap_ = lap.driven.lap_number;
+        count_lap(db, lap, texts, lines);
+    }
+    const double time = lap.driven.lap_time;
+    const bool is_best =
+        lap.may_be_best && !lap.is_outlier && (!lap.best_before || time < lap.best_before->best_lap_time);
+    if (!is_best || !lap.best_before) return;
+    log_info("[DRIVER_HISTORY] New PB recorded at {}", lap.track.text);
+    lap.celebrated |= celebrate_best(time, lap.best_before->best_lap_time, texts, lines);
+}
+
+void DriverHistory::count_lap(Database& db, LapResult& lap, const Texts& texts, Lines& lines) {
+    const database::DrivenLap driven{
+        .lap_time = lap.driven.lap_time, .is_valid = lap.notes.is_valid, .time_counts = !lap.is_outlier};
+    if (const auto done = record_driver_lap(db, driven); !done)
+        log_info("[DRIVER_HISTORY] Failed to record lap: {}", done.error().text);
+    auto stats = record_track_lap(db, {visit_->track}, driven);
+    if (!stats) return log_info("[DRIVER_HISTORY] Failed to record lap: {}", stats.error().text);
+    visit_->stats = std::move(*stats);
+    lap.celebrated = celebrate_milestone(visit_->stats, texts, lines);
+}
+
+}

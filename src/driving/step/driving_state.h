@@ -1,0 +1,92 @@
+#pragma once
+#include "driving/analyses/radio/radio_calls.h"
+#include "driving/coaching_state.h"
+#include "driving/corners/live_corners.h"
+#include "driving/focus/focus_engine.h"
+#include "driving/laps/lap_timing.h"
+#include "driving/laps/pace_reference.h"
+#include "driving/reference/brake_pedal.h"
+#include "driving/sessions/game_session.h"
+#include "driving/sessions/live_context.h"
+#include "driving/standings/standings.h"
+#include "driving/step/coaching_throttle.h"
+#include "driving/step/queue_context.h"
+#include "driving/step/step_parts.h"
+#include "tracks/live_track_corners.h"
+
+#include <deque>
+
+// What the driving step remembers from tick to tick, by how long it holds. A reset is `state.track = {}`: a
+// new field is put where it ends, and nobody keeps a list. Only the files of this folder see all of it.
+namespace driving {
+
+// Until the game is gone
+struct PerConnection {
+    SessionFork fork;
+    LapTiming timing;
+    BrakePedal brake;
+};
+
+// Until the track, the car or the game is another one
+struct PerTrack {
+    LiveTrack live;
+    bool corners_wanted = false;             // they are to be loaded
+    std::optional<bool> references_are_wet;  // none: they are to be read again
+    DrivenCorners corners;
+    SectorClock sector_clock;
+    std::optional<SectorEnd> sector;  // that has ended in this tick
+    std::optional<LapResult> last_lap;
+    PaceReference pace;
+    FuelTracker fuel;
+    PitVisits own_pits;
+};
+
+// Until the game begins another session, or is gone
+struct PerSession {
+    Standings standings;
+    Impacts impacts;
+    Lines lines;
+    RadioCalls radio_calls;
+    coaching::TechniqueLog technique;  // ends with the track, too
+    FocusEngine focus;
+};
+
+// Belongs to the loop's thread.
+struct DrivingState {
+    explicit DrivingState(const StepParts& parts)
+        : parts(parts),
+          analyses(parts.analyses),
+          corner_sources({parts.sections, parts.store, parts.home}),
+          samples(parts.samples) {}
+
+    StepParts parts;
+
+    PerConnection connection;
+    PerTrack track;
+    PerSession session;
+    PerLap lap;
+    Analyses analyses;
+
+    // The rest holds as long as the program runs.
+    std::uint32_t ticks = 0;
+    std::shared_ptr<const settings::Config> settings;  // as of the last tick
+    std::optional<coaching::AllowedTopics> topics;     // by those
+    CoachingThrottle throttle;
+    LiveContext context;
+    SettleWindow settle;
+    DriverHistory history;
+    QueueContext queue;
+    tracks::LiveTrackCorners corner_sources;
+    std::uint64_t stint = 0;  // ends with the session, and with every stop in the box
+    bool was_in_box = false;
+
+    // On their way to the store
+    PendingWrites writes;
+    std::deque<LapResult> finished;
+    database::SampleBuffer samples;
+
+    [[nodiscard]] std::optional<std::int64_t> session_id() const { return parts.rows.session.get(); }
+    [[nodiscard]] LapRows lap_rows() { return {lap, parts.rows.lap, writes, samples}; }
+};
+
+}

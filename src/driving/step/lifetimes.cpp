@@ -1,0 +1,96 @@
+#include "driving/step/lifetimes.h"
+
+#include "base/log.h"
+#include "database/coaching/analyzer_resets.h"
+#include "driving/driving_snapshot.h"
+
+namespace driving {
+
+void reset_track(DrivingState& state) {
+    state.lap_rows().abandon("a change of track or car");
+    state.track = {.corners_wanted = true, .pace = PaceReference(state.context.track.known_length())};
+    state.session.technique = {};
+    state.analyses.reset(BelongsTo::track);
+    state.parts.coaching_state.live_track.set(state.track.live);
+    state.parts.coaching_state.corner_score.set(std::nullopt);
+}
+
+void reset_session(DrivingState& state) {
+    state.session = {};
+    state.history.session_over();
+    state.track.own_pits.new_session();
+    state.analyses.reset(BelongsTo::session);
+    state.parts.coaching_state.state_of_mind = coaching::MentalState::calm;
+    state.parts.coaching_state.driving.set(DrivingSnapshot());
+
+    database::AnalyzerResets tally{.reset = state.analyses.names()};
+    log_info("[SESSION_RESET] all {} analyzers reset", tally.reset.size());
+    state.writes.add([tally = std::move(tally)](database::Database& db) {
+        if (const auto done = record_analyzer_resets(db, tally); !done)
+            log_info("[SESSION_RESET] could not record the reset tally: {}", done.error().text);
+    });
+}
+
+void reset_connection(DrivingState& state) {
+    close_session_row(state, "disconnect");
+    state.connection.timing.give_up(state.lap_rows());
+    state.connection = {};
+    state.parts.coaching_state.parting_words.set(std::vector<coaching::CoachingMessage>());
+    state.parts.coaching_state.corner_score.set(std::nullopt);
+    reset_session(state);
+}
+
+void open_session_row(DrivingState& state, const Tick& tick, database::Database& db) {
+    const std::string game(names::game(tick.game).id);
+    const auto id = create_session(db, {.track = {tick.track.key},
+                                        .car = {tick.frame.car},
+                                        .session_type = tick.frame.session.session_type,
+                                        .game = game});
+    if (!id) return;  // the next tick tries again
+    state.parts.rows.session.set(*id);
+    state.parts.rows.last_session.set(*id);
+    state.track.references_are_wet.reset();
+    state.track.live.references.stops_are_read = false;
+    state.track.pace = PaceReference(tick.track.known_length());
+    state.track.fuel.new_session();
+    ++state.stint;
+    tick.coaching_state.session_context.set(state.history.begin(db, {.track = {tick.track.key},
+                                                                     .car = {tick.frame.car},
+                                                                     .layout = tick.frame.track_layout,
+                                                                     .game = game,
+                                                                     .wet = tick.wet}));
+}
+
+void close_session_row(DrivingState& state, std::string_view occasion) {
+    state.lap_rows().abandon(occasion);
+    lose_place(state.track);
+    state.parts.rows.session.set(std::nullopt);
+    state.parts.coaching_state.session_context.set(std::nullopt);
+}
+
+void forget_session_row(DrivingState& state, std::int64_t id) {
+    LiveRows& rows = state.parts.rows;
+    if (rows.last_session.get() == id) rows.last_session.set(std::nullopt);
+    std::erase_if(state.finished, [&](const LapResult& lap) { return lap.session == id; });
+    if (state.session_id() != id) return;
+    log_info("[SESSION] Session {} was deleted; the loop stops writing to it", id);
+    close_session_row(state, "session deleted");
+}
+
+void show_corners(DrivingState& state, CornerList list) {
+    state.track.live.corners = std::make_shared<const CornerList>(std::move(list));
+    state.parts.coaching_state.live_track.set(state.track.live);
+}
+
+void install_corners(DrivingState& state, CornerList list) {
+    show_corners(state, std::move(list));
+    state.track.corners = {};
+    state.analyses.reset(BelongsTo::corners);
+}
+
+void lose_place(PerTrack& track) {
+    track.corners.under_way.clear();
+    track.sector_clock = {};
+}
+
+}

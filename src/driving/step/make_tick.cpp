@@ -1,0 +1,74 @@
+#include "driving/step/make_tick.h"
+
+#include "driving/laps/laps_to_go.h"
+#include "settings/settings.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <cmath>
+
+namespace driving {
+
+using telemetry::LapPhase;
+using telemetry::TelemetryData;
+
+namespace {
+
+bool tells_tc(names::GameKind game) {
+    using enum names::GameKind;
+    return game == ACC || game == ACEvo || game == RaceRoom || game == LMU || game == AMS2;
+}
+
+}
+
+Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, names::GameKind game) {
+    const TelemetryData& frame = *frame_tick.frame;
+    const std::uint8_t type = frame.session.session_type.value_or(0);
+    Tick tick{.frame_tick = frame_tick,
+              .frame = frame,
+              .coaching = frame_tick.settings->coaching,
+              .topics = *state.topics,
+              .texts = state.parts.texts,
+              .track = state.context.track,
+              .references = state.track.live.references,
+              .brake = state.connection.brake,
+              .rows = state.parts.rows,
+              .writes = state.writes,
+              .technique = state.session.technique,
+              .radio_calls = state.session.radio_calls,
+              .coaching_state = state.parts.coaching_state,
+              .standings = state.session.standings.step(frame, state.context.track.length_m, frame_tick.now),
+              .corners = state.track.live.corners,
+              .game = game,
+              .phase = frame_tick.phase,
+              .at = frame_tick.at,
+              .now = frame_tick.now,
+              .number = state.ticks++,
+              .throttle_level = state.throttle.level(),
+              .tier = coaching::coaching_tier(frame_tick.settings->coaching),
+              .surface = state.queue.surface,
+              .race = frame.session.counts_laps(),
+              .qualifying =
+                  type >= telemetry::session_type::qualifying && type <= telemetry::session_type::superpole,
+              .wet = frame.is_wet(),
+              .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
+              .tells_tc = tells_tc(game),
+              .asked_to_save = state.queue.asked_to_save_at
+                               && coaching::age(*state.queue.asked_to_save_at, frame_tick.now) < 120,
+              .analysis_enabled = frame_tick.phase == LapPhase::HotLap,
+              .is_settling = state.settle.is_open()};
+    state.track.own_pits.step(frame);
+    tick.own_pits = state.track.own_pits;
+    state.session.impacts.step(frame, tick.now);
+    tick.has_just_hit = state.session.impacts.has_just_hit(tick.now);
+    tick.contact = state.session.impacts.last_contact(tick.now);
+    tick.place = race_place(tick.standings);
+    tick.pace = state.track.pace.driven();
+    tick.fuel_per_lap = state.track.fuel.shown_per_lap();
+    tick.laps_to_go = laps_to_go(frame, tick.pace);
+    const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
+    tick.close_battle = (tick.race || !frame.session.session_type)
+                        && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));
+    return tick;
+}
+
+}

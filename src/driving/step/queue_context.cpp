@@ -1,0 +1,83 @@
+#include "driving/step/queue_context.h"
+
+#include "coaching/queue/message_queue.h"
+#include "driving/readings/damage.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace driving {
+
+using coaching::MessageQueue;
+using coaching::TrackSurface;
+using telemetry::LapPhase;
+
+namespace {
+
+TrackSurface surface_of(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    if (tick.game == names::GameKind::F1 && session.rain_intensity == 5) return TrackSurface::flooded;
+    if (!session.track_grip_is_surface) return TrackSurface::dry;
+    const std::int32_t grip = session.track_grip.value_or(0);
+    return grip > 5    ? TrackSurface::flooded
+           : grip == 5 ? TrackSurface::wet
+           : grip == 4 ? TrackSurface::damp
+                       : TrackSurface::dry;
+}
+
+void announce(MessageQueue& queue, TrackSurface surface, double now) {
+    constexpr std::array keys{"conditions.enter_dry", "conditions.enter_damp", "conditions.enter_wet",
+                              "conditions.enter_flooded"};
+    queue.push({.key = keys[static_cast<std::size_t>(surface)],
+                .priority = coaching::Priority::high,
+                .expiry_s = 12,
+                .trigger = "conditions_mode",
+                .category = "conditions_mode"},
+               now);
+}
+
+void tell_modes(MessageQueue& queue, std::optional<LapPace>& untold_lap, const Tick& tick) {
+    queue.modes.set_grip_state(tick.frame.session.track_grip);
+    queue.modes.set_damage_mute(damage_score(tick.frame) >= damaged_from);
+    queue.modes.set_non_race_pit_gate(tick.in_pits, tick.race);
+    // That it is dry again is said when a lap has shown it.
+    const auto taken = queue.modes.set_conditions_mode(surface_of(tick), tick.now);
+    if (taken && *taken != TrackSurface::dry) announce(queue, *taken, tick.now);
+    if (const auto lap = std::exchange(untold_lap, std::nullopt))
+        if (queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))
+            announce(queue, TrackSurface::dry, tick.now);
+}
+
+}
+
+void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& priority_corners,
+                        const Tick& tick) {
+    coaching::Situation& now = queue.situation;
+    now.driving = !tick.in_pits && tick.frame.speed > 5
+                  && tick.frame.game_session_status != telemetry::GameSessionStatus::Paused;
+    now.push_lap = tick.qualifying && tick.phase == LapPhase::HotLap;
+    now.race = tick.race;
+    now.race_or_qualifying = tick.race || tick.qualifying;
+    now.wet = tick.wet;
+    now.corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt;
+    now.priority_corners = priority_corners;
+    if (std::exchange(told_corners, tick.corners) != tick.corners) {
+        now.corners.clear();
+        for (const CornerDefinition& corner : tick.corners->corners) {
+            const std::uint32_t brake = corner.typical_brake_point;
+            const std::uint32_t start =
+                brake == 0 ? corner.distance_entry : std::min(brake, corner.distance_entry);
+            now.corners.push_back({static_cast<double>(start), static_cast<double>(corner.distance_exit)});
+        }
+    }
+    tell_modes(queue, untold_lap, tick);
+    queue.set_in_battle(tick.close_battle);
+}
+
+void QueueContext::learn(const MessageQueue& queue) {
+    asked_to_save_at = queue.energy_line_at;
+    surface = queue.modes.surface.value_or(TrackSurface::dry);
+}
+
+}

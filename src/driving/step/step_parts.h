@@ -1,0 +1,36 @@
+#pragma once
+#include "base/guarded.h"
+#include "base/page_event.h"
+#include "base/profiler.h"
+#include "coaching/queue/message_queue.h"
+#include "database/database.h"
+#include "driving/step/analyses.h"
+#include "telemetry/lap_phase.h"
+#include "tracks/section_data.h"
+
+#include <filesystem>
+
+class Texts;
+
+namespace driving {
+
+struct CoachingState;
+struct LiveRows;
+
+// What the driving step works with. The references live longer than it does.
+struct StepParts {
+    Profiler& profiler;
+    TryOnly<database::Database> store;    // the handle that writes, with the samples attached
+    TryOnly<database::Database> samples;  // the handle of their own
+    TryOnly<coaching::MessageQueue> queue;
+    TryOnly<telemetry::LapPhaseTracker> lap_phase;
+    const Texts& texts;
+    const tracks::SectionData& sections;
+    std::filesystem::path home;  // where Steam is looked for
+    LiveRows& rows;
+    CoachingState& coaching_state;
+    Emit emit;
+    std::span<const Analysis> analyses = analysis_table();
+};
+
+}

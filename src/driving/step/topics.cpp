@@ -1,0 +1,26 @@
+#include "driving/step/topics.h"
+
+#include "driving/sessions/session_review.h"
+#include "driving/step/analyses.h"
+#include "driving/step/analysis.h"
+
+#include <algorithm>
+
+namespace driving {
+
+std::vector<Topic> coaching_topics() {
+    std::vector<Topic> topics;
+    const auto add = [&](const Topic& topic) {
+        if (!topic.category.empty() && std::ranges::find(topics, topic) == topics.end())
+            topics.push_back(topic);
+    };
+    for (const Analysis& row : analysis_table()) add({row.gate.level, row.gate.category});
+    for (const Analysis& row : analysis_table()) {
+        add({1, row.gate.watches_for});
+        std::ranges::for_each(row.gate.asks, add);
+    }
+    std::ranges::for_each(review_topics, add);
+    return topics;
+}
+
+}

@@ -1,0 +1,114 @@
+#include "driving/analyses/car/brake_heat.h"
+#include "driving/analyses/car/brake_wear.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+template <class Analysis>
+struct Brakes : testing::Test, TickMaker {
+    Analysis analysis;
+    std::string said;
+
+    Brakes() { frame.speed = 200; }
+    Keys drive(double seconds) {
+        Keys heard;
+        for (double time = 0; time < seconds; time += 0.5, wait(0.5))
+            for (std::string& key : hear_all()) {
+                heard.push_back(std::move(key));
+                said = text();
+            }
+        return heard;
+    }
+    Keys hear_all() {
+        if constexpr (requires { analysis.accepted({}, 0.0); })
+            return hear(analysis);
+        else
+            return ask(analysis);
+    }
+};
+
+struct BrakeTemperature : Brakes<BrakeHeat> {
+    Keys at(telemetry::Wheels temperature, double seconds) {
+        frame.brake_temp = temperature;
+        return drive(seconds);
+    }
+};
+
+TEST_F(BrakeTemperature, a_fight_and_a_lap_alone) {
+    EXPECT_EQ(at({500, 500, 400, 400}, 20), Keys{});
+    EXPECT_EQ(at({715, 500, 400, 400}, 20), Keys{}) << "hot only from 720 on";
+    EXPECT_EQ(at({730, 760, 400, 400}, 20), Keys{"braketemp.hot_wheel"});
+    EXPECT_EQ(at({710, 755, 400, 400}, 10), Keys{});
+    EXPECT_EQ(at({630, 640, 400, 400}, 30), Keys{}) << "better, but not good";
+    EXPECT_EQ(at({550, 560, 400, 400}, 10), Keys{"braketemp.normalized"});
+    EXPECT_EQ(at({730, 760, 400, 400}, 40), Keys{}) << "two minutes after the first";
+    EXPECT_EQ(at({730, 880, 400, 400}, 20), Keys{"braketemp.critical_wheel"});
+    EXPECT_EQ(said.substr(0, 17), "Front right brake");
+}
+
+TEST_F(BrakeTemperature, the_same_warning_comes_soon_only_when_it_is_worse) {
+    const telemetry::Wheels hot{750, 750, 400, 400}, hotter{820, 750, 400, 400};
+    EXPECT_EQ(at(hot, 10), Keys{"braketemp.hot_wheel"});
+    EXPECT_EQ(at(hot, 150), Keys{});
+    EXPECT_EQ(at(hotter, 10), Keys{"braketemp.hot_wheel"});
+    EXPECT_EQ(at(hotter, 280), Keys{});
+    EXPECT_EQ(at(hotter, 20), Keys{"braketemp.hot_wheel"});
+}
+
+TEST_F(BrakeTemperature, cold_brakes_in_the_dry_only) {
+    EXPECT_EQ(at({90, 90, 80, 80}, 80), Keys{"braketemp.cold_very"});
+    EXPECT_EQ(at({150, 150, 120, 120}, 20), Keys{"braketemp.cold_moderate"});
+    frame.tyre_compound_name = "wet_compound";
+    EXPECT_EQ(at({90, 90, 80, 80}, 200), Keys{});
+    analysis = {};
+    frame.tyre_compound_name = "dry_compound";
+    frame.speed = 50;
+    EXPECT_EQ(at({90, 90, 80, 80}, 200), Keys{}) << "behind the safety car";
+}
+
+struct WornBrakes : Brakes<BrakeWear> {
+    Keys with_pads(float front_left, double seconds) {
+        frame.pad_life = {front_left, 28, 28, 28};
+        return drive(seconds);
+    }
+};
+
+TEST_F(WornBrakes, a_long_race) {
+    EXPECT_EQ(with_pads(15, 100), Keys{});
+    EXPECT_EQ(with_pads(14.5F, 100), Keys{"brakewear.pad_half"});
+    EXPECT_EQ(with_pads(7, 100), Keys{"brakewear.pad_low"});
+    EXPECT_EQ(with_pads(2.8F, 100), Keys{"brakewear.pad_critical"});
+    EXPECT_EQ(said, "The front left brake pad is nearly gone, 10 percent left. Box now.");
+    EXPECT_EQ(with_pads(2.8F, 100), Keys{"brakewear.pad_critical"});
+    tick.laps_to_go = 0.9F;
+    EXPECT_EQ(with_pads(1.4F, 200), Keys{}) << "nobody stops on the last lap";
+}
+
+TEST_F(WornBrakes, that_last_to_the_flag_need_no_stop) {
+    // 0.5 % in a minute: 20 % are enough for 40 minutes
+    const auto low_with = [&](float minutes_left) {
+        analysis = {};
+        frame.session.time_remaining_ms = minutes_left * 60'000;
+        frame.pad_life.fill(0.255F * 29);
+        drive(1);
+        wait(60);
+        frame.pad_life.fill(0.25F * 29);
+        return drive(1);
+    };
+    EXPECT_EQ(low_with(20), Keys{});
+    EXPECT_EQ(low_with(50), Keys{"brakewear.pad_low"});
+}
+
+TEST_F(WornBrakes, are_told_in_each_game_s_own_units) {
+    frame.disc_life = {0.24F, 0.5F, 0.5F, 0.5F};
+    tick.game = names::GameKind::LMU;
+    EXPECT_EQ(drive(1), Keys{"brakewear.disc_low"}) << "it says nothing of the pads";
+    analysis = {};
+    tick.game = names::GameKind::RaceRoom;
+    EXPECT_EQ(drive(1), Keys{});
+}
+
+}

@@ -1,0 +1,55 @@
+#include "driving/analyses/car/engine_temperature.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct Engine : testing::Test, TickMaker {
+    EngineTemperature analysis;
+
+    Keys at(float water, float oil, bool overheating = false) {
+        frame.water_temp = water;
+        frame.oil_temp = oil;
+        frame.engine_overheating = overheating;
+        return ask(analysis);
+    }
+};
+
+TEST_F(Engine, a_race_in_the_slipstream) {
+    frame.lap_number = 5;
+    EXPECT_EQ(at(112, 100), Keys{});
+    EXPECT_EQ(at(116, 100), Keys{"engine.hot_water"});
+    wait(100);
+    EXPECT_EQ(at(117, 100), Keys{}) << "he knows";
+    EXPECT_EQ(at(126, 100), Keys{"engine.critical_coolant"});
+    EXPECT_EQ(text().substr(0, 20), "Water at 126 degrees");
+    wait(14);
+    EXPECT_EQ(at(127, 100), Keys{});
+    wait(1);
+    EXPECT_EQ(at(127, 100), Keys{"engine.critical_coolant"});
+    EXPECT_EQ(at(120, 100), Keys{}) << "better already";
+    EXPECT_EQ(at(95, 100), Keys{});
+    EXPECT_EQ(at(90, 141), Keys{"engine.hot_oil"});
+}
+
+TEST_F(Engine, is_cold_once) {
+    frame.lap_number = 1;
+    EXPECT_EQ(at(0, 0), Keys{}) << "the game does not say";
+    EXPECT_EQ(at(0, 65), Keys{"engine.cold_oil"});
+    EXPECT_EQ(at(50, 65), Keys{});
+    analysis = {};
+    EXPECT_EQ(at(50, 90), Keys{"engine.cold_coolant"});
+    analysis = {};
+    frame.lap_number = 3;
+    EXPECT_EQ(at(50, 65), Keys{});
+}
+
+TEST_F(Engine, the_game_s_own_warning_counts_with_and_without_figures) {
+    EXPECT_EQ(at(104, 100, true), Keys{"engine.critical_overheat"});
+    analysis = {};
+    EXPECT_EQ(at(0, 0, true), Keys{"engine.critical_unmeasured"});
+}
+
+}

@@ -1,0 +1,62 @@
+#include "driving/analyses/car/grip_use.h"
+#include "driving/analyses/car/weight_transfer.h"
+#include "driving/corners/corner_scores.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct Grip : testing::Test, TickMaker {
+    CornerDefinition corner{.corner_number = 4, .corner_name = "Pouhon"};
+
+    Grip() {
+        frame.speed = 150;
+        frame.lap_number = 2;
+        tick.in_corner = &corner;
+    }
+};
+
+TEST_F(Grip, is_shared_between_braking_and_turning) {
+    WeightTransfer analysis;
+    const auto at = [&](float braking, float turning) {
+        wait(50);
+        frame.g_lon = -braking;
+        frame.g_lat = -turning;
+        return ask(analysis);
+    };
+    EXPECT_EQ(at(1.2F, 0.1F), Keys{});
+    EXPECT_EQ(at(0.3F, 0.4F), Keys{"weight.simultaneous"});
+    EXPECT_EQ(at(0.05F, 1.5F), Keys{});
+    EXPECT_EQ(at(0.3F, 0.4F), Keys{}) << "the same corner still";
+    EXPECT_EQ(at(0, 0), Keys{});
+    EXPECT_EQ(at(0.3F, 0.4F), Keys{"weight.simultaneous"});
+    EXPECT_EQ(technique.take_faults().size(), 2);
+}
+
+TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
+    GripUse analysis;
+    CornerPass pass{.corner = corner};
+    const auto drive = [&](float turning, bool is_valid = true) {
+        for (const float load : {0.5F, turning, 0.3F}) {
+            frame.g_lat = load;
+            analysis.observe(tick);
+        }
+        pass.lap_valid = is_valid;
+        tick.corner = &pass;
+        const Keys keys = ask(analysis);
+        tick.corner = nullptr;
+        wait(90);
+        return keys;
+    };
+    EXPECT_EQ(drive(1.5F), Keys{});
+    EXPECT_EQ(drive(2.5F, false), Keys{}) << "off the track";
+    EXPECT_EQ(drive(1.2F), Keys{"grip.medium"});
+    EXPECT_EQ(drive(1.0F), Keys{}) << "not on every lap";
+    EXPECT_EQ(drive(1.0F), Keys{"grip.high"});
+    EXPECT_EQ(lines.waiting()[0].line.values[1].value, "67");
+    EXPECT_EQ(drive(0.6F), Keys{}) << "he drove slowly there";
+}
+
+}

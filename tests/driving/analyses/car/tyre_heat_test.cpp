@@ -1,0 +1,106 @@
+#include "driving/analyses/car/tyre_heat.h"
+
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+// A GT3 car, whose dry tyres want 80 to 95 °C
+struct HotAndColdTyres : testing::Test, TickMaker {
+    TyreHeat analysis;
+
+    HotAndColdTyres() {
+        frame.lap_number = 2;
+        frame.car = "porsche_992_gt3_r";
+        frame.tyre_compound_name = "dry_compound";
+    }
+    Keys drive(telemetry::Wheels temperatures) {
+        frame.tyre_core_temp = temperatures;
+        return TyreHeat::is_told(tick) ? hear(analysis) : Keys{};
+    }
+    Keys next_lap(telemetry::Wheels temperatures) {
+        wait(100);
+        ++frame.lap_number;
+        return drive(temperatures);
+    }
+};
+
+TEST_F(HotAndColdTyres, a_first_stint) {
+    tick.phase = telemetry::LapPhase::OutLap;
+    tick.analysis_enabled = false;
+    EXPECT_EQ(drive({40, 40, 42, 42}), Keys{}) << "they are cold on every way out";
+    tick.phase = telemetry::LapPhase::HotLap;
+    tick.analysis_enabled = true;
+    EXPECT_EQ(next_lap({60, 61, 62, 61}), Keys{"tire.all_cold"});
+    EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"temp", "61"}, {"target", "80"}}));
+    EXPECT_EQ(drive({60, 61, 62, 61}), Keys{});
+    EXPECT_EQ(next_lap({82, 82, 64, 82}), Keys{"tire.cold_single"});
+    EXPECT_EQ(lines.waiting()[0].line.priority, coaching::Priority::low) << "he knows";
+    EXPECT_EQ(next_lap({64, 64, 64, 64}), Keys{}) << "twice is enough";
+    EXPECT_EQ(next_lap({85, 85, 86.4F, 86}), Keys{}) << "good news only for who has heard no bad ones";
+    EXPECT_EQ(next_lap({101, 90, 90, 104.6F}), Keys{"tire.hot_rear"});
+    EXPECT_EQ(text().substr(0, 15), "Rear right tire");
+    EXPECT_EQ(lines.waiting()[0].line.values[1].value, "105");
+    wait(30);
+    ++frame.lap_number;
+    EXPECT_EQ(drive({101, 101, 101, 102}), Keys{}) << "a minute after the first";
+    EXPECT_EQ(next_lap({101, 101, 101, 102}), Keys{"tire.all_hot"});
+    EXPECT_EQ(next_lap({101, 101, 101, 102}), Keys{});
+}
+
+TEST_F(HotAndColdTyres, good_tyres_are_praised_once) {
+    EXPECT_EQ(drive({85, 85, 85, 85}), Keys{"tire.optimal"});
+    EXPECT_EQ(next_lap({85, 85, 85, 85}), Keys{});
+}
+
+TEST_F(HotAndColdTyres, a_wheel_stays_cold_until_it_is_clearly_warmer) {
+    drive({64, 85, 85, 85});
+    EXPECT_EQ(next_lap({68, 85, 85, 85}), Keys{});
+    EXPECT_EQ(next_lap({64, 85, 85, 85}), Keys{"tire.cold_single"});
+}
+
+TEST_F(HotAndColdTyres, what_the_queue_refused_was_not_said) {
+    for (int lap = 0; lap < 4; ++lap) {
+        frame.tyre_core_temp = {110, 110, 110, 110};
+        EXPECT_EQ(ask(analysis), Keys{"tire.all_hot"}) << lap;
+        wait(31);
+        ++frame.lap_number;
+    }
+}
+
+TEST_F(HotAndColdTyres, other_tyres_want_other_temperatures) {
+    const struct {
+        names::GameKind game;
+        const char *car, *compound;
+        bool race;
+        float temperature;
+        const char* expected;
+    } cases[] = {
+        {names::GameKind::ACC, "bmw_m4_gt3", "dry_compound", false, 99, ""},
+        {names::GameKind::ACC, "bmw_m4_gt3", "dry_compound", true, 104, ""},
+        {names::GameKind::ACC, "bmw_m4_gt3", "dry_compound", true, 106, "tire.all_hot"},
+        {names::GameKind::ACC, "bmw_m4_gt4", "dry_compound", false, 63, ""},
+        {names::GameKind::ACC, "bmw_m4_gt3", "wet_compound", false, 20, ""},
+        {names::GameKind::ACC, "bmw_m4_gt3", "wet_compound", false, 81, "tire.all_hot"},
+        {names::GameKind::F1, "Ferrari", "soft", false, 116, "tire.all_hot"},
+        {names::GameKind::F1, "Ferrari", "inter", false, 50, "tire.all_cold"},
+        {names::GameKind::F1, "Ferrari", "wet", false, 50, "tire.optimal"},
+        {names::GameKind::IRacing, "porsche992rgt3", "", false, 20, ""},
+        {names::GameKind::RaceRoom, "Porsche 911 GT3 R", "", false, 0, ""},
+    };
+    for (const auto& [game, car, compound, race, temperature, expected] : cases) {
+        analysis = {};
+        tick.game = game;
+        tick.race = race;
+        frame.car = car;
+        frame.tyre_compound_name = compound;
+        const Keys keys = drive({temperature, temperature, temperature, temperature});
+        EXPECT_EQ(keys, *expected ? Keys{expected} : Keys{}) << car << ", " << compound << temperature;
+    }
+    tick.wet = true;
+    EXPECT_EQ(drive({30, 30, 30, 30}), Keys{}) << "slicks in the rain";
+}
+
+}

@@ -1,0 +1,175 @@
+#include "base/log.h"
+#include "driving/analyses/car/suspension.h"
+#include "driving/analyses/car/tyre_balance.h"
+#include "driving/analyses/car/tyre_compound.h"
+#include "driving/analyses/car/tyre_pressure.h"
+#include "driving/corners/corner_scores.h"
+#include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct Stint : testing::Test, TickMaker {
+    LogCapture log;
+    TyreCompound analysis;
+
+    Stint() {
+        frame.session.session_type = telemetry::session_type::race;
+        frame.tyre_compound_name = "Soft (S)";
+        frame.lap_number = 1;
+        tick.race = true;
+        tick.laps_to_go = 40;
+        ask(analysis);
+    }
+    Keys at_lap(std::int32_t lap, float wear) {
+        wait(125);
+        frame.lap_number = lap;
+        frame.tyre_wear = {wear, wear, wear, wear};
+        return ask(analysis);
+    }
+};
+
+TEST_F(Stint, on_soft_tyres) {
+    for (int lap = 2; lap <= 10; ++lap)
+        EXPECT_EQ(at_lap(lap, 5.0F * static_cast<float>(lap - 1)), Keys{}) << lap;
+    EXPECT_EQ(at_lap(11, 50), Keys{"compound.stint_update"});
+    EXPECT_EQ(text(), "10 laps on the soft tires. 5.0 percent wear a lap, and about 7 left in them.");
+    EXPECT_EQ(at_lap(11, 50), Keys{}) << "once";
+    EXPECT_EQ(at_lap(12, 55), Keys{"compound.pit_window"});
+    EXPECT_EQ(text(), "Soft tires, 11 laps old, good for about 6 more. A good time to stop.");
+    EXPECT_EQ(at_lap(15, 70), Keys{"compound.wear_high"});
+    EXPECT_EQ(at_lap(17, 82), Keys{}) << "he has heard of the wear";
+    EXPECT_EQ(at_lap(18, 0), Keys{});
+    EXPECT_EQ(at_lap(19, 81), Keys{"compound.wear_critical"}) << "a new stint";
+}
+
+TEST_F(Stint, on_the_wrong_tyres) {
+    frame.session.rain_level = 0.5F;
+    EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"});
+    frame.session.rain_level = 0;
+    frame.tyre_compound_name = "Wet";
+    EXPECT_EQ(at_lap(3, 0), Keys{}) << "once a session";
+    analysis = {};
+    EXPECT_EQ(at_lap(4, 0), Keys{"compound.mismatch_dry"});
+}
+
+TEST(Compound, has_many_names) {
+    const struct {
+        const char* name;
+        std::uint8_t code;
+        Compound expected;
+    } tyres[] = {{"Hard (C2)", 0, Compound::hard}, {"dry_compound", 0, Compound::medium},
+                 {"DHF", 0, Compound::medium},     {"Intermediates", 0, Compound::intermediate},
+                 {"Slick", 16, Compound::unknown}, {"", 16, Compound::soft},
+                 {"", 7, Compound::intermediate},  {"", 0, Compound::unknown}};
+    for (const auto& [name, code, expected] : tyres) {
+        telemetry::TelemetryData frame{.tyre_compound = code, .tyre_compound_name = name};
+        EXPECT_EQ(compound_of(frame), expected) << name << static_cast<int>(code);
+    }
+}
+
+// From corner to corner, a lap has ten
+struct CarLines : testing::Test, TickMaker {
+    LogCapture log;
+    CornerPass pass{.corner = {.corner_number = 3, .corner_name = "Eau Rouge"}};
+
+    CarLines() { tick.corner = &pass; }
+    Keys corners(auto& analysis, int count) {
+        Keys all;
+        for (int i = 0; i < count; ++i) {
+            wait(10);
+            for (const std::string& key : ask(analysis)) all.push_back(key);
+        }
+        return all;
+    }
+};
+
+TEST_F(CarLines, tyre_pressures_are_judged_once_they_are_steady) {
+    TyrePressure analysis;
+    for (const float warming : {22.0F, 23.0F, 24.0F, 25.0F, 25.6F, 25.8F}) {
+        frame.tyre_pressure = {warming, warming, warming, warming};
+        EXPECT_EQ(corners(analysis, 1), Keys{});
+    }
+    frame.tyre_pressure = {26.0F, 27, 27, 27};
+    EXPECT_EQ(corners(analysis, 20), Keys{"pressure.too_low_medium"});
+    wait(300);
+    frame.tyre_pressure = {27, 27, 27, 28.6F};
+    EXPECT_EQ(corners(analysis, 10), Keys{"pressure.too_high_high"});
+    wait(300);
+    frame.tyre_pressure = {25.8F, 25.8F, 25.8F, 27.4F};
+    EXPECT_EQ(corners(analysis, 3), Keys{}) << "all of them cool down";
+}
+
+TEST_F(CarLines, a_tyre_loses_air) {
+    TyrePressure analysis;
+    frame.tyre_pressure = {27, 27, 27, 27};
+    EXPECT_EQ(corners(analysis, 10), Keys{});
+    frame.tyre_pressure[2] = 24.5F;
+    EXPECT_EQ(corners(analysis, 4), Keys{"pressure.loss_other"});
+    EXPECT_EQ(lines.waiting().size(), 0U);
+}
+
+TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {
+    TyrePressure analysis;
+    frame.tyre_pressure = {27, 27, 27, 27};
+    corners(analysis, 9);
+    frame.tyre_compound_name = "wet_compound";
+    frame.tyre_pressure = {31, 31, 31, 31};
+    EXPECT_EQ(corners(analysis, 20), Keys{});
+    EXPECT_TRUE(log.has("[TIRE-PRESSURE] Compound changed to wet, new range: 30.5-31.5 PSI"));
+}
+
+TEST_F(CarLines, hotter_tyres_on_one_side) {
+    TyreBalance analysis;
+    frame.tyre_core_temp = {92, 80, 90, 80};
+    EXPECT_EQ(corners(analysis, 9), Keys{});
+    EXPECT_EQ(corners(analysis, 1), Keys{"tirebal.severe_left"});
+    EXPECT_EQ(corners(analysis, 29), Keys{}) << "five minutes";
+    frame.tyre_core_temp = {84, 84, 90, 90};
+    EXPECT_EQ(corners(analysis, 10), Keys{"tirebal.moderate_rear"});
+}
+
+TEST_F(CarLines, a_track_that_turns_right_heats_the_left) {
+    TyreBalance analysis;
+    frame.g_lat = -1.5F;
+    for (int second = 0; second < 70; ++second) {
+        wait(1);
+        analysis.observe(tick);
+    }
+    frame.tyre_core_temp = {92, 80, 90, 80};
+    EXPECT_EQ(corners(analysis, 20), Keys{});
+    frame.tyre_core_temp = {80, 92, 80, 90};
+    EXPECT_EQ(corners(analysis, 10), Keys{"tirebal.moderate_right"});
+}
+
+TEST_F(CarLines, the_suspension_hits_its_stops) {
+    Suspension analysis;
+    tick.in_corner = &pass.corner;
+    frame.max_suspension_travel = {100, 100, 100, 100};
+    const auto drive = [&](int frames, int at_stops) {
+        for (int i = 0; i < frames; ++i) {
+            frame.suspension_travel[0] = i < at_stops ? 95.0F : 40.0F;
+            analysis.observe(tick);
+        }
+        lines = {};
+        analysis.judge(tick, lines);
+        Keys keys;
+        for (const auto& found : lines.waiting()) {
+            keys.push_back(found.line.key);
+            analysis.accepted(found.line, tick.now);
+        }
+        return keys;
+    };
+    EXPECT_EQ(drive(100, 4), Keys{});
+    EXPECT_EQ(drive(100, 10), Keys{"susp.minor"});
+    EXPECT_EQ(drive(100, 40), Keys{});
+    wait(180);
+    EXPECT_EQ(drive(20, 5), Keys{"susp.severe_other"});
+    wait(180);
+    EXPECT_EQ(drive(100, 90), Keys{}) << "a car that is too low";
+}
+
+}

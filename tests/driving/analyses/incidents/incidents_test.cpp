@@ -1,0 +1,171 @@
+#include "driving/analyses/incidents/incidents.h"
+
+#include "driving/analyses/incidents/track_limits.h"
+#include "driving/in_a_race.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct AfterIncident : testing::Test, InARace {
+    Incidents analysis;
+
+    AfterIncident() { config.levels["6"].categories["level6_risk_assessment"] = false; }
+    // Every tick is seen, but only some have a word.
+    Keys drive(double seconds) {
+        Keys heard;
+        for (int ticks = 1; seconds > 0; seconds -= 0.1, ++ticks) {
+            wait(0.1);
+            analysis.observe(tick);
+            if (!Incidents::matter(tick)) continue;
+            Lines said;
+            analysis.watch(tick, said);
+            if (ticks % 5 == 0) analysis.judge(tick, said);
+            for (const auto& found : said.waiting()) {
+                heard.push_back(found.line.key);
+                analysis.accepted(found.line, tick.now);
+            }
+        }
+        return heard;
+    }
+    void spin() {
+        frame.speed = 120;
+        frame.g_lat = -1.2F;
+        EXPECT_EQ(drive(0.5), Keys{});
+        frame.g_lat = 1.1F;
+        frame.speed = 40;
+    }
+};
+
+TEST_F(AfterIncident, a_spin_into_the_grass) {
+    spin();
+    frame.is_off_track = true;
+    frame.tyre_dirty_level = {0.9F, 0.2F, 0.8F, 0.1F};
+    EXPECT_EQ(drive(9), Keys{"incident.spin"});
+    EXPECT_EQ(drive(9), Keys{"incident.dirty_very"});
+    frame.is_off_track = false;
+    frame.speed = 120;
+    frame.tyre_dirty_level = {};
+    EXPECT_EQ(drive(30), Keys{});
+    spin();
+    EXPECT_EQ(drive(2), Keys{"incident.spin"});
+}
+
+TEST_F(AfterIncident, few_words_in_a_bad_race) {
+    const auto hit = [&](float damage) {
+        tick.contact = Contact{.at = tick.now, .damage = damage, .magnitude = 3};
+        return drive(20);
+    };
+    EXPECT_EQ(hit(0.5F), Keys{"incident.contact_minor"});
+    EXPECT_EQ(hit(0.5F), Keys{"incident.dedup_fallback"});
+    frame.car_damage_front = 30;
+    EXPECT_EQ(drive(20), Keys{"incident.aero_moderate"});
+    frame.car_damage_front = 80;
+    EXPECT_EQ(drive(20), Keys{}) << "he has heard three";
+    EXPECT_EQ(hit(2.5F), Keys{"incident.contact_severe"});
+    frame.penalty_type = 1;
+    frame.penalty_time_seconds = 10;
+    EXPECT_EQ(drive(5), Keys{"incident.penalty_time"});
+}
+
+TEST_F(AfterIncident, one_contact_one_line) {
+    config.levels["6"].categories["level6_risk_assessment"] = config.levels["6"].enabled = true;
+    tick.contact = Contact{.at = 1, .damage = 1.5F, .magnitude = 3};
+    EXPECT_EQ(drive(5), Keys{}) << "the risks are told";
+    tick.race = false;
+    tick.qualifying = true;
+    tick.contact->at = 2;
+    EXPECT_EQ(drive(5), Keys{"incident.contact_moderate"});
+}
+
+TEST_F(AfterIncident, a_wheel_over_the_kerb_is_none) {
+    frame.is_off_track = true;
+    EXPECT_EQ(drive(0.4), Keys{});
+    frame.is_off_track = false;
+    EXPECT_EQ(drive(2), Keys{});
+    frame.is_off_track = true;
+    EXPECT_EQ(drive(2), Keys{"incident.offtrack"});
+    tick.in_pits = true;
+    frame.is_off_track = false;
+    EXPECT_EQ(drive(2), Keys{});
+}
+
+TEST(Penalties, each_game_in_its_way) {
+    using enum names::GameKind;
+    const struct {
+        names::GameKind game;
+        std::uint8_t type;
+        float seconds;
+        std::optional<float> expected;
+    } cases[] = {{LMU, 1, 5, 5}, {LMU, 1, 10, 5},  {LMU, 1, 10, {}}, {LMU, 2, 10, 0}, {LMU, 0, 0, {}},
+                 {ACC, 1, 5, 5}, {ACC, 1, 10, {}}, {ACC, 3, 10, 10}, {ACC, 0, 0, {}}, {ACC, 3, 0, 0}};
+    PenaltyWatch penalties;
+    telemetry::TelemetryData frame;
+    for (const auto& [game, type, seconds, expected] : cases) {
+        frame.penalty_type = type;
+        frame.penalty_time_seconds = seconds;
+        EXPECT_EQ(penalties.step(frame, game), expected) << int{type} << ", " << seconds;
+    }
+}
+
+struct LimitsOfTheTrack : testing::Test, InARace {
+    TrackLimits analysis;
+
+    Keys lose_lap() {
+        frame.is_valid_lap = true;
+        EXPECT_EQ(ask(analysis), Keys{});
+        frame.is_valid_lap = false;
+        return ask(analysis);
+    }
+};
+
+TEST_F(LimitsOfTheTrack, a_lost_lap) {
+    EXPECT_EQ(lose_lap(), Keys{"session.track_limits"});
+    EXPECT_EQ(lose_lap(), Keys{"session.track_limits"}) << "each may bring a penalty";
+    tick.has_just_hit = true;
+    EXPECT_EQ(lose_lap(), Keys{}) << "somebody has pushed him";
+    tick.has_just_hit = false;
+    tick.race = false;
+    EXPECT_EQ(lose_lap(), Keys{"track.lap_invalidated"});
+    EXPECT_EQ(lose_lap(), Keys{});
+    wait(45);
+    frame.lap_invalidated_by_rollback = true;
+    EXPECT_EQ(lose_lap(), Keys{});
+}
+
+TEST_F(LimitsOfTheTrack, the_last_corner_counts_twice) {
+    CornerList corners;
+    corners.corners = {{.distance_entry = 500}, {.distance_entry = 3000}};
+    tick.corners = std::make_shared<CornerList>(corners);
+    tick.race = false;
+    frame.track_edge = 6;
+    tick.in_corner = &tick.corners->corners[0];
+    EXPECT_EQ(lose_lap(), Keys{"track.wide_warning"});
+    EXPECT_EQ(line().priority, coaching::Priority::medium);
+    wait(45);
+    tick.in_corner = &tick.corners->corners[1];
+    lose_lap();
+    EXPECT_EQ(line().priority, coaching::Priority::high);
+}
+
+TEST_F(LimitsOfTheTrack, a_road_that_is_not_used) {
+    const auto corners = [&](int count, float widest) {
+        Keys heard;
+        for (int i = 0; i < count; ++i)
+            for (const auto& [g, lateral] : {std::pair{0.8F, widest}, {0.6F, 1.0F}, {0.0F, 0.5F}}) {
+                frame.g_lat = g;
+                frame.path_lateral = -lateral;
+                wait(1);
+                for (const std::string& key : ask(analysis)) heard.push_back(key);
+            }
+        return heard;
+    };
+    EXPECT_EQ(corners(4, 3), Keys{});
+    EXPECT_EQ(corners(3, 3), Keys{"track.width_underuse"});
+    EXPECT_EQ(corners(5, 4.5F), Keys{});
+    wait(60);
+    EXPECT_EQ(corners(5, 4.5F), Keys{});
+}
+
+}

@@ -1,0 +1,100 @@
+#include "base/log.h"
+#include "driving/analyses/laps/consistency.h"
+#include "driving/analyses/laps/lap_differential.h"
+#include "driving/analyses/laps/optimal_lap.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct LapAnalyses : testing::Test, TickMaker {
+    LogCapture log;
+    LapResult lap{.notes = {.is_valid = true}, .driven = {.start_speed = 180}};
+
+    Keys drive(auto& analysis, std::array<double, 3> sectors) {
+        lap.sectors = sectors;
+        lap.driven.lap_time = sectors[0] + sectors[1] + sectors[2];
+        tick.lap = &lap;
+        wait(lap.driven.lap_time);
+        return ask(analysis);
+    }
+};
+
+TEST_F(LapAnalyses, uneven_laps_are_told_once_there_are_five_of_them) {
+    Consistency consistency;
+    const auto drive_lap = [&](double time) { return drive(consistency, {30, 30, time - 60}); };
+    for (const double time : {91.0, 90.0, 90.2, 95.5, 90.1}) EXPECT_EQ(drive_lap(time), Keys{});
+    EXPECT_EQ(drive_lap(96), Keys{"consistency.laptime_poor"}) << "the first lap was a warm-up";
+    EXPECT_EQ(drive_lap(90), Keys{}) << "for a quarter of an hour";
+    wait(900);
+    EXPECT_EQ(drive_lap(96), Keys{"consistency.laptime_poor"});
+}
+
+TEST_F(LapAnalyses, stops_and_accidents_say_nothing_of_consistency) {
+    Consistency consistency;
+    const auto drive_lap = [&](double time) { return drive(consistency, {30, 30, time - 60}); };
+    for (int stint = 0; stint < 3; ++stint) {
+        for (const double time : {91.0, 90.0, 90.2, 130.0}) EXPECT_EQ(drive_lap(time), Keys{});
+        lap.driven.visited_pit_lane = true;
+        EXPECT_EQ(drive_lap(110), Keys{});
+        lap.driven.visited_pit_lane = false;
+    }
+}
+
+TEST(Consistency, leaves_out_what_is_no_lap) {
+    EXPECT_EQ(lap_times_in_band({90, 91, 92, 150}, 0), (std::vector<float>{90, 91, 92}));
+    EXPECT_EQ(lap_times_in_band({2, 90, 91, 92, 93}, 0), (std::vector<float>{90, 91, 92, 93}));
+    EXPECT_EQ(lap_times_in_band({0, -1}, 0), std::vector<float>());
+}
+
+TEST_F(LapAnalyses, the_best_sectors_together_are_a_faster_lap) {
+    OptimalLap optimal;
+    EXPECT_EQ(drive(optimal, {30.5, 40.2, 30.2}), Keys{}) << "it is the optimal lap itself";
+    EXPECT_EQ(drive(optimal, {30.1, 40.4, 30.5}), Keys{"optimal.sector_focus"});
+    EXPECT_NEAR(*optimal.time(), 100.5, 1e-9);
+    EXPECT_EQ(drive(optimal, {30.6, 40.7, 29.9}), Keys{}) << "for ten minutes";
+    wait(600);
+    EXPECT_EQ(drive(optimal, {30.1, 40.2, 30.0}), Keys{"optimal.tier1_close"}) << "put together";
+    wait(600);
+    EXPECT_EQ(drive(optimal, {1.5, 40, 29}), Keys{}) << "a split that went wrong";
+    EXPECT_NEAR(*optimal.time(), 100.2, 1e-9);
+}
+
+// 2 km: 180 km/h, and from 900 to 1100 m another speed
+std::vector<telemetry::TelemetryData> lap_with(float speed_in_the_middle) {
+    std::vector<telemetry::TelemetryData> frames;
+    for (float distance = 0; distance < 2000; distance += 5) {
+        telemetry::TelemetryData frame{.distance = distance};
+        frame.speed = distance >= 900 && distance <= 1100 ? speed_in_the_middle : 180;
+        frames.push_back(frame);
+    }
+    return frames;
+}
+
+TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
+    using coaching::ReferenceTrace;
+    references.trace = std::make_shared<const ReferenceTrace>(*ReferenceTrace::build(lap_with(120), 2000, 1));
+    references.best = database::PersonalBest{.best_lap_time = 90, .lap_id = 1};
+    struct Case {
+        float speed;
+        double time;
+        std::string key;
+    };
+    for (const auto& [speed, time, key] :
+         {Case{100, 90.9, "diff.big_speed"}, Case{60, 93, "diff.big_generic"},
+          Case{100, 90.4, "diff.mod_section"}, Case{100, 90.1, "diff.slight"},
+          Case{100, 89.9, "diff.matching"}, Case{100, 89, ""}, Case{120, 90.4, ""}, Case{100, 104, ""}}) {
+        LapDifferential differential;
+        lap.notes.frames = lap_with(speed);
+        EXPECT_EQ(drive(differential, {30, 30, time - 60}), key.empty() ? Keys() : Keys{key}) << time;
+    }
+    references.best->lap_id = 2;  // that one was not recorded
+    LapDifferential differential;
+    lap.notes.frames = lap_with(100);
+    const double reference = references.trace->times()->between(0, 2000);
+    EXPECT_EQ(drive(differential, {10, 10, reference - 19.6}), Keys{"diff.ref_mod_section"});
+}
+
+}

@@ -1,0 +1,116 @@
+#include "driving/analyses/laps/lap_summary.h"
+#include "driving/analyses/laps/sector_comparison.h"
+#include "driving/analyses/phrases.h"
+#include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct SectorLines : testing::Test, TickMaker {
+    SectorComparison comparison;
+
+    SectorLines() { references.best = references.best_of_type = database::PersonalBest{.best_lap_time = 90}; }
+    void set_best(double sector_2) {
+        references.best->best_sector_2 = references.best_of_type->best_sector_2 = sector_2;
+    }
+    Keys drive(std::int32_t ms, std::int32_t index = 1) {
+        wait(90);
+        const SectorEnd end{.index = index, .time_ms = ms};
+        tick.sector = &end;
+        return ask(comparison);
+    }
+};
+
+TEST_F(SectorLines, say_how_a_sector_compares) {
+    EXPECT_EQ(drive(30'000), Keys{"sector.first_baseline"});
+    EXPECT_EQ(drive(30'004), Keys{"sector.matched_pb"});
+    EXPECT_EQ(drive(30'100), Keys{}) << "within what varies";
+    EXPECT_EQ(drive(30'350), Keys{"sector.slower_med"});
+    EXPECT_EQ(drive(31'000), Keys{"sector.slower_big"});
+    EXPECT_EQ(drive(61'000), Keys{}) << "an out lap";
+    EXPECT_EQ(drive(36'000), Keys{}) << "an accident";
+    EXPECT_EQ(drive(29'500), Keys{"sector.faster"});
+    set_best(29);
+    EXPECT_EQ(drive(29'400), Keys{"sector.slower_med"}) << "the driver's best counts, not only the session's";
+}
+
+TEST_F(SectorLines, name_a_loss_that_repeats_itself) {
+    set_best(30);
+    EXPECT_EQ(drive(31'200), Keys{"sector.slower_big"});
+    EXPECT_EQ(drive(31'400), Keys{"sector.slower_big"});
+    EXPECT_EQ(drive(31'100), Keys{"sector.recurring_loss"});
+    EXPECT_EQ(drive(31'200), Keys{"sector.slower_big"});
+    EXPECT_EQ(drive(34'000), Keys{"sector.slower_big"}) << "another kind of loss";
+    EXPECT_EQ(drive(34'100), Keys{"sector.slower_big"});
+    EXPECT_EQ(drive(34'200), Keys{"sector.recurring_loss"});
+}
+
+TEST_F(SectorLines, are_few_in_qualifying) {
+    tick.qualifying = true;
+    EXPECT_EQ(drive(30'000), Keys{});
+    EXPECT_EQ(drive(29'500), Keys{});
+    EXPECT_EQ(drive(30'600), Keys{"sector.slower_big"});
+}
+
+TEST_F(SectorLines, blame_the_traffic) {
+    set_best(30);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.opponents.gap_to_ahead = 0.5F;
+    comparison.observe(tick);
+    EXPECT_EQ(drive(31'200), Keys{"traffic.reframe"});
+    tick.now -= 60;
+    EXPECT_EQ(drive(31'200), Keys{}) << "once a minute";
+}
+
+struct LapLines : testing::Test, TickMaker {
+    LapSummary summary;
+    LapResult lap{.notes = {.is_valid = true},
+                  .driven = {.lap_time = 90, .start_speed = 180, .lap_number = 4},
+                  .best_before =
+                      database::PersonalBest{
+                          .best_lap_time = 90, .best_sector_1 = 30, .best_sector_2 = 30, .best_sector_3 = 30},
+                  .sectors = std::array{30.0, 30.0, 30.0}};
+
+    Keys drive(std::array<double, 3> sectors) {
+        lap.sectors = sectors;
+        lap.driven.lap_time = sectors[0] + sectors[1] + sectors[2];
+        tick.lap = &lap;
+        return ask(summary);
+    }
+};
+
+TEST_F(LapLines, say_what_a_lap_was_worth) {
+    EXPECT_EQ(drive({30.1, 30, 30}), Keys{"lap.good_other"});
+    EXPECT_EQ(drive({29.5, 30, 30}), Keys{"lap.pb_other"});
+    EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.weakest_sector"});
+    EXPECT_EQ(drive({30.1, 36, 30.2}), Keys{}) << "an accident";
+    frame.session.session_type = telemetry::session_type::race;
+    tick.race = true;
+    EXPECT_EQ(drive({30.3, 30.6, 30.3}), Keys{"lap.weakest_sector"});
+    EXPECT_EQ(drive({30.4, 30.4, 30.4}), Keys{"lap.pace_summary"});
+    lap.ended_out_lap = true;
+    EXPECT_EQ(drive({35, 30, 30}), Keys{});
+    tick.race = false;
+    EXPECT_EQ(drive({35, 30, 30}), Keys{"lap.outlap_done"});
+    lap.ended_out_lap = false;
+    lap.celebrated = true;
+    EXPECT_EQ(drive({29.5, 30, 30}), Keys{});
+    lap.best_before.reset();
+    EXPECT_EQ(drive({30, 30, 30}), Keys{"lap.first_lap_baseline"});
+    tick.wet = true;
+    EXPECT_EQ(drive({30, 30, 30}), Keys{});
+}
+
+TEST(Phrases, say_times_as_people_do) {
+    const Texts texts(1);
+    EXPECT_EQ(delta_phrase(texts, -0.3), "a few tenths");
+    EXPECT_EQ(delta_phrase(texts, 2.4), "2 seconds");
+    EXPECT_EQ(lap_time_phrase(88'950), "1:28.9");
+    EXPECT_EQ(lap_time_phrase(58'950), "58.9s");
+    EXPECT_EQ(seconds_phrase(420), "0.42s");
+}
+
+}

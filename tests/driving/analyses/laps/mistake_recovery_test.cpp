@@ -1,0 +1,104 @@
+#include "driving/analyses/laps/mistake_recovery.h"
+
+#include "base/log.h"
+#include "database/store_folder.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct RecoveryTest : testing::Test, TickMaker {
+    LogCapture log;
+    MistakeRecovery recovery;
+
+    RecoveryTest() {
+        coaching_state.session_context.set(DriverSessionContext());
+        ask(recovery);
+    }
+    void driver_often(std::string mistake, int times, std::optional<std::int32_t> corner = {}) {
+        coaching_state.session_context.set(
+            DriverSessionContext{.mistakes = {{std::move(mistake), corner, times, 1}}});
+    }
+    Keys lose_lap() {
+        frame.is_valid_lap = false;
+        const Keys keys = ask(recovery);
+        frame.is_valid_lap = true;
+        ask(recovery);
+        return keys;
+    }
+};
+
+TEST_F(RecoveryTest, a_mistake_gets_one_calm_sentence_and_a_bad_day_six) {
+    EXPECT_EQ(lose_lap(), Keys{"recovery.invalid_first"});
+    EXPECT_EQ(lines.waiting().size(), 0U);
+    wait(20);
+    EXPECT_EQ(lose_lap(), Keys{}) << "so soon it would be nagging";
+    Keys heard;
+    for (int i = 0; i < 10; ++i) {
+        wait(100);
+        std::ranges::move(lose_lap(), std::back_inserter(heard));
+    }
+    EXPECT_EQ(heard, (Keys{"recovery.invalid_first", "recovery.invalid_first", "recovery.invalid_first",
+                           "recovery.encouragement", "recovery.backoff"}));
+}
+
+TEST_F(RecoveryTest, each_kind_of_mistake_has_its_own_words) {
+    frame.is_off_track = true;
+    EXPECT_EQ(ask(recovery), Keys{}) << "two wheels in the grass";
+    wait(2);
+    EXPECT_EQ(ask(recovery), Keys{"recovery.offtrack_first"});
+    frame.is_off_track = false;
+    for (const auto& [magnitude, key] :
+         {std::pair{6.0F, "recovery.impact_first"}, std::pair{12.0F, "recovery.major_first"}}) {
+        wait(100);
+        tick.contact = Contact{.at = tick.now, .damage = 1, .magnitude = magnitude};
+        EXPECT_EQ(ask(recovery), Keys{key});
+    }
+    wait(100);
+    tick.wet = true;
+    EXPECT_EQ(lose_lap(), Keys{"recovery.wet_first"});
+}
+
+TEST_F(RecoveryTest, a_habit_is_told_before_the_drive_and_when_it_shows) {
+    tick.corners = std::make_shared<CornerList>(
+        CornerList{.corners = {{.corner_number = 3, .corner_name = "Les Combes"}}});
+    driver_often("OffTrack", 7, 3);
+    recovery = {};
+    EXPECT_EQ(ask(recovery), Keys{"recovery.start_offtrack_corner"});
+    EXPECT_EQ(text(), "You often go off at Les Combes. Brake early there today.");
+    frame.is_off_track = true;
+    ask(recovery);
+    wait(2);
+    EXPECT_EQ(ask(recovery), Keys{"recovery.pattern_offtrack_corner"});
+    EXPECT_EQ(text(), "8 times off at Les Combes. Brake earlier there.");
+    recovery = {};
+    tick.race = true;
+    frame.is_off_track = false;
+    EXPECT_EQ(ask(recovery), Keys{}) << "not before a race";
+}
+
+TEST_F(RecoveryTest, mistakes_are_remembered_for_the_next_sessions) {
+    StoreFolder folder;
+    auto db = database::Database::open(folder.files, folder.program).value();
+    const names::TrackName spa{"spa"};
+    const names::CarName car{"Porsche 911 GT3 R"};
+    rows.session.set(create_session(db, {.track = spa, .car = car, .game = "acc"}).value());
+    rows.lap.set(create_lap(db, {*rows.session.get(), 1, 180, {}, car}).value());
+    const CornerDefinition corner{.corner_number = 3};
+    tick.in_corner = &corner;
+    for (int i = 0; i < 3; ++i) {
+        wait(100);
+        lose_lap();
+    }
+    writes.flush(db);
+    const auto patterns = get_mistake_patterns(db, spa, car).value();
+    ASSERT_EQ(patterns.size(), 1U);
+    EXPECT_EQ(patterns[0].mistake_type, "LapInvalidated");
+    EXPECT_EQ(patterns[0].corner_number, 3);
+    EXPECT_EQ(patterns[0].count, 3);
+    EXPECT_TRUE(get_mistake_patterns(db, spa, {"Ferrari 296 GT3"})->empty());
+}
+
+}

@@ -1,0 +1,87 @@
+#include "base/log.h"
+#include "database/store_folder.h"
+#include "driving/analyses/corners/corner_exit.h"
+#include "driving/analyses/laps/weaknesses.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct WeaknessTest : testing::Test, TickMaker {
+    LogCapture log;
+    StoreFolder folder;
+    database::Database db = database::Database::open(folder.files, folder.program).value();
+    CornerExit exits;
+    CornerPass pass{.corner = {.corner_number = 1, .corner_name = "La Source"}, .lap_valid = true};
+    LapResult lap;
+
+    Keys leave_corner(float speed) {
+        pass.row.exit_speed = speed;
+        tick.corner = &pass;
+        const Keys keys = ask(exits);
+        writes.flush(db);
+        return keys;
+    }
+    std::vector<database::StruggleArea> struggles() {
+        return get_active_struggles(db, {.track = {tick.track.key}, .game = "acc"}).value();
+    }
+    Keys end_lap(int number) {
+        lap.driven.lap_number = number;
+        tick.lap = &lap;
+        wait(100);
+        Keys keys = ask(analyses.get<Weaknesses>());
+        analyses.get<Weaknesses>().lap_done(tick);
+        return keys;
+    }
+};
+
+TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_overcome) {
+    for (const float speed : {150.0F, 148.0F, 149.0F, 147.0F}) leave_corner(speed);
+    EXPECT_TRUE(struggles().empty());
+    for (const float speed : {143.0F, 141.0F}) leave_corner(speed);
+    ASSERT_EQ(struggles().size(), 1U);
+    EXPECT_EQ(struggles()[0].session_count, 1);
+    EXPECT_EQ(leave_corner(147), Keys{}) << "better, but not good";
+
+    coaching_state.session_context.set(DriverSessionContext{.struggles = struggles()});
+    exits = {};  // another day
+    for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
+    EXPECT_EQ(leave_corner(149), Keys{"tevintro.struggle_resolved"});
+    EXPECT_EQ(text(), "Remember La Source, and the exit speed? That is solved. Well done!");
+    EXPECT_TRUE(struggles().empty());
+    EXPECT_EQ(leave_corner(149), Keys{});
+}
+
+TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
+    for (int number = 1; number <= 4; ++number) {
+        for (int i = 0; i < 3; ++i) leave_corner(150);
+        leave_corner(140);
+        EXPECT_EQ(end_lap(number), Keys{});
+    }
+    EXPECT_EQ(end_lap(5), Keys{"weakness.coaching"});
+    EXPECT_EQ(lines.waiting()[0].line.values,
+              (NamedValues{{"name", "corner exits"}, {"time", "0.2s"}, {"loc", " Mostly at La Source."}}));
+    for (int number = 6; number <= 9; ++number) EXPECT_EQ(end_lap(number), Keys{});
+    EXPECT_EQ(end_lap(10), Keys{"weakness.coaching"});
+}
+
+TEST_F(WeaknessTest, nobody_is_promised_more_than_he_has_shown) {
+    Weaknesses weaknesses;
+    for (int i = 0; i < 3; ++i) {
+        weaknesses.note("spa", {.kind = "corner_exit", .severity = 0.5F, .loss = 2});
+        weaknesses.note("spa", {.kind = "lap_consistency", .severity = 0.9F, .loss = 0.5F});
+    }
+    weaknesses.note("spa", {.kind = "coasting", .severity = 1, .loss = 9});
+    const auto worst = weaknesses.worst("spa", {});
+    ASSERT_EQ(worst.size(), 2U) << "one fault is no weakness";
+    EXPECT_EQ(worst[0].kind, "corner_exit");
+    EXPECT_EQ(worst[0].loss, 3);
+    EXPECT_EQ(weakness_line(worst, texts)->values[1].value, "at least 3.0s");
+    EXPECT_NEAR(weaknesses.worst("spa", 0.9)[0].loss, 0.6, 1e-6);
+    EXPECT_FALSE(weakness_line(weaknesses.worst("spa", 0.06), texts)) << "too little to speak of";
+    EXPECT_TRUE(weaknesses.worst("monza", {}).empty());
+}
+
+}

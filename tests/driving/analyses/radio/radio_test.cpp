@@ -1,0 +1,166 @@
+#include "driving/analyses/radio/radio.h"
+
+#include "driving/analyses/radio/race_briefing.h"
+#include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gmock/gmock.h>
+
+using namespace driving;
+using telemetry::CarLocation;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+// A race over 20 laps, with a car in every place but the driver's
+struct RaceRadio : testing::Test, TickMaker {
+    Radio radio;
+
+    RaceRadio() {
+        frame.session.session_type = telemetry::session_type::race;
+        frame.session.total_race_laps = 20;
+        frame.lap_number = 2;
+        tick.race = true;
+        for (auto& [name, level] : config.levels) level.enabled = true;
+        drive_at(5);
+        wait(100);
+    }
+    void order_cars(std::int32_t position, std::int32_t cars) {
+        telemetry::SessionOpponents& standings = tick.standings;
+        standings.player_position = position;
+        standings.total_cars = cars;
+        standings.opponents.resize(static_cast<std::size_t>(cars) - 1);
+        std::int32_t place = 0;
+        for (telemetry::OpponentData& car : standings.opponents) {
+            if (++place == position) ++place;
+            if (car.id == 0) car.id = place;
+            car.race_position = place;
+            car.gap_to_player_seconds = static_cast<float>(position - place) * 4;
+        }
+    }
+    std::vector<std::string> drive_at(std::int32_t position, double seconds = 10, std::int32_t cars = 20) {
+        std::vector<std::string> heard;
+        for (const double end = tick.now + seconds; tick.now < end; wait(0.1)) {
+            order_cars(position, cars);
+            tick.place = race_place(tick.standings);
+            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
+        }
+        return heard;
+    }
+};
+
+TEST_F(RaceRadio, a_place_is_called_once_it_has_settled) {
+    EXPECT_THAT(drive_at(4, 2.9), IsEmpty());
+    EXPECT_THAT(drive_at(4), ElementsAre("radio.position_gained"));
+    EXPECT_EQ(radio.called_place(), 4);
+    EXPECT_THAT(drive_at(5), IsEmpty()) << "to and fro";
+    EXPECT_THAT(drive_at(6, 20), ElementsAre("radio.position_lost"));
+    EXPECT_THAT(drive_at(4, 10, 18), IsEmpty()) << "two cars have gone home";
+}
+
+TEST_F(RaceRadio, a_place_that_a_stop_has_given_is_no_merit) {
+    auto& cars = tick.standings.opponents;
+    cars[0].pit_status = CarLocation::InPitLane;
+    drive_at(5, 5);
+    std::rotate(cars.begin(), cars.begin() + 1, cars.begin() + 10);  // the leader comes back as tenth
+    EXPECT_THAT(drive_at(4), ElementsAre("radio.position_rival_pitted"));
+}
+
+TEST_F(RaceRadio, after_his_own_stop_he_hears_his_place_once) {
+    tick.in_pits = true;
+    radio.observe(tick);
+    tick.in_pits = false;
+    EXPECT_THAT(drive_at(9, 8), IsEmpty());
+    EXPECT_THAT(drive_at(12, 15), ElementsAre("radio.position_after_stop"));
+    EXPECT_THAT(drive_at(11, 15), IsEmpty());
+    wait(60);
+    EXPECT_THAT(drive_at(10), ElementsAre("radio.position_gained"));
+}
+
+TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {
+    frame.lap_number = 5;
+    EXPECT_THAT(drive_at(5), IsEmpty());
+    frame.lap_number = 6;
+    EXPECT_THAT(drive_at(5), ElementsAre("radio.gap_battle"));
+    frame.lap_number = 11;
+    EXPECT_THAT(drive_at(5, 60), IsEmpty());
+    frame.lap_number = 20;
+    config.levels["6"].enabled = false;
+    EXPECT_THAT(drive_at(5, 60), ElementsAre("radio.final_lap"));
+    frame.lap_number = 21;
+    EXPECT_THAT(drive_at(5, 60), IsEmpty());
+}
+
+TEST_F(RaceRadio, the_gap_call_tells_where_the_gap_goes) {
+    const auto call = [&](float gap) {
+        tick.place = {.position = 5, .field = 20, .ahead = Neighbour{.id = 4, .gap = gap}};
+        ask(radio);
+    };
+    frame.lap_number = 5;
+    call(12.8F);
+    frame.lap_number = 6;
+    call(11.6F);
+    EXPECT_THAT(text(), testing::HasSubstr("12 seconds to the car ahead and closing"));
+}
+
+TEST_F(RaceRadio, the_pit_wall_waits_for_its_turn_unless_it_is_urgent) {
+    drive_at(4);
+    const auto call = [&](coaching::Priority priority) {
+        radio_calls.add({.key = "radio.pit_call", .priority = priority, .kind = "pit"});
+    };
+    call(coaching::Priority::medium);
+    EXPECT_THAT(drive_at(4), IsEmpty());
+    call(coaching::Priority::high);
+    EXPECT_THAT(drive_at(4), ElementsAre("radio.pit_call"));
+    EXPECT_THAT(drive_at(4, 60), ElementsAre("radio.pit_call"));
+}
+
+TEST_F(RaceRadio, whoever_asks_hears_how_the_race_stands) {
+    RaceBriefing briefing;
+    const auto ask_for_it = [&] {
+        coaching_state.race_update_wanted = true;
+        return ask(briefing);
+    };
+    frame.lap_number = 7;
+    tick.place = {.position = 3, .field = 20, .ahead = Neighbour{2, 1.2F}, .behind = Neighbour{4, 0.8F}};
+    EXPECT_THAT(ask(briefing), IsEmpty());
+    EXPECT_THAT(ask_for_it(), ElementsAre("radio.briefing"));
+    EXPECT_EQ(text(), "P3. 1.2 seconds to the car ahead. 0.8 seconds to the car behind. Lap 7 of 20.");
+    wait(3);
+    EXPECT_THAT(ask_for_it(), IsEmpty()) << "pressed twice";
+    wait(3);
+    tick.place = {.position = 1};
+    frame.session.total_race_laps.reset();
+    EXPECT_THAT(ask_for_it(), IsEmpty()) << "he knows his place";
+}
+
+TEST(RacePlace, with_several_classes_his_own_counts) {
+    const auto car = [](std::int32_t id, std::int32_t place, std::string car_class, float gap) {
+        telemetry::OpponentData car{.id = id, .race_position = id};
+        car.class_position = place;
+        car.car_class = std::move(car_class);
+        car.gap_to_player_seconds = gap;
+        return car;
+    };
+    telemetry::SessionOpponents standings{
+        .opponents = {car(1, 1, "GT3", 70), car(2, 1, "GT4", 30), car(3, 2, "GT3", 1), car(5, 3, "GT4", -2)},
+        .player_position = 4,
+        .total_cars = 5,
+        .player_class_position = 2,
+        .player_car_class = "GT4"};
+    RacePlace place = race_place(standings);
+    EXPECT_EQ(place.position, 2);
+    EXPECT_EQ(place.field, 3);
+    EXPECT_EQ(place.ahead.value().id, 2);
+    EXPECT_EQ(place.behind.value().id, 5);
+    standings.player_car_class.reset();
+    standings.opponents[3].pit_status = CarLocation::InPitLane;
+    place = race_place(standings);
+    EXPECT_EQ(place.position, 4);
+    EXPECT_EQ(place.ahead.value().id, 3);
+    EXPECT_FALSE(place.behind) << "in the pits";
+    EXPECT_FALSE(place.leader) << "far away";
+}
+
+}

@@ -1,0 +1,73 @@
+#include "driving/analyses/rivals/gap_analysis.h"
+
+#include "driving/tick_maker.h"
+
+#include <gmock/gmock.h>
+
+using namespace driving;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct GapCalls : testing::Test, TickMaker {
+    GapAnalysis analysis;
+
+    GapCalls() {
+        frame.speed = 180;
+        tick.race = true;
+        tick.pace = 100;
+        tick.place = {.position = 5, .field = 20};
+        wait(100);
+    }
+    // What is heard while the gap to a car changes evenly
+    std::vector<std::string> drive(std::optional<Neighbour> RacePlace::*car, float from, float to,
+                                   double seconds) {
+        std::vector<std::string> heard;
+        for (double driven = 0; driven < seconds; driven += 0.5, wait(0.5)) {
+            tick.place.*car =
+                Neighbour{.id = 7, .gap = from + (to - from) * static_cast<float>(driven / seconds)};
+            for (std::string& key : ask(analysis)) heard.push_back(std::move(key));
+        }
+        return heard;
+    }
+};
+
+TEST_F(GapCalls, only_who_really_comes_is_told_to_everybody) {
+    struct Case {
+        std::optional<Neighbour> RacePlace::*car;
+        float from, to;
+        std::string_view heard;
+    };
+    constexpr auto ahead = &RacePlace::ahead, behind = &RacePlace::behind;
+    const Case cases[] = {
+        {behind, 1.8F, 1.6F, "gap.behind_closing"},
+        {behind, 3.2F, 3.0F, "gap.behind_closing"},
+        {behind, 3.2F, 3.1F, ""},
+        {behind, 0.8F, 0.8F, ""},
+        {behind, 8, 6, ""},
+        {ahead, 1.8F, 1.6F, "gap.ahead_closing"},
+        {ahead, 1.8F, 2.8F, "gap.ahead_opening"},
+        {ahead, 2.8F, 3.8F, ""},
+        {ahead, 1.5F, 1.5F, ""},
+    };
+    for (const Case& now : cases) {
+        SCOPED_TRACE(fmt::format("{} {} -> {}", now.car == ahead ? "ahead" : "behind", now.from, now.to));
+        analysis = {};
+        tick.place.ahead = tick.place.behind = {};
+        const auto heard = drive(now.car, now.from, now.to, 28);
+        EXPECT_EQ(heard.empty() ? "" : heard.front(), now.heard);
+        EXPECT_LE(heard.size(), 1U);
+    }
+}
+
+TEST_F(GapCalls, whoever_wants_to_know_more_hears_who_is_near) {
+    config.levels["5"].enabled = true;
+    EXPECT_THAT(drive(&RacePlace::behind, 0.8F, 0.8F, 29), ElementsAre("gap.behind_very_close"));
+    tick.place.behind = {};
+    EXPECT_THAT(drive(&RacePlace::ahead, 1.5F, 1.5F, 29), ElementsAre("gap.ahead_stable"));
+    tick.place.ahead = {};
+    EXPECT_THAT(drive(&RacePlace::leader, 7, 6, 160), ElementsAre("gap.leader_closing"));
+}
+
+}

@@ -1,0 +1,145 @@
+#include "driving/analyses/radio/formation.h"
+#include "driving/analyses/rivals/defending.h"
+#include "driving/analyses/rivals/dirty_air.h"
+#include "driving/in_a_race.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct CarBehind : testing::Test, InARace {
+    Defending analysis;
+
+    Keys drive(std::optional<float> gap, double seconds = 1) {
+        wait(seconds);
+        tick.place = {.position = 5, .field = 20};
+        if (gap) tick.place.behind = Neighbour{7, *gap};
+        return Defending::matters(tick) ? ask(analysis) : Keys{};
+    }
+};
+
+TEST_F(CarBehind, comes_nearer_and_stays) {
+    EXPECT_EQ(drive(3), Keys{}) << "nobody to think of";
+    EXPECT_EQ(drive(1.4F), Keys{"def.trans_defensive"});
+    EXPECT_EQ(text(), "P6 is 1.4 seconds behind. Cover the inside.");
+    EXPECT_EQ(drive(0.7F), Keys{}) << "one call in 45 seconds";
+    EXPECT_EQ(drive(1.4F), Keys{});
+    EXPECT_EQ(drive(1, 45), Keys{"def.closing"});
+    drive(0.7F);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(drive(0.7F), Keys{});
+    EXPECT_EQ(drive(0.6F, 45), Keys{"def.critical_reminder"});
+    EXPECT_EQ(drive(2, 45), Keys{"def.trans_ease"});
+    EXPECT_EQ(drive(0.05F, 45), Keys{}) << "side by side";
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_EQ(drive(0.5F, 45), Keys{}) << "nobody may overtake";
+}
+
+TEST_F(CarBehind, how_near_it_is) {
+    const std::pair<float, const char*> cases[] = {
+        {0.79F, "def.mode_critical"}, {0.8F, "def.mode_defensive"}, {1.5F, "def.mode_awareness"}, {3, ""}};
+    for (const auto& [gap, key] : cases) {
+        analysis.lap_done(tick);
+        EXPECT_EQ(drive(gap), *key ? Keys{key} : Keys{}) << gap;
+    }
+    frame.lap_number = 2;
+    analysis.lap_done(tick);
+    EXPECT_EQ(drive(0.5F), Keys{}) << "the first laps are busy enough";
+}
+
+struct CarAhead : testing::Test, InARace {
+    DirtyAir analysis;
+
+    // Evaluated each second
+    Keys drive(std::optional<float> gap, int seconds) {
+        Keys heard;
+        for (; seconds > 0; --seconds) {
+            wait(1);
+            tick.place.ahead = gap ? std::optional(Neighbour{3, *gap}) : std::nullopt;
+            for (const std::string& key : ask(analysis)) heard.push_back(key);
+        }
+        return heard;
+    }
+};
+
+TEST_F(CarAhead, close_behind_it_and_away_again) {
+    EXPECT_EQ(drive(1.2F, 2), Keys{});
+    tick.curvature = 0.01F;
+    EXPECT_EQ(drive(1.2F, 30), Keys{"dirty.moderate_corner"});
+    tick.curvature = 0.001F;
+    EXPECT_EQ(drive(0.8F, 45), Keys{"dirty.severe_straight"});
+    EXPECT_EQ(drive(0.8F, 200), (Keys{"dirty.severe_repeat", "dirty.severe_repeat"})) << "then he knows";
+    EXPECT_EQ(drive(1.5F, 5), Keys{"dirty.moderate_easing"});
+    EXPECT_EQ(drive(1.6F, 100), Keys{});
+    EXPECT_EQ(drive(2.6F, 5), Keys{"dirty.clear"});
+    EXPECT_EQ(drive(std::nullopt, 5), Keys{});
+    EXPECT_EQ(drive(2.5F, 60), Keys{"dirty.light_straight"});
+}
+
+struct StartOfRace : testing::Test, InARace {
+    Formation analysis;
+
+    StartOfRace() {
+        frame.lap_number = 1;
+        frame.car = "Porsche 911 GT3 R";
+        tick.game = names::GameKind::LMU;
+        tick.phase = telemetry::LapPhase::PreSession;
+        tick.analysis_enabled = false;
+    }
+    Keys drive(std::uint8_t phase, float tyres, double seconds = 8) {
+        frame.session.session_phase = phase;
+        frame.speed = phase == telemetry::session_phase::starting ? 0 : 80;
+        frame.tyre_core_temp = {tyres, tyres, tyres, tyres};
+        wait(seconds);
+        return Formation::matters(tick) ? ask(analysis) : Keys{};
+    }
+};
+
+TEST_F(StartOfRace, from_the_grid_to_the_first_corner) {
+    using namespace telemetry::session_phase;
+    CornerList corners;
+    corners.corners = {{.distance_entry = 900}, {.distance_entry = 430}};
+    tick.corners = std::make_shared<CornerList>(corners);
+    EXPECT_EQ(drive(starting, 60), Keys{"formation.grid_launch"});
+    EXPECT_EQ(text(), "Get ready for the start. Smooth on the throttle. 450 meters to the first corner.");
+    EXPECT_EQ(drive(starting, 60, 5), Keys{});
+    EXPECT_EQ(drive(starting, 60, 3), Keys{"formation.cold_tires"});
+    EXPECT_EQ(drive(starting, 57), Keys{}) << "no news";
+    EXPECT_EQ(drive(formation_lap, 53), Keys{"warmup.rate_cooling"});
+    EXPECT_EQ(drive(formation_lap, 70), Keys{"formation.tire_warmup"});
+    EXPECT_EQ(drive(formation_lap, 86), Keys{"formation.tires_ready"});
+    EXPECT_EQ(drive(formation_lap, 80), Keys{});
+    EXPECT_EQ(drive(running, 50), Keys{}) << "now he has to drive";
+}
+
+TEST_F(StartOfRace, a_restart) {
+    const struct {
+        std::int32_t position;
+        float tyres;
+        const char* expected;
+    } cases[] = {{2, 60, "formation.restart_cold"},
+                 {2, 90, "formation.restart_front"},
+                 {6, 90, "formation.restart_mid"},
+                 {6, 0, "formation.restart_front"},
+                 {12, 90, "formation.restart_back"}};
+    constexpr std::uint8_t running = telemetry::session_phase::running;
+    for (const auto& [position, tyres, expected] : cases) {
+        analysis = {};
+        tick.standings.player_position = position;
+        frame.session.safety_car_status = telemetry::safety_car::full;
+        EXPECT_EQ(drive(running, tyres, 0), Keys{});
+        frame.session.safety_car_status = telemetry::safety_car::none;
+        EXPECT_EQ(drive(running, tyres, 1), Keys{}) << "places still change";
+        EXPECT_EQ(drive(running, tyres, 4), Keys{expected});
+        EXPECT_EQ(drive(running, tyres, 4), Keys{});
+    }
+    frame.lap_number += 2;
+    EXPECT_EQ(drive(running, 90, 60), Keys{});
+}
+
+TEST_F(StartOfRace, whoever_joins_late_has_missed_it) {
+    tick.standings.opponents = {{.lap_number = 3, .is_active = true}};
+    EXPECT_EQ(drive(telemetry::session_phase::starting, 20), Keys{});
+}
+
+}

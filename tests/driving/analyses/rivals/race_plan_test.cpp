@@ -1,0 +1,160 @@
+#include "driving/analyses/radio/position_strategy.h"
+#include "driving/analyses/radio/radio.h"
+#include "driving/analyses/rivals/gap_management.h"
+#include "driving/analyses/rivals/race_pace.h"
+#include "driving/tick_maker.h"
+
+#include <gmock/gmock.h>
+
+using namespace driving;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct RacePlan : testing::Test, TickMaker {
+    RacePlan() {
+        frame.speed = 180;
+        frame.lap_number = 5;
+        tick.race = true;
+        tick.laps_to_go = 10;
+        tick.place = {.position = 5, .field = 20};
+        for (auto& [number, level] : config.levels) level.enabled = true;
+        wait(100);
+    }
+    std::vector<std::string> drive(auto& analysis, double seconds) {
+        std::vector<std::string> heard;
+        for (const double end = tick.now + seconds; tick.now < end; wait(0.5))
+            for (std::string& key : ask(analysis)) heard.push_back(std::move(key));
+        return heard;
+    }
+    void end_lap(auto& analysis, double time) {
+        LapResult lap{.driven = {.lap_time = time, .start_speed = 180, .lap_number = frame.lap_number++}};
+        tick.lap = &lap;
+        if constexpr (requires { analysis.lap_done(tick); })
+            analysis.lap_done(tick);
+        else
+            ask(analysis);
+        tick.lap = nullptr;
+    }
+};
+
+TEST_F(RacePlan, a_place_that_has_settled_is_told_unless_the_radio_was_first) {
+    PositionStrategy strategy;
+    drive(strategy, 5);
+    const auto move_to = [&](std::int32_t place) {
+        tick.place.position = place;
+        return drive(strategy, 40);
+    };
+    EXPECT_THAT(move_to(4), ElementsAre("position.single_gain"));
+    EXPECT_THAT(move_to(3), ElementsAre("position.podium"));
+    EXPECT_THAT(move_to(6), ElementsAre("position.multi_loss"));
+    EXPECT_THAT(move_to(1), ElementsAre("position.took_lead"));
+    tick.in_pits = true;
+    strategy.observe(tick);
+    tick.in_pits = false;
+    EXPECT_THAT(move_to(9), IsEmpty()) << "after his stop";
+    wait(60);
+    Radio& radio = analyses.get<Radio>();
+    tick.place.position = 2;
+    tick.standings.total_cars = 20;
+    ask(radio);
+    wait(5);
+    tick.place.position = 3;
+    ask(radio);
+    wait(4);
+    ASSERT_THAT(hear(radio), ElementsAre("radio.position_lost"));
+    EXPECT_THAT(move_to(3), IsEmpty()) << "the radio was first";
+}
+
+TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
+    struct Case {
+        std::int32_t position;
+        float laps_to_go, ahead, behind;
+        std::string_view heard;
+    };
+    constexpr Case cases[] = {{1, 10, 0, 1.2F, "position.leader_mid_pressure"},
+                              {1, 10, 0, 3, ""},
+                              {1, 0.9F, 0, 1.2F, "position.leader_final_pressure"},
+                              {1, 2, 0, 0.05F, ""},
+                              {3, 2.5F, 4, 1, "position.podium_final_defend"},
+                              {3, 2.5F, 4, 9, "position.podium_final_secure"},
+                              {8, 10, 1.5F, 9, "position.points_mid_attack"},
+                              {8, 2, 5, 9, "position.points_final_hold"},
+                              {15, 10, 1, 1, ""},
+                              {15, 2, 1, 1, "position.midfield_attack"}};
+    for (const Case& now : cases) {
+        SCOPED_TRACE(fmt::format("P{}, {} laps to go", now.position, now.laps_to_go));
+        tick.laps_to_go = now.laps_to_go;
+        tick.place = {
+            .position = now.position, .ahead = Neighbour{1, now.ahead}, .behind = Neighbour{2, now.behind}};
+        PositionStrategy strategy;
+        const auto heard = ask(strategy);
+        EXPECT_EQ(heard.empty() ? "" : heard.front(), now.heard);
+    }
+}
+
+TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
+    GapManagement management;
+    EXPECT_THAT(drive(management, 10), ElementsAre("gapmgmt.cruise"));
+    tick.place.behind = Neighbour{6, 1.6F};
+    EXPECT_THAT(drive(management, 10), IsEmpty()) << "he has just heard something";
+    end_lap(management, 100);
+    tick.place.behind->gap = 1;
+    end_lap(management, 100);
+    EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.target_losing"));
+    tick.place.behind.reset();
+    tick.place.ahead = Neighbour{4, 1.5F};
+    EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.close_push"));
+    tick.place.ahead->gap = 4;
+    EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.maintain_ahead"));
+}
+
+TEST_F(RacePlan, whoever_is_faster_gets_there) {
+    struct Case {
+        float behind, behind_lap, ahead, ahead_lap;
+        std::string_view heard;
+    };
+    constexpr Case cases[] = {
+        {1.9F, 99, 20, 100, "racepace.threat_critical"}, {4, 99, 20, 100, "racepace.threat_high"},
+        {10, 99.7F, 20, 100, "racepace.threat_medium"},  {20, 99.7F, 2, 101, "racepace.attack_near"},
+        {20, 100, 10, 101, "racepace.attack_far"},       {20, 100, 10, 100, "racepace.trend_stable"},
+        {5, 60, 10, 100, "racepace.trend_stable"}};
+    for (const Case& now : cases) {
+        SCOPED_TRACE(now.heard);
+        RacePace pace;
+        telemetry::OpponentData ahead{.id = 4, .name = "Ada Quick", .is_active = true}, behind = ahead;
+        behind.id = 6;
+        tick.place.ahead = Neighbour{4, now.ahead};
+        tick.place.behind = Neighbour{6, now.behind};
+        std::vector<std::string> heard;
+        for (int lap = 1; lap <= 4; ++lap) {
+            for (auto* car : {&ahead, &behind}) car->lap_number = lap;
+            ahead.last_lap_time_ms = static_cast<std::int32_t>(now.ahead_lap * 1000) + lap;
+            behind.last_lap_time_ms = static_cast<std::int32_t>(now.behind_lap * 1000) + lap;
+            tick.standings.opponents = {ahead, behind};
+            pace.observe(tick);
+            if (lap == 1) continue;
+            LapResult result{.driven = {.lap_time = 100, .lap_number = lap}};
+            tick.lap = &result;
+            heard = ask(pace);
+            tick.lap = nullptr;
+        }
+        EXPECT_THAT(heard, ElementsAre(now.heard));
+    }
+}
+
+TEST(RecentLaps, wait_for_a_game_that_shows_the_time_late) {
+    RecentLaps laps;
+    EXPECT_FALSE(laps.follow(3, 100'000, 0));
+    EXPECT_FALSE(laps.follow(4, 100'000, 1));
+    EXPECT_TRUE(laps.follow(4, 101'000, 2));
+    EXPECT_FALSE(laps.follow(4, 101'000, 20));
+    EXPECT_FALSE(laps.follow(5, 101'000, 100));
+    EXPECT_TRUE(laps.follow(5, 101'000, 110)) << "just as long";
+    EXPECT_FALSE(laps.pace());
+    EXPECT_TRUE(laps.follow(6, 150'000, 200));
+    EXPECT_FLOAT_EQ(laps.pace().value(), 101) << "without the stop";
+}
+
+}

@@ -1,0 +1,169 @@
+#include "driving/analyses/incidents/safety_car.h"
+#include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/rivals/undercut.h"
+#include "driving/in_a_race.h"
+
+#include <algorithm>
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+using telemetry::CarLocation;
+
+namespace {
+
+// A stop is owed, nobody knows yet who goes first.
+struct StopOwed : InARace {
+    Undercut analysis;
+
+    StopOwed() {
+        frame.lap_number = 14;
+        frame.session.missing_mandatory_pits = 1;
+        references.fresh_tyres = database::FreshTyreGain{.seconds_per_lap = 1.2F, .laps = 3};
+        for (const std::int32_t position : {1, 2, 3, 4, 6})
+            tick.standings.opponents.push_back({.id = 100 + position,
+                                                .lap_number = 14,
+                                                .is_active = true,
+                                                .race_position = position,
+                                                .pit_status = CarLocation::OnTrack});
+        car(1).pit_stops = 1;
+        tick.place = {.position = 5, .field = 20};
+    }
+    telemetry::OpponentData& car(std::int32_t position) {
+        return *std::ranges::find(tick.standings.opponents, 100 + position, &telemetry::OpponentData::id);
+    }
+    Keys drive(float gap) {
+        tick.place.ahead = Neighbour{104, gap};
+        return InARace::drive(analysis, Undercut::matters(tick));
+    }
+};
+
+struct WhenToStop : testing::Test, StopOwed {};
+
+TEST_F(WhenToStop, before_the_car_ahead) {
+    EXPECT_EQ(drive(3.1F), Keys{}) << "too far";
+    EXPECT_EQ(drive(1.8F), Keys{"undercut.undercut_opportunity"});
+    EXPECT_EQ(text(), "Undercut on P4, 1.8 seconds ahead. Stopping now could pay off.");
+    wait(61);
+    EXPECT_EQ(drive(2.5F), Keys{}) << "as before";
+    EXPECT_EQ(drive(2.9F), Keys{"undercut.undercut_opportunity"});
+}
+
+TEST_F(WhenToStop, not_when_it_makes_no_sense) {
+    const struct {
+        const char* why;
+        void (*change)(StopOwed&);
+    } cases[] = {
+        {"early", [](StopOwed& race) { race.frame.lap_number = 2; }},
+        {"a fresh stint", [](StopOwed& race) { race.tick.own_pits.last_stop_lap = 13; }},
+        {"nearly over", [](StopOwed& race) { race.tick.laps_to_go = 4; }},
+        {"a sprint", [](StopOwed& race) { race.frame.session.time_remaining_ms = 60'000; }},
+        {"no stops", [](StopOwed& race) { race.frame.session.missing_mandatory_pits = 0; }},
+        {"no figures", [](StopOwed& race) { race.references.fresh_tyres.reset(); }},
+        {"nobody stops yet", [](StopOwed& race) { race.car(1).pit_stops = 0; }},
+        {"it has stopped", [](StopOwed& race) { race.car(4).pit_stops = 1; }},
+        {"it rains", [](StopOwed& race) { race.frame.session.rain_intensity = 4; }},
+    };
+    for (const auto& [why, change] : cases) {
+        StopOwed race;
+        change(race);
+        const Keys heard = race.drive(1.8F);
+        EXPECT_EQ(std::ranges::count(heard, "undercut.undercut_opportunity"), 0) << why;
+    }
+}
+
+TEST_F(WhenToStop, after_a_car_that_comes_in) {
+    car(3).pit_status = CarLocation::InPitLane;
+    car(3).pit_stops = 1;
+    EXPECT_EQ(drive(10), Keys{"undercut.overcut_opportunity"});
+    EXPECT_EQ(line().values, (NamedValues{{"p", "3"}, {"laps", "3"}}));
+    wait(61);
+    EXPECT_EQ(drive(10), Keys{}) << "once a car";
+    car(4).pit_stops = 1;
+    EXPECT_EQ(drive(3), Keys{"undercut.overcut_strategy"});
+}
+
+struct SafetyCarPeriod : StopOwed {
+    SafetyCar analysis;
+
+    SafetyCarPeriod() { tick.game = names::GameKind::F1; }
+    Keys drive(std::uint8_t status, double seconds = 1) {
+        wait(seconds);
+        frame.session.safety_car_status = status;
+        return SafetyCar::matters(tick) ? ask(analysis) : Keys{};
+    }
+};
+
+struct BehindSafetyCar : testing::Test, SafetyCarPeriod {};
+
+TEST_F(BehindSafetyCar, a_whole_period) {
+    using namespace telemetry::safety_car;
+    EXPECT_EQ(drive(formation_or_start), Keys{}) << "the formation lap";
+    EXPECT_EQ(drive(virtual_car), Keys{"safetycar.vsc_deployed"});
+    EXPECT_EQ(drive(full), Keys{"safetycar.full_pit_now"});
+    EXPECT_EQ(text(), "Full safety car. Box now. Cars ahead that still have to stop: 3.");
+    EXPECT_EQ(drive(full, 20), Keys{});
+    EXPECT_EQ(drive(full, 11), Keys{"safetycar.pit_reminder"});
+    car(3).pit_status = CarLocation::InPitBox;
+    EXPECT_EQ(drive(full, 30), Keys{"safetycar.competitor_pit"});
+    tick.in_pits = true;
+    EXPECT_EQ(drive(full, 30), Keys{"safetycar.pit_confirm"});
+    tick.in_pits = false;
+    tick.own_pits.stops = 1;
+    frame.lap_number += 3;
+    EXPECT_EQ(drive(full, 31), Keys{"safetycar.prepare_restart"});
+    EXPECT_EQ(drive(full, 31), Keys{});
+    EXPECT_EQ(drive(none), Keys{"safetycar.green_flag"});
+    EXPECT_EQ(radio_calls.take()->values[0].value, "Safety car. We are looking at a stop.");
+    EXPECT_EQ(drive(none, 100), Keys{});
+}
+
+TEST_F(BehindSafetyCar, what_to_do) {
+    const struct {
+        const char* expected;
+        void (*change)(SafetyCarPeriod&);
+    } cases[] = {
+        {"safetycar.deploy_pit_now", [](SafetyCarPeriod&) {}},
+        {"safetycar.full_deployed",
+         [](SafetyCarPeriod& race) { race.frame.session.missing_mandatory_pits = 0; }},
+        {"safetycar.deploy_stay_out",
+         [](SafetyCarPeriod& race) { race.frame.session.pit_lane = telemetry::PitLaneRule::Closed; }},
+        {"safetycar.deploy_stay_out", [](SafetyCarPeriod& race) { race.tick.laps_to_go = 1.5F; }},
+        {"safetycar.deploy_stay_out",
+         [](SafetyCarPeriod& race) {
+             for (auto& other : race.tick.standings.opponents) other.pit_stops = 1;
+         }},
+        {"", [](SafetyCarPeriod& race) { race.tick.in_pits = true; }},
+        {"", [](SafetyCarPeriod& race) { race.tick.game = names::GameKind::ACC; }},
+    };
+    for (const auto& [expected, change] : cases) {
+        SafetyCarPeriod race;
+        change(race);
+        EXPECT_EQ(race.drive(telemetry::safety_car::full), *expected ? Keys{expected} : Keys{});
+    }
+}
+
+TEST(PitVisits, counts_stops_and_finds_the_entry) {
+    PitVisits pits;
+    telemetry::TelemetryData frame{.distance = 4000, .lap_number = 1, .is_in_pit = true};
+    const auto drive = [&](float speed, bool lane, bool box) {
+        frame.speed = speed;
+        frame.is_in_pit_lane = lane;
+        frame.is_in_pit = box;
+        pits.step(frame);
+    };
+    drive(0, true, true);
+    drive(60, true, false);
+    EXPECT_EQ(pits.stops, 0) << "he has only just come";
+    EXPECT_FALSE(pits.entry);
+    drive(200, false, false);
+    frame.lap_number = 9;
+    drive(60, true, false);
+    frame.distance = 4300;
+    drive(0, true, true);
+    drive(0, true, true);
+    EXPECT_EQ(pits.stops, 1);
+    EXPECT_EQ(pits.last_stop_lap, 9);
+    EXPECT_EQ(pits.entry, 4000);
+}
+
+}

@@ -1,0 +1,208 @@
+#include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/fuel_level.h"
+#include "driving/analyses/strategy/fuel_strategy.h"
+#include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+// 20 laps, 3 litres each
+struct Race : TickMaker {
+    Race() {
+        frame.session.session_type = telemetry::session_type::race;
+        frame.session.session_phase = telemetry::session_phase::running;
+        frame.fuel_capacity = 120;
+        frame.speed = 180;
+        tick.race = true;
+        tick.fuel_per_lap = 3;
+        tick.pace = 100;
+    }
+    void at_lap(std::int32_t lap, float fuel) {
+        frame.lap_number = lap;
+        frame.fuel = fuel;
+        tick.laps_to_go = static_cast<float>(21 - lap);
+    }
+};
+
+struct FuelLines : testing::Test, Race {
+    FuelLevel analysis;
+
+    Keys drive(std::int32_t lap, float fuel) {
+        at_lap(lap, fuel);
+        return FuelLevel::matters(tick) ? hear(analysis) : Keys{};
+    }
+};
+
+TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
+    EXPECT_EQ(drive(10, 9), Keys{}) << "three laps";
+    EXPECT_EQ(drive(10, 8.9F), Keys{"fuel.low"});
+    EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"laps", "2"}}));
+    EXPECT_EQ(lines.waiting()[0].line.reason, "A lap takes 3.0 liters. Plan your stop.");
+    wait(100);
+    EXPECT_EQ(drive(11, 5.9F), Keys{});
+    wait(20);
+    EXPECT_EQ(drive(11, 6.1F), Keys{}) << "he knows";
+    config.levels["6"].enabled = true;
+    EXPECT_EQ(drive(11, 5), Keys{}) << "the race engineer calls him in";
+    config.levels["6"].enabled = false;
+    EXPECT_EQ(drive(11, 5), Keys{"fuel.low_one"});
+    EXPECT_EQ(drive(12, 2.9F), Keys{"fuel.critical_pit"});
+    wait(89);
+    EXPECT_EQ(drive(12, 1), Keys{});
+    tick.in_pits = true;
+    wait(90);
+    EXPECT_EQ(drive(13, 1), Keys{});
+}
+
+TEST_F(FuelLines, nobody_stops_when_it_lasts_to_the_flag) {
+    EXPECT_EQ(drive(19, 6.1F), Keys{});
+    EXPECT_EQ(drive(20, 2.9F), Keys{"fuel.final_lap_tight"});
+    wait(100);
+    tick.laps_to_go = 0.5F;
+    frame.fuel = 2.5F;
+    EXPECT_EQ(ask(analysis), Keys{}) << "more than enough for half a lap";
+    frame.fuel = 1.6F;
+    EXPECT_EQ(ask(analysis), Keys{"fuel.final_lap_tight"});
+}
+
+TEST_F(FuelLines, the_last_lap_may_be_known_by_its_flag_alone) {
+    frame.session.flag_status = telemetry::flag_status::chequered;
+    at_lap(12, 0.4F);
+    tick.laps_to_go.reset();
+    EXPECT_EQ(ask(analysis), Keys{}) << "the last drops";
+    frame.fuel = 0.6F;
+    EXPECT_EQ(ask(analysis), Keys{"fuel.final_lap_tight"});
+}
+
+TEST_F(FuelLines, energy_may_end_first) {
+    frame.session.ve_fraction = 0.1F;
+    frame.session.ve_per_lap = 0.04F;
+    EXPECT_EQ(drive(5, 60), Keys{"fuel.energy_low"});
+    EXPECT_EQ(lines.waiting()[0].line.reason, "A lap takes 4.0 percent. Plan your stop.");
+    frame.session.ve_fraction = 0.03F;
+    EXPECT_EQ(drive(6, 60), Keys{"fuel.energy_critical_pit"});
+}
+
+TEST_F(FuelLines, are_no_guesses) {
+    tick.fuel_per_lap.reset();
+    EXPECT_EQ(drive(5, 1), Keys{});
+    tick.fuel_per_lap = 3;
+    frame.fuel_capacity = 1;
+    EXPECT_EQ(drive(5, 0.1F), Keys{}) << "a share of the tank";
+    frame.fuel_capacity = 120;
+    frame.session.session_type = telemetry::session_type::practice;
+    EXPECT_EQ(drive(5, 1), Keys{});
+}
+
+TEST_F(FuelLines, a_thirsty_lap) {
+    at_lap(5, 30);
+    LapResult lap{.fuel_used = 3.5F};
+    tick.lap = &lap;
+    const auto end_lap = [&] {
+        Lines found;
+        analysis.lap_done(tick, found);
+        return found.waiting().size();
+    };
+    EXPECT_EQ(end_lap(), 0U);
+    lap.fuel_used = 3.9F;
+    EXPECT_EQ(end_lap(), 1U);
+    EXPECT_EQ(end_lap(), 0U);
+    wait(180);
+    frame.fuel = 60;
+    EXPECT_EQ(end_lap(), 0U) << "there is enough";
+}
+
+struct FuelPlan : testing::Test, Race {
+    FuelStrategy analysis;
+
+    // `litres` on lap 10 of 20
+    Keys drive(float litres) {
+        at_lap(11, litres);
+        return ask(analysis);
+    }
+    void safety_car(bool is_out) {
+        frame.session.safety_car_status = is_out ? telemetry::safety_car::full : telemetry::safety_car::none;
+    }
+};
+
+TEST_F(FuelPlan, grades_what_is_missing) {
+    const struct {
+        float litres;
+        const char* expected;
+    } cases[] = {{40, ""},  // 31.5 l bring the car to the end
+                 {31, ""},
+                 {30.9F, ""},
+                 {28, "fuel.marginal"},
+                 {25, "fuel.critical_save"},
+                 {20, "fuel.impossible_splash"}};
+    for (const auto& [litres, expected] : cases) {
+        analysis = {};
+        EXPECT_EQ(drive(litres), *expected ? Keys{expected} : Keys{}) << litres;
+    }
+    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 16.");
+    EXPECT_EQ(radio_calls.take()->key, "radio.strategy");
+    analysis = {};
+    drive(6);
+    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "it does not last halfway";
+}
+
+TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
+    references.pit_loss = 20;
+    EXPECT_EQ(drive(25), Keys{"fuel.critical_splash_lap"});
+}
+
+TEST_F(FuelPlan, is_repeated_after_three_laps_or_when_it_changes) {
+    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    wait(100);
+    EXPECT_EQ(drive(28), Keys{});
+    EXPECT_EQ(drive(25), Keys{"fuel.critical_save"});
+    wait(100);
+    at_lap(14, 17);
+    EXPECT_EQ(ask(analysis), Keys{"fuel.critical_save"});
+}
+
+TEST_F(FuelPlan, knows_of_stops_to_come) {
+    frame.session.missing_mandatory_pits = 1;
+    EXPECT_EQ(drive(20), Keys{});
+    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    frame.session.missing_mandatory_pits = 255;
+    EXPECT_EQ(drive(20), Keys{"fuel.impossible_splash"}) << "255: the rules ask for none";
+    wait(100);
+    analysis = {};
+    frame.fuel_capacity = 30;
+    EXPECT_EQ(drive(20), Keys{}) << "no tank is that big";
+}
+
+TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
+    safety_car(true);
+    EXPECT_EQ(drive(45), Keys{});
+    safety_car(false);
+    EXPECT_EQ(drive(45), Keys{"fuel.post_sc_push"});
+    EXPECT_EQ(drive(45), Keys{});
+    safety_car(true);
+    drive(28.9F);
+    safety_car(false);
+    EXPECT_EQ(drive(28.9F), Keys{"fuel.post_sc_save"});
+    EXPECT_EQ(text(), "Even after the safety car, save 0.3 liters a lap.");
+}
+
+TEST(RadioCalls, urgent_ones_go_first) {
+    RadioCalls calls;
+    for (int i = 0; i < 5; ++i) calls.add({.key = std::to_string(i)});
+    calls.add({.key = "box", .priority = coaching::Priority::high});
+    Keys order;
+    while (const auto call = calls.take()) order.push_back(call->key);
+    EXPECT_EQ(order, (Keys{"box", "1", "2", "3", "4"}));
+
+    calls.add({.key = "box"});
+    calls.step(100);
+    calls.step(160);
+    EXPECT_TRUE(calls.next());
+    calls.step(161);
+    EXPECT_FALSE(calls.next()) << "no news any more";
+}
+
+}

@@ -1,0 +1,172 @@
+#include "base/log.h"
+#include "driving/analyses/car/tyre_saving.h"
+#include "driving/analyses/strategy/pit_window.h"
+#include "driving/laps/lap_result.h"
+#include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+// 30 laps of 100 s, 3 l each
+struct PitCalls : testing::Test, TickMaker {
+    LogCapture log;
+    PitWindow analysis;
+
+    PitCalls() {
+        frame.session.session_type = telemetry::session_type::race;
+        frame.session.session_phase = telemetry::session_phase::running;
+        frame.fuel_capacity = 120;
+        frame.speed = 180;
+        frame.fuel = 90;
+        tick.race = true;
+        tick.fuel_per_lap = 3;
+        tick.pace = 100;
+        tick.game = names::GameKind::LMU;
+    }
+    Keys at_lap(std::int32_t lap, float fuel_laps) {
+        wait(100);
+        frame.lap_number = lap;
+        frame.fuel = 3 * fuel_laps;
+        tick.laps_to_go = static_cast<float>(31 - lap);
+        return hear(analysis);
+    }
+    void complete_lap(double seconds) {
+        const LapResult lap{.driven = {.lap_time = seconds}};
+        tick.lap = &lap;
+        analysis.lap_done(tick);
+        tick.lap = nullptr;
+    }
+    void owes_a_stop(std::int32_t window_end_s) {
+        frame.session.missing_mandatory_pits = 1;
+        frame.session.pit_window_start_seconds = 600;
+        frame.session.pit_window_end_seconds = window_end_s;
+    }
+    Keys at_second(float seconds) {
+        wait(1);
+        frame.session.session_elapsed_ms = seconds * 1000;
+        return hear(analysis);
+    }
+};
+
+TEST_F(PitCalls, a_stop_for_fuel) {
+    EXPECT_EQ(at_lap(10, 6.1F), Keys{});
+    EXPECT_EQ(at_lap(10, 5.2F), Keys{"pitwin.open"});
+    EXPECT_EQ(text(), "Pit window open, lap 12 to 14.");
+    EXPECT_EQ(at_lap(11, 4.2F), Keys{}) << "he knows";
+    EXPECT_EQ(at_lap(13, 1.6F), Keys{"pitwin.critical"});
+    EXPECT_EQ(text(), "Box very soon, fuel is nearly gone. One lap left.");
+    EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");
+    EXPECT_EQ(at_lap(14, 0.6F), Keys{});
+    frame.is_in_pit = true;
+    analysis.observe(tick);
+    frame.is_in_pit = false;
+    EXPECT_EQ(at_lap(15, 5), Keys{"pitwin.open"}) << "a new stint";
+    EXPECT_EQ(at_lap(29, 2), Keys{}) << "it lasts to the flag";
+}
+
+TEST_F(PitCalls, tell_the_way_to_a_pit_lane_that_is_known) {
+    tick.own_pits.entry = 5000;
+    frame.distance = 3551;
+    at_lap(10, 5);
+    EXPECT_EQ(text(), "Pit window open, lap 12 to 14. Pit entry in 1400 meters.");
+}
+
+TEST_F(PitCalls, a_stop_for_tyres) {
+    for (int lap = 0; lap < 7; ++lap) complete_lap(100 + 0.4 * lap);
+    EXPECT_EQ(at_lap(8, 15), Keys{}) << "too early to tell";
+    complete_lap(125);  // a spin
+    EXPECT_EQ(at_lap(9, 15), Keys{}) << "21 laps at 0.4 s do not make up for a stop";
+    references.pit_loss = 8;
+    EXPECT_EQ(at_lap(9, 15), Keys{"pitwin.tire_deg"});
+    EXPECT_EQ(text(), "After 8 laps the tires cost you 0.4 seconds a lap. Think about a stop.");
+}
+
+TEST_F(PitCalls, a_stop_for_brakes) {
+    tick.game = names::GameKind::AC;
+    frame.pad_life = {29, 20, 3.2F, 29};
+    EXPECT_EQ(at_lap(9, 15), Keys{"pitwin.brake_high"});
+    EXPECT_EQ(lines.waiting()[0].line.values[0].value, "11");
+    EXPECT_EQ(at_lap(10, 15), Keys{});
+}
+
+TEST_F(PitCalls, a_stop_that_the_rules_ask_for) {
+    owes_a_stop(1200);
+    EXPECT_EQ(at_second(500), Keys{});
+    EXPECT_EQ(at_second(600), Keys{"pitwin.mandatory_open"});
+    EXPECT_EQ(text(), "The window for your mandatory stop is open. Laps left: 6.");
+    EXPECT_EQ(at_second(850), Keys{}) << "too soon after the last call";
+    wait(60);
+    EXPECT_EQ(at_second(850), Keys{"pitwin.mandatory_closing"});
+    EXPECT_EQ(at_second(1050), Keys{"pitwin.mandatory_last_lap"}) << "this one cannot wait";
+    EXPECT_EQ(at_second(1060), Keys{});
+
+    analysis = {};
+    frame.session.mandatory_pit_done = true;
+    EXPECT_EQ(at_second(1050), Keys{});
+}
+
+TEST_F(PitCalls, the_amount_of_fuel_that_is_set_in_the_car) {
+    tick.game = names::GameKind::ACC;
+    frame.mfd_fuel_to_add = 20;
+    EXPECT_EQ(at_lap(20, 3), Keys{"pitwin.open"});
+    EXPECT_EQ(at_lap(20, 3), Keys{"pitwin.fuel_add_mfd"});
+    EXPECT_EQ(text(), "Set 26 liters for the stop. It is on 20 now.");
+    frame.mfd_fuel_to_add = 22;
+    EXPECT_EQ(at_lap(20, 3), Keys{}) << "nearly the same again";
+}
+
+TEST(StintPace, is_not_misled_by_a_spin) {
+    StintPace pace;
+    for (const float seconds : {100.0F, 100.1F, 100.2F, 100.3F}) pace.lap_done(seconds);
+    EXPECT_EQ(pace.loss_per_lap(), 0);
+    pace.lap_done(std::nullopt);
+    pace.lap_done(100.5F);
+    pace.lap_done(120.0F);
+    EXPECT_NEAR(pace.loss_per_lap(), 0.1, 0.01);
+    EXPECT_EQ(pace.laps(), 7);
+}
+
+struct WornTyres : testing::Test, TickMaker {
+    TyreSaving analysis;
+
+    WornTyres() {
+        frame.speed = 150;
+        tick.race = true;
+    }
+    Keys end_lap(float wear, float of_front_left = 0) {
+        wait(100);
+        frame.tyre_wear = {wear + of_front_left, wear, wear, wear};
+        return ask(analysis);
+    }
+};
+
+TEST_F(WornTyres, from_new_to_finished_and_new_again) {
+    for (const float wear : {6.0F, 12.0F, 18.0F, 24.0F}) end_lap(wear);
+    EXPECT_EQ(text(),
+              "Tires are 24 percent worn. That is 6.0 percent a lap. It costs about 0.4 seconds a lap.");
+    EXPECT_EQ(end_lap(30), Keys{"tiresave.deg_very_high"});
+    for (const float wear : {36.0F, 42.0F, 48.0F}) end_lap(wear);
+    EXPECT_EQ(end_lap(54), Keys{"tiresave.deg_very_high"});
+    EXPECT_EQ(end_lap(60, 8), Keys{"tiresave.save"});
+    EXPECT_EQ(
+        text(),
+        "Save the tires, 62 percent worn. Laps left in them: 2. The front left is the worst, 68 percent.");
+    EXPECT_EQ(end_lap(3), Keys{"tiresave.push"}) << "another set";
+}
+
+TEST_F(WornTyres, long_lived_ones_are_not_finished_after_twenty_laps) {
+    Keys all;
+    for (int lap = 1; lap <= 25; ++lap)
+        for (const std::string& key : end_lap(static_cast<float>(lap))) all.push_back(key);
+    EXPECT_EQ(all, Keys{"tiresave.normal"});
+}
+
+TEST_F(WornTyres, nobody_speaks_of_wear_that_the_game_does_not_tell) {
+    for (int lap = 0; lap < 30; ++lap) EXPECT_EQ(end_lap(0), Keys{});
+    for (int lap = 0; lap < 30; ++lap) EXPECT_EQ(end_lap(0.3F), Keys{}) << "less than a per cent";
+}
+
+}

@@ -1,0 +1,117 @@
+#include "driving/analyses/strategy/track_condition.h"
+#include "driving/analyses/strategy/track_temperature.h"
+#include "driving/analyses/strategy/weather_changes.h"
+#include "driving/analyses/strategy/weather_strategy.h"
+#include "driving/tick_maker.h"
+
+#include <gmock/gmock.h>
+
+using namespace driving;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct Weather : testing::Test, TickMaker {
+    telemetry::SessionContext& session = frame.session;
+};
+
+TEST_F(Weather, rain_is_told_when_it_begins_and_when_it_has_gone) {
+    WeatherChanges weather;
+    const auto rain = [&](float level) {
+        session.rain_level = level;
+        return ask(weather);
+    };
+    EXPECT_THAT(rain(0.15F), IsEmpty());
+    EXPECT_THAT(rain(0.25F), ElementsAre("weather.rain_start_light"));
+    EXPECT_THAT(rain(0.7F), IsEmpty());
+    wait(31);
+    EXPECT_THAT(rain(0.7F), IsEmpty());
+    EXPECT_THAT(rain(0.05F), ElementsAre("weather.rain_stop"));
+    wait(31);
+    EXPECT_THAT(rain(0.65F), ElementsAre("weather.rain_start_heavy"));
+}
+
+TEST_F(Weather, a_race_that_begins_in_the_rain_is_no_change) {
+    WeatherChanges weather;
+    session.rain_level = session.wetness = 0.8F;
+    EXPECT_THAT(ask(weather), IsEmpty());
+    session.wetness = 0.2F;
+    EXPECT_THAT(ask(weather), ElementsAre("weather.track_drying"));
+}
+
+TEST_F(Weather, only_a_lasting_change_of_grip_is_told) {
+    TrackCondition condition;
+    const auto after = [&](double seconds, std::int32_t grip) {
+        session.track_grip = grip;
+        const auto keys = ask(condition);
+        wait(seconds);
+        return keys;
+    };
+    constexpr std::int32_t green = 0, optimum = 2, greasy = 3, wet = 5;
+    EXPECT_THAT(after(40, green), ElementsAre("trackcond.start_green"));
+    EXPECT_THAT(after(10, optimum), IsEmpty());
+    EXPECT_THAT(after(40, optimum), ElementsAre("trackcond.trans_optimum"));
+    EXPECT_THAT(after(9, greasy), IsEmpty());
+    EXPECT_THAT(after(9, optimum), IsEmpty());
+    EXPECT_THAT(after(10, greasy), IsEmpty());  // counts from the start again
+    EXPECT_THAT(after(1, greasy), ElementsAre("trackcond.trans_greasy_onset"));
+    EXPECT_THAT(after(10, wet), IsEmpty());
+    EXPECT_THAT(after(40, wet), IsEmpty());  // of rain others speak
+}
+
+TEST_F(Weather, track_temperature_counts_when_it_is_not_right_or_has_changed) {
+    TrackTemperature temperature;
+    const auto at = [&](std::uint8_t degrees) {
+        session.track_temp = degrees;
+        const auto keys = ask(temperature);
+        wait(61);
+        return keys;
+    };
+    EXPECT_THAT(at(25), IsEmpty());
+    EXPECT_THAT(at(29), IsEmpty());
+    EXPECT_THAT(at(31), ElementsAre("tracktemp.warm"));
+    EXPECT_THAT(at(24), ElementsAre("tracktemp.optimal"));
+    EXPECT_THAT(at(12), ElementsAre("tracktemp.cold"));
+}
+
+// With the usual figures: a stop costs 50 s, slicks in the wet 8 s a lap, wets in the dry 3 s
+TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
+    tick.race = true;
+    struct Case {
+        std::string_view now;
+        float laps_left;
+        bool on_wets;
+        std::string_view advice;
+    };
+    constexpr Case cases[] = {
+        {"wet", 7, false, "weather.wet_on_drys_pit_now"},
+        {"wet", 6, false, ""},
+        {"dry", 17, true, "weather.dry_track_on_wets_pit_now"},
+        {"dry", 16, true, "weather.dry_track_wets_degrading"},
+        {"wet", 1.8F, false, ""},
+        {"rain in 30 minutes", 14, false, "weather.rain_30min_session_ending"},
+        {"rain in 30 minutes", 20, false, ""},
+        {"drizzle in 10 minutes", 11, false, "weather.light_rain_stay_out"},
+        {"storm in 10 minutes", 20, false, "weather.heavy_rain_pit_soon"},
+        {"drying", 10, true, "weather.track_drying_pit_soon"},
+        {"drying", 7, true, ""},
+    };
+    for (const Case& now : cases) {
+        SCOPED_TRACE(fmt::format("{}, {} laps left", now.now, now.laps_left));
+        session = {};
+        session.time_remaining_ms = static_cast<std::int32_t>(now.laps_left * 120'000);
+        if (now.now == "wet") session.wetness = 0.8F;
+        if (now.now == "drying") session.wetness = 0.3F;
+        if (now.now == "rain in 30 minutes") session.rain_in_30min = 2;
+        if (now.now == "drizzle in 10 minutes") session.rain_in_10min = 1;
+        if (now.now == "storm in 10 minutes") session.rain_in_10min = 5;
+        frame.tyre_compound_name = now.on_wets ? "wet_compound" : "dry_compound";
+        WeatherStrategy strategy;
+        const auto keys = ask(strategy);
+        EXPECT_EQ(keys.empty() ? "" : keys.front(), now.advice);
+        EXPECT_THAT(ask(strategy), IsEmpty());
+    }
+}
+
+}

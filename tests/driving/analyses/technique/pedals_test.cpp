@@ -1,0 +1,280 @@
+#include "driving/analyses/technique/coasting.h"
+#include "driving/analyses/technique/lift_off.h"
+#include "driving/analyses/technique/throttle.h"
+#include "driving/analyses/technique/trail_braking.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+constexpr double frame_s = 0.033;
+
+// Lets time pass frame by frame with the pedals where they are, and collects what the coach finds and what
+// the segment loop will hear of it.
+template <class Analysis>
+struct Pedals : testing::Test, TickMaker {
+    Analysis analysis;
+    Keys lines;
+
+    Pedals() {
+        frame.speed = 150;
+        tick.corners = std::make_shared<CornerList>(
+            CornerList{"spa", {{.corner_number = 5, .corner_name = "Les Combes", .distance_exit = 900}}});
+    }
+    void drive(double seconds) {
+        for (double end = tick.now + seconds - frame_s / 2; tick.now < end;) {
+            wait(frame_s);
+            frame.timestamp += frame_s;
+            technique.begin_tick(
+                {.time = frame.timestamp, .lap = 2, .tc = frame.tc, .corner = std::uint8_t{5}});
+            for (std::string& key : ask(analysis)) lines.push_back(std::move(key));
+        }
+    }
+    void rest() {
+        frame.brake = frame.throttle = frame.steer_angle = 0;
+        drive(frame_s);
+        wait(60);
+    }
+    Keys heard() { return std::exchange(lines, {}); }
+    std::vector<coaching::LoopAction> faults() {
+        std::vector<coaching::LoopAction> cures;
+        for (const auto& fault : technique.take_faults()) cures.push_back(fault.cure);
+        return cures;
+    }
+    std::vector<coaching::CoachingMessage> end_lap() {
+        Lines summary;
+        analysis.lap_done(tick, summary);
+        std::vector<coaching::CoachingMessage> found;
+        for (const auto& each : summary.waiting()) found.push_back(each.line);
+        return found;
+    }
+};
+using Faults = std::vector<coaching::LoopAction>;
+using enum coaching::LoopAction;
+
+struct Braking : Pedals<TrailBraking> {
+    void brake_and_turn_in(double gap) {
+        frame.brake = 0.4F;
+        drive(0.5);
+        frame.brake = 0;
+        drive(gap);
+        frame.steer_angle = 30;
+        drive(0.5);
+        rest();
+    }
+    void release_in(double seconds) {
+        frame.brake = 0.9F;
+        drive(0.5);
+        for (double left = seconds; left > 0; left -= frame_s) {
+            frame.brake = static_cast<float>(0.9 * left / seconds);
+            drive(frame_s);
+        }
+        frame.steer_angle = 10;
+        frame.brake = 0;
+        drive(frame_s);
+        rest();
+    }
+};
+
+TEST_F(Braking, is_too_hard_with_the_wheel_turned) {
+    frame.brake = 0.8F;
+    frame.steer_angle = -30;
+    for (const auto& [seconds, key] : {std::pair(0.1, ""),
+                                       {0.2, "trail.brake_steer_mild"},
+                                       {0.27, "trail.brake_steer_moderate"},
+                                       {0.5, "trail.brake_steer_severe"}}) {
+        frame.brake = 0.8F;
+        frame.steer_angle = -30;
+        drive(seconds);
+        frame.brake = 0.6F;
+        drive(frame_s);
+        EXPECT_EQ(heard(), key[0] ? Keys{key} : Keys{}) << seconds;
+        wait(60);
+    }
+}
+
+TEST_F(Braking, leaves_a_gap_before_the_turn) {
+    brake_and_turn_in(0.15);
+    EXPECT_EQ(heard(), Keys{});
+    brake_and_turn_in(0.33);
+    EXPECT_EQ(heard(), Keys{"trail.dead_zone_moderate"});
+    brake_and_turn_in(0.6);
+    EXPECT_EQ(heard(), Keys{}) << "told once a lap";
+    brake_and_turn_in(3);
+    EXPECT_EQ(faults(), (Faults{brake_into_turn_in, brake_into_turn_in})) << "the last one was a straight";
+    EXPECT_TRUE(end_lap().empty()) << "of the first lap only a part was seen";
+
+    tick.race = true;
+    brake_and_turn_in(0.2);
+    EXPECT_EQ(heard(), Keys{}) << "somebody may be in the way";
+    brake_and_turn_in(0.4);
+    brake_and_turn_in(0.5);
+    const auto summary = end_lap();
+    ASSERT_EQ(summary.size(), 1U);
+    EXPECT_EQ(texts.translate(summary[0].key, summary[0].values),
+              "Gaps between brake and turn-in on this lap: 2. The longest was at Les Combes.");
+}
+
+TEST_F(Braking, ends_in_one_slow_motion) {
+    release_in(0.5);
+    EXPECT_EQ(faults(), Faults{});
+    release_in(0.1);
+    EXPECT_EQ(heard(), Keys{"trail.release_sudden_severe"});
+    EXPECT_EQ(faults(), Faults{release_slower});
+
+    frame.brake = 1;
+    drive(0.5);
+    for (const float step : {0.79F, 0.58F, 0.37F, 0.14F}) {
+        frame.brake = step;
+        drive(0.132);
+    }
+    EXPECT_EQ(heard(), Keys{"trail.release_jerky"});
+}
+
+struct Accelerating : Pedals<Throttle> {
+    void press(float to, float tc = 0) {
+        frame.throttle = to;
+        frame.tc = tc;
+        drive(frame_s);
+    }
+};
+
+TEST_F(Accelerating, stabs_and_spins) {
+    press(0.2F);
+    press(0.8F, 0.4F);
+    press(1, 0.4F);
+    EXPECT_EQ(heard(), Keys{"throttle.tc_spike_severe"});
+    EXPECT_EQ(faults(), Faults{throttle_progressive}) << "one stab";
+    frame.tc = 0.2F;
+    drive(1.4);
+    EXPECT_EQ(heard(), Keys{});
+    drive(0.2);
+    EXPECT_EQ(heard(), Keys{"throttle.tc_sustained_mild"});
+}
+
+TEST_F(Accelerating, hesitates) {
+    const auto hesitate = [&](double seconds) {
+        press(0.5F);
+        drive(seconds);
+        press(1);
+        wait(60);
+        return heard();
+    };
+    EXPECT_EQ(hesitate(0.4), Keys{});
+    EXPECT_EQ(hesitate(1.5), Keys{"throttle.hesitation_med"});
+    EXPECT_EQ(hesitate(2.5), Keys{}) << "told once a lap";
+    end_lap();
+    EXPECT_EQ(hesitate(2.5), Keys{"throttle.hesitation_long"});
+    EXPECT_EQ(hesitate(0.6), Keys{});
+    EXPECT_EQ(end_lap().at(0).key, "throttle.lap_summary_hesitations");
+    tick.race = true;
+    EXPECT_EQ(hesitate(2.5), Keys{});
+}
+
+TEST_F(Accelerating, wants_an_open_wheel) {
+    for (const auto& [to, key] :
+         {std::pair(10, ""), {40, "throttle.steer_held"}, {60, "throttle.steer_adding"}}) {
+        frame.throttle = 0;
+        frame.steer_angle = 40;
+        drive(1);
+        for (int i = 0; i < 25; ++i) {
+            frame.steer_angle += static_cast<float>(to - 40) / 25;
+            press(std::min(1.0F, frame.throttle + 0.05F));
+        }
+        EXPECT_EQ(heard(), key[0] ? Keys{key} : Keys{}) << to;
+        rest();
+    }
+}
+
+TEST_F(Accelerating, keeps_the_turbo_awake) {
+    frame.turbo_pressure = 200;
+    frame.throttle = 1;
+    drive(1);
+    frame.turbo_pressure = 130;
+    drive(0.1);
+    EXPECT_EQ(heard(), Keys{}) << "it may be a gear change";
+    drive(0.2);
+    EXPECT_EQ(heard(), Keys{"throttle.turbo_mild"});
+}
+
+struct Rolling : Pedals<Coasting> {
+    Keys roll(double seconds, float lost, float brake = 0) {
+        wait(60);
+        frame.throttle = frame.brake = 0;
+        frame.speed = 150;
+        drive(seconds);
+        frame.speed -= lost;
+        (brake > 0 ? frame.brake : frame.throttle) = std::max(brake, 0.5F);
+        drive(frame_s);
+        return heard();
+    }
+};
+
+TEST_F(Rolling, costs_speed) {
+    EXPECT_EQ(roll(0.2, 5), Keys{});
+    EXPECT_EQ(roll(0.4, 5), Keys{"coasting.dead_low"});
+    EXPECT_EQ(roll(0.6, 5), Keys{"coasting.dead_medium"});
+    EXPECT_EQ(roll(0.6, 5, 0.7F), Keys{"coasting.lift_to_brake"});
+    EXPECT_EQ(roll(0.6, 0.5F), Keys{});
+    EXPECT_EQ(roll(0.6, 35), Keys{}) << "that was no rolling";
+    EXPECT_EQ(faults().size(), 3U);
+    tick.asked_to_save = true;
+    EXPECT_EQ(roll(2, 5), Keys{});
+}
+
+TEST_F(Rolling, is_as_bad_on_a_tenth_of_throttle) {
+    const auto feather = [&](float lost) {
+        wait(60);
+        frame.throttle = 0.1F;
+        frame.speed = 150;
+        drive(0.6);
+        frame.speed -= lost;
+        drive(frame_s);
+        frame.throttle = 1;
+        drive(frame_s);
+        return heard();
+    };
+    EXPECT_EQ(feather(3), Keys{"coasting.partial"});
+    EXPECT_EQ(feather(1.5F), Keys{});
+    frame.g_lat = 0.5F;
+    EXPECT_EQ(feather(3), Keys{}) << "a corner needs it";
+}
+
+struct Lifting : Pedals<LiftOff> {
+    Lifting() {
+        frame.g_lat = 0.5F;
+        frame.speed = 120;
+    }
+    Keys lift(float to, float brake_behind = 0) {
+        wait(60);
+        frame.throttle = 1;
+        frame.brake = 0;
+        drive(0.5);
+        frame.throttle = (1 + to) / 2;
+        drive(frame_s);
+        frame.throttle = to;
+        drive(0.2);
+        frame.brake = brake_behind;
+        drive(0.4);
+        return heard();
+    }
+};
+
+TEST_F(Lifting, unsettles_the_rear) {
+    EXPECT_EQ(lift(0.7F), Keys{});
+    EXPECT_EQ(lift(0.3F), Keys{"liftoff.full_lift"});
+    EXPECT_EQ(lift(0), Keys{"liftoff.snap_severe"});
+    EXPECT_EQ(lift(0, 0.5F), Keys{}) << "he was on his way to the brake";
+    frame.slip_angle = {0, 0, 0.15F, 0.15F};
+    EXPECT_EQ(lift(0), Keys{"liftoff.slip_mild"});
+    EXPECT_EQ(faults(), (Faults{no_lift_mid_corner, lift_gently, lift_gently}));
+    frame.slip_angle = {0, 0, 0.65F, 0.65F};
+    EXPECT_EQ(lift(1), Keys{"liftoff.slip_severe"});
+    frame.slip_angle = {};
+    frame.speed = 70;
+    EXPECT_EQ(lift(0), Keys{});
+}
+
+}

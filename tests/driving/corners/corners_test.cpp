@@ -1,0 +1,63 @@
+#include "database/corners/corner_lists.h"
+#include "driving/driven_step.h"
+
+using namespace driving;
+
+namespace {
+
+CornerDefinition corner(std::uint8_t number, std::uint32_t entry, std::uint32_t exit) {
+    return {.corner_number = number,
+            .corner_name = "Turn " + std::to_string(number),
+            .distance_entry = entry,
+            .distance_apex = (entry + exit) / 2,
+            .distance_exit = exit};
+}
+
+struct Corners : DrivenStep {
+    static inline const simulator::Drive practice{{.kind = simulator::Kind::practice, .cars = 1, .laps = 3}};
+
+    void know(const std::vector<CornerDefinition>& corners) {
+        ASSERT_TRUE(save_learned_corners(*store.lock(), {{"spa"}, std::nullopt, "acc"}, corners, 7004));
+    }
+};
+
+TEST_F(Corners, every_pass_is_judged_and_stored) {
+    know({corner(1, 300, 420), corner(2, 430, 600), corner(3, 2400, 2600)});
+    drive(practice);
+    using Row = std::tuple<int, int>;
+    EXPECT_EQ((all<int, int>("SELECT lap_id, corner_number FROM corner_performance WHERE entry_speed > 0 "
+                             "AND time_in_corner > 0 AND exit_speed > 0 ORDER BY id LIMIT 6")),
+              (std::vector<Row>{{2, 1}, {2, 2}, {2, 3}, {3, 1}, {3, 2}, {3, 3}}));
+    const auto score = coaching_state.corner_score.get();
+    ASSERT_TRUE(*score);
+    EXPECT_EQ((*score)->corner_number, 3);
+    EXPECT_NEAR((*score)->score, 10, 0.5);
+    EXPECT_TRUE(log.has(
+        "L3 corner gate shut on lap 2 - phase_events=10 not_hotlap=0 in_battle=0 out_lap=0 in_pit=0 "));
+}
+
+TEST_F(Corners, appear_after_the_first_clean_lap) {
+    drive(practice);
+    // Where the simulated circuit bends most, to the right or (below 0) to the left
+    constexpr std::array<int, 17> apexes{360,   -1060, 1153,  -1240, 2412, -2482, 2618, 3028, -3240,
+                                         -3822, 4505,  -4630, 4929,  5120, -6195, 6735, -6786};
+    const auto list = coaching_state.live_track.get()->corners;
+    EXPECT_TRUE(list->learned);
+    ASSERT_EQ(list->corners.size(), apexes.size());
+    for (std::size_t i = 0; i < apexes.size(); ++i) {
+        const CornerDefinition& corner = list->corners[i];
+        EXPECT_NEAR(corner.distance_apex, std::abs(apexes[i]), 5);
+        EXPECT_EQ(corner.direction, apexes[i] > 0 ? CornerDirection::right : CornerDirection::left)
+            << corner.corner_name;
+    }
+}
+
+TEST_F(Corners, are_learned_anew_when_three_laps_agree) {
+    know({corner(1, 300, 420), corner(2, 2400, 2600)});
+    drive(practice);
+    EXPECT_TRUE(log.has("Lap 2 at 'spa' found 17 corners, disagrees with the stored 2"));
+    EXPECT_TRUE(log.has("2 corners become 17 (3 of the last 3 laps agree)"));
+    EXPECT_EQ(coaching_state.live_track.get()->corners->corners.size(), 17U);
+}
+
+}

@@ -1,0 +1,117 @@
+#include "driving/analyses/technique/throttle.h"
+#include "driving/focus/focus_engine.h"
+#include "driving/tick_maker.h"
+
+#include <cmath>
+#include <numbers>
+
+using namespace driving;
+
+namespace {
+
+// Somebody who drives a track of long bends, one way after the other, in laps of 90 s.
+struct Driver : TickMaker {
+    FocusEngine engine;
+    int ticks = 0;
+
+    // How he does it, beside what the track asks of him
+    bool is_hectic = false;          // with hands and feet
+    bool waits_on_throttle = false;  // half of it, for a second, on every straight
+
+    Driver() { frame.speed = 180; }
+
+    void drive(double seconds) {
+        for (const double end = tick.now + seconds; tick.now < end; ++ticks) {
+            wait(0.033);
+            handle_car();
+            analyses.get<Throttle>().watch(tick, lines);
+            engine.observe(tick);
+            if (ticks % 6 == 0) engine.judge(tick.now, analyses);
+            if (ticks % 2727 == 2726) engine.lap_done({.notes = {.is_valid = frame.is_valid_lap}});
+        }
+    }
+    void handle_car() {
+        const auto wave = [&](double period) {
+            return static_cast<float>(std::sin(tick.now / period * 2 * std::numbers::pi));
+        };
+        const double in_corner = std::fmod(tick.now, 6);  // 5 to 6: the straight behind it
+        frame.steer_angle = in_corner < 5 ? 60 * wave(12) + (is_hectic ? 20 * wave(1.3) : 0) : 0;
+        frame.g_lat = in_corner < 5 ? 1.0F : 0.1F;
+        const bool brakes = std::fmod(tick.now, 18) < 1;
+        frame.brake = brakes ? 0.8F : is_hectic && wave(1.3) > 0 ? 0.3F : 0;
+        frame.throttle = brakes ? 0 : waits_on_throttle && in_corner >= 5 ? 0.5F : 1;
+    }
+    MentalState mind() { return engine.state_of_mind(); }
+};
+
+TEST(Focus, a_driver_in_his_rhythm_is_in_the_flow_after_three_calm_laps) {
+    Driver driver;
+    driver.drive(265);
+    EXPECT_EQ(driver.mind(), MentalState::calm);
+    driver.drive(30);
+    EXPECT_EQ(driver.mind(), MentalState::flow);
+
+    driver.frame.is_valid_lap = false;
+    driver.drive(90);
+    EXPECT_EQ(driver.mind(), MentalState::calm) << "the rhythm is gone";
+}
+
+TEST(Focus, hectic_hands_at_speed_press_and_after_a_contact_they_are_upset) {
+    Driver driver;
+    driver.drive(60);
+    driver.is_hectic = true;
+    driver.drive(10);
+    EXPECT_EQ(driver.mind(), MentalState::calm) << "one wild corner is no mood";
+    driver.drive(30);
+    EXPECT_EQ(driver.mind(), MentalState::pressing);
+
+    driver.tick.contact = Contact{.at = driver.tick.now};
+    driver.drive(20);
+    EXPECT_EQ(driver.mind(), MentalState::tilt);
+    driver.is_hectic = false;
+    driver.drive(60);
+    EXPECT_EQ(driver.mind(), MentalState::calm);
+}
+
+TEST(Focus, who_waits_with_the_throttle_on_every_straight_holds_back) {
+    Driver driver;
+    driver.waits_on_throttle = true;
+    driver.drive(80);
+    EXPECT_EQ(driver.mind(), MentalState::hesitant);
+}
+
+TEST(Focus, while_the_game_is_paused_nothing_changes) {
+    Driver driver;
+    driver.is_hectic = true;
+    driver.drive(50);
+    ASSERT_EQ(driver.mind(), MentalState::pressing);
+    for (int i = 0; i < 3000; ++i) {
+        driver.wait(0.2);
+        driver.engine.judge(driver.tick.now, driver.analyses);
+    }
+    EXPECT_EQ(driver.mind(), MentalState::pressing);
+}
+
+TEST(Focus, a_trip_off_the_track_is_one_mistake) {
+    TickMaker moment;
+    Mistakes mistakes;
+    const auto pass = [&](double seconds) {
+        for (const double end = moment.tick.now + seconds; moment.tick.now < end; moment.wait(0.1))
+            mistakes.observe(moment.tick);
+        return mistakes.in_a_row(moment.tick.now);
+    };
+    moment.wait(100);
+    EXPECT_EQ(pass(1), 0);
+    moment.frame.is_off_track = true;
+    EXPECT_EQ(pass(1.5), 0) << "two wheels in the grass";
+    moment.frame.is_valid_lap = false;
+    EXPECT_EQ(pass(20), 1) << "the lap was lost by it";
+    moment.frame.is_off_track = false;
+    moment.frame.is_valid_lap = true;
+    EXPECT_EQ(pass(10), 1);
+    moment.frame.is_valid_lap = false;
+    EXPECT_EQ(pass(1), 2);
+    EXPECT_EQ(pass(61), 0) << "a quiet minute";
+}
+
+}

@@ -1,0 +1,405 @@
+#include "database/corners/corner_lists.h"
+#include "driving/driven_step.h"
+#include "driving/step/analysis.h"
+
+#include <atomic>
+#include <thread>
+
+using namespace driving;
+
+namespace {
+
+using LapRow = std::tuple<int, std::optional<double>, bool, std::optional<std::string>>;
+
+struct LapsInStore : DrivenStep {
+    std::vector<std::string> spoken() {
+        std::vector<std::string> texts;
+        while (auto event = tips.second.try_receive())
+            if (const auto* queued = std::get_if<coaching::TipQueued>(&*event))
+                texts.push_back(
+                    fmt::format("{} {} {}", queued->tip.category, queued->tip.priority, queued->tip.text));
+        return texts;
+    }
+    std::vector<LapRow> laps() {
+        return all<int, std::optional<double>, bool, std::optional<std::string>>(
+            "SELECT lap_number, lap_time, is_valid, exclusion_reason FROM laps ORDER BY lap_id");
+    }
+};
+
+TEST_F(LapsInStore, every_lap_gets_its_row) {
+    drive_lap({31'000, 29'500, 30'500});
+    drive_lap({31'200, 29'500, 30'500});
+    tick();
+    tick();
+    const std::vector<LapRow> expected{
+        {2, 91.0, true, std::nullopt}, {3, 91.2, true, std::nullopt}, {4, std::nullopt, true, std::nullopt}};
+    EXPECT_EQ(laps(), expected);
+}
+
+TEST_F(LapsInStore, a_car_with_another_number_knows_what_stops_cost_here) {
+    ASSERT_TRUE(store.lock()->run_script(R"sql(
+        INSERT INTO sessions (session_id, track_name, car_name, started_at, session_type)
+            VALUES (50, 'spa', 'Porsche 911 GT3 R', 0, 10);
+        INSERT INTO laps (session_id, lap_number, lap_time, is_valid, visited_pit_lane, start_speed) VALUES
+            (50, 1, 130, 1, 0, 180), (50, 2, 100, 1, 0, 180), (50, 3, 100, 1, 0, 180),
+            (50, 4, 130, 1, 1, 180), (50, 5, 120, 1, 1, 180), (50, 6, 100, 1, 0, 180);)sql"));
+    frame.car = "Porsche 911 GT3 R #91";
+    drive(0.2);
+    EXPECT_EQ(coaching_state.live_track.get()->references.pit_loss, 50);
+}
+
+TEST_F(LapsInStore, a_practice_of_three_laps) {
+    const simulator::Drive practice({.kind = simulator::Kind::practice, .cars = 1, .laps = 3});
+    drive(practice);
+    std::vector<LapRow> expected{{1, std::nullopt, false, "abandoned"}};  // the way to the line
+    for (const simulator::Happening& happening : practice.happenings())
+        if (happening.what == simulator::Happening::What::lap)
+            expected.emplace_back(*happening.lap, *happening.time_ms / 1000.0, true, std::nullopt);
+    expected.emplace_back(4, std::nullopt, true, std::nullopt);
+    EXPECT_EQ(laps(), expected);
+    EXPECT_EQ(all<int>("SELECT session_id FROM sessions").size(), 1U);
+    EXPECT_EQ(lap_phase.lock()->phase(), telemetry::LapPhase::HotLap);
+}
+
+TEST_F(LapsInStore, the_game_knows_the_time_of_a_lap_later) {
+    drive_lap({31'000, 31'000, 31'000});
+    tick();
+    drive_lap({30'000, 31'000, 31'345});
+    frame.last_lap_time_ms = 93'000;  // still that of the lap before
+    drive(0.06);
+    EXPECT_FALSE(std::get<1>(laps()[1]));
+    frame.last_lap_time_ms = 92'345;
+    drive(0.06);
+    EXPECT_EQ(std::get<1>(laps()[1]), 92.345);
+}
+
+TEST_F(LapsInStore, a_lap_whose_time_never_comes_was_measured) {
+    drive_lap({31'000, 31'000, 31'000});
+    tick();
+    drive_lap({30'000, 30'000, 30'000});
+    frame.last_lap_time_ms = 93'000;
+    drive(2.1);
+    EXPECT_NEAR(std::get<1>(laps()[1]).value(), 90, 0.1);
+    EXPECT_TRUE(log.has("Lap 3 did not resolve within 2.0s"));
+}
+
+TEST_F(LapsInStore, a_game_that_measures_sectors_itself) {
+    game = names::GameKind::LMU;
+    drive(0.1);
+    for (const auto& [next_sector, time] : {std::pair(1, 31'000), {2, 29'500}, {0, 30'500}}) {
+        clock.advance(std::chrono::seconds(30));
+        frame.sector_index = next_sector;
+        frame.last_sector_time = time;
+        if (next_sector == 0) frame.lap_number = 3;
+        if (next_sector == 0) frame.last_lap_time_ms = 91'000;
+        tick();
+    }
+    tick();
+    using Sectors = std::tuple<double, double, double>;
+    EXPECT_EQ((all<double, double, double>(
+                  "SELECT sector_1_time, sector_2_time, sector_3_time FROM laps ORDER BY lap_id LIMIT 1")),
+              std::vector{Sectors(31.0, 29.5, 30.5)});
+}
+
+TEST_F(LapsInStore, a_busy_store_loses_nothing_of_a_lap) {
+    frame.lap_number = 1;
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.track_grip = 2;
+    drive_lap({34'000, 31'000, 31'000});
+    {
+        const auto held = store.lock();
+        std::thread([&] { drive(1); }).join();
+    }
+    drive(0.1);
+    using Row = std::tuple<double, int, std::string, int>;
+    EXPECT_EQ((all<double, int, std::string, int>("SELECT lap_time, track_grip_max, exclusion_reason, "
+                                                  "excluded_sector_mask FROM laps ORDER BY lap_id LIMIT 1")),
+              std::vector{Row(96.0, 2, "first_lap", 1)});
+}
+
+// Somebody else is at work in the store, while the driver drives on.
+TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
+    queue.lock()->module_mask = ~0U;  // every analysis may speak
+    drive(0.1);
+    {
+        const auto held = store.lock();
+        std::thread([&] {
+            drive_sector(0, 31'000);
+            frame.sector_index = 1;
+            queue.lock()->situation.frame_at = seconds_between(connected, clock.now());  // as the loop says
+            drive(0.1);
+        }).join();
+        EXPECT_EQ(spoken(),
+                  std::vector<std::string>{"sector_feedback:S1 3 Sector one has its first time now."});
+    }
+    drive(0.1);
+    EXPECT_EQ(all<double>("SELECT sector_1_time FROM laps"), std::vector{31.0});
+}
+
+TEST_F(LapsInStore, a_lap_that_began_while_the_store_was_busy_is_whole) {
+    drive(0.1);
+    {
+        const auto held = store.lock();
+        std::thread([&] {
+            drive_lap({31'000, 31'000, 31'000});
+            drive_sector(0, 30'000);
+            frame.sector_index = 1;
+            drive(1);
+        }).join();
+    }
+    drive_sector(1, 30'100);
+    drive_sector(2, 30'200);
+    cross_finish_line();
+    drive(0.1);
+    step.flush_samples();
+    EXPECT_EQ((all<double, double, double>(
+                  "SELECT sector_1_time, sector_2_time, sector_3_time FROM laps WHERE lap_number = 3")),
+              std::vector{std::tuple(30.0, 30.1, 30.2)});
+    EXPECT_GE(all<int>("SELECT 1 FROM samples.telemetry_samples WHERE lap_id = 2").size(), 10U);
+}
+
+TEST_F(LapsInStore, a_session_begins_as_soon_as_the_store_is_free) {
+    {
+        const auto held = store.lock();
+        std::thread([&] { drive(0.3); }).join();
+        EXPECT_FALSE(rows.session.get());
+    }
+    tick();
+    EXPECT_EQ(rows.session.get(), 1);
+    EXPECT_EQ(coaching_state.session_context.get()->value().track_sessions, 1);
+    EXPECT_EQ(all<int>("SELECT total_sessions FROM driver_stats"), std::vector{1});
+}
+
+TEST_F(LapsInStore, the_loop_does_not_wait_for_another_program) {
+    auto other = database::Database::open_for_maintenance(folder.files, folder.program).value();
+    drive(0.1);
+    {
+        const auto writing = other.begin_writing().value();
+        drive_lap({31'000, 31'000, 31'000});
+        const auto start = std::chrono::steady_clock::now();
+        drive(1);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    }
+    drive(0.1);
+    EXPECT_EQ(std::get<1>(laps()[0]), 93);
+    EXPECT_TRUE(all<double>("SELECT sector_3_time FROM laps WHERE lap_time > 0").front() > 0);
+}
+
+TEST_F(LapsInStore, only_a_stay_in_the_pit_lane_makes_an_in_lap) {
+    for (const auto& [seconds, last_sector] : {std::pair(0.6, 31'000), {1.2, 33'000}}) {
+        frame.is_in_pit_lane = true;
+        drive(seconds);
+        frame.is_in_pit_lane = false;
+        drive_lap({31'000, 31'000, last_sector});
+        tick();
+    }
+    tick();
+    EXPECT_EQ(all<int>("SELECT visited_pit_lane FROM laps WHERE lap_time > 0"), (std::vector{0, 1}));
+}
+
+TEST_F(LapsInStore, a_torn_frame_changes_nothing) {
+    drive(0.1);
+    const telemetry::TelemetryData good = frame;
+    frame.distance = std::numeric_limits<float>::quiet_NaN();
+    tick();
+    frame = good;
+    frame.lap_number = -7;
+    tick();
+    frame = good;
+    drive_lap({31'000, 31'000, 31'000});
+    drive(0.1);
+    frame.lap_number += 500;
+    drive(0.1);
+    EXPECT_EQ(laps().size(), 3U);
+    EXPECT_EQ(laps()[1], LapRow(3, std::nullopt, false, "abandoned"));
+}
+
+TEST_F(LapsInStore, a_spectator_records_nothing) {
+    config->telemetry.spectator_mode = true;
+    for (int lap = 0; lap < 10; ++lap) drive_lap({31'000, 31'000, 31'000});
+    tick();
+    EXPECT_TRUE(laps().empty());
+    EXPECT_TRUE(all<int>("SELECT 1 FROM sessions UNION ALL SELECT 1 FROM driver_stats").empty());
+}
+
+TEST_F(LapsInStore, a_new_session_of_the_game_is_one_in_the_store) {
+    drive(0.1);
+    frame.session.session_type = telemetry::session_type::qualifying;
+    frame.lap_number = 1;
+    drive(1.9);
+    EXPECT_EQ(rows.session.get(), 1);
+    drive(0.2);
+    EXPECT_EQ(rows.session.get(), 2);
+    EXPECT_EQ(laps()[0], LapRow(2, std::nullopt, false, "abandoned"));
+    rows.deleted_sessions.lock()->push_back(2);
+    tick();
+    EXPECT_EQ(rows.session.get(), 3);
+}
+
+TEST_F(LapsInStore, every_session_counts_its_laps_from_the_first_on) {
+    for (const int ms : {1, 2, 3, 4, 5}) drive_lap({31'000, 31'000, 31'000 + ms});
+    drive(0.1);
+    step.reset(telemetry::SessionBreak::new_session);
+    frame.lap_number = 1;
+    drive(2.2);
+    for (const int ms : {6, 7}) drive_lap({31'000, 31'000, 31'000 + ms});
+    drive(0.1);
+    EXPECT_EQ(all<int>("SELECT lap_count FROM driver_track_stats"), std::vector{7});
+    EXPECT_EQ(all<int>("SELECT session_count FROM driver_track_stats"), std::vector{2});
+}
+
+// What was fast there says nothing here.
+TEST_F(LapsInStore, best_sectors_belong_to_track_car_and_session) {
+    const auto with = [&](const std::function<void()>& change, std::int32_t sector) {
+        change();
+        drive_lap({sector, 31'000, 31'000});
+        return log.has(fmt::format("Session best S1: {:.3f}s", sector / 1000.0));
+    };
+    EXPECT_TRUE(with([] {}, 30'000));
+    EXPECT_FALSE(with([] {}, 30'100));
+    EXPECT_TRUE(with([&] { frame.car = "ferrari_296_gt3"; }, 30'200));
+    EXPECT_TRUE(with([&] { frame.track = "Monza"; }, 30'300));
+    EXPECT_TRUE(with([&] { step.reset(telemetry::SessionBreak::new_session); }, 30'400));
+}
+
+TEST_F(LapsInStore, a_sector_that_began_in_another_car_has_no_time) {
+    drive_sector(0, 31'000);
+    drive_sector(1, 9'000);
+    frame.car = "ferrari_296_gt3";
+    frame.sector_index = 2;
+    drive(0.1);
+    EXPECT_EQ(laps().size(), 2U);
+    EXPECT_TRUE(all<int>("SELECT 1 FROM laps WHERE sector_2_time > 0").empty());
+}
+
+TEST_F(LapsInStore, nobody_sees_the_laps_of_one_track_and_the_corners_of_another) {
+    for (const char* track : {"spa", "monza"})
+        ASSERT_TRUE(save_learned_corners(
+            *store.lock(), {{track}, std::nullopt, "raceroom"},
+            std::array{CornerDefinition{.corner_number = 1, .distance_apex = 400}}, 5000));
+    std::atomic<bool> is_over = false;
+    int compared = 0, mixed = 0;
+    std::thread reader([&] {
+        while (!is_over) {
+            const auto live = coaching_state.live_track.get();
+            if (!live->references.best) continue;
+            ++compared;
+            mixed += live->references.best->track_name != live->corners->track;
+        }
+    });
+    for (int visit = 0; visit < 10; ++visit) {
+        frame.track = visit % 2 == 0 ? "Spa" : "Monza";
+        drive_lap({31'000, 31'000, 31'000});
+        drive(0.5);
+        EXPECT_EQ(coaching_state.live_track.get()->corners->corners.size(), 1U);
+    }
+    is_over = true;
+    reader.join();
+    EXPECT_GT(compared, 0);
+    EXPECT_EQ(mixed, 0);
+}
+
+TEST_F(LapsInStore, another_car_has_its_own_lap_and_references_once_the_store_is_free) {
+    drive_lap({31'000, 31'000, 31'000});
+    drive(0.1);
+    EXPECT_TRUE(coaching_state.live_track.get()->references.best);
+    const auto reader = coaching_state.live_track.get();  // whoever reads keeps what he has
+    frame.car = "ferrari_296_gt3";
+    {
+        const auto held = store.lock();
+        std::thread([&] { drive(0.5); }).join();
+    }
+    EXPECT_EQ(laps().size(), 2U);
+    drive(0.1);
+    EXPECT_EQ(laps().size(), 3U);
+    EXPECT_FALSE(coaching_state.live_track.get()->references.best);
+    drive_lap({32'000, 32'000, 32'000});
+    drive(0.1);
+    EXPECT_EQ(coaching_state.live_track.get()->references.best->car_name, "ferrari_296_gt3");
+    EXPECT_EQ(reader->references.best->best_lap_time, 93);
+}
+
+TEST_F(LapsInStore, a_car_that_is_carried_off_ends_its_lap) {
+    drive(0.1);
+    frame.speed = 3;
+    frame.current_lap_time_ms = 12'000;
+    frame.normalized_position = 0.6F;
+    frame.sector_index = 1;
+    drive(0.1);
+    frame.speed = 60;
+    drive(0.1);
+    EXPECT_TRUE(all<int>("SELECT 1 FROM laps WHERE sector_1_time > 0").empty());
+    EXPECT_EQ(laps(), (std::vector<LapRow>{{2, std::nullopt, false, "abandoned"},
+                                           {2, std::nullopt, true, std::nullopt}}));
+}
+
+TEST_F(LapsInStore, a_game_that_is_gone_ends_its_session) {
+    drive(0.1);
+    EXPECT_TRUE(step.finish_session());
+    step.reset(telemetry::SessionBreak::disconnected);
+    step.keep_rows();
+    EXPECT_EQ(laps()[0], LapRow(2, std::nullopt, false, "abandoned"));
+    EXPECT_FALSE(rows.session.get() || rows.lap.get());
+    EXPECT_EQ(rows.last_session.get(), 1);
+    EXPECT_EQ(all<std::string>("SELECT analyzer FROM analyzer_resets WHERE reset_count > 0").size(),
+              driving::analysis_table().size());
+}
+
+TEST_F(LapsInStore, in_other_rain_the_session_is_the_reference) {
+    frame.session.track_grip = 5;
+    frame.session.track_grip_is_surface = true;
+    for (const std::int32_t sector : {30'000, 34'000, 31'000}) {
+        drive_lap({sector, sector, sector});
+        drive(0.1);
+    }
+    EXPECT_TRUE(
+        log.has("Weather-matched PB lap 1 (90.000s) is over the 1.10x pace gate for lap 3 (102.000s); "
+                "reference line from session best lap 1"));
+    EXPECT_TRUE(log.has("Pace back within 1.10x of weather-matched PB lap 1 (90.000s) on lap 4 (93.000s)"));
+}
+
+struct BestLaps : LapsInStore {
+    // One that is known from before
+    void SetUp() override {
+        drive_lap({30'000, 30'000, 30'500});
+        drive(0.1);
+        queue.lock()->clear();
+        drive_lap({30'100, 30'000, 29'900});
+        drive(0.1);
+    }
+};
+
+TEST_F(BestLaps, is_celebrated_once) {
+    EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{90.0});
+    while (tips.second.try_receive()) {}
+    clock.advance(std::chrono::minutes(5));
+    drive_lap({29'000, 30'000, 29'900});
+    drive(0.1);
+    EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{88.9});
+    EXPECT_EQ(spoken(), std::vector<std::string>{"pb 1 1:28.900! More than a second faster than ever."});
+    clock.advance(std::chrono::minutes(5));
+    drive_lap({29'000, 30'000, 29'900});
+    drive(0.1);
+    EXPECT_EQ(spoken(), std::vector<std::string>());
+}
+
+TEST_F(BestLaps, are_compared_again_once_it_is_dry) {
+    const auto drive_on = [&](int grip) {
+        frame.session.track_grip = grip;
+        frame.session.track_grip_is_surface = true;
+        drive(10.2);
+    };
+    while (tips.second.try_receive()) {}
+    drive_on(5);
+    EXPECT_EQ(spoken(), std::vector<std::string>{
+                            "conditions_mode 1 The track is wet now. Forget your dry references, and be "
+                            "smooth."});
+    drive_on(2);
+    EXPECT_EQ(spoken(), std::vector<std::string>());
+    clock.advance(std::chrono::minutes(5));
+    drive_lap({30'100, 30'000, 30'500});
+    drive(0.1);
+    EXPECT_TRUE(log.has("post-wet hold off"));
+}
+
+}

@@ -1,0 +1,44 @@
+#include "driving/driven_step.h"
+
+using namespace driving;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+struct SessionReview : DrivenStep {
+    SessionReview() {
+        config->coaching.levels = settings::first_coaching_levels();
+        config->coaching.levels["5"].enabled = true;
+    }
+
+    // What the coach says when the driver has left the game.
+    std::vector<coaching::CoachingMessage> drive_session(std::int32_t lap_ms) {
+        frame = flying_lap();
+        for (int lap = 0; lap < 3; ++lap) drive_lap({30'000, 30'000, lap_ms - 60'000});
+        drive(0.1);
+        EXPECT_TRUE(step.finish_session());
+        auto words = *coaching_state.parting_words.get();
+        step.reset(telemetry::SessionBreak::disconnected);
+        EXPECT_TRUE(coaching_state.parting_words.get()->empty());
+        clock.advance(std::chrono::hours(24));
+        return words;
+    }
+    std::string say(const std::vector<coaching::CoachingMessage>& words) {
+        std::string text;
+        for (const auto& line : words) text += texts.translate(line.key, line.values);
+        return text;
+    }
+};
+
+TEST_F(SessionReview, from_the_third_session_on_the_driver_hears_where_he_is_going) {
+    EXPECT_EQ(say(drive_session(95'000)), "");
+    EXPECT_EQ(say(drive_session(94'500)), "");
+    EXPECT_EQ(say(drive_session(94'000)), "You are getting faster here, by 1.00 seconds over 3 sessions.");
+    for (const std::int32_t time : {94'500, 95'000}) drive_session(time);
+    EXPECT_EQ(say(drive_session(94'500)), "Same pace here for 6 sessions. Time to try something new.");
+    drive_session(97'000);
+    EXPECT_EQ(say(drive_session(98'000)),
+              "You have been getting slower here for 8 sessions. Go back to the basics.");
+}
+
+}
