@@ -180,7 +180,7 @@ void store_a_second_of_frames(benchmark::State& state) {
     Database own = Database::open_for_maintenance(folder.files, folder.program).value();
     std::jthread upkeep([&](const std::stop_token& stop) {
         while (sleep_unless_stopped(stop, std::chrono::milliseconds(200)))
-            benchmark::DoNotOptimize(fold_logs(own, true));
+            benchmark::DoNotOptimize(checkpoint(own, true));
     });
     const auto frames = second_of_frames(1, state.range(0));
     std::vector<double> times;

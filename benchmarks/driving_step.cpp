@@ -1,4 +1,5 @@
 #include "base/threads.h"
+#include "database/driving/lap_samples.h"
 #include "driving/corners/detection.h"
 #include "driving/step_in_store.h"
 #include "simulator/frames.h"

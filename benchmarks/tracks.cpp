@@ -9,7 +9,7 @@
 
 // Asked several times in every tick of the loop.
 static void resolve_track(benchmark::State& state, const char* name, const char* layout) {
-    for (auto _ : state) benchmark::DoNotOptimize(resolve_track_alias(name, layout));
+    for (auto _ : state) benchmark::DoNotOptimize(names::resolve_track_alias(name, layout));
 }
 BENCHMARK_CAPTURE(resolve_track, known, "Autodromo Enzo e Dino Ferrari", "");
 BENCHMARK_CAPTURE(resolve_track, variant, "Nürburgring", "24h");

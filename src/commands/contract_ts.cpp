@@ -69,9 +69,9 @@ std::string names_ts() {
     };
     std::string text(head);
     text += "export const tracks: Record<string, string> = {\n";
-    for (const auto& [key, name] : track_display_names()) text += row(key, name);
+    for (const auto& [key, name] : names::track_display_names()) text += row(key, name);
     text += "};\n\nexport const cars: Record<string, string> = {\n";
-    for (const AccCarModel& car : acc_car_models()) text += row(car.id, car.display_name);
+    for (const names::AccCarModel& car : names::acc_car_models()) text += row(car.id, car.display_name);
     text += "};\n\n// What the coach speaks of, by level\nexport const topics = {\n";
     for (const auto& [level, categories] : coach_topics())
         text += fmt::format("  \"{}\": {},\n", level, to_json(categories));

@@ -39,7 +39,7 @@ void add_tracks(Commands& commands) {
         });
     commands.add<ViewedTrack>(
         In::pool, "get_track_geometry", [](const ViewedTrack& viewed, database::Store& store) {
-            const names::TrackName track{resolve_track_alias(viewed.track).key};
+            const names::TrackName track{names::resolve_track_alias(viewed.track).key};
             return store.read.with(
                 [&](database::Database& db) { return database::get_track_geometry(db, track, viewed.game); });
         });

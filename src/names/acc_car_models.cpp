@@ -6,6 +6,7 @@
 #include <array>
 #include <utility>
 
+namespace names {
 namespace {
 
 // clang-format off
@@ -147,4 +148,6 @@ std::optional<std::string_view> acc_car_class(std::string_view id) {
     const auto row = std::ranges::find_if(
         classes, [&](const Names& each) { return lowered.find(each.first) != std::string::npos; });
     return row != classes.end() ? std::optional(row->second) : std::nullopt;
+}
+
 }

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+namespace names {
+
 // The car models of Assetto Corsa Competizione. The game means them by number or by id; other simulators have
 // many of the same cars under names of their own.
 struct AccCarModel {
@@ -30,3 +32,5 @@ struct AccCarModel {
 [[nodiscard]] std::optional<std::string_view> car_brand_of_model(std::string_view id);
 // "GT3", "GT4", "GT2", "GTC" or "TCX"
 [[nodiscard]] std::optional<std::string_view> acc_car_class(std::string_view id);
+
+}

@@ -2,12 +2,12 @@
 
 #include "base/text.h"
 #include "names/acc_car_models.h"
-#include "names/letters.h"
 #include "names/lmu_cars.h"
 #include "names/raceroom_cars.h"
 
 #include <algorithm>
 
+namespace names {
 namespace {
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
@@ -34,18 +34,6 @@ std::string normalize_car_display_name(std::string_view name) {
     return std::string(trim(without_custom_team(without_race_number(trim(name)))));
 }
 
-std::string normalize_car_key(std::string_view name) {
-    std::string key;
-    for (const char c : fold_letters(lower(name), car_letters)) {
-        if (is_digit(c) || (c >= 'a' && c <= 'z'))
-            key.push_back(c);
-        else if (!key.empty() && key.back() != '_')
-            key.push_back('_');
-    }
-    if (key.ends_with('_')) key.pop_back();
-    return key;
-}
-
 std::string canonical_content_key(std::string_view name) {
     if (canonical_content_lookup(name)) return std::string(name);
     if (auto key = car_class_key(name); content_key_accepted(key)) return key;
@@ -57,4 +45,6 @@ std::string canonical_content_key(std::string_view name) {
     if (key.ends_with("_evo") && content_key_accepted(key.substr(0, key.size() - 4)))
         return key.substr(0, key.size() - 4);
     return std::string(name);
+}
+
 }

@@ -2,6 +2,8 @@
 #include <string>
 #include <string_view>
 
+namespace names {
+
 // One car has many names: a model id, a display name with capitals and blanks, a team's name with a race
 // number.
 
@@ -10,5 +12,4 @@
 // The id of Assetto Corsa Competizione for a car that it has too; any other name comes back as it is.
 [[nodiscard]] std::string canonical_content_key(std::string_view name);
 
-// Lower-case letters and digits, joined by "_": "mercedes_amg_gt3".
-[[nodiscard]] std::string normalize_car_key(std::string_view name);
+}

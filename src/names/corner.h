@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+namespace names {
+
 // One corner of a track, wherever it comes from: the built-in table, the driver's own laps, section data or
 // an AI line. Distances are metres along the lap from the start/finish line, speeds km/h.
 
@@ -51,4 +53,6 @@ constexpr auto description(Of<CornerDefinition>) {
                   field<&C::typical_apex_speed>(), field<&C::typical_brake_point>(), field<&C::corner_type>(),
                   field<&C::direction>(), field<&C::gear_at_apex>(), field<&C::entry_tolerance>(),
                   field<&C::peak_speed>());
+}
+
 }

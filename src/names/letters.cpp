@@ -1,6 +1,10 @@
 #include "names/letters.h"
 
+#include "base/text.h"
+
 #include <algorithm>
+
+namespace names {
 
 std::string fold_letters(std::string_view text, std::span<const LetterGroup> groups) {
     constexpr char latin_1_lead = '\xC3';
@@ -18,4 +22,18 @@ std::string fold_letters(std::string_view text, std::span<const LetterGroup> gro
         }
     }
     return folded;
+}
+
+std::string normalize_car_key(std::string_view name) {
+    std::string key;
+    for (const char c : fold_letters(lower(name), car_letters)) {
+        if ((c >= '0' && c <= '9') || (c >= 'a' && c <= 'z'))
+            key.push_back(c);
+        else if (!key.empty() && key.back() != '_')
+            key.push_back('_');
+    }
+    if (key.ends_with('_')) key.pop_back();
+    return key;
+}
+
 }

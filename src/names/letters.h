@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+namespace names {
+
 // Accented letters that count as a plain one. All of them lie in Latin-1.
 struct LetterGroup {
     std::string_view accented;
@@ -20,3 +22,8 @@ inline constexpr std::array<LetterGroup, 7> track_letters{
 // Of car names
 inline constexpr std::array<LetterGroup, 7> car_letters{
     {{"àáâãä", 'a'}, {"ç", 'c'}, {"èéêë", 'e'}, {"ìíîï", 'i'}, {"ñ", 'n'}, {"òóôõö", 'o'}, {"ùúûü", 'u'}}};
+
+// Lower-case letters and digits, joined by "_": "mercedes_amg_gt3".
+[[nodiscard]] std::string normalize_car_key(std::string_view name);
+
+}

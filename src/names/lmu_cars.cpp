@@ -7,6 +7,7 @@
 #include <array>
 #include <optional>
 
+namespace names {
 namespace {
 
 enum class Class : std::uint8_t { hypercar, lmp2, lmp3, gte, gt3 };
@@ -126,3 +127,5 @@ std::optional<std::string> lmu_car_model(std::string_view name) {
 }
 
 std::string car_class_key(std::string_view name) { return lmu_car_model(name).value_or(normalised(name)); }
+
+}

@@ -1,12 +1,13 @@
 #include "names/raceroom_cars.h"
 
 #include "base/text.h"
-#include "names/car_keys.h"
+#include "names/letters.h"
 
 #include <algorithm>
 #include <array>
 #include <utility>
 
+namespace names {
 namespace {
 
 // clang-format off
@@ -90,9 +91,9 @@ std::string cross_sim_car_key(std::string_view name) {
     return other == other_names.end() ? key : std::string(other->second);
 }
 
-std::int32_t normalize_truck_gear(std::optional<names::GameKind> game, std::string_view car,
-                                  std::int32_t gear) {
-    const bool is_truck =
-        game == names::GameKind::RaceRoom && lower_ascii(car).find("truck") != std::string::npos;
+std::int32_t normalize_truck_gear(std::optional<GameKind> game, std::string_view car, std::int32_t gear) {
+    const bool is_truck = game == GameKind::RaceRoom && lower_ascii(car).find("truck") != std::string::npos;
     return is_truck && gear > 0 ? gear - gear / 2 : gear;
+}
+
 }

@@ -7,6 +7,7 @@
 #include <array>
 #include <utility>
 
+namespace names {
 namespace {
 
 struct Query {
@@ -186,4 +187,6 @@ std::map<std::string_view, std::string_view> track_display_names() {
     for (const WholeName& track : whole_names) names.emplace(track.key, track.display_name);
     for (const Rule& track : rules) names.emplace(track.key, track.display_name);
     return names;
+}
+
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+namespace names {
+
 // Which circuit a simulator means, whatever it calls it.
 //
 // Keep the identity beside its key: a key resolved again may come back as unknown ("le_mans") or with another
@@ -25,3 +27,5 @@ struct TrackIdentity {
 
 // How each known key is written for people: "cota" is the "Circuit of the Americas".
 [[nodiscard]] std::map<std::string_view, std::string_view> track_display_names();
+
+}

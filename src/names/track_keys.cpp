@@ -8,6 +8,7 @@
 #include <array>
 #include <span>
 
+namespace names {
 namespace {
 
 struct Alias {
@@ -98,4 +99,6 @@ std::string normalize_section_track_name(std::string_view name) {
     for (const auto word : words(without_year(trim(spaced))))
         joined.append(joined.empty() ? "" : " ").append(word);
     return joined;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <string>
 #include <string_view>
 
+namespace names {
+
 // Four ways from a track's name to a key. They look alike and must stay apart: rows on the users' disks were
 // stored under each of them.
 //
@@ -19,3 +21,5 @@
 [[nodiscard]] std::string canonical_track_key(std::string_view name);
 // What the names of a simulator's tracks are compared by when section data is looked up.
 [[nodiscard]] std::string normalize_section_track_name(std::string_view name);
+
+}

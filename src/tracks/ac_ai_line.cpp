@@ -156,8 +156,8 @@ std::size_t sharpest_point(const CornerSpan& span, std::span<const float> curvat
     return sharpest;
 }
 
-CornerDefinition corner_of(const AiLine& line, const CornerSpan& span, std::size_t previous_end,
-                           std::size_t apex) {
+names::CornerDefinition corner_of(const AiLine& line, const CornerSpan& span, std::size_t previous_end,
+                                  std::size_t apex) {
     const std::span points(line.points);
     const auto metres = [&](std::size_t i) { return saturated<std::uint32_t>(points[i].distance); };
     const std::uint32_t entry = metres(span.start), exit = std::max(metres(span.end), entry + 2);
@@ -168,10 +168,10 @@ CornerDefinition corner_of(const AiLine& line, const CornerSpan& span, std::size
             .typical_entry_speed = kmh(points[span.start]),
             .typical_apex_speed = apex_speed,
             .typical_brake_point = entry - std::min(entry, 100U),
-            .corner_type = apex_speed < 80    ? CornerType::slow
-                           : apex_speed < 140 ? CornerType::medium
-                                              : CornerType::fast,
-            .direction = span.positive ? CornerDirection::right : CornerDirection::left,
+            .corner_type = apex_speed < 80    ? names::CornerType::slow
+                           : apex_speed < 140 ? names::CornerType::medium
+                                              : names::CornerType::fast,
+            .direction = span.positive ? names::CornerDirection::right : names::CornerDirection::left,
             .gear_at_apex = speed_band(apex_speed),
             .entry_tolerance = 30,
             .peak_speed = highest_speed(points.subspan(previous_end, span.start - previous_end + 1))};
@@ -225,14 +225,14 @@ std::optional<float> project_onto_ai_line(const AiLine& line, float x, float z) 
     return nearest <= farthest ? std::optional(along) : std::nullopt;
 }
 
-std::vector<CornerDefinition> corners_of_ai_line(const AiLine& line, RunDirection run) {
+std::vector<names::CornerDefinition> corners_of_ai_line(const AiLine& line, RunDirection run) {
     const Segments segments = segments_of(line);
     const std::vector<float> curvature = curvatures(line, segments);
     const bool certain = is_direction_certain(line, segments, run);
-    std::vector<CornerDefinition> corners;
+    std::vector<names::CornerDefinition> corners;
     std::size_t previous_end = 0;
     for (const CornerSpan& span : corner_spans(line, curvature)) {
-        CornerDefinition& corner =
+        names::CornerDefinition& corner =
             corners.emplace_back(corner_of(line, span, previous_end, sharpest_point(span, curvature)));
         corner.corner_number = saturated<std::uint8_t>(static_cast<double>(corners.size()));
         corner.corner_name = fmt::format("Turn {}", corners.size());

@@ -33,6 +33,6 @@ struct AiLine {
 enum class RunDirection : std::uint8_t { anticlockwise, clockwise, unknown };
 
 // Wherever the line bends with a radius under 150 m for more than 15 m.
-[[nodiscard]] std::vector<CornerDefinition> corners_of_ai_line(const AiLine& line, RunDirection run);
+[[nodiscard]] std::vector<names::CornerDefinition> corners_of_ai_line(const AiLine& line, RunDirection run);
 
 }

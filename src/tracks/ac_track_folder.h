@@ -19,7 +19,7 @@ struct AcPitLane {
 
 // What Assetto Corsa's own files say about a track. There is always a corner.
 struct AcTrack {
-    std::vector<CornerDefinition> corners;
+    std::vector<names::CornerDefinition> corners;
     std::optional<std::string> display_name;
     std::optional<AcPitLane> pit_lane;
 };

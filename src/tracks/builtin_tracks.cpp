@@ -12,7 +12,7 @@ namespace {
 Result<> seed_builtin_layout(database::Database& db, const BuiltinTrack& track) {
     const std::int64_t track_id = TRY(database::get_or_create_track_id(
         db, {.name = {track.name}, .display_name = track.display_name, .length = track.length}));
-    for (CornerDefinition corner : track.corners) {
+    for (names::CornerDefinition corner : track.corners) {
         corner.track_id = track_id;
         TRY(database::upsert_corner(db, corner));
     }

@@ -14,7 +14,7 @@ struct BuiltinTrack {
     std::string display_name;
     float length = 0;  // metres; every calculation goes by the length of the track's identity instead
     std::string log_label;
-    std::vector<CornerDefinition> corners;  // numbered from 1; not always in the order of the lap
+    std::vector<names::CornerDefinition> corners;  // numbered from 1; not always in the order of the lap
 };
 constexpr auto description(Of<BuiltinTrack>) {
     using T = BuiltinTrack;

@@ -65,11 +65,13 @@ struct Naming {
     float distance = 0;  // between the corner and what it was named after, as a fraction of the lap
 };
 
-std::string numbered(const CornerDefinition& corner) { return fmt::format("Turn {}", corner.corner_number); }
+std::string numbered(const names::CornerDefinition& corner) {
+    return fmt::format("Turn {}", corner.corner_number);
+}
 
-std::vector<float> fractions_of(std::span<const CornerDefinition> corners, float lap_length) {
+std::vector<float> fractions_of(std::span<const names::CornerDefinition> corners, float lap_length) {
     std::vector<float> fractions(corners.size());
-    std::ranges::transform(corners, fractions.begin(), [&](const CornerDefinition& corner) {
+    std::ranges::transform(corners, fractions.begin(), [&](const names::CornerDefinition& corner) {
         return static_cast<float>(corner.distance_apex) / lap_length;
     });
     return fractions;
@@ -83,7 +85,7 @@ bool is_only_a_number(std::string_view section_name) {
     return !number.empty() && std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
 }
 
-void name_after_sections(const CornerNameSources& track, std::span<CornerDefinition> corners,
+void name_after_sections(const CornerNameSources& track, std::span<names::CornerDefinition> corners,
                          std::span<Naming> namings) {
     if (!track.sections) return;
     const float measured = track.measured_lap_length.value_or(0);
@@ -108,10 +110,10 @@ void name_after_sections(const CornerNameSources& track, std::span<CornerDefinit
     }
 }
 
-void name_after_public_table(const CornerNameSources& track, std::span<CornerDefinition> corners,
+void name_after_public_table(const CornerNameSources& track, std::span<names::CornerDefinition> corners,
                              std::span<Naming> namings) {
     const auto* names = public_names_of(track);
-    const auto lap_length = resolve_track_alias(track.track_key).known_length();
+    const auto lap_length = names::resolve_track_alias(track.track_key).known_length();
     if (!names || !lap_length) return;
 
     std::vector<float> references;
@@ -129,7 +131,7 @@ void name_after_public_table(const CornerNameSources& track, std::span<CornerDef
 }
 
 // Of two corners with one name the better matched keeps it. The number of names dropped.
-std::size_t drop_clashing_names(std::span<CornerDefinition> corners, std::span<Naming> namings) {
+std::size_t drop_clashing_names(std::span<names::CornerDefinition> corners, std::span<Naming> namings) {
     std::map<std::string, std::size_t> holders;
     std::size_t dropped = 0;
     for (std::size_t i = 0; i < corners.size(); ++i) {
@@ -182,14 +184,14 @@ bool is_chicane_name(std::string_view name) {
                                [&](auto word) { return lowered.find(word) != std::string::npos; });
 }
 
-void assign_corner_names(const CornerNameSources& track, std::span<CornerDefinition> corners) {
-    for (CornerDefinition& corner : corners) corner.corner_name = numbered(corner);
+void assign_corner_names(const CornerNameSources& track, std::span<names::CornerDefinition> corners) {
+    for (names::CornerDefinition& corner : corners) corner.corner_name = numbered(corner);
     std::vector<Naming> namings(corners.size());
     name_after_sections(track, corners, namings);
     name_after_public_table(track, corners, namings);
     const std::size_t dropped = drop_clashing_names(corners, namings);
-    for (CornerDefinition& corner : corners)
-        if (is_chicane_name(corner.corner_name)) corner.corner_type = CornerType::chicane;
+    for (names::CornerDefinition& corner : corners)
+        if (is_chicane_name(corner.corner_name)) corner.corner_type = names::CornerType::chicane;
     log_info(
         "[CORNER_NAMES] {} ({}): {} learned corners, {} named from CrewChief, {} from the public table, {} "
         "clashing names dropped",

@@ -18,7 +18,7 @@ struct CornerNameSources {
 };
 // Gives corners that have only numbers the names that drivers know, by where on the lap they lie. Marks
 // chicanes, and takes over the flags of the sections. A corner without a name is "Turn 7".
-void assign_corner_names(const CornerNameSources& track, std::span<CornerDefinition> corners);
+void assign_corner_names(const CornerNameSources& track, std::span<names::CornerDefinition> corners);
 
 [[nodiscard]] bool is_chicane_name(std::string_view name);
 

@@ -41,11 +41,11 @@ bool says_only_the_number(std::string_view label, std::uint8_t number, bool shor
 // Where a car is dealing with the corner: from its brake point, or a little before its entry, to a little
 // after its exit.
 struct Window {
-    const CornerDefinition* corner;
+    const names::CornerDefinition* corner;
     float start, end;
 };
 
-Window window_of(const CornerDefinition& corner, const CornerDefinition* previous) {
+Window window_of(const names::CornerDefinition& corner, const names::CornerDefinition* previous) {
     const std::uint32_t entry = corner.distance_entry;
     std::uint32_t start = entry - std::min(entry, corner.entry_tolerance);
     if (previous && start < std::min(previous->distance_apex, entry))
@@ -57,10 +57,10 @@ Window window_of(const CornerDefinition& corner, const CornerDefinition* previou
             static_cast<float>(corner.distance_exit) + static_cast<float>(corner.entry_tolerance)};
 }
 
-const CornerDefinition* corner_before(std::span<const CornerDefinition> corners,
-                                      const CornerDefinition& corner) {
-    const CornerDefinition* previous = nullptr;
-    for (const CornerDefinition& other : corners)
+const names::CornerDefinition* corner_before(std::span<const names::CornerDefinition> corners,
+                                             const names::CornerDefinition& corner) {
+    const names::CornerDefinition* previous = nullptr;
+    for (const names::CornerDefinition& other : corners)
         if (other.distance_entry < corner.distance_entry
             && (!previous || other.distance_entry >= previous->distance_entry))
             previous = &other;
@@ -81,11 +81,13 @@ std::string localize_corner_label(const Texts& texts, std::string_view label, st
     return naming == CornerNaming::names ? std::string(label) : turn.append(", ").append(label);
 }
 
-std::string corner_label(const Texts& texts, const CornerDefinition& corner, settings::CornerNaming naming) {
+std::string corner_label(const Texts& texts, const names::CornerDefinition& corner,
+                         settings::CornerNaming naming) {
     return localize_corner_label(texts, corner.corner_name, corner.corner_number, naming);
 }
 
-const CornerDefinition* active_corner_at(std::span<const CornerDefinition> corners, float position) {
+const names::CornerDefinition* active_corner_at(std::span<const names::CornerDefinition> corners,
+                                                float position) {
     // Of windows that overlap, the one that began last; then a corner that the car has entered, the last of
     // those, or else the next one to come.
     const auto rank = [position](const Window& window) {
@@ -94,7 +96,7 @@ const CornerDefinition* active_corner_at(std::span<const CornerDefinition> corne
         return std::tuple(window.start, entered, entered ? entry : -entry);
     };
     std::optional<Window> best;
-    for (const CornerDefinition& corner : corners) {
+    for (const names::CornerDefinition& corner : corners) {
         const Window window = window_of(corner, corner_before(corners, corner));
         if (position >= window.start && position <= window.end && (!best || rank(window) >= rank(*best)))
             best = window;

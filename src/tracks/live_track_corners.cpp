@@ -17,12 +17,12 @@ namespace {
 std::string_view id_of(const LiveTrack& track) { return names::game(track.game).id; }
 
 // Section data does not say left or right; the driver's laps did.
-std::vector<CornerDefinition> corners_of_sections(database::Database& db, const LiveTrack& track,
-                                                  const TrackSections& sections) {
-    std::vector<CornerDefinition> corners = corners_of(sections);
+std::vector<names::CornerDefinition> corners_of_sections(database::Database& db, const LiveTrack& track,
+                                                         const TrackSections& sections) {
+    std::vector<names::CornerDefinition> corners = corners_of(sections);
     const auto overrides = database::get_corner_direction_overrides(db, {track.key});
     std::size_t changed = 0;
-    for (CornerDefinition& corner : corners) {
+    for (names::CornerDefinition& corner : corners) {
         if (!overrides) break;
         const auto direction = overrides->find(corner.corner_number);
         if (direction == overrides->end() || direction->second == corner.direction) continue;
@@ -36,7 +36,8 @@ std::vector<CornerDefinition> corners_of_sections(database::Database& db, const 
     return corners;
 }
 
-std::vector<CornerDefinition> corners_of_ac_track(const std::filesystem::path& home, const LiveTrack& track) {
+std::vector<names::CornerDefinition> corners_of_ac_track(const std::filesystem::path& home,
+                                                         const LiveTrack& track) {
     auto found = read_ac_track(platform::steam_game_folders(home, "assettocorsa"), track.name, track.layout);
     if (!found) {
         log_info("[AC_SPLINE] No fast_lane.ai for track '{}' layout {} (install or file not found)",
@@ -53,7 +54,7 @@ std::vector<CornerDefinition> corners_of_ac_track(const std::filesystem::path& h
 // What is read while the database is held, so that files are read without it.
 struct LiveTrackCorners::Stored {
     LiveCorners best;
-    std::vector<CornerDefinition> builtin;  // for when nothing else is found
+    std::vector<names::CornerDefinition> builtin;  // for when nothing else is found
 };
 
 std::optional<LiveTrackCorners::Stored> LiveTrackCorners::read_database(const LiveTrack& track) {
@@ -77,7 +78,7 @@ std::optional<LiveTrackCorners::Stored> LiveTrackCorners::read_database(const Li
         log_info("[CORNERS] Loaded {} learned corners for {}", stored.best.corners.size(), track.key);
     } else if (stored.best.sections) {
         stored.best.corners = corners_of_sections(*db, track, *stored.best.sections);
-    } else if (is_builtin_track(fold_name_accents(track.key))) {
+    } else if (is_builtin_track(names::fold_name_accents(track.key))) {
         auto builtin = database::get_corners_for_track(*db, {track.key});
         if (!builtin) {
             report_busy(track, builtin.error().text);

@@ -21,7 +21,7 @@ struct LiveTrack {
 };
 
 struct LiveCorners {
-    std::vector<CornerDefinition> corners;  // empty: nobody knows any
+    std::vector<names::CornerDefinition> corners;  // empty: nobody knows any
     bool learned = false;
     const TrackSections* sections = nullptr;  // what the corners were made or named from
 };

@@ -19,16 +19,16 @@ ClassSpeeds speeds_of(const RawSection& section) {
             .section_time = 5};
 }
 
-CornerType type_of(const RawSection& section, float apex_speed) {
-    if (is_chicane_name(section.name)) return CornerType::chicane;
-    if (apex_speed < 80) return CornerType::slow;
-    return apex_speed < 140 ? CornerType::medium : CornerType::fast;
+names::CornerType type_of(const RawSection& section, float apex_speed) {
+    if (is_chicane_name(section.name)) return names::CornerType::chicane;
+    if (apex_speed < 80) return names::CornerType::slow;
+    return apex_speed < 140 ? names::CornerType::medium : names::CornerType::fast;
 }
 
 }
 
-CornerDefinition corner_definition_from_section(const RawSection& section, std::size_t index,
-                                                float track_length) {
+names::CornerDefinition corner_definition_from_section(const RawSection& section, std::size_t index,
+                                                       float track_length) {
     const ClassSpeeds speeds = speeds_of(section);
     const auto metres = [&](float fraction) { return saturated<std::uint32_t>(fraction * track_length); };
     return {.corner_number = static_cast<std::uint8_t>(index + 1),
@@ -40,7 +40,7 @@ CornerDefinition corner_definition_from_section(const RawSection& section, std::
             .typical_apex_speed = speeds.apex_speed,
             .typical_brake_point = metres(speeds.brake_at),
             .corner_type = type_of(section, speeds.apex_speed),
-            .direction = CornerDirection::right,
+            .direction = names::CornerDirection::right,
             .gear_at_apex = speed_band(speeds.apex_speed),
             .entry_tolerance = 80,
             .peak_speed = speeds.peak_speed,
@@ -51,8 +51,8 @@ CornerDefinition corner_definition_from_section(const RawSection& section, std::
             .no_strict_when_wet = section.no_strict_when_wet};
 }
 
-std::vector<CornerDefinition> corners_of(const TrackSections& track) {
-    std::vector<CornerDefinition> corners;
+std::vector<names::CornerDefinition> corners_of(const TrackSections& track) {
+    std::vector<names::CornerDefinition> corners;
     for (const RawSection& section : track.sections)
         corners.push_back(corner_definition_from_section(section, corners.size(), track.length));
     return corners;

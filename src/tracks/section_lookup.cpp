@@ -32,7 +32,7 @@ std::vector<std::string> section_lookup_keys(std::string_view track_name,
 }
 
 Words section_name_words(std::string_view name) {
-    const std::string normalised = normalize_section_track_name(replace_all(name, ":", " "));
+    const std::string normalised = names::normalize_section_track_name(replace_all(name, ":", " "));
     const auto found = words(normalised);
     return {found.begin(), found.end()};
 }
@@ -106,7 +106,7 @@ const TrackSections* find_by_common_words(const SectionData& data, const Section
     }
     if (!best) return nullptr;
     log_info("[CREWCHIEF] Fuzzy matched '{}' -> '{}' (overlap={}, max_match_len={})",
-             normalize_section_track_name(track_name), best->second, most.words, most.longest);
+             names::normalize_section_track_name(track_name), best->second, most.words, most.longest);
     return document(data, best->second);
 }
 
@@ -143,7 +143,8 @@ const TrackSections* find_sections_by_name(const SectionData& data, std::string_
     if (!names) return nullptr;
     if (const TrackSections* sections = find_sections_exact(data, game_id, track_name, layout))
         return sections;
-    if (const auto entry = names->find(normalize_section_track_name(track_name)); entry != names->end())
+    if (const auto entry = names->find(names::normalize_section_track_name(track_name));
+        entry != names->end())
         if (const TrackSections* sections = document(data, entry->second)) return sections;
     const Words track = section_name_words(track_name);
     if (track.empty()) return nullptr;

@@ -17,7 +17,7 @@ TrackBriefings built_in_track_briefings() {
 }
 
 const TrackBriefing* find_track_briefing(const TrackBriefings& briefings, std::string_view track_name) {
-    const auto found = briefings.find(canonical_track_key(track_name));
+    const auto found = briefings.find(names::canonical_track_key(track_name));
     return found == briefings.end() ? nullptr : &found->second;
 }
 

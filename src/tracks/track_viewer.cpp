@@ -94,7 +94,7 @@ GeometryStats stats_of(const database::TrackGeometry& geometry) {
 Result<GeometryStats> recompute_track_geometry(Guarded<Database>& store, const Texts& texts,
                                                const ViewedTrack& viewed) {
     if (viewed.game.empty()) return fail("{}", texts.translate("track.geom.game_required"));
-    const std::string track = resolve_track_alias(viewed.track).key;
+    const std::string track = names::resolve_track_alias(viewed.track).key;
     const auto not_built = [&](std::string reason) {
         return GeometryStats{.track = track, .game = viewed.game, .message = std::move(reason)};
     };
@@ -122,7 +122,7 @@ Result<GeometryStats> recompute_track_geometry(Guarded<Database>& store, const T
 std::vector<ViewerCornerName> get_corner_names(Database& db, const SectionData& sections,
                                                const ViewedTrack& viewed) {
     const auto game = names::game_id_from_str(viewed.game);
-    const std::string track = resolve_track_alias(viewed.track).key;
+    const std::string track = names::resolve_track_alias(viewed.track).key;
     const database::LearnedList list{.track = {track}, .game = viewed.game};
     auto corners = database::get_learned_corners(db, list);
     if (!corners) {
@@ -136,7 +136,7 @@ std::vector<ViewerCornerName> get_corner_names(Database& db, const SectionData& 
          .measured_lap_length = database::learned_corners_lap_length(db, list).value_or(std::nullopt)},
         *corners);
     std::vector<ViewerCornerName> names;
-    for (const CornerDefinition& corner : *corners)
+    for (const names::CornerDefinition& corner : *corners)
         if (corner.corner_name != fmt::format("Turn {}", corner.corner_number))
             names.push_back({.name = corner.corner_name,
                              .start_m = static_cast<float>(corner.distance_entry),

@@ -50,7 +50,7 @@ TEST_F(TrackCommands, say_why_there_is_no_geometry) {
 }
 
 TEST_F(TrackCommands, list_the_names_of_learned_corners) {
-    const std::vector<CornerDefinition> corners{
+    const std::vector<names::CornerDefinition> corners{
         {.corner_number = 1, .distance_entry = 5000, .distance_apex = 5183, .distance_exit = 5300}};
     ASSERT_TRUE(database::save_learned_corners(*store->write.lock(), {{"monza"}, {}, "acc"}, corners, {}));
     EXPECT_EQ(ask("get_corner_names", R"({"track":"Monza","game":"acc"})"),

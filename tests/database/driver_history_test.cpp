@@ -88,7 +88,7 @@ TEST_F(DriverHistory, a_struggle_goes_by_the_corners_of_its_time) {
     EXPECT_FALSE(struggle_is_frozen(db, struggle, late_exit.place).value());
     clock.advance(1s);
     const std::array corners{
-        CornerDefinition{.corner_number = 1, .corner_name = "Turn 1", .distance_apex = 400}};
+        names::CornerDefinition{.corner_number = 1, .corner_name = "Turn 1", .distance_apex = 400}};
     ASSERT_TRUE(save_learned_corners(db, {{struggle.track_name}, "gp", "lmu"}, corners, 4300));
     EXPECT_TRUE(struggle_is_frozen(db, struggle, late_exit.place).value());
 }

@@ -20,7 +20,7 @@ struct TickMaker {
     settings::CoachingConfig config{.levels = settings::first_coaching_levels()};
     coaching::AllowedTopics topics{config};
     Texts texts{1};
-    TrackIdentity track = resolve_track_alias("Spa");
+    names::TrackIdentity track = names::resolve_track_alias("Spa");
     driving::References references;
     driving::BrakePedal brake;
     driving::LiveRows rows;

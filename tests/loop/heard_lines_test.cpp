@@ -37,7 +37,7 @@ struct HeardLines : testing::Test, StepInStore {
             phase = lap_phase.lock()->step(frame).to;
             coach.serve(*config, phase, seconds_between(connected, clock.now()), clock.now());
             const auto tick = next_tick(frame);
-            coach.see(tick, resolve_track_alias(frame.track).known_length().value_or(0));
+            coach.see(tick, names::resolve_track_alias(frame.track).known_length().value_or(0));
             run(tick);
             clock.advance(std::chrono::milliseconds(33));
         }

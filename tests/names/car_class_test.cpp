@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace names;
+
 using enum names::CarClass;
 using names::GameKind;
 

@@ -6,6 +6,8 @@
 
 #include <type_traits>
 
+using namespace names;
+
 namespace {
 
 TEST(CarNames, lose_what_a_simulator_adds) {

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace names;
+
 namespace {
 
 TEST(TrackIdentity, finds_the_circuit_behind_a_name) {

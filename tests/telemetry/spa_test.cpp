@@ -94,7 +94,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     }
     EXPECT_GT(fastest, 250);
     EXPECT_NEAR(slowest, 62, 1.5);
-    EXPECT_EQ(resolve_track_alias(before.track, before.track_layout).key, GetParam().track);
+    EXPECT_EQ(names::resolve_track_alias(before.track, before.track_layout).key, GetParam().track);
 
     // A game that does not time its sectors leaves it to the reader, which sees a frame every 100 ms here.
     for (const Happening& happening : game.drive.happenings()) {

@@ -73,14 +73,14 @@ TEST_F(AcTrackFolder, gives_the_bends_of_the_line_and_the_pit_lane) {
     ASSERT_EQ(track.corners.size(), 2);
     const std::array<std::array<std::uint32_t, 3>, 2> places{{{299, 399, 557}, {856, 956, 1112}}};
     for (std::size_t i = 0; i < 2; ++i) {
-        const CornerDefinition& corner = track.corners[i];
+        const names::CornerDefinition& corner = track.corners[i];
         EXPECT_EQ(corner.corner_number, i + 1);
         EXPECT_EQ(corner.typical_brake_point, places[i][0]);
         EXPECT_EQ(corner.distance_entry, places[i][1]);
         EXPECT_EQ(corner.distance_exit, places[i][2]);
-        EXPECT_EQ(corner.direction, CornerDirection::right);
+        EXPECT_EQ(corner.direction, names::CornerDirection::right);
         EXPECT_TRUE(corner.direction_trusted);
-        EXPECT_EQ(corner.corner_type, CornerType::slow);
+        EXPECT_EQ(corner.corner_type, names::CornerType::slow);
         EXPECT_NEAR(corner.typical_apex_speed, 64.8, 0.01);
         EXPECT_NEAR(corner.peak_speed.value(), 216, 0.01);
         EXPECT_EQ(corner.gear_at_apex, 2);

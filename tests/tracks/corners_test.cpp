@@ -12,8 +12,8 @@ using testing::ElementsAre;
 
 namespace {
 
-std::vector<CornerDefinition> learned(std::initializer_list<std::uint32_t> apexes) {
-    std::vector<CornerDefinition> corners;
+std::vector<names::CornerDefinition> learned(std::initializer_list<std::uint32_t> apexes) {
+    std::vector<names::CornerDefinition> corners;
     for (const std::uint32_t apex : apexes)
         corners.push_back({.corner_number = static_cast<std::uint8_t>(corners.size() + 1),
                            .distance_entry = apex - 30,
@@ -22,7 +22,7 @@ std::vector<CornerDefinition> learned(std::initializer_list<std::uint32_t> apexe
     return corners;
 }
 
-std::vector<std::string> names_of(const std::vector<CornerDefinition>& corners) {
+std::vector<std::string> names_of(const std::vector<names::CornerDefinition>& corners) {
     std::vector<std::string> names;
     names.reserve(corners.size());
     for (const auto& corner : corners) names.push_back(corner.corner_name);
@@ -38,7 +38,8 @@ TEST(CornerNames, monza_gets_the_names_that_everybody_uses) {
                             "Variante della Roggia (Left)", "Variante della Roggia (Right)", "Lesmo 1",
                             "Lesmo 2", "Variante Ascari (Left)", "Variante Ascari (Right)",
                             "Variante Ascari (Exit)", "Parabolica"));
-    EXPECT_EQ(std::ranges::count(corners, CornerType::chicane, &CornerDefinition::corner_type), 7);
+    EXPECT_EQ(std::ranges::count(corners, names::CornerType::chicane, &names::CornerDefinition::corner_type),
+              7);
     EXPECT_TRUE(log.has("[CORNER_NAMES] monza: named 10 of 10 learned corners from 10 public names"));
 
     assign_corner_names({.game_id = "lmu", .track_key = "monza"}, corners);
@@ -90,15 +91,15 @@ TEST(CornerLabels, follow_the_driver_s_choice) {
 TEST(ActiveCorner, is_the_one_being_braked_for_or_taken) {
     const auto corner = [](std::uint8_t number, std::uint32_t entry, std::uint32_t apex, std::uint32_t exit,
                            std::uint32_t brake = 0) {
-        return CornerDefinition{.corner_number = number,
-                                .distance_entry = entry,
-                                .distance_apex = apex,
-                                .distance_exit = exit,
-                                .typical_brake_point = brake,
-                                .entry_tolerance = 30};
+        return names::CornerDefinition{.corner_number = number,
+                                       .distance_entry = entry,
+                                       .distance_apex = apex,
+                                       .distance_exit = exit,
+                                       .typical_brake_point = brake,
+                                       .entry_tolerance = 30};
     };
     struct Case {
-        std::vector<CornerDefinition> corners;
+        std::vector<names::CornerDefinition> corners;
         float position;
         int number;
     };
@@ -114,7 +115,7 @@ TEST(ActiveCorner, is_the_one_being_braked_for_or_taken) {
         {{corner(1, 1000, 1010, 1020, 900), corner(2, 1050, 1060, 1070, 900)}, 950, 1},
     };
     for (const Case& c : cases) {
-        const CornerDefinition* active = active_corner_at(c.corners, c.position);
+        const names::CornerDefinition* active = active_corner_at(c.corners, c.position);
         EXPECT_EQ(active ? active->corner_number : 0, c.number) << c.position;
     }
     for (const auto& [speed, band] : {std::pair{49.9F, 1}, {50.F, 2}, {209.9F, 5}, {210.F, 6}, {NAN, 6}})

@@ -157,7 +157,7 @@ TEST_F(TrackViewer, a_geometry_with_a_hole_reads_back) {
 }
 
 TEST_F(TrackViewer, lists_the_corners_that_have_a_name) {
-    std::vector<CornerDefinition> corners;
+    std::vector<names::CornerDefinition> corners;
     for (const std::uint32_t apex :
          {936U, 969U, 2145U, 2181U, 2538U, 2872U, 3400U, 3961U, 4026U, 4127U, 5183U})
         corners.push_back({.corner_number = static_cast<std::uint8_t>(corners.size() + 1),

@@ -75,10 +75,10 @@ TEST_F(BuiltinTracks, a_run_that_fails_in_the_last_circuit_is_repaired_by_the_ne
 
 TEST(BuiltinTrackData, keeps_its_bounds) {
     for (const BuiltinTrack& track : builtin_tracks()) {
-        EXPECT_EQ(fold_name_accents(track.name), track.name);
+        EXPECT_EQ(names::fold_name_accents(track.name), track.name);
         std::uint32_t last_entry = 0;
         for (std::size_t i = 0; i < track.corners.size(); ++i) {
-            const CornerDefinition& c = track.corners[i];
+            const names::CornerDefinition& c = track.corners[i];
             const auto at = track.name + ' ' + c.corner_name;
             EXPECT_EQ(c.corner_number, i + 1) << at;
             EXPECT_TRUE(c.distance_entry < c.distance_apex && c.distance_apex < c.distance_exit) << at;
@@ -97,7 +97,7 @@ TEST(BuiltinTrackData, keeps_its_bounds) {
 class LiveCornersTest : public testing::Test {
 protected:
     std::optional<LiveCorners> choose(GameKind game, const std::string& name) {
-        return corners.choose({.game = game, .name = name, .key = resolve_track_alias(name).key});
+        return corners.choose({.game = game, .name = name, .key = names::resolve_track_alias(name).key});
     }
     database::Database& db() { return *store.lock(); }
 
@@ -114,10 +114,10 @@ TEST_F(LiveCornersTest, come_from_the_driver_s_laps_before_all_else) {
     EXPECT_FALSE(built_in.learned);
     ASSERT_NE(built_in.sections, nullptr);
 
-    ASSERT_TRUE(database::set_corner_direction_override(db(), {"monza"}, 2, CornerDirection::left));
-    EXPECT_EQ(choose(GameKind::ACC, "Monza")->corners[1].direction, CornerDirection::left);
+    ASSERT_TRUE(database::set_corner_direction_override(db(), {"monza"}, 2, names::CornerDirection::left));
+    EXPECT_EQ(choose(GameKind::ACC, "Monza")->corners[1].direction, names::CornerDirection::left);
 
-    const std::vector<CornerDefinition> one{{.corner_number = 1, .distance_apex = 5183}};
+    const std::vector<names::CornerDefinition> one{{.corner_number = 1, .distance_apex = 5183}};
     ASSERT_TRUE(database::save_learned_corners(db(), {{"monza"}, {}, "acc"}, one, 5793));
     const auto learned = choose(GameKind::ACC, "Monza").value();
     EXPECT_TRUE(learned.learned);

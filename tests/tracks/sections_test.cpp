@@ -104,19 +104,19 @@ TEST(SectionLookup, the_built_in_names_mean_no_other_track) {
 
 TEST(SectionCorners, come_from_the_figures_or_from_what_is_usual) {
     const RawSection plain{.name = "T1", .in = 0.1F, .out = 0.2F};
-    const CornerDefinition corner = corner_definition_from_section(plain, 2, 5000);
+    const names::CornerDefinition corner = corner_definition_from_section(plain, 2, 5000);
     EXPECT_EQ(corner.corner_number, 3);
     EXPECT_EQ(corner.distance_entry, 500U);
     EXPECT_EQ(corner.distance_apex, 750U);
     EXPECT_EQ(corner.distance_exit, 1000U);
     EXPECT_EQ(corner.typical_brake_point, 475U);
-    EXPECT_EQ(corner.corner_type, CornerType::medium);
+    EXPECT_EQ(corner.corner_type, names::CornerType::medium);
     EXPECT_EQ(corner.gear_at_apex, 3);
 
     RawSection ascari{.name = "Variante Ascari", .in = 0.5F, .out = 0.6F, .cuttable = true};
     ascari.speeds = {{"GTE", {.apex_speed = 150}}, {"GT3", {.apex_speed = 140, .section_time = 4}}};
-    const CornerDefinition chicane = corner_definition_from_section(ascari, 0, 5000);
-    EXPECT_EQ(chicane.corner_type, CornerType::chicane);
+    const names::CornerDefinition chicane = corner_definition_from_section(ascari, 0, 5000);
+    EXPECT_EQ(chicane.corner_type, names::CornerType::chicane);
     EXPECT_EQ(chicane.typical_apex_speed, 140);
     EXPECT_EQ(chicane.section_time_s, 4);
     EXPECT_EQ(chicane.section_name, "Variante Ascari");

@@ -102,8 +102,8 @@ Apexes read_apexes(std::string_view text) {
 }
 
 // Rows of a game without a list of its own were numbered by the one that nobody can attribute.
-Result<std::vector<CornerDefinition>> list_of_the_history(Database& db, const LearnedList& list,
-                                                          const std::vector<CornerDefinition>& own) {
+Result<std::vector<names::CornerDefinition>> list_of_the_history(
+    Database& db, const LearnedList& list, const std::vector<names::CornerDefinition>& own) {
     if (!own.empty()) return own;
     return get_learned_corners(db, {.track = list.track, .layout = list.layout, .game = ""});
 }
@@ -118,7 +118,7 @@ Result<std::int64_t> get_or_create_track_id(Database& db, const NewTrack& track)
                      track.name.folded(), track.display_name, track.length);
 }
 
-Result<std::int64_t> upsert_corner(Database& db, const CornerDefinition& corner) {
+Result<std::int64_t> upsert_corner(Database& db, const names::CornerDefinition& corner) {
     return db.insert(R"sql(
         INSERT OR REPLACE INTO corners (track_id, corner_number, corner_name, distance_entry, distance_apex,
             distance_exit, typical_entry_speed, typical_apex_speed, typical_brake_point, corner_type, direction,
@@ -130,8 +130,8 @@ Result<std::int64_t> upsert_corner(Database& db, const CornerDefinition& corner)
                      corner.direction, corner.gear_at_apex, corner.entry_tolerance);
 }
 
-Result<std::vector<CornerDefinition>> get_corners_for_track(Database& db, const TrackName& track) {
-    return db.rows<CornerDefinition>(
+Result<std::vector<names::CornerDefinition>> get_corners_for_track(Database& db, const TrackName& track) {
+    return db.rows<names::CornerDefinition>(
         {"SELECT corner_id, track_id, corner_number, corner_name, distance_entry, distance_apex, "
          "distance_exit,",
          "typical_entry_speed, typical_apex_speed, typical_brake_point,", type_and_direction,
@@ -149,8 +149,8 @@ Result<> delete_corners_of_track(Database& db, const TrackName& track) {
                   track.folded());
 }
 
-Result<std::vector<CornerDefinition>> get_learned_corners(Database& db, const LearnedList& list) {
-    return db.rows<CornerDefinition>(
+Result<std::vector<names::CornerDefinition>> get_learned_corners(Database& db, const LearnedList& list) {
+    return db.rows<names::CornerDefinition>(
         {"SELECT NULL, 0, corner_number, 'Turn ' || corner_number, distance_entry, distance_apex, "
          "distance_exit,",
          "entry_speed, apex_speed, MAX(distance_entry - 100, 0),", type_and_direction,
@@ -193,7 +193,8 @@ Result<std::vector<Apexes>> record_learned_corner_lap(Database& db, const Learne
 }
 
 Result<> save_learned_corners(Database& db, const LearnedList& list,
-                              std::span<const CornerDefinition> corners, std::optional<float> lap_length) {
+                              std::span<const names::CornerDefinition> corners,
+                              std::optional<float> lap_length) {
     if (list.game.empty()) return fail("CVX-6154: learned corners need the sim that learned them");
     const std::string track = list.track.folded(), layout = layout_of(list);
     if (lap_length && !(std::isfinite(*lap_length) && *lap_length > 0)) lap_length.reset();
@@ -213,7 +214,7 @@ Result<> save_learned_corners(Database& db, const LearnedList& list,
             distance_exit, entry_speed, apex_speed, peak_speed, corner_type, direction, gear_at_apex, learned_at,
             lap_length)
         VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15))sql"));
-    for (const CornerDefinition& corner : corners)
+    for (const names::CornerDefinition& corner : corners)
         TRY(insert.run(track, layout, list.game, corner.corner_number, corner.distance_entry,
                        corner.distance_apex, corner.distance_exit, corner.typical_entry_speed,
                        corner.typical_apex_speed, corner.peak_speed, corner.corner_type, corner.direction,
@@ -222,17 +223,17 @@ Result<> save_learned_corners(Database& db, const LearnedList& list,
 }
 
 Result<> set_corner_direction_override(Database& db, const TrackName& track, std::uint8_t corner_number,
-                                       CornerDirection direction) {
+                                       names::CornerDirection direction) {
     return db.run(
         "INSERT OR REPLACE INTO corner_direction_overrides "
         "(track_name, corner_number, direction, updated_at) VALUES (?1, ?2, ?3, ?4)",
         track.text, corner_number, direction, db.now());
 }
 
-Result<std::map<std::uint8_t, CornerDirection>> get_corner_direction_overrides(Database& db,
-                                                                               const TrackName& track) {
-    std::map<std::uint8_t, CornerDirection> overrides;
-    for (const auto& [number, direction] : TRY((db.readable_rows<std::uint8_t, CornerDirection>(
+Result<std::map<std::uint8_t, names::CornerDirection>> get_corner_direction_overrides(
+    Database& db, const TrackName& track) {
+    std::map<std::uint8_t, names::CornerDirection> overrides;
+    for (const auto& [number, direction] : TRY((db.readable_rows<std::uint8_t, names::CornerDirection>(
              "SELECT corner_number, lower(direction) FROM corner_direction_overrides WHERE track_name = ?1",
              track.text))))
         overrides[number] = direction;

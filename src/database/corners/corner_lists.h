@@ -19,9 +19,9 @@ struct NewTrack {
 // The row of that name. One that exists stays as it is.
 Result<std::int64_t> get_or_create_track_id(Database& db, const NewTrack& track);
 // Replaces the corner of the same track and number. The id of the new row.
-Result<std::int64_t> upsert_corner(Database& db, const CornerDefinition& corner);
+Result<std::int64_t> upsert_corner(Database& db, const names::CornerDefinition& corner);
 // In the order of their numbers; none of a track that has no row.
-Result<std::vector<CornerDefinition>> get_corners_for_track(Database& db, const TrackName& track);
+Result<std::vector<names::CornerDefinition>> get_corners_for_track(Database& db, const TrackName& track);
 Result<std::int64_t> count_tracks_with_corners(Database& db);
 Result<> delete_corners_of_track(Database& db, const TrackName& track);
 
@@ -35,7 +35,7 @@ struct LearnedList {
     std::string game;  // '' for lists that nobody can attribute any more; they are loaded for no simulator
 };
 // "Turn 1" and so on; they get names when they are loaded into a session.
-Result<std::vector<CornerDefinition>> get_learned_corners(Database& db, const LearnedList& list);
+Result<std::vector<names::CornerDefinition>> get_learned_corners(Database& db, const LearnedList& list);
 // Of the lap that they were learned from, in metres.
 Result<std::optional<float>> learned_corners_lap_length(Database& db, const LearnedList& list);
 Result<std::optional<std::int64_t>> learned_corners_learned_at(Database& db, const LearnedList& list);
@@ -54,14 +54,15 @@ Result<std::vector<Apexes>> record_learned_corner_lap(Database& db, const Learne
                                                       std::int64_t lap_id, const Apexes& apexes);
 // Replaces the list. What is stored about the old corners follows them to their new numbers.
 Result<> save_learned_corners(Database& db, const LearnedList& list,
-                              std::span<const CornerDefinition> corners, std::optional<float> lap_length);
+                              std::span<const names::CornerDefinition> corners,
+                              std::optional<float> lap_length);
 
 // ---- left and right, where the section data is wrong
 // -------------------------------------------------------
 
 Result<> set_corner_direction_override(Database& db, const TrackName& track, std::uint8_t corner_number,
-                                       CornerDirection direction);
-Result<std::map<std::uint8_t, CornerDirection>> get_corner_direction_overrides(Database& db,
-                                                                               const TrackName& track);
+                                       names::CornerDirection direction);
+Result<std::map<std::uint8_t, names::CornerDirection>> get_corner_direction_overrides(Database& db,
+                                                                                      const TrackName& track);
 
 }

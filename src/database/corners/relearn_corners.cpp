@@ -9,25 +9,27 @@
 namespace database {
 namespace {
 
-bool is_near(const CornerDefinition& corner, float distance) {
+bool is_near(const names::CornerDefinition& corner, float distance) {
     return std::abs(static_cast<float>(corner.distance_apex) - distance) <= 100;
 }
 
 // The only corner near this place that no other old corner could have become.
-std::optional<std::uint8_t> only_corner_near(std::span<const CornerDefinition> new_corners,
-                                             std::span<const CornerDefinition> old_corners, float distance) {
+std::optional<std::uint8_t> only_corner_near(std::span<const names::CornerDefinition> new_corners,
+                                             std::span<const names::CornerDefinition> old_corners,
+                                             float distance) {
     const auto near = [](float place) {
-        return [place](const CornerDefinition& corner) { return is_near(corner, place); };
+        return [place](const names::CornerDefinition& corner) { return is_near(corner, place); };
     };
     if (std::ranges::count_if(new_corners, near(distance)) != 1) return std::nullopt;
-    const CornerDefinition& found = *std::ranges::find_if(new_corners, near(distance));
+    const names::CornerDefinition& found = *std::ranges::find_if(new_corners, near(distance));
     const auto apex = static_cast<float>(found.distance_apex);
     if (std::ranges::count_if(old_corners, near(apex)) > 1) return std::nullopt;
     return found.corner_number;
 }
 
-bool same_apexes(std::span<const CornerDefinition> a, std::span<const CornerDefinition> b) {
-    return std::ranges::equal(a, b, {}, &CornerDefinition::distance_apex, &CornerDefinition::distance_apex);
+bool same_apexes(std::span<const names::CornerDefinition> a, std::span<const names::CornerDefinition> b) {
+    return std::ranges::equal(a, b, {}, &names::CornerDefinition::distance_apex,
+                              &names::CornerDefinition::distance_apex);
 }
 
 // Rows that were recorded since corners were first learned here: the older ones go by other numbers.
@@ -108,11 +110,11 @@ Result<Carried> carry_focus_outcomes(Database& db, const LearnedList& list,
 
 }
 
-CornerRenumbering build_corner_renumbering(std::span<const CornerDefinition> old_corners,
-                                           std::span<const CornerDefinition> new_corners) {
+CornerRenumbering build_corner_renumbering(std::span<const names::CornerDefinition> old_corners,
+                                           std::span<const names::CornerDefinition> new_corners) {
     CornerRenumbering renumbering{.old_corners = {old_corners.begin(), old_corners.end()},
                                   .new_corners = {new_corners.begin(), new_corners.end()}};
-    for (const CornerDefinition& corner : old_corners)
+    for (const names::CornerDefinition& corner : old_corners)
         renumbering.numbers[corner.corner_number] =
             only_corner_near(new_corners, old_corners, static_cast<float>(corner.distance_apex));
     return renumbering;

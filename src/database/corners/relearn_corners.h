@@ -7,10 +7,11 @@ namespace database {
 // no other old corner lies as near to it.
 struct CornerRenumbering {
     std::map<std::uint8_t, std::optional<std::uint8_t>> numbers;  // none: the corner is gone
-    std::vector<CornerDefinition> old_corners, new_corners;
+    std::vector<names::CornerDefinition> old_corners, new_corners;
 };
-[[nodiscard]] CornerRenumbering build_corner_renumbering(std::span<const CornerDefinition> old_corners,
-                                                         std::span<const CornerDefinition> new_corners);
+[[nodiscard]] CornerRenumbering build_corner_renumbering(
+    std::span<const names::CornerDefinition> old_corners,
+    std::span<const names::CornerDefinition> new_corners);
 // For what was recorded at a corner. One that the old list does not know is found by its place on the lap, in
 // metres.
 [[nodiscard]] std::optional<std::uint8_t> match_corner_by_distance(const CornerRenumbering& renumbering,
@@ -18,9 +19,9 @@ struct CornerRenumbering {
                                                                    std::optional<double> distance);
 
 struct Relearned {
-    std::span<const CornerDefinition> numbered_by;  // the list that the stored history goes by
-    std::span<const CornerDefinition> own;          // the list that is replaced; empty for the first one
-    std::span<const CornerDefinition> learned;
+    std::span<const names::CornerDefinition> numbered_by;  // the list that the stored history goes by
+    std::span<const names::CornerDefinition> own;  // the list that is replaced; empty for the first one
+    std::span<const names::CornerDefinition> learned;
 };
 // Moves corner performance, mistakes and focus outcomes to the numbers of the new list. What belongs to a
 // corner that is gone stays, and is marked so. Part of save_learned_corners and its transaction.

@@ -48,7 +48,7 @@ public:
           game_(loaded.game),
           corners_(loaded.corners) {
         std::set<std::string> repeated;
-        for (const CornerDefinition& corner : corners_) {
+        for (const names::CornerDefinition& corner : corners_) {
             if (corner.corner_name.empty()) continue;
             if (!names_.insert(corner.corner_name).second) repeated.insert(corner.corner_name);
             numbers_[corner.corner_name] = corner.corner_number;
@@ -101,7 +101,7 @@ private:
     // As many corners as before, but names at other numbers.
     bool is_a_rename(const SectionCount& old) const {
         std::int64_t count = 0;
-        for (const CornerDefinition& corner : corners_)
+        for (const names::CornerDefinition& corner : corners_)
             count = std::max<std::int64_t>(count, corner.corner_number);
         const auto moved = std::ranges::count_if(stored_, [&](const auto& row) {
             const auto& [number, name] = row;
@@ -179,7 +179,7 @@ private:
 
     Database& db_;
     std::string track_, layout_, game_;
-    std::span<const CornerDefinition> corners_;
+    std::span<const names::CornerDefinition> corners_;
     std::set<std::string> names_;
     std::map<std::string, std::int64_t> numbers_;  // by name; without names that occur twice
     NumberedNames stored_;
@@ -187,10 +187,10 @@ private:
 
 }
 
-std::optional<std::string> compute_section_hash(std::span<const CornerDefinition> corners) {
+std::optional<std::string> compute_section_hash(std::span<const names::CornerDefinition> corners) {
     if (corners.empty()) return std::nullopt;
     std::vector<std::pair<std::uint8_t, std::string>> names;
-    for (const CornerDefinition& corner : corners)
+    for (const names::CornerDefinition& corner : corners)
         names.emplace_back(corner.corner_number, corner.corner_name);
     std::ranges::sort(names);
     std::string bytes;
@@ -200,11 +200,11 @@ std::optional<std::string> compute_section_hash(std::span<const CornerDefinition
 }
 
 Result<> record_section_version(Database& db, const TrackName& track,
-                                std::span<const CornerDefinition> corners) {
+                                std::span<const names::CornerDefinition> corners) {
     const auto hash = compute_section_hash(corners);
     if (!hash) return {};
     auto transaction = TRY(db.begin());
-    for (const CornerDefinition& corner : corners)
+    for (const names::CornerDefinition& corner : corners)
         if (!corner.corner_name.empty())
             TRY(
                 db.run("INSERT OR IGNORE INTO section_name_history (track_name, section_hash, corner_number, "

@@ -8,16 +8,17 @@
 namespace database {
 
 // The version of a list of corners: it changes with every name and number. None of an empty list.
-[[nodiscard]] std::optional<std::string> compute_section_hash(std::span<const CornerDefinition> corners);
+[[nodiscard]] std::optional<std::string> compute_section_hash(
+    std::span<const names::CornerDefinition> corners);
 // Notes what this version calls its corners, so that a later one can be compared with it.
 Result<> record_section_version(Database& db, const TrackName& track,
-                                std::span<const CornerDefinition> corners);
+                                std::span<const names::CornerDefinition> corners);
 
 struct LoadedCorners {
     TrackName track;
     std::optional<std::string> layout;
     std::string game;
-    std::span<const CornerDefinition> corners;
+    std::span<const names::CornerDefinition> corners;
 };
 // Sections that were inserted or deleted give all later corners other numbers. History follows its corner by
 // name, and stays where it is whenever the names cannot be trusted. The number of rows that changed.

@@ -29,7 +29,7 @@ Result<std::vector<LapTraceSample>> get_lap_trace_3d(Database& db, std::int64_t 
     if (!driven) return trace;
     const auto& [game, car] = *driven;
     for (LapTraceSample& sample : trace)
-        sample.gear = normalize_truck_gear(names::game_id_from_str(game), car, sample.gear);
+        sample.gear = names::normalize_truck_gear(names::game_id_from_str(game), car, sample.gear);
     return trace;
 }
 

@@ -66,7 +66,8 @@ Result<> after_the_steps(Upgrade& upgrade) {
     std::map<std::pair<std::string, std::string>, std::set<std::string>> games;
     for (const auto& [car, track, game] : TRY(upgrade.db.readable_rows<std::string, std::string, std::string>(
              "SELECT DISTINCT car_name, track_name, game FROM sessions WHERE game IS NOT NULL")))
-        games[{canonical_content_key(normalize_car_display_name(car)), resolve_track_alias(track).key}]
+        games[{names::canonical_content_key(names::normalize_car_display_name(car)),
+               names::resolve_track_alias(track).key}]
             .insert(game);
     for (const auto& [combo, names] : games)
         if (names.size() > 1)

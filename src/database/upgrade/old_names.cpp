@@ -54,7 +54,7 @@ std::string stored_track_key(std::string_view name) {
     const std::string snake = snake_name_key(name);
     const bool is_readers = std::ranges::find(reader_track_spellings, snake, &ReaderSpelling::name)
                             != reader_track_spellings.end();
-    return is_readers ? snake : fold_name_accents(name);
+    return is_readers ? snake : names::fold_name_accents(name);
 }
 
 std::optional<std::string_view> infer_legacy_session_game(std::string_view track_name,

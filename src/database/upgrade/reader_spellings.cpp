@@ -56,7 +56,7 @@ Result<std::vector<OldValue>> values_under(Database& db, const Circuit& circuit)
         for (std::string& value : TRY(db.readable_rows<std::string>(
                  Sql::assembled(sql("SELECT DISTINCT {column} FROM {table}", where))))) {
             if (snake_name_key(value) != circuit.spelling) continue;
-            std::string key = where.holds_identity ? resolve_track_alias(value).key : circuit.key;
+            std::string key = where.holds_identity ? names::resolve_track_alias(value).key : circuit.key;
             found.push_back({&where, std::move(value), std::move(key)});
         }
     return found;
@@ -112,8 +112,8 @@ Result<> move_reader_spellings(Upgrade& upgrade) {
     std::int64_t moved = 0;
     std::int64_t kept = 0;
     for (const auto& [spelling, game] : reader_track_spellings) {
-        const std::string key = fold_name_accents(spelling);
-        const Circuit circuit{spelling, game, key, resolve_track_alias(key).key};
+        const std::string key = names::fold_name_accents(spelling);
+        const Circuit circuit{spelling, game, key, names::resolve_track_alias(key).key};
         const auto values = TRY(values_under(db, circuit));
         const bool taken = TRY(is_taken(db, circuit, values));
         for (const OldValue& old : values) {
@@ -137,7 +137,7 @@ Result<> fold_struggle_tracks(Upgrade& upgrade) {
     std::int64_t kept = 0;
     for (const std::string& track :
          TRY(db.readable_rows<std::string>("SELECT DISTINCT track_name FROM driver_struggle_areas"))) {
-        const std::string key = fold_name_accents(track);
+        const std::string key = names::fold_name_accents(track);
         if (key == track) continue;
         if (std::ranges::find(stayed, snake_name_key(track)) == stayed.end())
             moved += TRY(

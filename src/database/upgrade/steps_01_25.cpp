@@ -19,12 +19,15 @@ constexpr Merge history_by_car{.table = "setup_telemetry_history",
                                .same = "q.track = p.track AND q.condition_key = p.condition_key",
                                .better = "q.total_laps >= p.total_laps"};
 
-std::string car_key(std::string_view car) { return canonical_content_key(normalize_car_display_name(car)); }
+std::string car_key(std::string_view car) {
+    return names::canonical_content_key(names::normalize_car_display_name(car));
+}
 
 // Cars that differ only in their race number become one.
 Result<> normalize_car_names(Upgrade& upgrade) {
     for (const Merge& merge : {bests_by_car, history_by_car})
-        for (const auto& [from, to] : TRY(merge_values(upgrade.db, merge, normalize_car_display_name)).names)
+        for (const auto& [from, to] :
+             TRY(merge_values(upgrade.db, merge, names::normalize_car_display_name)).names)
             upgrade.say("[DB] CVX-2611 migration: {} car '{}' -> '{}'", merge.table, from, to);
     upgrade.say(
         "[DB] CVX-2611 migration: normalized car names in personal_bests and setup_telemetry_history");
@@ -45,7 +48,7 @@ Result<> clear_impossible_sectors(Upgrade& upgrade) {
 
 Result<> normalize_session_cars(Upgrade& upgrade) {
     const Renamed renamed =
-        TRY(rename_values(upgrade.db, "sessions", "car_name", normalize_car_display_name));
+        TRY(rename_values(upgrade.db, "sessions", "car_name", names::normalize_car_display_name));
     upgrade.say("[DB] CVX-2994 migration v7: normalized {} distinct sessions.car_name values",
                 renamed.values);
     return {};

@@ -13,7 +13,7 @@
 namespace database {
 namespace {
 
-std::string track_identity(std::string_view name) { return resolve_track_alias(name).key; }
+std::string track_identity(std::string_view name) { return names::resolve_track_alias(name).key; }
 
 Result<> clear_fragment_sectors(Upgrade& upgrade) {
     std::int64_t cleared = 0;
@@ -78,8 +78,8 @@ Result<> fold_history(Upgrade& upgrade) {
 Result<> fold_session_tracks(Upgrade& upgrade) {
     const Renamed renamed =
         TRY(rename_values(upgrade.db, "sessions", "track_name", [](std::string_view name) {
-            return stored_track_key(name) == fold_name_accents(name) ? track_identity(name)
-                                                                     : std::string(name);
+            return stored_track_key(name) == names::fold_name_accents(name) ? track_identity(name)
+                                                                            : std::string(name);
         }));
     upgrade.say("[DB] CVX-3707 migration v30: folded {} session row(s) onto one spelling per circuit",
                 renamed.rows);

@@ -37,7 +37,7 @@ Result<std::vector<SessionSeen>> sessions_seen(Database& db) {
               "COUNT(DISTINCT IFNULL(l.track_layout, '')), MAX(IFNULL(l.track_layout, '')),",
               "MAX(l.track_layout IS NOT NULL)",
               "FROM sessions s LEFT JOIN laps l ON l.session_id = s.session_id GROUP BY s.session_id"}))) {
-        SessionSeen seen{.track = fold_name_accents(track), .started_at = started_at};
+        SessionSeen seen{.track = names::fold_name_accents(track), .started_at = started_at};
         if (game && !game->empty()) seen.game = std::move(game);
         if (laps > 0 && layouts == 1 && (has_layout || records_layouts(version)))
             seen.layout = std::move(layout);
@@ -89,7 +89,7 @@ Result<> find_struggle_games(Upgrade& upgrade) {
          TRY(db.readable_rows<std::int64_t, std::string, std::int64_t, std::int64_t>(
              {"SELECT id, track_name, first_detected, last_detected FROM driver_struggle_areas",
               "WHERE game IS NULL OR layout IS NULL"}))) {
-        const auto candidates = sessions_of_struggle(sessions, fold_name_accents(track), first, last);
+        const auto candidates = sessions_of_struggle(sessions, names::fold_name_accents(track), first, last);
         const auto game = common(candidates, &SessionSeen::game);
         const auto layout =
             game == "acc" ? std::optional<std::string>("") : common(candidates, &SessionSeen::layout);

@@ -78,20 +78,20 @@ std::jthread give_way_to_sessions(const Interrupter& maintenance, const std::sto
     });
 }
 
-Result<> fold_logs_of(const Files& files, const Program& program, bool is_busy) {
+Result<> checkpoint_files(const Files& files, const Program& program, bool is_busy) {
     Database own = TRY(Database::open_for_maintenance(files, program));
-    return fold_logs(own, is_busy);
+    return checkpoint(own, is_busy);
 }
 
-void fold_logs_now_and_then(const std::stop_token& stop, Store& store,
-                            const SessionIsActive& session_is_active) {
+void checkpoint_now_and_then(const std::stop_token& stop, Store& store,
+                             const SessionIsActive& session_is_active) {
     const auto [files, program] =
         store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
     bool is_start = true;  // the last run left its logs as they were, but nobody waits for them now
     do {
         const Instant start = program.clock->now();
         const bool is_busy = std::exchange(is_start, false) || session_is_active();
-        if (const auto done = fold_logs_of(files, program, is_busy); done)
+        if (const auto done = checkpoint_files(files, program, is_busy); done)
             log_info("[WAL] CVX-5133: checkpoint done in {} ms (lock wait 0 ms)",
                      std::llround(seconds_between(start, program.clock->now()) * 1000));
         else
@@ -122,7 +122,7 @@ void clean_up_samples(const std::stop_token& stop, Store& store, const settings:
     }
 }
 
-Result<> fold_logs(Database& own, bool session_is_active) {
+Result<> checkpoint(Database& own, bool session_is_active) {
     // Emptying the logs keeps writers waiting for readers, so it does not try for long.
     own.set_busy_timeout(milliseconds(100));
     return own.run_script(
@@ -145,7 +145,7 @@ std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseCon
         }));
     }
     workers.push_back(start_thread("checkpoint", [=, &store](const std::stop_token& stop) {
-        fold_logs_now_and_then(stop, store, session_is_active);
+        checkpoint_now_and_then(stop, store, session_is_active);
     }));
     return workers;
 }

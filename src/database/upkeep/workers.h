@@ -22,6 +22,6 @@ void clean_up_samples(const std::stop_token& stop, Store& store, const settings:
 
 // Folds the write-ahead logs of both files into them, on a connection of its own, so that no writer ever does
 // it while the loop waits. While a session is driven nobody waits for it either.
-Result<> fold_logs(Database& own, bool session_is_active);
+Result<> checkpoint(Database& own, bool session_is_active);
 
 }

@@ -9,7 +9,7 @@ namespace driving {
 // The corners of the track that is being driven.
 struct CornerList {
     std::string track;  // key
-    std::vector<CornerDefinition> corners;
+    std::vector<names::CornerDefinition> corners;
     bool learned = false;  // from the driver's own laps
 };
 

@@ -6,7 +6,7 @@
 
 namespace driving {
 
-CornerPhase corner_phase(const CornerDefinition& corner, float distance) {
+CornerPhase corner_phase(const names::CornerDefinition& corner, float distance) {
     if (distance < static_cast<float>(corner.distance_entry)) return CornerPhase::approach;
     if (distance < static_cast<float>(corner.distance_apex)) return CornerPhase::entry;
     return distance < static_cast<float>(corner.distance_exit) ? CornerPhase::apex : CornerPhase::exit;

@@ -9,12 +9,12 @@
 namespace driving {
 
 enum class CornerPhase : std::uint8_t { approach, entry, apex, exit };
-[[nodiscard]] CornerPhase corner_phase(const CornerDefinition& corner, float distance);
+[[nodiscard]] CornerPhase corner_phase(const names::CornerDefinition& corner, float distance);
 
 // How a corner is being driven: one record from the approach until the car has left it. Speeds are km/h,
 // distances metres along the lap, times those of the game's clock.
 struct CornerSampler {
-    explicit CornerSampler(CornerDefinition corner) : corner(std::move(corner)) {}
+    explicit CornerSampler(names::CornerDefinition corner) : corner(std::move(corner)) {}
     void add(const telemetry::TelemetryData& frame);
 
     [[nodiscard]] bool is_driven_through() const {
@@ -23,7 +23,7 @@ struct CornerSampler {
     }
     [[nodiscard]] double seconds() const { return entry_time && exit_time ? *exit_time - *entry_time : 0; }
 
-    CornerDefinition corner;
+    names::CornerDefinition corner;
     std::uint32_t samples = 0;
     bool lap_invalid = false;
     float entry_speed = 0, exit_speed = 0;

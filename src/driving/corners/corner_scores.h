@@ -14,7 +14,7 @@ namespace driving {
 
 // A corner that has just been driven through.
 struct CornerPass {
-    CornerDefinition corner;
+    names::CornerDefinition corner;
     database::CornerPerformance row;
     database::CornerMeasures measures;
     bool lap_valid = false;

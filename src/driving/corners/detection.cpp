@@ -283,8 +283,8 @@ std::uint32_t metres(const TelemetryData& frame) {
     return saturated<std::uint32_t>(std::round(frame.distance));
 }
 
-CornerDefinition definition_of(std::span<const TelemetryData> lap, const Corner& corner,
-                               std::size_t previous_end) {
+names::CornerDefinition definition_of(std::span<const TelemetryData> lap, const Corner& corner,
+                                      std::size_t previous_end) {
     const TelemetryData &entry = lap[corner.first], &apex = lap[corner.apex];
     float peak_speed = 0;
     for (std::size_t i = previous_end; i <= corner.first; ++i)
@@ -294,20 +294,20 @@ CornerDefinition definition_of(std::span<const TelemetryData> lap, const Corner&
             .distance_exit = metres(lap[corner.last]),
             .typical_entry_speed = entry.speed,
             .typical_apex_speed = apex.speed,
-            .corner_type = apex.speed < 80    ? CornerType::slow
-                           : apex.speed < 140 ? CornerType::medium
-                                              : CornerType::fast,
+            .corner_type = apex.speed < 80    ? names::CornerType::slow
+                           : apex.speed < 140 ? names::CornerType::medium
+                                              : names::CornerType::fast,
             .direction = steers_right(lap.subspan(corner.first, corner.last - corner.first + 1))
-                             ? CornerDirection::right
-                             : CornerDirection::left,
+                             ? names::CornerDirection::right
+                             : names::CornerDirection::left,
             .gear_at_apex = saturated<std::uint8_t>(static_cast<float>(apex.gear)),
             .peak_speed = peak_speed};
 }
 
 }
 
-std::vector<CornerDefinition> detect_corners(std::span<const TelemetryData> lap) {
-    std::vector<CornerDefinition> corners;
+std::vector<names::CornerDefinition> detect_corners(std::span<const TelemetryData> lap) {
+    std::vector<names::CornerDefinition> corners;
     if (lap.empty()) {
         log_info("Corner detection: Empty telemetry data");
         return corners;
@@ -322,8 +322,8 @@ std::vector<CornerDefinition> detect_corners(std::span<const TelemetryData> lap)
     return corners;
 }
 
-std::optional<CornerDirection> steered_direction(std::span<const TelemetryData> lap,
-                                                 const CornerDefinition& corner) {
+std::optional<names::CornerDirection> steered_direction(std::span<const TelemetryData> lap,
+                                                        const names::CornerDefinition& corner) {
     const auto is_before = [&](const TelemetryData& frame) {
         return frame.distance < static_cast<float>(corner.distance_entry);
     };
@@ -333,7 +333,7 @@ std::optional<CornerDirection> steered_direction(std::span<const TelemetryData> 
     const auto first = std::ranges::find_if_not(lap, is_before);
     const auto end = std::find_if_not(first, lap.end(), is_within);
     if (end - first <= 3) return std::nullopt;
-    return steers_right({first, end}) ? CornerDirection::right : CornerDirection::left;
+    return steers_right({first, end}) ? names::CornerDirection::right : names::CornerDirection::left;
 }
 
 }

@@ -9,10 +9,11 @@ namespace driving {
 
 // The corners of a lap, from its recorded frames: wherever the car turned and slowed down, or turned hard for
 // a while.
-[[nodiscard]] std::vector<CornerDefinition> detect_corners(std::span<const telemetry::TelemetryData> lap);
+[[nodiscard]] std::vector<names::CornerDefinition> detect_corners(
+    std::span<const telemetry::TelemetryData> lap);
 
 // Which way a corner bends, from how the driver steered through it. None: the lap does not show it.
-[[nodiscard]] std::optional<CornerDirection> steered_direction(std::span<const telemetry::TelemetryData> lap,
-                                                               const CornerDefinition& corner);
+[[nodiscard]] std::optional<names::CornerDirection> steered_direction(
+    std::span<const telemetry::TelemetryData> lap, const names::CornerDefinition& corner);
 
 }

@@ -23,9 +23,9 @@ bool agree(Apexes a, Apexes b) {
         a, b, [](std::uint32_t x, std::uint32_t y) { return (x > y ? x - y : y - x) <= 100; });
 }
 
-Apexes apexes_of(const std::vector<CornerDefinition>& corners) {
+Apexes apexes_of(const std::vector<names::CornerDefinition>& corners) {
     Apexes apexes;
-    for (const CornerDefinition& corner : corners) apexes.push_back(corner.distance_apex);
+    for (const names::CornerDefinition& corner : corners) apexes.push_back(corner.distance_apex);
     return apexes;
 }
 
@@ -34,7 +34,7 @@ std::optional<CornerList> correct_directions(const Tick& tick, const std::vector
                                              Database& db) {
     CornerList list = *tick.corners;
     std::size_t corrected = 0;
-    for (CornerDefinition& corner : list.corners) {
+    for (names::CornerDefinition& corner : list.corners) {
         const auto direction = corner.direction_trusted ? std::nullopt : steered_direction(lap, corner);
         if (!direction || *direction == corner.direction) continue;
         corner.direction = *direction;
@@ -90,7 +90,7 @@ bool learn_list(const Tick& tick, const LapResult& lap, const std::vector<Teleme
     float length = 0;
     for (const TelemetryData& frame : frames) length = std::fmax(length, frame.distance);
     if (!is_whole(frames, length)) return false;
-    const std::vector<CornerDefinition> corners = detect_corners(frames);
+    const std::vector<names::CornerDefinition> corners = detect_corners(frames);
     const LearnedList list{{tick.track.key}, tick.frame.track_layout, std::string(names::game(tick.game).id)};
     if (!tick.corners->learned) {
         if (corners.empty()) return false;

@@ -16,7 +16,7 @@ namespace {
 database::CornerMeasures with_section_data(database::CornerMeasures measures, const CornerList& list) {
     if (list.corners.empty()) return measures;
     measures.section_count =
-        std::ranges::max(list.corners, {}, &CornerDefinition::corner_number).corner_number;
+        std::ranges::max(list.corners, {}, &names::CornerDefinition::corner_number).corner_number;
     measures.section_hash = database::compute_section_hash(list.corners);
     return measures;
 }

@@ -51,9 +51,10 @@ bool celebrate_milestone(const database::DriverTrackStats& track, const Texts& t
     if (std::ranges::find(milestones, track.lap_count) == milestones.end()) return false;
     log_info("[DRIVER_HISTORY] Lap milestone: {} laps at {}!", track.lap_count, track.track_name);
     if (track.lap_count > last_spoken) return false;
-    lines.add(celebration("milestone", Priority::low,
-                          texts.translate(fmt::format("tevintro.milestone_{}", track.lap_count),
-                                          {{"track", resolve_track_alias(track.track_name).display_name}})));
+    lines.add(
+        celebration("milestone", Priority::low,
+                    texts.translate(fmt::format("tevintro.milestone_{}", track.lap_count),
+                                    {{"track", names::resolve_track_alias(track.track_name).display_name}})));
     return true;
 }
 

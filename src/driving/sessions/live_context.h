@@ -20,7 +20,7 @@ struct LiveContext {
     std::optional<std::string> layout;
     std::string car;
     names::GameKind game = names::GameKind::ACC;
-    TrackIdentity track = resolve_track_alias("Unknown");
+    names::TrackIdentity track = names::resolve_track_alias("Unknown");
 };
 
 }

@@ -64,7 +64,7 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
     now.priority_corners = priority_corners;
     if (std::exchange(told_corners, tick.corners) != tick.corners) {
         now.corners.clear();
-        for (const CornerDefinition& corner : tick.corners->corners) {
+        for (const names::CornerDefinition& corner : tick.corners->corners) {
             const std::uint32_t brake = corner.typical_brake_point;
             const std::uint32_t start =
                 brake == 0 ? corner.distance_entry : std::min(brake, corner.distance_entry);

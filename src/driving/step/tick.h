@@ -34,7 +34,7 @@ struct Tick {
     const settings::CoachingConfig& coaching;
     coaching::AllowedTopics& topics;
     const Texts& texts;
-    const TrackIdentity& track;
+    const names::TrackIdentity& track;
     const References& references;
     const BrakePedal& brake;
     const LiveRows& rows;               // that are being recorded
@@ -47,7 +47,7 @@ struct Tick {
     PitVisits own_pits;
 
     std::shared_ptr<const CornerList> corners;
-    const CornerDefinition* in_corner = nullptr;  // taking it or braking for it
+    const names::CornerDefinition* in_corner = nullptr;  // taking it or braking for it
 
     // The road here, by the racing line of the best lap
     std::optional<float> curvature;           // 1/m

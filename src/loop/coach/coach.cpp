@@ -276,9 +276,9 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     if (intro_.greeted || !*driver || !tick.settings->coaching.enabled) return;
     intro_.greeted = true;
     const TelemetryData& frame = *tick.frame;
-    std::string text = session_intro_line(parts_.texts, **driver,
-                                          resolve_track_alias(frame.track, frame.track_layout).display_name,
-                                          tick.settings->audio.voice_pack, std::random_device()());
+    std::string text = session_intro_line(
+        parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,
+        tick.settings->audio.voice_pack, std::random_device()());
     log_info("[TEV_INTRO] Generated: {} - {}", name_of((*driver)->intro), text);
     queue.push({.priority = Priority::high,
                 .expiry_s = 20,

@@ -48,8 +48,8 @@ std::string SessionCar::driver_name() const {
 
 void SessionCar::enter(const broadcasting::EntryListCar& listed) {
     if (!entry || entry->car_model != listed.car_model) {
-        const auto model = acc_car_model_key(listed.car_model);
-        car_class = model ? acc_car_class(*model) : std::nullopt;
+        const auto model = names::acc_car_model_key(listed.car_model);
+        car_class = model ? names::acc_car_class(*model) : std::nullopt;
     }
     entry = listed;
 }

@@ -87,7 +87,7 @@ OpponentData opponent_of(const Runner& runner) {
     opponent.car_class = car.car_class;
     if (car.entry) {
         opponent.car_number = std::to_string(car.entry->race_number);
-        if (const auto model = acc_car_model_key(car.entry->car_model)) opponent.car_model = *model;
+        if (const auto model = names::acc_car_model_key(car.entry->car_model)) opponent.car_model = *model;
     }
     if (car.current_lap.valid && lap_time(car.current_lap.time_ms)) opponent.live_delta_ms = car.delta;
     return opponent;

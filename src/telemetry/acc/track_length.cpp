@@ -14,7 +14,7 @@ struct Length {
 Length length_of(float published, const std::string& track, std::int32_t broadcast) {
     constexpr float shortest = 100, usual = 5793;
     if (published > shortest) return {published, "shared_memory"};
-    if (const auto known = resolve_track_alias(track).known_length(); known > shortest)
+    if (const auto known = names::resolve_track_alias(track).known_length(); known > shortest)
         return {*known, "section_data"};
     if (broadcast > 100) return {static_cast<float>(broadcast), "broadcasting"};
     return {usual, "fallback_constant"};

@@ -55,12 +55,13 @@ bool is_as_long(float length, float expected) {
 
 std::optional<std::string> known_key(const Track& track) {
     if (track.alias) {
-        const auto length = resolve_track_alias(*track.alias, track.layout).known_length();
+        const auto length = names::resolve_track_alias(*track.alias, track.layout).known_length();
         return length && is_as_long(*length, track.km * 1000) ? track.alias : std::nullopt;
     }
     // A track that only this game has must not be taken for one that sounds like it.
     std::string name = track.name + " " + track.layout;
-    return resolve_track_alias(name, track.layout).is_known ? std::nullopt : std::optional(std::move(name));
+    return names::resolve_track_alias(name, track.layout).is_known ? std::nullopt
+                                                                   : std::optional(std::move(name));
 }
 
 }

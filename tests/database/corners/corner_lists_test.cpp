@@ -15,8 +15,8 @@ namespace {
 
 const LearnedList spa{.track = {"Spa-Francorchamps"}, .game = "acc"};
 
-std::vector<CornerDefinition> with_apexes(std::initializer_list<std::uint32_t> apexes) {
-    std::vector<CornerDefinition> corners;
+std::vector<names::CornerDefinition> with_apexes(std::initializer_list<std::uint32_t> apexes) {
+    std::vector<names::CornerDefinition> corners;
     for (const std::uint32_t apex : apexes)
         corners.push_back({.corner_number = static_cast<std::uint8_t>(corners.size() + 1),
                            .distance_entry = apex - 40,
@@ -48,14 +48,14 @@ TEST_F(CornerLists, the_corners_of_a_circuit_keep_their_track_and_get_new_rows) 
               id);
     EXPECT_EQ(db.row<std::string>("SELECT display_name FROM tracks").value(), "Spa");
 
-    CornerDefinition corner{.track_id = id,
-                            .corner_number = 2,
-                            .corner_name = "Raidillon",
-                            .distance_entry = 1000,
-                            .distance_apex = 1100,
-                            .distance_exit = 1200,
-                            .corner_type = CornerType::chicane,
-                            .direction = CornerDirection::left};
+    names::CornerDefinition corner{.track_id = id,
+                                   .corner_number = 2,
+                                   .corner_name = "Raidillon",
+                                   .distance_entry = 1000,
+                                   .distance_apex = 1100,
+                                   .distance_exit = 1200,
+                                   .corner_type = names::CornerType::chicane,
+                                   .direction = names::CornerDirection::left};
     const auto first = upsert_corner(db, corner).value();
     EXPECT_NE(upsert_corner(db, corner).value(), first);
     corner.corner_number = 1;
@@ -65,9 +65,9 @@ TEST_F(CornerLists, the_corners_of_a_circuit_keep_their_track_and_get_new_rows) 
 
     const auto corners = get_corners_for_track(db, {"Circuit de Spa-Francorchamps"}).value();
     ASSERT_EQ(corners.size(), 2);
-    EXPECT_EQ(corners[0].corner_type, CornerType::medium);
-    EXPECT_EQ(corners[0].direction, CornerDirection::left);
-    EXPECT_EQ(corners[1].corner_type, CornerType::chicane);
+    EXPECT_EQ(corners[0].corner_type, names::CornerType::medium);
+    EXPECT_EQ(corners[0].direction, names::CornerDirection::left);
+    EXPECT_EQ(corners[1].corner_type, names::CornerType::chicane);
     EXPECT_EQ(corners[1].corner_name, "Raidillon");
     EXPECT_EQ(count_tracks_with_corners(db).value(), 1);
     EXPECT_TRUE(get_corners_for_track(db, {"monza"})->empty());
@@ -130,15 +130,15 @@ TEST_F(CornerLists, the_last_five_laps_are_kept) {
 }
 
 TEST_F(CornerLists, the_last_word_about_a_direction_counts) {
-    ASSERT_TRUE(set_corner_direction_override(db, {"spa"}, 3, CornerDirection::left));
-    ASSERT_TRUE(set_corner_direction_override(db, {"spa"}, 3, CornerDirection::right));
-    ASSERT_TRUE(set_corner_direction_override(db, {"spa"}, 4, CornerDirection::left));
+    ASSERT_TRUE(set_corner_direction_override(db, {"spa"}, 3, names::CornerDirection::left));
+    ASSERT_TRUE(set_corner_direction_override(db, {"spa"}, 3, names::CornerDirection::right));
+    ASSERT_TRUE(set_corner_direction_override(db, {"spa"}, 4, names::CornerDirection::left));
     ASSERT_TRUE(
         db.run("INSERT INTO corner_direction_overrides VALUES ('spa', 5, 'straight', 1), "
                "('spa', 256, 'left', 1), ('spa', 6, 'LEFT', 1)"));
     EXPECT_THAT(get_corner_direction_overrides(db, {"spa"}).value(),
-                ElementsAre(Pair(3, CornerDirection::right), Pair(4, CornerDirection::left),
-                            Pair(6, CornerDirection::left)));
+                ElementsAre(Pair(3, names::CornerDirection::right), Pair(4, names::CornerDirection::left),
+                            Pair(6, names::CornerDirection::left)));
 }
 
 TEST(CornerRenumbering, follows_a_corner_only_where_it_is_certain) {

@@ -12,8 +12,8 @@ using testing::ElementsAre;
 
 namespace {
 
-std::vector<CornerDefinition> named(std::initializer_list<const char*> names) {
-    std::vector<CornerDefinition> corners;
+std::vector<names::CornerDefinition> named(std::initializer_list<const char*> names) {
+    std::vector<names::CornerDefinition> corners;
     for (const char* name : names)
         corners.push_back(
             {.corner_number = static_cast<std::uint8_t>(corners.size() + 1), .corner_name = name});
@@ -32,9 +32,9 @@ protected:
     }
 
     // A lap through all corners of the section data of that day.
-    void drive(const std::vector<CornerDefinition>& corners) {
+    void drive(const std::vector<names::CornerDefinition>& corners) {
         clock.advance(std::chrono::minutes(2));
-        for (const CornerDefinition& corner : corners)
+        for (const names::CornerDefinition& corner : corners)
             ASSERT_TRUE(insert_corner_performance(db,
                                                   {.track_name = "Spa-Francorchamps",
                                                    .car_name = "a",
@@ -47,7 +47,7 @@ protected:
                                                   {.section_count = static_cast<std::uint8_t>(corners.size()),
                                                    .section_hash = compute_section_hash(corners)}));
     }
-    std::int64_t reconcile(const std::vector<CornerDefinition>& corners) {
+    std::int64_t reconcile(const std::vector<names::CornerDefinition>& corners) {
         return reconcile_corner_names(db, {.track = {"spa"}, .game = "acc", .corners = corners}).value();
     }
     std::vector<std::string> stored() {

@@ -29,12 +29,12 @@ TEST_F(Upkeep, logs_are_folded_into_their_files_and_nobody_waits_while_driving) 
     Database own = Database::open_for_maintenance(folder.files, folder.program).value();
     write();
     EXPECT_GT(log_sizes(), 0);
-    ASSERT_TRUE(fold_logs(own, false));
+    ASSERT_TRUE(checkpoint(own, false));
     EXPECT_EQ(log_sizes(), 0);
 
     write();
     const auto writing = store->write.lock()->begin_writing();
-    EXPECT_TRUE(fold_logs(own, true));
+    EXPECT_TRUE(checkpoint(own, true));
 }
 
 TEST_F(Upkeep, samples_are_cleaned_up_beside_the_handle_that_writes) {

@@ -5,7 +5,7 @@ using namespace driving;
 
 namespace {
 
-CornerDefinition corner(std::uint8_t number, std::uint32_t entry, std::uint32_t exit) {
+names::CornerDefinition corner(std::uint8_t number, std::uint32_t entry, std::uint32_t exit) {
     return {.corner_number = number,
             .corner_name = "Turn " + std::to_string(number),
             .distance_entry = entry,
@@ -16,7 +16,7 @@ CornerDefinition corner(std::uint8_t number, std::uint32_t entry, std::uint32_t 
 struct Corners : DrivenStep {
     static inline const simulator::Drive practice{{.kind = simulator::Kind::practice, .cars = 1, .laps = 3}};
 
-    void know(const std::vector<CornerDefinition>& corners) {
+    void know(const std::vector<names::CornerDefinition>& corners) {
         ASSERT_TRUE(save_learned_corners(*store.lock(), {{"spa"}, std::nullopt, "acc"}, corners, 7004));
     }
 };
@@ -45,9 +45,10 @@ TEST_F(Corners, appear_after_the_first_clean_lap) {
     EXPECT_TRUE(list->learned);
     ASSERT_EQ(list->corners.size(), apexes.size());
     for (std::size_t i = 0; i < apexes.size(); ++i) {
-        const CornerDefinition& corner = list->corners[i];
+        const names::CornerDefinition& corner = list->corners[i];
         EXPECT_NEAR(corner.distance_apex, std::abs(apexes[i]), 5);
-        EXPECT_EQ(corner.direction, apexes[i] > 0 ? CornerDirection::right : CornerDirection::left)
+        EXPECT_EQ(corner.direction,
+                  apexes[i] > 0 ? names::CornerDirection::right : names::CornerDirection::left)
             << corner.corner_name;
     }
 }

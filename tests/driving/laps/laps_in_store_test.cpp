@@ -276,7 +276,7 @@ TEST_F(LapsInStore, nobody_sees_the_laps_of_one_track_and_the_corners_of_another
     for (const char* track : {"spa", "monza"})
         ASSERT_TRUE(save_learned_corners(
             *store.lock(), {{track}, std::nullopt, "raceroom"},
-            std::array{CornerDefinition{.corner_number = 1, .distance_apex = 400}}, 5000));
+            std::array{names::CornerDefinition{.corner_number = 1, .distance_apex = 400}}, 5000));
     std::atomic<bool> is_over = false;
     int compared = 0, mixed = 0;
     std::thread reader([&] {

@@ -21,7 +21,7 @@ void GripUse::observe(const Tick& tick) {
 
 void GripUse::judge(const Tick& tick, Lines& lines) {
     constexpr float a_corner = 0.8F, enough = 0.85F, far_too_little = 0.75F;  // g, of the best
-    const CornerDefinition& corner = tick.corner->corner;
+    const names::CornerDefinition& corner = tick.corner->corner;
     const float used = std::exchange(now_[corner.corner_number], 0.0F);
     if (used < a_corner) return;
     float& best = best_[corner.corner_number];

@@ -113,7 +113,7 @@ void SlipperyCorners::follow_passes(const Tick& tick) {
     if (last_distance_ - frame.distance > std::max(last_distance_, laps_.length) / 2) cross_finish_line();
     last_distance_ = frame.distance;
 
-    if (const CornerDefinition* corner = tick.in_corner;
+    if (const names::CornerDefinition* corner = tick.in_corner;
         corner && frame.speed >= 40 && !passed_.contains(corner->corner_name)) {
         constexpr float way_out = 150;
         const Pass fresh{.corner = *corner,
@@ -183,7 +183,7 @@ void SlipperyCorners::judge(const Tick& tick, Lines& lines) {
     NamedValues values{{"corner", label}};
     if (ahead_->gear)
         values.push_back(
-            {"gear", std::to_string(normalize_truck_gear(tick.game, tick.frame.car, *ahead_->gear))});
+            {"gear", std::to_string(names::normalize_truck_gear(tick.game, tick.frame.car, *ahead_->gear))});
     lines.add(coaching::about_corner({.key = std::string(ahead_->key),
                                       .values = std::move(values),
                                       .expiry_s = 6,

@@ -29,7 +29,7 @@ struct SlipperyCorners {
 private:
     // From the way in to a little behind the corner. Places lie in metres along the lap, times are seconds.
     struct Pass {
-        CornerDefinition corner;
+        names::CornerDefinition corner;
         float from, corner_start, to;
         bool crossed_finish_line = false;
 
@@ -56,7 +56,7 @@ private:
     };
     struct Warning {
         std::string_view key;
-        CornerDefinition corner;
+        names::CornerDefinition corner;
         float from, useful_to;
         std::optional<std::int32_t> gear = {};
     };

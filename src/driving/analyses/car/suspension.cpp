@@ -23,7 +23,7 @@ void Suspension::observe(const Tick& tick) {
 
 void Suspension::judge(const Tick& tick, Lines& lines) {
     constexpr int least_frames = 5;
-    const CornerDefinition& definition = tick.corner->corner;
+    const names::CornerDefinition& definition = tick.corner->corner;
     const auto found = corners_.find(definition.corner_number);
     if (found == corners_.end() || found->second.frames < least_frames || !line_.is_due(tick.now)) return;
     Corner& corner = found->second;

@@ -86,7 +86,7 @@ void TcLevel::lap_done(const Tick& tick, Lines& lines) {
     const auto busiest = std::exchange(busiest_, std::nullopt);
     if (!busiest || busiest->tc_at_work <= often || tick.wet) return;
     const auto& corners = tick.corners->corners;
-    const auto corner = std::ranges::find(corners, busiest->number, &CornerDefinition::corner_number);
+    const auto corner = std::ranges::find(corners, busiest->number, &names::CornerDefinition::corner_number);
     if (corner == corners.end() || !lap_line_.start_if_due(tick.now)) return;
     const long steps = std::min({std::lround((busiest->tc_at_work - too_often) / share_per_step), most_steps,
                                  static_cast<long>(tick.frame.tc_level) - 1});

@@ -29,7 +29,7 @@ CoachingMessage line(const Tick& tick, const char* key, Priority priority) {
 
 // None for a car that the table does not hold
 std::optional<std::int32_t> level_made_for(std::string_view car) {
-    const AccCarModel* model = canonical_content_lookup(canonical_content_key(car));
+    const names::AccCarModel* model = names::canonical_content_lookup(names::canonical_content_key(car));
     return model ? std::optional(static_cast<std::int32_t>(model->base_tc_level)) : std::nullopt;
 }
 

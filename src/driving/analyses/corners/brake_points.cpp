@@ -63,9 +63,10 @@ void judge_point(const Tick& tick, const BrakePointRow& point, Lines& lines) {
 }
 
 // The one that the car is in, else the next one.
-const CornerDefinition* corner_of(const std::vector<CornerDefinition>& corners, float distance) {
-    const CornerDefinition* next = nullptr;
-    for (const CornerDefinition& corner : corners) {
+const names::CornerDefinition* corner_of(const std::vector<names::CornerDefinition>& corners,
+                                         float distance) {
+    const names::CornerDefinition* next = nullptr;
+    for (const names::CornerDefinition& corner : corners) {
         const auto entry = static_cast<float>(corner.distance_entry);
         if (entry <= distance && distance <= static_cast<float>(corner.distance_exit)) return &corner;
         if (entry > distance && (!next || corner.distance_entry < next->distance_entry)) next = &corner;
@@ -74,7 +75,7 @@ const CornerDefinition* corner_of(const std::vector<CornerDefinition>& corners, 
 }
 
 // Where the best lap was slowest in it
-std::optional<float> apex_of(const CornerDefinition* corner, const coaching::ReferenceTrace* trace) {
+std::optional<float> apex_of(const names::CornerDefinition* corner, const coaching::ReferenceTrace* trace) {
     if (!corner || !trace) return std::nullopt;
     const auto slowest = trace->slowest_between(static_cast<float>(corner->distance_entry),
                                                 static_cast<float>(corner->distance_exit));
@@ -125,7 +126,7 @@ void BrakePoints::judge_release(const Tick& tick, const BrakeReleaseRow& release
                        tick.frame.brake_point_tolerance()};
     };
     CoachingMessage line{.priority = Priority::low, .expiry_s = 5, .category = "brake_release"};
-    const CornerDefinition* corner = corner_of(tick.corners->corners, release.distance);
+    const names::CornerDefinition* corner = corner_of(tick.corners->corners, release.distance);
     if (const auto apex = apex_of(corner, tick.references.trace.get())) {
         line.key = verdict_at_corner(compared(30), *apex);
         line.trigger = fmt::format("brake_release_{}", corner->corner_number);

@@ -20,7 +20,7 @@ bool tells_edges(const telemetry::TelemetryData& frame) {
 
 bool is_in_last_corner(const Tick& tick) {
     const auto& corners = tick.corners->corners;
-    const auto last = std::ranges::max_element(corners, {}, &CornerDefinition::distance_entry);
+    const auto last = std::ranges::max_element(corners, {}, &names::CornerDefinition::distance_entry);
     return last != corners.end() && &*last == tick.in_corner;
 }
 

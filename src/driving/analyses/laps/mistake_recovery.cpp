@@ -43,7 +43,8 @@ const MistakePattern* pattern_of(const DriverSessionContext& driver, std::string
 std::optional<std::string> corner_name(const MistakePattern* pattern, const Tick& tick) {
     if (!pattern || !pattern->corner_number) return std::nullopt;
     const auto& corners = tick.corners->corners;
-    const auto found = std::ranges::find(corners, *pattern->corner_number, &CornerDefinition::corner_number);
+    const auto found =
+        std::ranges::find(corners, *pattern->corner_number, &names::CornerDefinition::corner_number);
     return found != corners.end() ? std::optional(found->corner_name) : std::nullopt;
 }
 

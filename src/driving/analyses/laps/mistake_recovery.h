@@ -28,8 +28,8 @@ private:
     struct Found {
         Kind kind;
         double severity;
-        std::optional<double> magnitude;  // of a contact
-        const CornerDefinition* corner;   // of the tick's list
+        std::optional<double> magnitude;        // of a contact
+        const names::CornerDefinition* corner;  // of the tick's list
         std::shared_ptr<const CornerList> corners;
     };
     static void record(const Found& found, const Tick& tick);

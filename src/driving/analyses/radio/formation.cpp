@@ -41,7 +41,7 @@ TyreTemperatures wanted(const Tick& tick) { return tyre_temperatures_now(tick.fr
 // How far it is from the line, and how sharp it is; empty where the corners are not known.
 std::string about_first_corner(const Tick& tick) {
     const auto& corners = tick.corners->corners;
-    const auto first = std::ranges::min_element(corners, {}, &CornerDefinition::distance_entry);
+    const auto first = std::ranges::min_element(corners, {}, &names::CornerDefinition::distance_entry);
     if (first == corners.end() || first->distance_entry == 0) return {};
     const auto metres = static_cast<float>(first->distance_entry);
     const auto rounded_to = [&](float step) {

@@ -62,7 +62,7 @@ void BrakeGap::lap_done(const Tick& tick, Lines& lines) {
     const std::uint32_t count = line_.lap_done();
     if (count < 2) return;
     const auto& corners = tick.corners->corners;
-    const auto corner = std::ranges::find_if(corners, [&](const CornerDefinition& known) {
+    const auto corner = std::ranges::find_if(corners, [&](const names::CornerDefinition& known) {
         return longest && known.corner_number == longest->corner;
     });
     if (corner == corners.end())

@@ -116,7 +116,7 @@ void Client::handle(EntryListCar car) {
         drivers.append(drivers.empty() ? "\"" : ", \"").append(driver.full_name()).append("\"");
     target.info("ACC Broadcasting: {} entry car_index={}, #{}, model={} ({}), drivers=[{}]",
                 heard_.entries.find(car.car_index) ? "Updated" : "New", car.car_index, car.race_number,
-                acc_car_model_key(car.car_model).value_or("unknown"), car.car_model, drivers);
+                names::acc_car_model_key(car.car_model).value_or("unknown"), car.car_model, drivers);
     heard_.entries.put(std::move(car));
 }
 

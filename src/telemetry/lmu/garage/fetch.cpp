@@ -23,7 +23,7 @@ bool take_summary(Garage& garage, const GarageVisit& visit, const GarageSummary&
         rest_target.info("[LMU_API] garage/summary for {} carried no install folder", visit.car);
         return false;
     }
-    const auto model = lmu_car_model(*folder);
+    const auto model = names::lmu_car_model(*folder);
     const bool is_here = garage.store_folder(visit.car, *folder);
     rest_target.info("[LMU_API] garage/summary: livery={} folder={} tree={} model={} applied={}", livery,
                      *folder, summary.car->fullPathTree.value_or("none"), model.value_or("none"), is_here);

@@ -91,7 +91,7 @@ bool Garage::store_setup_pair(const GarageVisit& visit, std::optional<GarageValu
     const bool stored = enter(visit, [&](Inside& inside) {
         inside.car.brake_balance = std::move(balance);
         inside.car.fuel_level = std::move(fuel);
-        if (inside.car.folder) model = lmu_car_model(*inside.car.folder);
+        if (inside.car.folder) model = names::lmu_car_model(*inside.car.folder);
         if (point && !model) inside.points_of_unknown_model.push_back(*point);
     });
     if (stored && point && model) bias_points.record(*model, {*point});
@@ -99,7 +99,7 @@ bool Garage::store_setup_pair(const GarageVisit& visit, std::optional<GarageValu
 }
 
 bool Garage::store_folder(std::string_view car, const std::string& folder) {
-    const auto model = lmu_car_model(folder);
+    const auto model = names::lmu_car_model(folder);
     std::vector<BrakeBiasPoint> waiting;
     {
         const auto inside = inside_.lock();
@@ -121,7 +121,7 @@ void Garage::store_values(std::string_view car, GarageValues values) {
 std::shared_ptr<const GarageValues> Garage::values_of(std::string_view car) const {
     const auto cars = values_.get();
     const std::string name(trim(car));
-    for (const std::string& key : {name, lower(name), car_class_key(name)})
+    for (const std::string& key : {name, lower(name), names::car_class_key(name)})
         if (const auto found = cars->find(key); found != cars->end()) return found->second;
     return nullptr;
 }

@@ -9,7 +9,7 @@ using Keys = std::vector<std::string>;
 namespace {
 
 struct Grip : testing::Test, TickMaker {
-    CornerDefinition corner{.corner_number = 4, .corner_name = "Pouhon"};
+    names::CornerDefinition corner{.corner_number = 4, .corner_name = "Pouhon"};
 
     Grip() {
         frame.speed = 150;

@@ -86,7 +86,7 @@ TEST_F(RecoveryTest, mistakes_are_remembered_for_the_next_sessions) {
     const names::CarName car{"Porsche 911 GT3 R"};
     rows.session.set(create_session(db, {.track = spa, .car = car, .game = "acc"}).value());
     rows.lap.set(create_lap(db, {*rows.session.get(), 1, 180, {}, car}).value());
-    const CornerDefinition corner{.corner_number = 3};
+    const names::CornerDefinition corner{.corner_number = 3};
     tick.in_corner = &corner;
     for (int i = 0; i < 3; ++i) {
         wait(100);
