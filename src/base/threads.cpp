@@ -66,7 +66,13 @@ void BlockingPool::work() {
         job = nullptr;  // what it holds ends outside the lock
         lock.lock();
         started_.erase(started);
+        job_ended_.notify_all();
     }
+}
+
+void BlockingPool::wait_until_idle() {
+    std::unique_lock lock(mutex_);
+    job_ended_.wait(lock, [this] { return queued_.empty() && started_.empty(); });
 }
 
 std::size_t BlockingPool::running() const {

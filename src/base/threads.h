@@ -72,6 +72,7 @@ public:
         return future;
     }
 
+    void wait_until_idle();  // no job runs or is queued
     [[nodiscard]] std::size_t running() const;
     [[nodiscard]] std::size_t running_longer_than(std::chrono::milliseconds limit) const;
 
@@ -81,7 +82,7 @@ private:
     void work();
 
     mutable std::mutex mutex_;
-    std::condition_variable changed_;
+    std::condition_variable changed_, job_ended_;
     std::deque<std::pair<std::string, Job>> queued_;
     std::list<Instant> started_;  // of the jobs that run now
     std::size_t most_threads_, idle_ = 0;
