@@ -11,7 +11,9 @@
 #include "base/log.h"
 #include "commands/all.h"
 #include "commands/run.h"
+#include "database/sqlite/error.h"
 #include "platform/folders.h"
+#include "shell/message_box.h"
 
 namespace packed {
 extern const shell::AssetSet pages;
@@ -123,6 +125,9 @@ int run(Arguments arguments) {
         const auto ended = live(*context, edition, *folders, arguments, reports);
         fmt::print(stderr, "{}\n", ended.error().text);
         log_error("{}", ended.error().text);
+        if (ended.error().code
+            == database::code::full)  // nothing to report, and something that the user can mend
+            return shell::show_error_box(fmt::format("{} - disk full", product_name), ended.error().text);
         file_report({.message = ended.error().text});
     });
     reports.finish(2s);

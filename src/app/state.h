@@ -3,6 +3,7 @@
 #include "app/logging.h"
 #include "app/progress.h"
 #include "base/clock.h"
+#include "base/notices.h"
 #include "base/threads.h"
 #include "commands/modules.h"
 #include "loop/steps.h"
@@ -26,10 +27,12 @@ struct AppState {
     const Clock& clock = system_clock;
     shell::Shell windows;
     const Emit emit = windows.emitter();
+    Notices notices{emit};
     BlockingPool pool{};  // for what waits: a game that connects, a line that is spoken
 
     // A subsystem's constructor fills these in.
-    commands::Modules modules{edition, folders, clock, windows, emit, pool};  // for the commands' bodies
+    commands::Modules modules{edition, folders, clock, windows,
+                              emit,    notices, pool};  // for the commands' bodies
     loop::Steps steps;
     loop::OverlayWindows overlay_windows;
     std::vector<std::function<void()>>

@@ -1,5 +1,6 @@
 #include "commands/events.h"
 
+#include "base/notices.h"
 #include "coaching/tips_writer.h"
 #include "driving/step/coaching_throttle.h"
 #include "loop/events.h"
@@ -9,7 +10,8 @@
 namespace commands {
 
 std::vector<EventType> all_events() {
-    return {settings::coaching_config_changed,
+    return {notices_changed,
+            settings::coaching_config_changed,
             settings::overlay_settings_update,
             overlays::monitor_set_changed,
             loop::connection_status_changed,

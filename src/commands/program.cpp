@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/notices.h"
 #include "base/text.h"
 #include "base/texts.h"
 #include "commands/all.h"
@@ -38,6 +39,7 @@ void log_for_page(const FrontendLog& line) {
 
 void add_program(Commands& commands) {
     commands.add(In::order, "get_app_mode", [](names::Edition edition) { return edition; });
+    commands.add(In::order, "get_notices", [](const Notices& notices) { return notices.all(); });
     commands.add(In::order, "get_coaching_languages", coaching_languages);
     commands.add<Locale>(In::order, "get_ui_texts",
                          [](const Locale& asked) { return ui_texts_for_locale(asked.locale); });

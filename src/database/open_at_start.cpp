@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "database/driving/sessions_and_laps.h"
 #include "database/set_aside.h"
+#include "database/sqlite/damage.h"
 #include "database/upkeep/data_repairs.h"
 
 #include <cmath>
@@ -22,11 +23,46 @@ tl::unexpected<Error> held_elsewhere(const Error& error) {
         error.text);
 }
 
+// SQLite has several words for a full disk, by the moment at which it notices.
+Result<> refuse_full_disk(const StartOfStore& start, const Error& error) {
+    constexpr std::uintmax_t next_to_nothing = 1'000'000;
+    std::error_code unknown;
+    const bool is_full = error.code == code::full
+                         || ((error.code == code::input_output || error.code == code::cannot_open)
+                             && std::filesystem::space(start.folder, unknown).available < next_to_nothing);
+    if (!is_full) return {};
+    return fail_with(code::full, fmt::format("Fatal: the disk that holds '{}' is full. Free some space on it "
+                                             "and start Corvex Lumora again. Your "
+                                             "database has been left as it was: {}",
+                                             start.folder, error.text));
+}
+
+Result<std::string> set_aside_and_tell(const StartOfStore& start, const std::string& file,
+                                       const std::string& reason) {
+    std::string aside = TRY(set_aside(file, *start.program.clock));
+    start.was_set_aside(aside, reason);
+    return aside;
+}
+
+// The lap ids of a new main file start at 1 again: its laps would inherit the samples of the old ones.
+Result<Database> open_or_begin_main(const StartOfStore& start, const Files& files) {
+    std::error_code error;
+    const bool is_new =
+        !std::filesystem::exists(files.main, error) || std::filesystem::file_size(files.main, error) == 0;
+    if (is_new && !error && std::filesystem::exists(files.samples, error)) {
+        const std::string aside =
+            TRY(set_aside_and_tell(start, files.samples, "its laps are no longer in the database"));
+        program_log.info("[DATABASE] Samples without their laps were moved to '{}'", aside);
+    }
+    return Database::open(files, start.program);
+}
+
 Result<Database> open_main(const StartOfStore& start, const Files& files) {
-    auto db = Database::open(files, start.program);
+    auto db = check_if_marked(files.main).and_then([&] { return open_or_begin_main(start, files); });
     if (db) return db;
     const std::string reason = db.error().text;
     if (is_held_elsewhere(db.error())) return held_elsewhere(db.error());
+    TRY(refuse_full_disk(start, db.error()));
     if (!is_damaged(db.error())) {
         program_log.warning(
             "[DATABASE] Refusing to touch '{}': initialization failed with an error that does not mean the "
@@ -43,13 +79,13 @@ Result<Database> open_main(const StartOfStore& start, const Files& files) {
     const auto no_recovery = [](const Error& error) {
         return fail("Fatal: database initialization failed after recovery attempt: {}", error.text);
     };
-    const auto aside = set_aside(files.main, *start.program.clock);
+    const auto aside = set_aside_and_tell(start, files.main, reason);
     if (!aside) {
         program_log.info("[DATABASE] Could not rename corrupt database: {}", aside.error().text);
         return no_recovery(aside.error());
     }
     program_log.info("[DATABASE] Renamed problematic database to '{}'", *aside);
-    db = Database::open(files, start.program);
+    db = open_or_begin_main(start, files);
     if (db) return db;
     program_log.info("[DATABASE] Recovery also failed: {}. Application cannot continue without a database.",
                      db.error().text);
@@ -71,13 +107,15 @@ Result<Database> open_reader(const StartOfStore& start, const Files& files) {
 
 // A full disk or a missing right says nothing against the file, so it stays and the start ends.
 Result<Database> open_samples(const StartOfStore& start, const Files& files) {
-    auto db = Database::open_samples(files, start.program);
+    auto db =
+        check_if_marked(files.samples).and_then([&] { return Database::open_samples(files, start.program); });
     if (db) return db;
+    TRY(refuse_full_disk(start, db.error()));
     if (is_held_elsewhere(db.error())) return held_elsewhere(db.error());
     if (is_damaged(db.error()) || db.error().code == code::error) {
         program_log.info("[DATABASE] Failed to open samples DB at '{}': {}. Recreating...", files.samples,
                          db.error().text);
-        if (const auto aside = set_aside(files.samples, *start.program.clock); !aside)
+        if (const auto aside = set_aside_and_tell(start, files.samples, db.error().text); !aside)
             return fail("Fatal: samples DB initialization failed after recovery: {}", aside.error().text);
         db = Database::open_samples(files, start.program);
         if (db) return db;

@@ -2,6 +2,7 @@
 #include "base/guarded.h"
 #include "database/database.h"
 
+#include <functional>
 #include <memory>
 
 namespace database {
@@ -21,6 +22,9 @@ struct StartOfStore {
     std::string selected_game;  // from the settings
     Program program;
     Instant program_started;
+    // Hears the new name of each file that is set aside, and why
+    std::function<void(const std::string& file, const std::string& reason)> was_set_aside = [](auto&, auto&) {
+    };
 };
 
 // Opens both files, new or old, and repairs what earlier versions stored wrongly. A file that another program

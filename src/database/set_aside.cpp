@@ -1,5 +1,7 @@
 #include "database/set_aside.h"
 
+#include "database/sqlite/damage.h"
+
 #include <fmt/format.h>
 
 #include <array>
@@ -46,6 +48,7 @@ Result<std::string> set_aside(const std::string& file, const Clock& clock) {
         while (i-- > 0) move(aside + std::string(endings[i]), file + std::string(endings[i]));
         return fail("{}", error.message());
     }
+    remove_damage_mark(file);
     return aside;
 }
 

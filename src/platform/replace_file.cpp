@@ -95,7 +95,7 @@ bool may_replace(const std::string& path) {
     return !is_denied(path) && !is_denied(fs::path(path).parent_path());
 }
 
-bool set_aside(const std::string& path, std::string_view reason, WallTime now) {
+std::optional<std::string> set_aside(const std::string& path, std::string_view reason, WallTime now) {
     constexpr LogTarget log{"corvex_lumora_lib::config"};
     const std::string name = fs::path(path).filename();
     auto seconds = std::max<std::int64_t>(
@@ -111,7 +111,7 @@ bool set_aside(const std::string& path, std::string_view reason, WallTime now) {
             "[BACKUP] {} - {} could not be read, so the original was MOVED to {}. Rename that file back over "
             "{} to recover it.",
             reason, name, backup, name);
-        return true;
+        return backup;
     }
     log.info("[BACKUP] {} could not be moved aside ({}); trying a copy", name, error.message());
     if (fs::copy_file(path, backup, error)) {
@@ -119,13 +119,13 @@ bool set_aside(const std::string& path, std::string_view reason, WallTime now) {
             "[BACKUP] {} - {} could not be read. The original ({} bytes) was copied to {}. Rename it back "
             "over {} to recover it.",
             reason, name, fs::file_size(backup, error), backup, name);
-        return true;
+        return backup;
     }
     log.warning(
         "[BACKUP] {} - {} could NOT be preserved ({}), so it is left exactly as it is rather than being "
         "overwritten. Fix or move it by hand.",
         reason, name, error.message());
-    return false;
+    return std::nullopt;
 }
 
 }

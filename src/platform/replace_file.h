@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/result.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,7 +20,7 @@ Result<> replace_file(const std::string& path, std::string_view content, const s
 [[nodiscard]] bool may_replace(const std::string& path);
 
 // A file that could not be used makes room for a new one: it is moved to "<path>.backup.<seconds>", or copied
-// where that fails. False: neither worked, and it must not be overwritten.
-bool set_aside(const std::string& path, std::string_view reason, WallTime now);
+// where that fails. Answers that name. None: neither worked, and it must not be overwritten.
+std::optional<std::string> set_aside(const std::string& path, std::string_view reason, WallTime now);
 
 }

@@ -87,7 +87,7 @@ SystemSecretStore::SystemSecretStore(std::string service, std::string file)
 
 Result<std::optional<std::string>> SystemSecretStore::read(const std::string& name) {
     const std::lock_guard guard(mutex_);
-    const Entries entries = read_file();
+    const Entries entries = TRY(read_file());
     if (const auto entry = entries.find(name); entry != entries.end())
         return entry->second.empty() ? std::nullopt : std::optional(entry->second);
     return in_time(keyring_hangs_, [=, service = service_] { return read_from_keyring(service, name); });
@@ -107,14 +107,18 @@ Result<> SystemSecretStore::remove(const std::string& name) {
     return change_file(name, removed ? std::nullopt : std::optional<std::string>(""));
 }
 
-SystemSecretStore::Entries SystemSecretStore::read_file() const {
+Result<SystemSecretStore::Entries> SystemSecretStore::read_file() const {
     std::ifstream file(file_, std::ios::binary);
     const std::string sealed{std::istreambuf_iterator<char>(file), {}};
-    return from_json<Entries>(unseal(sealed, service_).value_or("{}")).value_or(Entries{});
+    if (sealed.empty()) return Entries{};
+    if (auto entries = from_json<Entries>(unseal(sealed, service_).value_or(""))) return entries;
+    constexpr std::string_view reason = "The stored secrets are damaged, or from another machine";
+    if (!set_aside(file_, reason, std::chrono::system_clock::now())) return fail("{}", reason);
+    return Entries{};
 }
 
 Result<> SystemSecretStore::change_file(const std::string& name, const std::optional<std::string>& value) {
-    Entries entries = read_file();
+    Entries entries = TRY(read_file());
     if (!value && !entries.contains(name)) return {};
     if (value)
         entries[name] = *value;

@@ -34,7 +34,8 @@ public:
 private:
     // Newer than what the keyring holds. Empty: removed, but the keyring does not know yet.
     using Entries = std::map<std::string, std::string>;
-    [[nodiscard]] Entries read_file() const;
+    // A damaged file is set aside; it is an error when that fails.
+    [[nodiscard]] Result<Entries> read_file() const;
     Result<> change_file(const std::string& name, const std::optional<std::string>& value);
 
     std::string service_, file_;

@@ -50,8 +50,10 @@ LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
     auto config = read_config(path_, &notes);
     if (!config) {
         notes = {};
-        return {.may_save = platform::set_aside(path_, config.error().text + " - starting on defaults",
-                                                clock_->wall_now())};
+        const std::string& reason = config.error().text;
+        const auto backup =
+            platform::set_aside(path_, reason + " - starting on defaults", clock_->wall_now());
+        return {.may_save = backup.has_value(), .unusable = UnusableFile{backup.value_or(path_), reason}};
     }
     config_log.info("Loaded config from: {}", path_);
     for (const std::string& key : notes.not_finite)

@@ -7,10 +7,16 @@ namespace settings {
 // As it stands there. Reads at most the largest file that the program writes.
 [[nodiscard]] Result<Config> read_config(const std::string& path, records::FileNotes* notes = nullptr);
 
+struct UnusableFile {
+    std::string file;  // where it lies now
+    std::string reason;
+};
+
 struct LoadedSettings {
     Config config;
     bool may_save =
         true;  // false: an unusable file could not be set aside, and only the user may overwrite it
+    std::optional<UnusableFile> unusable;  // and the defaults hold in its place
 };
 
 // settings.toml and the secrets that belong to it.

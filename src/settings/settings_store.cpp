@@ -31,6 +31,7 @@ SettingsStore::SettingsStore(std::string file, platform::SecretStore& secrets, c
     : file_(std::move(file), secrets, clock) {
     LoadedSettings loaded = file_.load();
     may_save_ = loaded.may_save;
+    unusable_ = loaded.unusable;
     normalize_active_layout(loaded.config);
     current_.set(std::move(loaded.config));
 }

@@ -24,6 +24,9 @@ public:
 
     [[nodiscard]] std::shared_ptr<const Config> get() const { return current_.get(); }
 
+    // What the start found in place of the settings
+    [[nodiscard]] const std::optional<UnusableFile>& unusable_file() const { return unusable_; }
+
     //     settings.change([&](Config& config) { config.audio.volume = volume; });
     //
     // The function gets a copy; one that returns a Result<> may refuse, and nothing has happened. When the
@@ -65,6 +68,7 @@ private:
     std::mutex changing_;
     SettingsFile file_;
     bool may_save_ = true;
+    std::optional<UnusableFile> unusable_;
     Snapshot<Config> current_;
     std::list<Listener> listeners_;
 };

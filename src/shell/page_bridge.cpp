@@ -101,6 +101,8 @@ void PageBridge::receive(JSCValue* message, WebKitScriptMessageReply* reply) {
     if (!name || !arguments || (kind != "command" && kind != "operation"))
         return answer.refuse(
             R"("A message is a list: token, command or operation, name, arguments as JSON")");
+    constexpr std::size_t longest_name = 128;  // it may go into the log
+    if (name->size() > longest_name) return answer.refuse(R"("The name is too long")");
     hear_({.kind = kind == "command" ? PageMessage::Kind::command : PageMessage::Kind::operation,
            .name = *name,
            .arguments = *arguments,

@@ -1,6 +1,5 @@
 #include "shell/shell.h"
 
-#include "base/guarded.h"
 #include "base/log.h"
 #include "base/record/json.h"
 #include "base/text.h"
@@ -17,6 +16,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 
 namespace shell {
 namespace {
@@ -24,6 +24,14 @@ namespace {
 Owned<WebKitSettings> page_settings(WebKitHardwareAccelerationPolicy acceleration) {
     return Owned<WebKitSettings>(webkit_settings_new_with_settings(
         "enable-developer-extras", FALSE, "hardware-acceleration-policy", acceleration, nullptr));
+}
+
+// One that can draw: a mere frame buffer has no render node.
+bool has_graphics_card() {
+    std::error_code none;
+    for (const auto& device : std::filesystem::directory_iterator("/dev/dri", none))
+        if (device.path().filename().string().starts_with("renderD")) return true;
+    return std::filesystem::exists("/dev/nvidiactl", none);
 }
 
 // What GTK has to say about itself interests nobody until something breaks.
@@ -84,13 +92,14 @@ std::string web_view_version() {
 }
 
 struct Shell::Engine {
-    // By event and window: what has been posted to the window thread and not sent yet
-    Guarded<std::map<std::pair<std::string, std::string>, std::shared_ptr<const Event>>> newest;
     explicit Engine(const UpdateSource& updates) : updater(updates) {}
 
     Owned<WebKitWebContext> context{webkit_web_context_new()};
-    // The main window draws with the graphics card. Sixteen small overlays are cheaper without it.
-    Owned<WebKitSettings> framed = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
+    // The main window draws with the graphics card. Without one, OpenGL in software would cost more than
+    // twice as much as drawing plainly. Sixteen small overlays are cheaper without it in any case.
+    Owned<WebKitSettings> framed =
+        page_settings(has_graphics_card() ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
+                                          : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     Owned<WebKitSettings> overlay = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // Whoever starts the program with an inspector's address wants to drive its pages.
     bool driven_by_test = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
@@ -146,9 +155,9 @@ void Shell::emit(EventName event, std::string_view json, std::string_view only_t
         return post([this, made, only_to = std::string(only_to)] { send(made, only_to); });
     // While the window thread is busy, pictures of now replace each other instead of piling up.
     const std::pair place(made->name, std::string(only_to));
-    if (!engine_->newest.lock()->insert_or_assign(place, std::move(made)).second) return;
+    if (!newest_.lock()->insert_or_assign(place, std::move(made)).second) return;
     post([this, place] {
-        const auto newest = engine_->newest.lock()->extract(place);
+        const auto newest = newest_.lock()->extract(place);
         send(newest.mapped(), place.second);
     });
 }
@@ -219,7 +228,10 @@ void Shell::hear(Window& window, PageMessage message) {
     }
     const Operation* operation = find_operation(message.name);
     if (!operation) return reply.refuse(json_quoted(fmt::format("{} does not exist", message.name)));
-    answer(reply, operation->run({.shell = *this, .window = window, .arguments = message.arguments}));
+    const auto thrown = contain(operation->name, [&] {
+        answer(reply, operation->run({.shell = *this, .window = window, .arguments = message.arguments}));
+    });
+    if (thrown) reply.refuse(json_quoted(*thrown));
 }
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/guarded.h"
 #include "base/page_event.h"
 #include "base/result.h"
 #include "shell/assets.h"
@@ -66,6 +67,8 @@ private:
 
     ShellSettings settings_;
     std::unique_ptr<Engine> engine_;
+    // By event and window: the pictures of now that are posted to the window thread, and not sent yet
+    Guarded<std::map<std::pair<std::string, std::string>, std::shared_ptr<const Event>>> newest_;
     std::map<std::string, std::unique_ptr<Window>, std::less<>> windows_;
 };
 

@@ -1,6 +1,7 @@
 #include "shell/window.h"
 
 #include "base/log.h"
+#include "shell/desktops.h"
 #include "shell/gobject.h"
 #include "shell/window_thread.h"
 
@@ -34,6 +35,23 @@ void load_again(WebKitWebView* view, const std::string& label) {
     log_warning("[WINDOW] The page of {} ended unexpectedly, loading it again", label);
     const std::shared_ptr<WebKitWebView> kept(WEBKIT_WEB_VIEW(g_object_ref(view)), g_object_unref);
     on_window_thread([kept] { webkit_web_view_reload(kept.get()); }, std::chrono::seconds(1));
+}
+
+void stay_on_our_pages(WebKitWebView* view) {
+    on_signal(
+        view, "decide-policy",
+        +[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+            gpointer) -> gboolean {
+            if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
+            WebKitNavigationAction* action = webkit_navigation_policy_decision_get_navigation_action(
+                WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+            const std::string_view address =
+                webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+            if (address.starts_with(std::string(page_origin) + "/")) return FALSE;
+            webkit_policy_decision_ignore(decision);
+            return TRUE;
+        },
+        nullptr);
 }
 
 void lay_over_everything(GtkWindow* frame) {
@@ -106,6 +124,8 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
     gtk_box_pack_end(GTK_BOX(column), GTK_WIDGET(view_), TRUE, TRUE, 0);
     gtk_container_add(GTK_CONTAINER(frame_), column);
     gtk_widget_show_all(column);
+    stay_on_our_pages(view_);
+    if (!overlay) hide_page_on_other_desktops(frame_, view_);
 
     on_signal(
         frame_, "map",

@@ -100,6 +100,34 @@ TEST_F(OpenAtStart, a_damaged_file_takes_its_newest_rows_with_it) {
     EXPECT_THAT(aside.at("corvex_lumora.db.corrupt.1773480606-wal"), HasSubstr("the newest row"));
 }
 
+TEST_F(OpenAtStart, a_bad_page_that_a_statement_met_sets_only_its_own_file_aside) {
+    const struct {
+        std::string file;
+        const char* schema;
+        const char* table;
+        std::size_t set_aside;  // samples go with their laps
+    } cases[] = {{folder.files.samples, "samples", "telemetry_samples", 1},
+                 {folder.files.main, "main", "user_goals", 2}};
+    for (const auto& [file, schema, table, count] : cases) {
+        const auto page = (*start())->write.lock()->row<std::int64_t>(
+            Sql::assembled(fmt::format("SELECT rootpage FROM {}.sqlite_schema WHERE name = ?1", schema)),
+            table);
+        std::fstream(file, std::ios::in | std::ios::out).seekp((*page - 1) * 4096) << "garbage";
+        EXPECT_FALSE(
+            (*start())->read.lock()->run(Sql::assembled(fmt::format("SELECT * FROM {}.{}", schema, table))));
+
+        std::vector<std::string> told;
+        const auto store =
+            open_at_start({.folder = folder.path,
+                           .program = folder.program,
+                           .was_set_aside = [&](const std::string& aside, auto&) { told.push_back(aside); }});
+        ASSERT_EQ(told.size(), count) << table;
+        EXPECT_THAT(told.front(), testing::StartsWith(file + ".corrupt."));
+        EXPECT_TRUE(
+            (*store)->read.lock()->run(Sql::assembled(fmt::format("SELECT * FROM {}.{}", schema, table))));
+    }
+}
+
 void expect_refused_while_held(const StoreFolder& folder, const std::string& file, const Sql& hold) {
     ASSERT_TRUE(Database::open(folder.files, folder.program));
     ASSERT_TRUE(Database::open_samples(folder.files, folder.program));

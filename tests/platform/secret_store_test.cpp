@@ -1,10 +1,13 @@
 #include "platform/secret_store.h"
 
+#include "base/log.h"
+#include "platform/read_file.h"
 #include "platform/seal.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -27,7 +30,8 @@ TEST_F(SecretStore, keeps_secrets_in_an_encrypted_file_where_there_is_no_keyring
     ASSERT_TRUE(store.write("pin", "90417735"));
     ASSERT_TRUE(store.write("token", "t"));
     EXPECT_EQ(SystemSecretStore("Test", file).read("pin").value(), "90417735");
-    EXPECT_FALSE(SystemSecretStore("Other", file).read("pin"));
+    fs::copy_file(file, std::string(file) + ".copy", fs::copy_options::overwrite_existing);
+    EXPECT_FALSE(SystemSecretStore("Other", std::string(file) + ".copy").read("pin"));
 
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
     std::ifstream content(file, std::ios::binary);
@@ -37,6 +41,20 @@ TEST_F(SecretStore, keeps_secrets_in_an_encrypted_file_where_there_is_no_keyring
     ASSERT_TRUE(store.remove("pin"));
     EXPECT_EQ(value("pin"), std::nullopt);
     EXPECT_EQ(value("token"), "t");
+}
+
+TEST_F(SecretStore, sets_a_damaged_file_aside_instead_of_overwriting_it) {
+    std::string sealed = platform::seal(R"({"pin":"1"})", "Test");
+    sealed[20] ^= 1;
+    std::ofstream(file, std::ios::binary) << sealed;
+    LogCapture log;
+    ASSERT_TRUE(store.write("token", "t"));
+    EXPECT_EQ(value("token"), "t");
+    EXPECT_EQ(log.count("The stored secrets are damaged"), 1U);
+    EXPECT_TRUE(
+        std::ranges::any_of(fs::directory_iterator(fs::path(file).parent_path()), [&](const auto& entry) {
+            return entry.is_regular_file() && platform::read_file(entry.path()) == sealed;
+        }));
 }
 
 TEST_F(SecretStore, says_when_nothing_takes_the_secret) {

@@ -22,6 +22,7 @@ import urllib.error
 import urllib.request
 
 ROOT = pathlib.Path(__file__).resolve().parent.parent.parent
+BUILD = ROOT / "build" / os.environ.get("PRESET", "address")
 DATA = pathlib.Path("Corvex Durevarudu")
 
 
@@ -55,7 +56,7 @@ class Program:
 
     def __init__(self, *arguments, binary="corvex_lumora", data=None, **environment):
         self.data = pathlib.Path(data or tempfile.mkdtemp())
-        self.binary = ROOT / "build" / os.environ.get("PRESET", "address") / binary
+        self.binary = BUILD / binary
         self.arguments = arguments
         self.environment = os.environ | {"XDG_DATA_HOME": str(self.data),
                                          "ASAN_OPTIONS": "detect_leaks=0:detect_stack_use_after_return=0"} | environment

@@ -2,12 +2,12 @@ import contextlib
 import subprocess
 import unittest
 
-from program import ROOT, Program, Refused, wait_until
+from program import BUILD, Program, Refused, wait_until
 
 
 def simulator(game, *arguments, named="simulator"):
     """The stand-in simulator, running under the name of the real game's program."""
-    program = ROOT / "build/address/simulator"
+    program = BUILD / "simulator"
     return subprocess.Popen([named, "--game", game, *arguments], executable=program, stdin=subprocess.PIPE,
                             stdout=subprocess.PIPE, text=True)
 

@@ -36,6 +36,15 @@ class Store(unittest.TestCase):
         with contextlib.closing(sqlite3.connect(self.file)) as file:
             return file.execute(sql).fetchall()
 
+    def test_the_window_says_what_was_set_aside(self):
+        self.file.parent.mkdir(parents=True)
+        self.file.write_text("no database" * 1000)
+        (self.file.parent / "settings.toml").write_text("[.audio]")
+        with Program(data=self.data) as program:
+            shown = wait_until(lambda: program.script("return document.querySelector('[role=alert]')?.textContent"))
+        for part in ("was set aside", "settings.toml.backup.", "corvex_lumora.db.corrupt."):
+            self.assertIn(part, shown)
+
     def test_the_oldest_file_is_read_under_today_s_names(self):
         self.old_file(0, """
             INSERT INTO sessions VALUES (1, 'Spa-Francorchamps', 'F1 23', 1);

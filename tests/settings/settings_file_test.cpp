@@ -1,11 +1,13 @@
 #include "base/log.h"
 #include "base/record/json.h"
+#include "base/record/toml.h"
 #include "settings/bundled_webview.h"
 #include "settings/temporary_settings.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 namespace settings {
 namespace {
@@ -96,6 +98,27 @@ TEST_F(SettingsFile, that_cannot_be_used_is_set_aside) {
     fs::create_directory(path);
     EXPECT_EQ(start()->get()->ui.theme, "dark");
     EXPECT_TRUE(log.has("Failed to read config file: Is a directory - starting on defaults"));
+}
+
+TEST_F(SettingsFile, with_any_typo_is_read_or_refused) {
+    std::string deep = "a";
+    for (int i = 0; i < 100'000; ++i) deep += ".a";
+    for (const std::string& text : {std::string("[.audio]"), std::string("[äudio]"), std::string("[[[audio]"),
+                                    deep + " = 1", "[" + deep + "]", "b = {" + deep + " = 1}"})
+        EXPECT_FALSE(from_toml<Config>(text)) << text.substr(0, 20);
+    Config with_dots;
+    with_dots.audio.voice_pack = '"' + deep;
+    EXPECT_TRUE(from_toml<Config>("# " + deep + "\n" + to_toml(with_dots).value()));
+
+    const std::string whole = to_toml(Config()).value();
+    std::mt19937 random(1);
+    for (int i = 0; i < 5000; ++i) {
+        std::string text = whole;
+        text[random() % text.size()] = static_cast<char>(random());
+        if (const auto read = from_toml<Config>(text); !read) {
+            EXPECT_FALSE(read.error().text.empty());
+        }
+    }
 }
 
 TEST_F(SettingsFile, loses_numbers_that_are_none_and_ports_of_the_system) {

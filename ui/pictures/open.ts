@@ -7,7 +7,6 @@ const translations = import.meta.glob<Record<string, string>>("../../assets/text
 const [name = "", language = "en-us"] = location.search.slice(1).split("&");
 const picture = pictures[name];
 if (picture) {
-  performance.now = () => 0; // the lap clock stands still
   const answers = recording(picture);
   const { audio } = answers.get_config as { audio?: { voice_language: string } };
   if (audio) audio.voice_language = language;

@@ -129,6 +129,7 @@ export const everything: Recording = {
   get_config: config,
   get_telemetry: null,
   get_focus_state: "calm",
+  get_notices: [],
   detect_running_game: null,
   connect_to_game: null,
   show_main_window: null,
@@ -154,6 +155,17 @@ export const pictures: Record<string, Picture> = {
     path: "/",
     answers: { get_telemetry: { ...frame, track: "cota", car: "ks_lotus_72d" }, get_focus_state: "pressing" },
     told: [connected, { event: "performance-status-changed", payload: { status: "Unstable" } }],
+  },
+  "now-notices": {
+    path: "/",
+    answers: {
+      get_telemetry: frame,
+      get_notices: [
+        { kind: "not_recording", file: "/home/ada/data/corvex_lumora.db", reason: "database or disk is full" },
+        { kind: "set_aside", file: "/home/ada/data/settings.toml.backup.1773480605", reason: "TOML syntax error at line 3, column 2" },
+      ],
+    },
+    told: [connected],
   },
   "now-paused": {
     path: "/",

@@ -11,6 +11,9 @@ Settings::Settings(AppState& state)
     : secrets(std::string(display_name(state.edition)), (state.folders.data / "secrets.enc").string()),
       store((state.folders.data / "settings.toml").string(), secrets, state.clock) {
     state.progress.reached("Config loaded");
+    if (const auto& unusable = store.unusable_file())
+        state.notices.raise(
+            {.kind = Notice::Kind::set_aside, .reason = unusable->reason, .file = unusable->file});
     correct_settings(store, state.edition);
     pages_hear_of_changes = settings::tell_pages(store, state.emit);
     state.modules.offer(store);

@@ -6,7 +6,7 @@
 
 namespace app {
 
-[[nodiscard]] Result<std::unique_ptr<database::Store>> open_store(const AppState& state,
+[[nodiscard]] Result<std::unique_ptr<database::Store>> open_store(AppState& state,
                                                                   const settings::SettingsStore& settings);
 
 struct Storage {

@@ -1,6 +1,7 @@
 #include "database/sqlite/connection.h"
 
 #include "base/text.h"
+#include "database/sqlite/damage.h"
 
 #include <sqlite3.h>
 
@@ -8,14 +9,6 @@
 #include <unordered_map>
 
 namespace database {
-namespace {
-
-tl::unexpected<Error> last_error(sqlite3* connection) {
-    return fail_with(sqlite3_errcode(connection) & 0xFF, sqlite3_errmsg(connection));
-}
-
-}
-
 struct Interrupter::Target {
     std::mutex mutex;
     sqlite3* connection;

@@ -1,5 +1,6 @@
 #include "database/sqlite/statement.h"
 
+#include "database/sqlite/damage.h"
 #include "database/sqlite/error.h"
 
 #include <sqlite3.h>
@@ -23,11 +24,6 @@ T stored(const void* value) {
 template <class T>
 void store(void* value, T number) {
     std::memcpy(value, &number, sizeof number);
-}
-
-tl::unexpected<Error> last_error(sqlite3_stmt* statement) {
-    sqlite3* connection = sqlite3_db_handle(statement);
-    return fail_with(sqlite3_errcode(connection) & 0xFF, sqlite3_errmsg(connection));
 }
 
 // ---- into a statement ----------------------------------------------------------------------------------
@@ -214,7 +210,7 @@ Result<> Statement::bind_all(std::span<const Parameter> values) {
         const int result = value.type_      ? bind_value(statement_.get(), mark, *value.type_, value.value_)
                            : value.is_text_ ? bind_text(statement_.get(), ++mark, value.text_)
                                             : sqlite3_bind_null(statement_.get(), ++mark);
-        if (result != SQLITE_OK) return last_error(statement_.get());
+        if (result != SQLITE_OK) return last_error(sqlite3_db_handle(statement_.get()));
     }
     if (mark == sqlite3_bind_parameter_count(statement_.get())) return {};
     return fail_with(SQLITE_RANGE, fmt::format("The statement has {} marks and was given {} values",
@@ -225,7 +221,7 @@ Result<bool> Statement::step() {
     switch (sqlite3_step(statement_.get())) {
         case SQLITE_ROW: return true;
         case SQLITE_DONE: return false;
-        default: return last_error(statement_.get());
+        default: return last_error(sqlite3_db_handle(statement_.get()));
     }
 }
 

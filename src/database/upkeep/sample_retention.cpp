@@ -22,11 +22,18 @@ Result<> log_stats(Database& db) {
     return {};
 }
 
-Result<std::int64_t> delete_player_samples(Database& db, std::int64_t lap_id) {
-    const std::int64_t deleted =
+// One lap is one transaction, and the log is checkpointed after each: freeing space must not need as much
+// space again, and what was deleted before an interruption stays deleted.
+Result<> delete_samples(Database& db, std::int64_t lap_id, SampleCleanupSummary& deleted) {
+    auto transaction = TRY(db.begin());
+    const std::int64_t own =
         TRY(db.change("DELETE FROM samples.telemetry_samples WHERE lap_id = ?1", lap_id));
-    TRY(db.run("DELETE FROM samples.opponent_samples WHERE lap_id = ?1", lap_id));
-    return deleted;
+    const std::int64_t others =
+        TRY(db.change("DELETE FROM samples.opponent_samples WHERE lap_id = ?1", lap_id));
+    TRY(transaction.commit());
+    deleted.telemetry_samples_deleted += own;
+    deleted.opponent_samples_deleted += others;
+    return own + others > 0 ? db.run("PRAGMA samples.wal_checkpoint(PASSIVE)") : Result<>();
 }
 
 // Oldest first.
@@ -56,7 +63,8 @@ Result<SamplesSize> measure_samples(Database& db) {
                        .free = page * TRY(db.row<std::int64_t>("PRAGMA samples.freelist_count"))};
 }
 
-Result<SampleCleanupSummary> cleanup_old_samples(Database& db, std::uint32_t retention_days) {
+Result<SampleCleanupSummary> cleanup_old_samples(Database& db, std::uint32_t retention_days,
+                                                 const GivesWay& gives_way) {
     if (retention_days == 0) {
         log.info("Sample cleanup skipped: retention_days is 0 (keep forever)");
         return {};
@@ -80,12 +88,12 @@ Result<SampleCleanupSummary> cleanup_old_samples(Database& db, std::uint32_t ret
     log.info("Found {} laps older than {} days whose samples can be pruned", old.size(), retention_days);
 
     SampleCleanupSummary summary;
-    auto transaction = TRY(db.begin());
-    summary.telemetry_samples_deleted = TRY(delete_by_lap_ids(db, "samples.telemetry_samples", old));
+    for (const std::int64_t lap : old) {
+        if (gives_way()) return fail_with(code::interrupted, "interrupted");
+        TRY(delete_samples(db, lap, summary));
+    }
     log.info("Deleted {} telemetry samples", summary.telemetry_samples_deleted);
-    summary.opponent_samples_deleted = TRY(delete_by_lap_ids(db, "samples.opponent_samples", old));
     log.info("Deleted {} opponent samples", summary.opponent_samples_deleted);
-    TRY(transaction.commit());
 
     TRY(log_stats(db));
     summary.reclaimed_mb = static_cast<double>(before.used() - TRY(measure_samples(db)).used()) / binary_mb;
@@ -93,7 +101,8 @@ Result<SampleCleanupSummary> cleanup_old_samples(Database& db, std::uint32_t ret
     return summary;
 }
 
-Result<BudgetPruneSummary> prune_samples_to_budget(Database& db, const SampleBudget& budget) {
+Result<BudgetPruneSummary> prune_samples_to_budget(Database& db, const SampleBudget& budget,
+                                                   const GivesWay& gives_way) {
     const std::int64_t before = TRY(measure_samples(db)).used();
     if (budget.bytes <= 0 || before <= budget.bytes) return {};
     const LapIds laps = TRY(prunable_sample_laps(db, budget));
@@ -104,17 +113,18 @@ Result<BudgetPruneSummary> prune_samples_to_budget(Database& db, const SampleBud
     }
 
     // A frame takes from 500 bytes to 6,000, by the number of opponents, so only the file itself can tell how
-    // much is free. Pages that this transaction frees count already.
+    // much is free.
     const std::int64_t target = budget.bytes / 10 * 9;
     BudgetPruneSummary summary;
     std::int64_t used = before;
     std::size_t pruned = 0;
-    auto transaction = TRY(db.begin());
+    SampleCleanupSummary deleted;
     for (; pruned < laps.size() && used > target; ++pruned) {
-        summary.samples_deleted += TRY(delete_player_samples(db, laps[pruned]));
+        if (gives_way()) return fail_with(code::interrupted, "interrupted");
+        TRY(delete_samples(db, laps[pruned], deleted));
         used = TRY(measure_samples(db)).used();
     }
-    TRY(transaction.commit());
+    summary.samples_deleted = deleted.telemetry_samples_deleted;
     summary.reclaimed_mb = static_cast<double>(before - used) / binary_mb;
     log.info("[RETENTION] CVX-3490: pruned {} samples from {} laps; {} MB -> {} MB ({:.1f} MB reclaimed)",
              summary.samples_deleted, pruned, before / 1'000'000, used / 1'000'000, summary.reclaimed_mb);

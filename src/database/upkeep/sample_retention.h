@@ -16,13 +16,17 @@ struct SamplesSize {
 };
 Result<SamplesSize> measure_samples(Database& db);
 
+// Asked before each lap. True ends the work as interrupted; what it has deleted stays deleted.
+using GivesWay = std::function<bool()>;
+
 // Deletes the samples of laps whose session is older, but for personal bests and best sectors. 0 days: keeps
 // all.
 struct SampleCleanupSummary {
     std::int64_t telemetry_samples_deleted = 0, opponent_samples_deleted = 0;
     double reclaimed_mb = 0;
 };
-Result<SampleCleanupSummary> cleanup_old_samples(Database& db, std::uint32_t retention_days);
+Result<SampleCleanupSummary> cleanup_old_samples(
+    Database& db, std::uint32_t retention_days, const GivesWay& gives_way = [] { return false; });
 
 // Deletes the samples of the oldest laps until the file is back under nine tenths of its budget.
 struct SampleBudget {
@@ -34,7 +38,8 @@ struct BudgetPruneSummary {
     std::int64_t samples_deleted = 0;
     double reclaimed_mb = 0;
 };
-Result<BudgetPruneSummary> prune_samples_to_budget(Database& db, const SampleBudget& budget);
+Result<BudgetPruneSummary> prune_samples_to_budget(
+    Database& db, const SampleBudget& budget, const GivesWay& gives_way = [] { return false; });
 
 // Rewrites the samples file when enough of it is free, or when it cannot shrink in steps yet. Needs up to
 // twice its size on the disk for a moment. An interrupt ends it, and says so in the log. Answers with the

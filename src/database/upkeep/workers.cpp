@@ -33,7 +33,7 @@ void warm_up(Store& store) {
 
 void prune(Database& db, const settings::DatabaseConfig& settings, const SessionIsActive& session_is_active) {
     if (settings.telemetry_retention_days != 0) {
-        const auto done = cleanup_old_samples(db, settings.telemetry_retention_days);
+        const auto done = cleanup_old_samples(db, settings.telemetry_retention_days, session_is_active);
         if (!done)
             log_info("Database cleanup failed (non-critical): {}", done.error().text);
         else if (done->telemetry_samples_deleted > 0 || done->opponent_samples_deleted > 0)
@@ -45,9 +45,11 @@ void prune(Database& db, const settings::DatabaseConfig& settings, const Session
             log_info("Sample cleanup complete: no old samples to remove");
     }
     if (settings.telemetry_size_cap_enabled && !session_is_active()) {
-        const auto done = prune_samples_to_budget(db, {.bytes = bytes_of(settings.telemetry_max_gb),
-                                                       .keep_sessions = settings.telemetry_keep_sessions,
-                                                       .keep_pb_laps = settings.keep_pb_laps});
+        const auto done = prune_samples_to_budget(db,
+                                                  {.bytes = bytes_of(settings.telemetry_max_gb),
+                                                   .keep_sessions = settings.telemetry_keep_sessions,
+                                                   .keep_pb_laps = settings.keep_pb_laps},
+                                                  session_is_active);
         if (!done)
             log_info("[RETENTION] CVX-3490: budget prune failed (non-critical): {}", done.error().text);
         else if (done->samples_deleted > 0)

@@ -66,6 +66,8 @@ Answer from_bytes(Call call) {
 
 Answer from_path(Call call) {
     const std::string path = TRY(from_json<ImageFile>(call.arguments)).file;
+    // A pipe would keep all windows waiting.
+    if (!g_file_test(path.c_str(), G_FILE_TEST_IS_REGULAR)) return fail("There is no such file");
     GError* error = nullptr;
     GdkPixbuf* image = gdk_pixbuf_new_from_file(path.c_str(), &error);
     return keep(call, image, error);

@@ -48,7 +48,7 @@ Answer directory(Call call) {
 }
 
 Answer resolve(Call call) {
-    return json_quoted(std::filesystem::absolute(TRY(joined(call))).lexically_normal().string());
+    return json_quoted((std::filesystem::current_path() / TRY(joined(call))).lexically_normal().string());
 }
 
 }

@@ -57,6 +57,13 @@ TEST_F(SampleRetention, old_samples_go_but_bests_keep_theirs) {
     EXPECT_EQ(db.row<int>("SELECT COUNT(*) FROM laps").value(), 4);
 }
 
+TEST_F(SampleRetention, a_clean_up_that_is_interrupted_has_made_progress) {
+    for (int days = 44; days > 40; --days) drive(days, 10);
+    int laps = 0;
+    EXPECT_EQ(cleanup_old_samples(db, 30, [&] { return ++laps > 2; }).error().code, code::interrupted);
+    EXPECT_EQ(laps_with_samples().size(), 2U);
+}
+
 TEST_F(SampleRetention, the_budget_takes_whole_laps_from_the_oldest_and_no_more_than_it_needs) {
     for (int lap = 10; lap > 0; --lap) drive(lap, 200);
     const std::int64_t full = measure_samples(db)->used();

@@ -11,6 +11,7 @@ export interface Commands {
   get_config(): Config;
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
   get_focus_state(): MentalState;
+  get_notices(): Notice[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
   get_telemetry(): TelemetryData | null;
@@ -36,6 +37,7 @@ export interface Events {
   "coaching-warning": CoachingWarning;
   "connection-status-changed": ConnectionStatus;
   "monitor-set-changed": null;
+  "notices-changed": Notice[];
   "overlay-settings-update": OverlaysConfig;
   "performance-status-changed": PerformanceStatus;
   "session-changed": SessionChange;
@@ -219,6 +221,12 @@ export interface LiveryConfig {
   id_salt: string;
 }
 export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
+export interface Notice {
+  kind: NoticeKind;
+  reason: string;
+  file: string;
+}
+export type NoticeKind = "not_recording" | "set_aside";
 export interface OpponentData {
   id: number;
   name: string;
