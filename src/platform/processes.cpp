@@ -2,10 +2,12 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "platform/read_file.h"
 
-#include <filesystem>
-#include <fstream>
-#include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
 
 namespace platform {
 namespace {
@@ -20,25 +22,64 @@ bool is_compatibility_layer(std::string_view program) {
            || program.starts_with("wine64-preloader");
 }
 
+std::vector<std::string> texts_in(const fs::path& file) {
+    const std::string content = read_file(file).value_or("");
+    std::vector<std::string> texts;
+    for (const std::string_view text : split(content, '\0'))
+        if (!text.empty()) texts.emplace_back(text);
+    return texts;
 }
 
-std::vector<std::string> running_programs() {
-    namespace fs = std::filesystem;
-    std::vector<std::string> programs;
-    std::error_code ignored;
-    for (const fs::directory_entry& process : fs::directory_iterator("/proc", ignored)) {
-        if (!number_from<int>(process.path().filename().string())) continue;
-        // The command line, since the short name is cut at 15 characters. It is empty when the process ends
-        // meanwhile, or belongs to the kernel.
-        std::stringstream text;
-        text << std::ifstream(process.path() / "cmdline").rdbuf();
-        const std::string line = text.str();
-        const std::vector<std::string_view> words = split(line, '\0');
-        std::string program = file_name(words[0]);
-        if (words.size() > 1 && is_compatibility_layer(program)) program = file_name(words[1]);
-        if (!program.empty()) programs.push_back(std::move(program));
+bool is_own(const fs::path& folder) {
+    struct stat status {};
+    return stat(folder.c_str(), &status) == 0 && status.st_uid == geteuid();
+}
+
+std::vector<Process> processes(bool (*is_wanted)(const fs::path& folder)) {
+    std::vector<Process> found;
+    std::error_code error;
+    for (fs::directory_iterator entry("/proc", error), end; !error && entry != end; entry.increment(error)) {
+        const auto id = number_from<int>(entry->path().filename().native());
+        if (!id || !is_wanted(entry->path())) continue;
+        // The command line, since the short name is cut at 15 characters. It is empty when the process has
+        // ended, or belongs to the kernel.
+        std::vector<std::string> arguments = texts_in(entry->path() / "cmdline");
+        if (!arguments.empty()) found.push_back({*id, std::move(arguments)});
     }
+    return found;
+}
+
+}
+
+std::string Process::program() const {
+    const std::string first = file_name(arguments[0]);
+    return arguments.size() > 1 && is_compatibility_layer(first) ? file_name(arguments[1]) : first;
+}
+
+fs::path Process::executable() const {
+    std::error_code ignored;
+    return fs::read_symlink(folder() / "exe", ignored);
+}
+
+std::vector<std::string> Process::environment() const { return texts_in(folder() / "environ"); }
+
+fs::path Process::folder() const { return fs::path("/proc") / std::to_string(id); }
+
+fs::path Process::reach(const fs::path& path) const { return folder() / "root" / path.relative_path(); }
+
+std::vector<Process> own_processes() { return processes(is_own); }
+
+std::vector<std::string> running_programs() {
+    std::vector<std::string> programs;
+    for (const Process& process : processes([](const fs::path&) { return true; }))
+        if (std::string program = process.program(); !program.empty()) programs.push_back(std::move(program));
     return programs;
+}
+
+std::optional<std::string> variable_in(const std::vector<std::string>& environment, std::string_view name) {
+    for (const std::string& entry : environment)
+        if (entry.starts_with(name) && entry[name.size()] == '=') return entry.substr(name.size() + 1);
+    return std::nullopt;
 }
 
 }

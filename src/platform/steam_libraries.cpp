@@ -15,15 +15,30 @@ bool is_number(std::string_view text) {
     return text.find_first_not_of("0123456789") == std::string_view::npos;
 }
 
+// Several of Steam's places are links to the same folder.
+void add_unless_known(std::vector<Path>& folders, const Path& folder) {
+    std::error_code ignored;
+    const auto is_same = [&](const Path& known) {
+        return std::filesystem::equivalent(known, folder, ignored);
+    };
+    if (std::ranges::none_of(folders, is_same)) folders.push_back(folder);
 }
 
-std::optional<Path> steam_folder(const Path& home) {
+}
+
+std::vector<Path> steam_folders(const Path& home) {
+    std::vector<Path> steams;
     for (const char* place :
          {".local/share/Steam", ".steam/steam", ".steam/root",
           ".var/app/com.valvesoftware.Steam/.local/share/Steam", "snap/steam/common/.local/share/Steam"})
         if (std::error_code ignored; std::filesystem::is_directory(home / place / "steamapps", ignored))
-            return home / place;
-    return std::nullopt;
+            add_unless_known(steams, home / place);
+    return steams;
+}
+
+std::optional<Path> steam_folder(const Path& home) {
+    const std::vector<Path> steams = steam_folders(home);
+    return steams.empty() ? std::nullopt : std::optional(steams.front());
 }
 
 Path steam_library_list(const Path& steam) { return steam / "steamapps/libraryfolders.vdf"; }
@@ -40,15 +55,11 @@ Result<std::vector<Path>> listed_steam_libraries(const Path& steam) {
 }
 
 std::vector<Path> steam_libraries(const Path& home) {
-    const auto steam = steam_folder(home);
-    if (!steam) return {};
-    std::vector<Path> libraries{*steam};
-    for (const Path& library : listed_steam_libraries(*steam).value_or(std::vector<Path>())) {
-        std::error_code ignored;
-        const bool is_known = std::ranges::any_of(libraries, [&](const Path& known) {
-            return std::filesystem::equivalent(known, library, ignored);
-        });
-        if (!is_known) libraries.push_back(library);
+    std::vector<Path> libraries;
+    for (const Path& steam : steam_folders(home)) {
+        add_unless_known(libraries, steam);
+        for (const Path& library : listed_steam_libraries(steam).value_or(std::vector<Path>()))
+            add_unless_known(libraries, library);
     }
     return libraries;
 }

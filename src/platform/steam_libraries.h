@@ -8,7 +8,9 @@
 
 namespace platform {
 
-// Steam's own folder. None: no Steam below this home.
+// The folder of each Steam below this home: the distribution's, the Flatpak, the Snap.
+[[nodiscard]] std::vector<std::filesystem::path> steam_folders(const std::filesystem::path& home);
+// The first of them. None: no Steam below this home.
 [[nodiscard]] std::optional<std::filesystem::path> steam_folder(const std::filesystem::path& home);
 
 // Where Steam writes down in which folders it keeps games, and those folders in the order of that list. Its
@@ -17,8 +19,8 @@ namespace platform {
 [[nodiscard]] Result<std::vector<std::filesystem::path>> listed_steam_libraries(
     const std::filesystem::path& steam);
 
-// The folders in which the user's Steam keeps games: its own, then those that it lists, in the order of its
-// list. Empty: no Steam below this home.
+// The folders in which the user's Steams keep games: of each its own, then those that it lists, in the order
+// of its list. Empty: no Steam below this home.
 [[nodiscard]] std::vector<std::filesystem::path> steam_libraries(const std::filesystem::path& home);
 
 // Where Steam has installed the game whose folder is called so ("assettocorsa"). More than one when a library

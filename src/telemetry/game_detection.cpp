@@ -1,6 +1,7 @@
 #include "telemetry/game_detection.h"
 
 #include "base/text.h"
+#include "names/windows_games.h"
 #include "platform/processes.h"
 #include "platform/shared_memory.h"
 #include "platform/udp_ports.h"
@@ -18,10 +19,7 @@ namespace {
 using Programs = std::vector<std::string>;
 
 bool runs_ams2(const Programs& programs) {
-    return std::ranges::any_of(programs, [](const std::string& program) {
-        const std::string name = lower_ascii(program);
-        return name.starts_with("ams2") && name.ends_with(".exe");
-    });
+    return std::ranges::find(programs, GameKind::AMS2, names::game_of_program) != programs.end();
 }
 
 // F1_24.exe, but not F1.exe or f1_beta.exe

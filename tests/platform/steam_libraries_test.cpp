@@ -1,11 +1,10 @@
 #include "platform/steam_libraries.h"
 
 #include "platform/find_path.h"
+#include "platform/made_up_home.h"
 #include "platform/vdf.h"
 
 #include <gmock/gmock.h>
-
-#include <fstream>
 
 using namespace platform;
 using testing::ElementsAre;
@@ -13,20 +12,7 @@ using Path = std::filesystem::path;
 
 namespace {
 
-class SteamLibraries : public testing::Test {
-protected:
-    SteamLibraries() {
-        std::string name = std::filesystem::temp_directory_path() / "steam-XXXXXX";
-        home = mkdtemp(name.data());
-    }
-    ~SteamLibraries() override { std::filesystem::remove_all(home); }
-
-    void write(const Path& file, const std::string& text) const {
-        std::filesystem::create_directories((home / file).parent_path());
-        std::ofstream(home / file) << text;
-    }
-    Path home;
-};
+using SteamLibraries = MadeUpHome;
 
 TEST_F(SteamLibraries, are_steam_s_own_folder_and_those_it_lists) {
     EXPECT_TRUE(steam_libraries(home).empty());

@@ -1,32 +1,28 @@
 #include "telemetry/shared/kunos_games.h"
 
 #include "base/text.h"
+#include "names/windows_games.h"
 #include "platform/processes.h"
 
 #include <algorithm>
-#include <array>
 
 namespace telemetry {
 namespace {
 
-template <std::size_t n>
-std::optional<std::string> first_among(const std::vector<std::string>& programs,
-                                       const std::array<std::string_view, n>& wanted) {
-    for (const std::string& program : programs)
-        if (std::string name = lower_ascii(program); std::ranges::find(wanted, name) != wanted.end())
-            return name;
-    return std::nullopt;
+std::optional<std::string> first_among(const std::vector<std::string>& programs, names::GameKind game) {
+    const auto found = std::ranges::find(programs, game, names::game_of_program);
+    return found == programs.end() ? std::nullopt : std::optional(lower_ascii(*found));
 }
 
 }
 
 std::optional<std::string> competizione_among(const std::vector<std::string>& programs) {
-    return first_among<2>(programs, {"ac2-win64-shipping.exe", "acc.exe"});
+    return first_among(programs, names::GameKind::ACC);
 }
 
 std::optional<names::GameKind> kunos_game_among(const std::vector<std::string>& programs) {
     using enum names::GameKind;
-    const bool ac = first_among<3>(programs, {"acs.exe", "acs_x86.exe", "ac.exe"}).has_value();
+    const bool ac = first_among(programs, AC).has_value();
     const bool acc = competizione_among(programs).has_value();
     if (ac == acc) return std::nullopt;
     return ac ? AC : ACC;

@@ -1,0 +1,23 @@
+#pragma once
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+// A home folder that is empty at first and goes with the test.
+class MadeUpHome : public testing::Test {
+protected:
+    using Path = std::filesystem::path;
+
+    MadeUpHome() {
+        std::string name = std::filesystem::canonical(std::filesystem::temp_directory_path()) / "home-XXXXXX";
+        home = mkdtemp(name.data());
+    }
+    ~MadeUpHome() override { std::filesystem::remove_all(home); }
+
+    void write(const Path& file, const std::string& text) const {
+        std::filesystem::create_directories((home / file).parent_path());
+        std::ofstream(home / file) << text;
+    }
+    Path home;
+};
