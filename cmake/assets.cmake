@@ -1,6 +1,6 @@
 # Every text below assets/ becomes data of the program, packed; src/base/assets.h finds it by its name there.
 set(tables tracks/sections)    # folders that are read as a whole: one piece of data each
-set(carried_otherwise "icons|desktop")
+set(carried_otherwise "icons|desktop|setups/sheets")
 
 add_executable(pack_asset tools/pack_asset.cpp src/base/packed_assets.cpp src/base/cipher.cpp src/base/text.cpp)
 target_include_directories(pack_asset PRIVATE src)
@@ -8,8 +8,8 @@ link_packages(pack_asset PRIVATE fmt libutf8proc blake3 libcrypto libzstd)
 
 set(folder ${CMAKE_SOURCE_DIR}/assets)
 set(out ${CMAKE_BINARY_DIR}/assets)
-function(pack_asset name)
-  add_custom_command(OUTPUT ${out}/${name} COMMAND pack_asset ${out}/${name} ${folder}/${name}
+function(pack_asset name from)
+  add_custom_command(OUTPUT ${out}/${name} COMMAND pack_asset ${out}/${name} ${from}/${name}
     DEPENDS pack_asset ${ARGN} VERBATIM)
 endfunction()
 
@@ -18,13 +18,25 @@ list(FILTER names EXCLUDE REGEX "^(${carried_otherwise})/")
 foreach(table ${tables})
   file(GLOB_RECURSE files CONFIGURE_DEPENDS ${folder}/${table}/*)
   list(FILTER names EXCLUDE REGEX "^${table}/")
-  pack_asset(${table} ${files})
+  pack_asset(${table} ${folder} ${files})
 endforeach()
 foreach(name ${names})
-  pack_asset(${name} ${folder}/${name})
+  pack_asset(${name} ${folder} ${folder}/${name})
 endforeach()
 
-list(APPEND names ${tables})
+# Thousands of baseline setups follow from two short sheets
+set(made ${CMAKE_BINARY_DIR}/made_assets)
+set(setup_tables acc_cars acc_baselines ac_baselines lmu_baselines raceroom_baselines)
+list(TRANSFORM setup_tables REPLACE ".+" "setups/\\0.json")
+list(TRANSFORM setup_tables PREPEND ${made}/ OUTPUT_VARIABLE files)
+set(maker ${CMAKE_SOURCE_DIR}/tools/make_setup_tables.py)
+add_custom_command(OUTPUT ${files} COMMAND python3 ${maker} ${folder}/setups/sheets ${made}/setups
+  DEPENDS ${maker} ${folder}/setups/sheets/cars.txt ${folder}/setups/sheets/tracks.txt VERBATIM)
+foreach(name ${setup_tables})
+  pack_asset(${name} ${made} ${made}/${name})
+endforeach()
+
+list(APPEND names ${tables} ${setup_tables})
 list(SORT names)
 set(rows)
 set(contents)

@@ -60,11 +60,13 @@ bool names_drivers(const std::string& class_name) {
 
 }
 
+CarClass car_class_from_car_name(std::string_view car) { return class_of(normalized(car)); }
+
 CarClass car_class(GameKind game, std::string_view car, std::string_view class_name) {
     const std::string by_game = normalized(class_name);
     if (game != GameKind::Forza && !names_drivers(by_game))
         if (const CarClass found = class_of(by_game); found != CarClass::unknown) return found;
-    if (const CarClass found = class_of(normalized(car)); found != CarClass::unknown) return found;
+    if (const CarClass found = car_class_from_car_name(car); found != CarClass::unknown) return found;
     if (game == GameKind::ACC) return CarClass::gt3;
     if (game == GameKind::LMU) return CarClass::hypercar;
     return game == GameKind::F1 ? CarClass::formula : CarClass::unknown;

@@ -23,6 +23,7 @@ enum class CarClass : std::uint8_t {
     unknown
 };
 
+[[nodiscard]] CarClass car_class_from_car_name(std::string_view car);
 // By the class that the game names, else by the car, else by what the game is about.
 [[nodiscard]] CarClass car_class(GameKind game, std::string_view car, std::string_view class_name);
 

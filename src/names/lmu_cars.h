@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,5 +12,9 @@ namespace names {
 // The same, but a name that fits none comes back with "_" for blanks and dashes, in lower case and without
 // accents.
 [[nodiscard]] std::string car_class_key(std::string_view name);
+
+enum class LmuClass : std::uint8_t { hypercar, lmp2, lmp3, gte, gt3 };
+// That of its model, else the one that stands behind the colon.
+[[nodiscard]] std::optional<LmuClass> lmu_car_class(std::string_view name);
 
 }

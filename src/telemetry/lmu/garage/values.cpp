@@ -33,12 +33,16 @@ std::string garage_value_text(const GarageValues& values, std::string_view name)
     return value ? fmt::format("{}..{} fixed={}", value->min, value->max, value->is_fixed) : "none";
 }
 
+std::string wheel_key(std::string_view name, std::size_t wheel) {
+    constexpr std::array<std::string_view, 4> wheels{"-W_FL", "-W_FR", "-W_RL", "-W_RR"};
+    return std::string(name).append(wheels[wheel]);
+}
+
 std::optional<Wheels> each_wheel(const GarageValues& values, std::string_view name,
                                  std::optional<float> (*read)(std::string_view text)) {
-    constexpr std::array<std::string_view, 4> wheels{"-W_FL", "-W_FR", "-W_RL", "-W_RR"};
     Wheels result{};
-    for (std::size_t wheel = 0; wheel < wheels.size(); ++wheel) {
-        const auto value = value_of(values, std::string(name) + std::string(wheels[wheel]));
+    for (std::size_t wheel = 0; wheel < result.size(); ++wheel) {
+        const auto value = value_of(values, wheel_key(name, wheel));
         const auto number = value ? read(value->text) : std::nullopt;
         if (!number) return std::nullopt;
         result[wheel] = *number;

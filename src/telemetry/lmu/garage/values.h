@@ -32,6 +32,7 @@ inline constexpr std::string_view brake_balance = "VM_BRAKE_BALANCE", fuel_level
 [[nodiscard]] std::string setting_text(const std::optional<GarageValue>& value);
 [[nodiscard]] std::string garage_value_text(const GarageValues& values, std::string_view name);
 
+[[nodiscard]] std::string wheel_key(std::string_view name, std::size_t wheel);  // "WM_PRESSURE-W_FL"
 // One setting that each wheel has: "WM_PRESSURE" and "WM_BRAKEDISC". None when one of them does not read.
 [[nodiscard]] std::optional<Wheels> each_wheel(const GarageValues& values, std::string_view name,
                                                std::optional<float> (*read)(std::string_view text));

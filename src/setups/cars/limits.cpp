@@ -1,0 +1,135 @@
+#include "setups/cars/limits.h"
+
+#include "names/car_class.h"
+#include "names/lmu_cars.h"
+#include "setups/cars/ac_evo_limits.h"
+#include "setups/cars/acc_catalogue.h"
+#include "setups/tables.h"
+
+namespace setups {
+namespace {
+
+using names::GameKind;
+
+struct Setting {
+    std::string_view name;
+    Slot slot;
+    std::size_t places;
+    std::string_view lmu_key = {};  // of one that each wheel has: without the wheel
+};
+constexpr std::array settings{
+    Setting{"rear_wing", Slot::rear_wing, 1, "VM_REAR_WING"},
+    Setting{"front_splitter", Slot::front_splitter, 1, "VM_FRONT_WING"},
+    Setting{"ride_height", Slot::ride_height, 4, "WM_RIDEHEIGHT"},
+    Setting{"brake_duct_front", Slot::brake_duct_front, 1, "VM_BRAKE_DUCTS"},
+    Setting{"brake_duct_rear", Slot::brake_duct_rear, 1, "VM_BRAKE_DUCTS_REAR"},
+    Setting{"camber", Slot::camber, 4, "WM_CAMBER"},
+    Setting{"toe_front", Slot::toe, 2, "VM_FRONT_TOEIN"},
+    Setting{"toe_rear", Slot::toe + 2, 2, "VM_REAR_TOEIN"},
+    Setting{"caster", Slot::caster_left, 2},
+    Setting{"steer_ratio", Slot::steer_ratio, 1},
+    Setting{"arb_front", Slot::arb_front, 1, "VM_FRONT_ANTISWAY"},
+    Setting{"arb_rear", Slot::arb_rear, 1, "VM_REAR_ANTISWAY"},
+    Setting{"wheel_rate", Slot::wheel_rate, 4, "WM_SPRING"},
+    Setting{"bump_stop_rate", Slot::bump_stop_rate, 4},
+    Setting{"bump_stop_window", Slot::bump_stop_window, 4},
+    Setting{"bump_slow", Slot::bump_slow, 4, "WM_SLOWBUMP"},
+    Setting{"rebound_slow", Slot::rebound_slow, 4, "WM_SLOWREBOUND"},
+    Setting{"bump_fast", Slot::bump_fast, 4, "WM_FASTBUMP"},
+    Setting{"rebound_fast", Slot::rebound_fast, 4, "WM_FASTREBOUND"},
+    Setting{"diff_preload", Slot::diff_preload, 1, "VM_DIFF_PRELOAD"},
+    Setting{"tyre_pressure", Slot::tyre_pressure, 4},
+    Setting{"tc", Slot::tc, 1},
+    Setting{"tc2", Slot::tc2, 1},
+    Setting{"abs", Slot::abs, 1},
+    Setting{"ecu_map", Slot::ecu_map, 1},
+    Setting{"brake_torque", Slot::brake_torque, 1},
+    Setting{"brake_bias", Slot::brake_bias, 1},
+    Setting{"brake_pads", Slot::brake_pads, 1},
+    Setting{"fuel", Slot::fuel, 1},
+    Setting{"tyre_set", Slot::tyre_set, 1},
+};
+
+// For the simulators that publish no ranges of their cars: one record each, by the game's id.
+using GameLimits = std::map<std::string, CarSetupLimits, std::less<>>;
+Result<GameLimits> read_game_limits() {
+    GameLimits read;
+    for (const auto& [game, ranges] : TRY(read_table<std::map<std::string, NamedRanges>>("game_limits")))
+        TRY(set_ranges(read[game], ranges));
+    return read;
+}
+
+CarSetupLimits limits_of_any_car(GameKind game) {
+    static const GameLimits table = or_empty(read_game_limits(), "[SETUP] Failed to load game_limits.json");
+    const auto found = table.find(names::game(game).id);
+    CarSetupLimits limits = found == table.end() ? CarSetupLimits() : found->second;
+    if (game == GameKind::RaceRoom || game == GameKind::ACEvo) limits.zero_toe = Clicks{};
+    return limits;
+}
+
+CarSetupLimits limits_in_garage(const GarageValues& garage) {
+    CarSetupLimits limits = limits_of_any_car(GameKind::LMU);
+    for (const Setting& setting : settings)
+        for (std::size_t place = 0; place < setting.places && !setting.lmu_key.empty(); ++place) {
+            const std::string key = setting.places == 4 ? telemetry::lmu::wheel_key(setting.lmu_key, place)
+                                                        : std::string(setting.lmu_key);
+            if (const auto value = value_of(garage, key))
+                limits[setting.slot + place] = {
+                    .min = value->min, .max = value->max, .implicit_zero_min = true};
+        }
+    return limits;
+}
+
+}
+
+Result<> set_ranges(CarSetupLimits& limits, const NamedRanges& ranges) {
+    for (const auto& [name, given] : ranges) {
+        const auto setting = std::ranges::find(settings, name, &Setting::name);
+        if (setting == settings.end() || given.empty() || setting->places % given.size() != 0)
+            return fail("no setting `{}` with {} ranges", name, given.size());
+        for (std::size_t place = 0; place < setting->places; ++place)
+            limits[setting->slot + place] = given[place * given.size() / setting->places];
+    }
+    return {};
+}
+
+Result<CarSetupLimits> param_range_for_car(GameKind game, std::string_view car, const GarageValues* garage) {
+    switch (game) {
+        case GameKind::ACC:
+            if (const AccCar* known = acc_car_catalogue(car)) return known->limits;
+            break;
+        case GameKind::AC:
+        case GameKind::RaceRoom: return limits_of_any_car(game);
+        case GameKind::ACEvo:
+            return with_evo_limits(limits_of_any_car(game), evo_setup_limits_table().of(car));
+        case GameKind::LMU:
+            if (garage) return limits_in_garage(*garage);
+            if (names::lmu_car_class(car)) return limits_of_any_car(game);
+            break;
+        default:
+            return fail_with(game_unsupported, fmt::format("No setup-limits table for {}", name_of(game)));
+    }
+    return fail_with(car_unknown,
+                     fmt::format("Car '{}' missing from {} setup-limits table", car, name_of(game)));
+}
+
+bool lever_is_fixed(const Result<CarSetupLimits>& limits, SetupParameter parameter) {
+    return limits && (*limits)[parameter] && (*limits)[parameter]->is_fixed();
+}
+
+std::optional<ClassBucket> car_class_bucket(std::string_view car) {
+    using enum names::CarClass;
+    switch (names::car_class_from_car_name(car)) {
+        case gt3: return ClassBucket::gt3;
+        case gt4: return ClassBucket::gt4;
+        case gte: return ClassBucket::gte;
+        case lmp2:
+        case lmp3: return ClassBucket::prototype;
+        case hypercar:
+        case lmdh:
+        case lmp1: return ClassBucket::hypercar;
+        default: return std::nullopt;
+    }
+}
+
+}

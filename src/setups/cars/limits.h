@@ -1,0 +1,44 @@
+#pragma once
+#include "base/result.h"
+#include "setups/cars/param_range.h"
+#include "setups/clicks.h"
+#include "setups/levers.h"
+#include "telemetry/lmu/garage/values.h"
+
+// What the garage of a simulator allows on a car. Every change of a setup has to stay inside.
+namespace setups {
+
+using telemetry::lmu::GarageValue;
+using telemetry::lmu::GarageValues;
+
+struct CarSetupLimits {
+    std::optional<Clicks> zero_toe;          // the click at which a wheel points straight ahead
+    std::optional<float> brake_bias_offset;  // ACC reports and stores this much more than it shows
+    std::array<std::optional<ParamRange>, slot_count> ranges;
+
+    [[nodiscard]] auto& operator[](Slot slot) { return ranges[static_cast<std::size_t>(slot)]; }
+    [[nodiscard]] const auto& operator[](Slot slot) const { return ranges[static_cast<std::size_t>(slot)]; }
+    [[nodiscard]] const auto& operator[](SetupParameter parameter) const {
+        return (*this)[lever(parameter).range];
+    }
+};
+
+// A setting that each wheel has, or the car once: "camber", "rear_wing". As the tables in assets/setups/
+// name them.
+using NamedRanges = std::map<std::string, std::vector<ParamRange>>;
+// One range stands for all wheels, two for the axles.
+[[nodiscard]] Result<> set_ranges(CarSetupLimits& limits, const NamedRanges& ranges);
+
+enum LimitsMissing : std::uint8_t { game_unsupported = 1, car_unknown };  // the code of the error
+
+// `garage`: what LMU has told of this car (Garage::values_of), if anything. Opens no file.
+[[nodiscard]] Result<CarSetupLimits> param_range_for_car(names::GameKind game, std::string_view car,
+                                                         const GarageValues* garage = nullptr);
+
+// False where nothing is known.
+[[nodiscard]] bool lever_is_fixed(const Result<CarSetupLimits>& limits, SetupParameter parameter);
+
+enum class ClassBucket : std::uint8_t { gt3, gt4, gte, prototype, hypercar };
+[[nodiscard]] std::optional<ClassBucket> car_class_bucket(std::string_view car);
+
+}

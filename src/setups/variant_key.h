@@ -1,0 +1,35 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace setups {
+
+enum class SessionKind : std::uint8_t { practice, qualifying, race };
+[[nodiscard]] std::string_view session_kind_as_str(SessionKind kind);
+
+// Which of the six variants of a setup.
+struct VariantKey {
+    SessionKind session = SessionKind::practice;
+    bool wet = false;
+
+    [[nodiscard]] std::string text() const;  // "race_wet"
+    [[nodiscard]] constexpr std::size_t index() const {
+        return static_cast<std::size_t>(session) + (wet ? 3 : 0);
+    }
+    bool operator==(const VariantKey&) const = default;
+};
+
+inline constexpr VariantKey practice_dry{SessionKind::practice, false},
+    qualifying_dry{SessionKind::qualifying, false}, race_dry{SessionKind::race, false},
+    practice_wet{SessionKind::practice, true}, qualifying_wet{SessionKind::qualifying, true},
+    race_wet{SessionKind::race, true};
+inline constexpr std::array variant_keys{practice_dry, qualifying_dry, race_dry,
+                                         practice_wet, qualifying_wet, race_wet};
+
+// Two words, joined by "_". An unknown session is practice, an unknown weather dry.
+[[nodiscard]] std::optional<VariantKey> parse_setup_variant_key(std::string_view key);
+
+}
