@@ -23,7 +23,7 @@ Result<> start_subsystems(AppState& state) {
     auto& game = state.start<Game>(state, settings, storage);
     auto& driving = state.start<Driving>(state, storage, coaching, tracks, game);
     state.start<Overlays>(state, settings);
-    state.start<LanServers>(state, settings);
+    state.start<LanServers>(state, settings, *game.wine.blocks());
     state.start<Loop>(state, settings, coaching, game, driving);  // last: from here on everything gets frames
     return {};
 }

@@ -65,8 +65,8 @@ std::optional<TelemetryData> latest_frame(const telemetry::GameConnection& conne
     return frame;
 }
 
-std::optional<std::string> detect_running_game() {
-    const auto game = telemetry::detect_game();
+std::optional<std::string> detect_running_game(const telemetry::GameConnection& connection) {
+    const auto game = telemetry::detect_game(platform::BlockSource{.games = connection.game_blocks});
     return game ? std::optional(std::string(names::game(*game).id)) : std::nullopt;
 }
 

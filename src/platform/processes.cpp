@@ -56,6 +56,8 @@ std::string Process::program() const {
     return arguments.size() > 1 && is_compatibility_layer(first) ? file_name(arguments[1]) : first;
 }
 
+bool Process::is_running() const { return !texts_in(folder() / "cmdline").empty(); }
+
 fs::path Process::executable() const {
     std::error_code ignored;
     return fs::read_symlink(folder() / "exe", ignored);

@@ -15,6 +15,7 @@ struct Process {
     // "acs.exe", "firefox". A program for another system appears under its own name, not under that of the
     // layer that runs it.
     [[nodiscard]] std::string program() const;
+    [[nodiscard]] bool is_running() const;
     [[nodiscard]] std::filesystem::path executable() const;      // the file that really runs
     [[nodiscard]] std::vector<std::string> environment() const;  // "NAME=value"
     [[nodiscard]] std::filesystem::path folder() const;          // where the system describes it

@@ -1,6 +1,7 @@
 #include "platform/shared_memory.h"
 
 #include "base/numbers.h"
+#include "platform/wine/game_blocks.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -11,7 +12,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -20,17 +20,24 @@ namespace {
 
 constexpr std::size_t page = 4096;
 
-std::string path_of(std::string_view name, const std::string& folder) {
+std::string_view bare(std::string_view name) {
     constexpr std::string_view local = "Local\\";
-    if (name.starts_with(local)) name.remove_prefix(local.size());
-    return folder + "/" + std::string(name);
+    return name.starts_with(local) ? name.substr(local.size()) : name;
 }
 
-std::size_t in_pages(off_t size) { return (static_cast<std::size_t>(size) + page - 1) / page * page; }
+std::string path_of(std::string_view name, const std::string& folder) {
+    return folder + "/" + std::string(bare(name));
+}
 
-bool is_own_file(int file) {
+std::size_t size_in_pages(const FileHandle* file) {
     struct stat status {};
-    return fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();
+    if (!file || fstat(file->get(), &status) != 0) return 0;
+    return (static_cast<std::size_t>(status.st_size) + page - 1) / page * page;
+}
+
+bool is_own_file(const FileHandle& file) {
+    struct stat status {};
+    return fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();
 }
 
 bool has_open(const fs::directory_entry& process, const std::string& path) {
@@ -50,37 +57,28 @@ bool has_mapped(const fs::directory_entry& process, const std::string& path) {
 
 }
 
-SharedBlock::SharedBlock(std::string_view name, const std::string& folder) : path_(path_of(name, folder)) {}
-SharedBlock::SharedBlock(SharedBlock&& other) noexcept
-    : path_(std::move(other.path_)), file_(std::exchange(other.file_, -1)) {}
-SharedBlock& SharedBlock::operator=(SharedBlock&& other) noexcept {
-    std::swap(path_, other.path_);
-    std::swap(file_, other.file_);
-    return *this;
-}
-SharedBlock::~SharedBlock() {
-    if (file_ >= 0) ::close(file_);
-}
+SharedBlock::SharedBlock(std::string_view name, const BlockSource& source)
+    : name_(bare(name)), path_(path_of(name, source.folder)), games_(source.games) {}
 
-// A publisher that restarts makes a new file under the old name, so the held one is left when it was deleted.
-bool SharedBlock::open() {
+// A game's file is asked for every time and never kept: it has no name that would tell when it is gone. In
+// the folder, a publisher that restarts makes a new file, so the held one is left when it was deleted.
+std::shared_ptr<const FileHandle> SharedBlock::open() {
+    if (auto of_a_game = games_ ? games_->find(name_) : nullptr) return of_a_game;
     struct stat status {};
-    if (file_ >= 0 && fstat(file_, &status) == 0 && status.st_nlink > 0) return true;
-    if (file_ >= 0) ::close(file_);
-    file_ = ::open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
-    if (file_ < 0) return false;
-    if (is_own_file(file_)) return true;
-    ::close(std::exchange(file_, -1));
-    return false;
+    if (in_folder_ && fstat(in_folder_->get(), &status) == 0 && status.st_nlink > 0) return in_folder_;
+    FileHandle file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    in_folder_ = file && is_own_file(file) ? std::make_shared<FileHandle>(std::move(file)) : nullptr;
+    return in_folder_;
 }
 
 bool SharedBlock::copy(std::span<std::byte> into, std::size_t from) {
-    const std::size_t there = size();
+    const auto file = open();
+    const std::size_t there = size_in_pages(file.get());
     if (from > there || into.size() > there - from) return false;
     std::size_t got = 0;
     while (got < into.size()) {
         const ssize_t read =
-            pread(file_, into.data() + got, into.size() - got, static_cast<off_t>(from + got));
+            pread(file->get(), into.data() + got, into.size() - got, static_cast<off_t>(from + got));
         if (read < 0) return false;
         if (read == 0) break;
         got += static_cast<std::size_t>(read);
@@ -89,47 +87,31 @@ bool SharedBlock::copy(std::span<std::byte> into, std::size_t from) {
     return true;
 }
 
-std::size_t SharedBlock::size() {
-    struct stat status {};
-    return open() && fstat(file_, &status) == 0 ? in_pages(status.st_size) : 0;
-}
+std::size_t SharedBlock::size() { return size_in_pages(open().get()); }
 
 PublishedBlock::PublishedBlock(std::string_view name, std::size_t size, const std::string& folder)
     : path_(path_of(name, folder)), size_(size) {}
-PublishedBlock::~PublishedBlock() {
-    if (is_open()) ::close(file_);
-}
 
 Result<> PublishedBlock::open() {
     if (is_open()) return {};
-    const int file = ::open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600);
-    if (file < 0) return fail("{}", std::strerror(errno));
-    int error = EPERM;
-    if (is_own_file(file)) {
-        fchmod(file, 0600);
-        // Takes the memory now, so that no later write finds it used up.
-        error = posix_fallocate(file, 0, static_cast<off_t>(size_));
-    }
-    if (error != 0) {
-        ::close(file);
+    FileHandle file(::open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600));
+    if (!file) return fail("{}", std::strerror(errno));
+    if (!is_own_file(file)) return fail("{}", std::strerror(EPERM));
+    fchmod(file.get(), 0600);
+    // Takes the memory now, so that no later write finds it used up.
+    if (const int error = posix_fallocate(file.get(), 0, static_cast<off_t>(size_)))
         return fail("{}", std::strerror(error));
-    }
-    file_ = file;
+    file_ = std::move(file);
     return {};
 }
 
 Result<> PublishedBlock::write(std::span<const std::byte> bytes, std::size_t at) const {
-    while (!bytes.empty()) {
-        const ssize_t written = pwrite(file_, bytes.data(), bytes.size(), static_cast<off_t>(at));
-        if (written < 0) return fail("{}", std::strerror(errno));
-        bytes = bytes.subspan(static_cast<std::size_t>(written));
-        at += static_cast<std::size_t>(written);
-    }
-    return {};
+    return file_.write_at(at, bytes);
 }
 
-bool shared_block_in_use(std::string_view name, const std::string& folder) {
-    const std::string path = path_of(name, folder);
+bool shared_block_in_use(std::string_view name, const BlockSource& source) {
+    if (source.games && source.games->find(bare(name))) return true;
+    const std::string path = path_of(name, source.folder);
     std::error_code ignored;
     if (!fs::exists(path, ignored)) return false;
     const std::string own = std::to_string(getpid());

@@ -1,22 +1,30 @@
 #pragma once
 #include "base/result.h"
+#include "platform/file_handle.h"
 
 #include <cstddef>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 
 namespace platform {
+namespace wine {
+class GameBlocks;
+}
+
+// Where named blocks are looked for: in the games that run under Wine, then among the files of a folder.
+struct BlockSource {
+    std::string folder = "/dev/shm";
+    std::shared_ptr<const wine::GameBlocks> games = {};
+};
 
 // A named block of memory that another program publishes, read by copying: a publisher that cuts or removes
 // its block while we look can do no harm. Only blocks of the same user are read. `Local\name` and `name` are
 // the same.
 class SharedBlock {
 public:
-    explicit SharedBlock(std::string_view name, const std::string& folder = "/dev/shm");
-    SharedBlock(SharedBlock&& other) noexcept;
-    SharedBlock& operator=(SharedBlock&& other) noexcept;
-    ~SharedBlock();
+    SharedBlock(std::string_view name, const BlockSource& source);
 
     // Fills `into` with the block's bytes from there on. What the block lacks reads as zero up to the end of
     // its last memory page. False: there is no such block, or it is smaller than that. A publisher that comes
@@ -26,9 +34,10 @@ public:
     [[nodiscard]] std::size_t size();
 
 private:
-    bool open();
-    std::string path_;
-    int file_ = -1;
+    std::shared_ptr<const FileHandle> open();
+    std::string name_, path_;
+    std::shared_ptr<const wine::GameBlocks> games_;
+    std::shared_ptr<const FileHandle> in_folder_;
 };
 
 // A named block of memory that this program publishes. Only the same user can read it. It stays when the
@@ -36,23 +45,20 @@ private:
 class PublishedBlock {
 public:
     PublishedBlock(std::string_view name, std::size_t size, const std::string& folder = "/dev/shm");
-    ~PublishedBlock();
-    PublishedBlock(const PublishedBlock&) = delete;
-    PublishedBlock& operator=(const PublishedBlock&) = delete;
 
     // Makes the block. One that is there already is taken over with what it holds.
     Result<> open();
-    [[nodiscard]] bool is_open() const { return file_ >= 0; }
+    [[nodiscard]] bool is_open() const { return static_cast<bool>(file_); }
     // Readers see what is written first, first.
     Result<> write(std::span<const std::byte> bytes, std::size_t at = 0) const;
 
 private:
     std::string path_;
     std::size_t size_;
-    int file_ = -1;
+    FileHandle file_;
 };
 
 // There, and some running program holds it: a block outlives the crash of its publisher.
-[[nodiscard]] bool shared_block_in_use(std::string_view name, const std::string& folder = "/dev/shm");
+[[nodiscard]] bool shared_block_in_use(std::string_view name, const BlockSource& source);
 
 }

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "names/windows_games.h"
 #include "platform/processes.h"
-#include "platform/shared_memory.h"
 #include "platform/udp_ports.h"
 #include "telemetry/shared/kunos_games.h"
 
@@ -41,10 +40,10 @@ std::optional<GameKind> acc_or_ac(const GameEvidence& evidence) {
 
 }
 
-std::string kunos_game_version(const std::string& shared_memory_folder) {
+std::string kunos_game_version(const platform::BlockSource& source) {
     constexpr std::size_t begin = 30, end = 60;  // 15 UTF-16 units
     std::array<std::byte, end> page{};
-    if (!platform::SharedBlock("acpmf_static", shared_memory_folder).copy(page)) return {};
+    if (!platform::SharedBlock("acpmf_static", source).copy(page)) return {};
     std::string version;
     for (std::size_t i = begin; i < end && page[i] != std::byte{0}; i += 2) {
         const bool ascii = page[i + 1] == std::byte{0} && page[i] < std::byte{0x80};
@@ -69,12 +68,11 @@ std::optional<GameKind> detect_game(const GameEvidence& evidence) {
     return std::nullopt;
 }
 
-std::optional<GameKind> detect_game(const std::string& shared_memory_folder) {
+std::optional<GameKind> detect_game(const platform::BlockSource& source) {
     return detect_game(GameEvidence{
         .programs = platform::running_programs(),
-        .block_in_use =
-            [&](std::string_view name) { return platform::shared_block_in_use(name, shared_memory_folder); },
-        .kunos_version = [&] { return kunos_game_version(shared_memory_folder); },
+        .block_in_use = [&](std::string_view name) { return platform::shared_block_in_use(name, source); },
+        .kunos_version = [&] { return kunos_game_version(source); },
         .f1_port_in_use = [] { return platform::udp_port_in_use(20777); },
     });
 }

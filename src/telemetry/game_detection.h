@@ -1,5 +1,6 @@
 #pragma once
 #include "names/games.h"
+#include "platform/shared_memory.h"
 
 #include <functional>
 #include <optional>
@@ -19,10 +20,9 @@ struct GameEvidence {
 
 // The simulator that runs now, without connecting to it.
 [[nodiscard]] std::optional<names::GameKind> detect_game(const GameEvidence& evidence);
-[[nodiscard]] std::optional<names::GameKind> detect_game(
-    const std::string& shared_memory_folder = "/dev/shm");
+[[nodiscard]] std::optional<names::GameKind> detect_game(const platform::BlockSource& source);
 
 // The game version that the static page holds.
-[[nodiscard]] std::string kunos_game_version(const std::string& shared_memory_folder = "/dev/shm");
+[[nodiscard]] std::string kunos_game_version(const platform::BlockSource& source);
 
 }

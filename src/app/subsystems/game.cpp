@@ -43,6 +43,7 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
         storage.store->read.lock()->set_active_game(config->telemetry.selected_game);
         settings::overlay_settings_update.emit(state.emit, config->ui.overlays);
     };
+    connection.game_blocks = wine.blocks();
     connection.lmu_rest = std::make_shared<telemetry::lmu::RestSide>(
         telemetry::lmu::RestSide::Settings{.bias_points_file =
                                                state.folders.data / "lmu_brake_bias_points.json"},

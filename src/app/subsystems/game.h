@@ -2,6 +2,7 @@
 #include "app/subsystems/storage.h"
 #include "base/profiler.h"
 #include "commands/game_connection.h"
+#include "platform/wine/game_watcher.h"
 #include "telemetry/lap_phase.h"
 #include "telemetry/packet_monitor.h"
 
@@ -11,6 +12,7 @@ namespace app {
 struct Game {
     Game(AppState& state, settings::SettingsStore& settings, Storage& storage);
 
+    platform::wine::GameWatcher wine;
     telemetry::GameConnection connection;
     commands::GameSwitch game_switch;
     Guarded<telemetry::PacketMonitor> packet_monitor;

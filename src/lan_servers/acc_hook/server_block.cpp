@@ -57,18 +57,23 @@ Result<Slot> slot_of(const LanServerEntry& server) {
     return slot;
 }
 
-Result<> write_header(const platform::PublishedBlock& block, std::size_t count) {
+}
+
+ServerBlock::ServerBlock(platform::wine::GameBlocks& games, const std::string& folder)
+    : block_(std::in_place, name, size, folder),
+      games_(games),
+      in_game_(
+          std::make_shared<platform::wine::GuestBlock>(names::GameKind::ACC, name, size, sizeof(Header))) {}
+
+Result<> ServerBlock::put(const platform::PublishedBlock& block, std::span<const std::byte> bytes,
+                          std::size_t at) {
+    TRY(block.write(bytes, at));
+    return in_game_->write(bytes, at);
+}
+
+Result<> ServerBlock::put_header(const platform::PublishedBlock& block, std::size_t count) {
     const Header header{.count = static_cast<std::uint32_t>(count)};
-    return block.write(std::as_bytes(std::span(&header, 1)));
-}
-
-// The hook takes no lock. While the slots change, a count of 0 keeps it away from them.
-Result<> publish(const platform::PublishedBlock& block, const std::vector<Slot>& slots, std::size_t count) {
-    TRY(write_header(block, 0));
-    TRY(block.write(std::as_bytes(std::span(slots)), sizeof(Header)));
-    return write_header(block, count);
-}
-
+    return put(block, std::as_bytes(std::span(&header, 1)), 0);
 }
 
 Result<> ServerBlock::open() {
@@ -78,8 +83,9 @@ Result<> ServerBlock::open() {
         return {};
     }
     log.info("[ACC_IPC] Initializing shared memory: {}", name);
-    const auto made = block->open().and_then([&] { return write_header(*block, 0); });
+    const auto made = block->open().and_then([&] { return put_header(*block, 0); });
     if (!made) return fail("Failed to create shared memory: {}", made.error().text);
+    games_.add_guest(in_game_);
     log.info("[ACC_IPC] Shared memory initialized successfully ({} bytes)", size);
     return {};
 }
@@ -91,7 +97,11 @@ Result<> ServerBlock::write(const std::vector<LanServerEntry>& servers) {
     log.info("[ACC_IPC] Writing {} server(s) to shared memory", servers.size());
     std::vector<Slot> slots(most_servers);
     for (std::size_t i = 0; i < servers.size(); ++i) slots[i] = TRY(slot_of(servers[i]));
-    const auto published = publish(*block, slots, servers.size());
+    // The hook takes no lock. While the slots change, a count of 0 keeps it away from them.
+    const auto published =
+        put_header(*block, 0)
+            .and_then([&] { return put(*block, std::as_bytes(std::span(slots)), sizeof(Header)); })
+            .and_then([&] { return put_header(*block, servers.size()); });
     if (!published) return fail("Failed to map shared memory: {}", published.error().text);
     for (const LanServerEntry& server : servers)
         log.info("[ACC_IPC]   - {} ({}:{})", server.name, server.address, server.port);

@@ -2,6 +2,7 @@
 #include "base/guarded.h"
 #include "base/result.h"
 #include "platform/shared_memory.h"
+#include "platform/wine/game_blocks.h"
 
 #include <cstdint>
 #include <string>
@@ -21,8 +22,8 @@ public:
     static constexpr std::size_t most_servers = 100;
     static constexpr std::size_t size = 104'016;
 
-    explicit ServerBlock(const std::string& folder = "/dev/shm")
-        : block_(std::in_place, name, size, folder) {}
+    // It lies in the folder, and in the prefix of an ACC that runs under Wine.
+    explicit ServerBlock(platform::wine::GameBlocks& games, const std::string& folder = "/dev/shm");
 
     // Makes the block, with an empty list. Does nothing when that was done before.
     Result<> open();
@@ -31,7 +32,12 @@ public:
     Result<> write(const std::vector<LanServerEntry>& servers);
 
 private:
+    Result<> put(const platform::PublishedBlock& block, std::span<const std::byte> bytes, std::size_t at);
+    Result<> put_header(const platform::PublishedBlock& block, std::size_t count);
+
     Guarded<platform::PublishedBlock> block_;
+    platform::wine::GameBlocks& games_;
+    std::shared_ptr<platform::wine::GuestBlock> in_game_;
 };
 
 }

@@ -25,7 +25,7 @@ std::atomic<bool> refusal_logged;
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : folder_(options.shared_memory_folder), clock_(clock), pages_(folder_) {}
+        : source_(options.block_source()), clock_(clock), pages_(source_) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -50,7 +50,7 @@ private:
         NowAndThen tells_of_statics{std::chrono::seconds(5)}, tells_slip_angles{std::chrono::seconds(2)};
     };
 
-    std::string folder_;
+    platform::BlockSource source_;
     const Clock& clock_;
     Pages pages_;
     Memory memory_;
@@ -143,7 +143,7 @@ void Reader::log_what_is_unsure(Instant now) {
 }
 
 void Reader::disconnect() {
-    pages_ = Pages(folder_);
+    pages_ = Pages(source_);
     memory_ = {};
     target.info("[DISCONNECTED] Disconnected from AC");
 }

@@ -64,11 +64,11 @@ inline constexpr Field<float> track_length{204};  // m
 }
 
 struct Pages {
-    explicit Pages(const std::string& folder)
-        : graphics("acevo_pmf_graphics", folder, graphics::size),
-          physics("acevo_pmf_physics", folder, physics_page::size),
-          statics("acevo_pmf_static", folder, statics::size),
-          newest_statics("acevo_pmf_static", folder, statics::size) {}
+    explicit Pages(const platform::BlockSource& source)
+        : graphics("acevo_pmf_graphics", source, graphics::size),
+          physics("acevo_pmf_physics", source, physics_page::size),
+          statics("acevo_pmf_static", source, statics::size),
+          newest_statics("acevo_pmf_static", source, statics::size) {}
 
     Page graphics, physics;
     Page statics;         // as they last were filled

@@ -16,7 +16,7 @@ using Outcome = tl::expected<void, TelemetryError>;
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : folder_(options.shared_memory_folder), clock_(clock), pages_(folder_) {}
+        : source_(options.block_source()), clock_(clock), pages_(source_) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -41,7 +41,7 @@ private:
         Diagnostics diagnostics;
     };
 
-    std::string folder_;
+    platform::BlockSource source_;
     const Clock& clock_;
     Pages pages_;
     Memory memory_;
@@ -107,7 +107,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
 }
 
 void Reader::disconnect() {
-    pages_ = Pages(folder_);
+    pages_ = Pages(source_);
     memory_ = {};
 }
 

@@ -97,7 +97,7 @@ void DriverReader::fill_standings(TelemetryData& frame, Instant now) {
 
 void DriverReader::disconnect() {
     link_.close();
-    pages_ = Pages(options_.shared_memory_folder);
+    pages_ = Pages(options_.block_source());
     memory_ = {};
     target.info("[DISCONNECTED] Disconnected from ACC");
 }

@@ -13,7 +13,7 @@ namespace telemetry::acc {
 class DriverReader final : public BaseReader {
 public:
     DriverReader(const ReaderOptions& options, const Clock& clock)
-        : BaseReader(options, clock), pages_(options.shared_memory_folder) {}
+        : BaseReader(options, clock), pages_(options.block_source()) {}
 
     tl::expected<void, TelemetryError> connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;

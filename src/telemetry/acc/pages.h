@@ -80,10 +80,10 @@ inline constexpr Field<std::int32_t> pit_window_start{676}, pit_window_end{680};
 }
 
 struct Pages {
-    explicit Pages(const std::string& folder)
-        : graphics("acpmf_graphics", folder, graphics::size),
-          physics("acpmf_physics", folder, physics_page::size),
-          statics("acpmf_static", folder, statics::size) {}
+    explicit Pages(const platform::BlockSource& source)
+        : graphics("acpmf_graphics", source, graphics::size),
+          physics("acpmf_physics", source, physics_page::size),
+          statics("acpmf_static", source, statics::size) {}
 
     Page graphics, physics, statics;
 };

@@ -24,7 +24,7 @@ class SpectatorReader final : public BaseReader {
 public:
     SpectatorReader(const ReaderOptions& options, const Clock& clock)
         : BaseReader(options, clock),
-          graphics_("acpmf_graphics", options.shared_memory_folder, graphics::size),
+          graphics_("acpmf_graphics", options.block_source(), graphics::size),
           memory_(options.frames_per_second) {}
 
     tl::expected<void, TelemetryError> connect() override;

@@ -16,7 +16,7 @@ using Outcome = tl::expected<void, TelemetryError>;
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : clock_(clock), page_(page_name, options.shared_memory_folder, page_size) {}
+        : clock_(clock), page_(page_name, options.block_source(), page_size) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;

@@ -35,7 +35,7 @@ Guarded<StillBlock> still_block;
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : clock_(clock), block_(block_name, options.shared_memory_folder) {}
+        : clock_(clock), block_(block_name, options.block_source()) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;

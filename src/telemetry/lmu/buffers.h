@@ -132,10 +132,10 @@ enum GamePhase : std::uint8_t {
 enum FinishStatus : std::int8_t { still_racing, finished, did_not_finish, disqualified };
 
 struct Blocks {
-    explicit Blocks(const std::string& folder)
-        : motion("$rFactor2SMMP_Telemetry$", folder, motion::size),
-          scoring("$rFactor2SMMP_Scoring$", folder, scoring::size),
-          camera("$rFactor2SMMP_Graphics$", folder, camera::size) {}
+    explicit Blocks(const platform::BlockSource& source)
+        : motion("$rFactor2SMMP_Telemetry$", source, motion::size),
+          scoring("$rFactor2SMMP_Scoring$", source, scoring::size),
+          camera("$rFactor2SMMP_Graphics$", source, camera::size) {}
 
     Page motion, scoring, camera;
 };

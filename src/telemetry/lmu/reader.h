@@ -16,7 +16,7 @@ namespace telemetry::lmu {
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : folder_(options.shared_memory_folder), clock_(clock), blocks_(folder_), rest_(options.lmu_rest) {}
+        : source_(options.block_source()), clock_(clock), blocks_(source_), rest_(options.lmu_rest) {}
 
     tl::expected<void, TelemetryError> connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -48,7 +48,7 @@ private:
             says_which_session{std::chrono::seconds(5)}, misses_cars{std::chrono::seconds(30)};
     };
 
-    std::string folder_;
+    platform::BlockSource source_;
     const Clock& clock_;
     Blocks blocks_;
     RestCoupling rest_;

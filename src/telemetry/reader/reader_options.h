@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/shared_memory.h"
 #include "settings/sections/telemetry.h"
 
 #include <cstdint>
@@ -21,6 +22,9 @@ struct ReaderOptions {
     std::string shared_memory_folder = "/dev/shm";
     std::shared_ptr<lmu::RestSide> lmu_rest =
         {};  // without it, Le Mans Ultimate is read from its memory alone
+    std::shared_ptr<const platform::wine::GameBlocks> game_blocks = {};  // without them, no game under Wine
+
+    [[nodiscard]] platform::BlockSource block_source() const { return {shared_memory_folder, game_blocks}; }
 };
 
 [[nodiscard]] inline ReaderOptions reader_options(const settings::TelemetryConfig& config) {

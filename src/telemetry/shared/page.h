@@ -10,8 +10,8 @@ namespace telemetry {
 // long as there is none.
 class Page {
 public:
-    Page(std::string_view name, const std::string& folder, std::size_t size)
-        : block_(name, folder), size_(size) {}
+    Page(std::string_view name, const platform::BlockSource& source, std::size_t size)
+        : block_(name, source), size_(size) {}
 
     // False: there is no such block, or a smaller one, and every field reads as zero.
     bool copy();

@@ -21,11 +21,12 @@ struct Block : testing::Test {
     std::string folder = fs::temp_directory_path() / "lan-servers";
     std::string file = folder + "/CorvexLumoraServers";
     LogCapture log;
+    platform::wine::GameBlocks games;
     std::optional<ServerBlock> block;
 
     Block() {
         fs::create_directories(folder);
-        block.emplace(folder);
+        block.emplace(games, folder);
     }
     ~Block() override { fs::remove_all(folder); }
 
@@ -80,7 +81,7 @@ TEST_F(Block, the_next_start_takes_it_over_with_an_empty_list) {
     const std::string slots = bytes(16);
     ASSERT_TRUE(block->open());
     EXPECT_TRUE(bytes() == header(2) + slots) << "the same program opens it only once";
-    block.emplace(folder);
+    block.emplace(games, folder);
     EXPECT_FALSE(block->is_open());
     ASSERT_TRUE(block->open());
     EXPECT_TRUE(bytes() == header(0) + slots);
