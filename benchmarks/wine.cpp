@@ -80,7 +80,7 @@ BENCHMARK(from_finding_the_game_to_its_first_block)->Iterations(10)->Unit(benchm
 void a_copy_of_bytes(benchmark::State& state) {
     const auto blocks = std::make_shared<wine::GameBlocks>();
     blocks->set({game().link()->blocks()});
-    SharedBlock block(block_name, {.games = blocks});
+    SharedBlock block(block_name, {"/dev/shm", blocks});
     std::vector<std::byte> bytes(static_cast<std::size_t>(state.range(0)));
     for (auto _ : state) benchmark::DoNotOptimize(block.copy(bytes));
 }

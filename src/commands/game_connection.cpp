@@ -66,7 +66,7 @@ std::optional<TelemetryData> latest_frame(const telemetry::GameConnection& conne
 }
 
 std::optional<std::string> detect_running_game(const telemetry::GameConnection& connection) {
-    const auto game = telemetry::detect_game(platform::BlockSource{.games = connection.game_blocks});
+    const auto game = telemetry::detect_game(connection.options({}).block_source());
     return game ? std::optional(std::string(names::game(*game).id)) : std::nullopt;
 }
 

@@ -15,8 +15,11 @@ class GameBlocks;
 
 // Where named blocks are looked for: in the games that run under Wine, then among the files of a folder.
 struct BlockSource {
-    std::string folder = "/dev/shm";
-    std::shared_ptr<const wine::GameBlocks> games = {};
+    BlockSource(std::string in_folder = "/dev/shm", std::shared_ptr<const wine::GameBlocks> in_games = {})
+        : folder(std::move(in_folder)), games(std::move(in_games)) {}
+
+    std::string folder;
+    std::shared_ptr<const wine::GameBlocks> games;
 };
 
 // A named block of memory that another program publishes, read by copying: a publisher that cuts or removes

@@ -31,7 +31,7 @@ struct SharedMemory : testing::Test {
 };
 
 TEST_F(SharedMemory, follows_its_publisher) {
-    platform::SharedBlock block("Local\\page", {folder});
+    platform::SharedBlock block("Local\\page", folder);
     std::array<std::byte, 8> bytes{};
     EXPECT_FALSE(block.copy(bytes));
     publish("page", "abcd");
@@ -52,16 +52,16 @@ TEST_F(SharedMemory, follows_its_publisher) {
 TEST_F(SharedMemory, refuses_what_is_too_small_or_no_plain_file) {
     publish("page", "abcd");
     std::vector<std::byte> more(4097);
-    EXPECT_FALSE(platform::SharedBlock("page", {folder}).copy(more));
+    EXPECT_FALSE(platform::SharedBlock("page", folder).copy(more));
     fs::create_symlink(folder + "/page", folder + "/link");
-    EXPECT_EQ(platform::SharedBlock("link", {folder}).size(), 0U);
+    EXPECT_EQ(platform::SharedBlock("link", folder).size(), 0U);
     fs::create_directory(folder + "/folder");
-    EXPECT_EQ(platform::SharedBlock("folder", {folder}).size(), 0U);
+    EXPECT_EQ(platform::SharedBlock("folder", folder).size(), 0U);
 }
 
 TEST_F(SharedMemory, a_block_of_a_program_that_has_gone_is_not_in_use) {
     publish("page", "abcd");
-    EXPECT_FALSE(platform::shared_block_in_use("page", {folder}));
+    EXPECT_FALSE(platform::shared_block_in_use("page", folder));
     const pid_t game = fork();
     if (game == 0) {
         const std::string command = "exec -a 'C:\\games\\acs.exe' sleep 60 < " + folder + "/page";
@@ -74,10 +74,10 @@ TEST_F(SharedMemory, a_block_of_a_program_that_has_gone_is_not_in_use) {
     };
     for (int i = 0; i < 500 && !runs(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_TRUE(runs());
-    EXPECT_TRUE(platform::shared_block_in_use("page", {folder}));
+    EXPECT_TRUE(platform::shared_block_in_use("page", folder));
     kill(game, SIGKILL);
     waitpid(game, nullptr, 0);
-    EXPECT_FALSE(platform::shared_block_in_use("page", {folder}));
+    EXPECT_FALSE(platform::shared_block_in_use("page", folder));
 }
 
 }
