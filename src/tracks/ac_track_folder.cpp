@@ -1,7 +1,8 @@
 #include "tracks/ac_track_folder.h"
 
+#include "base/byte_order_mark.h"
 #include "base/log.h"
-#include "base/record/json_tree.h"
+#include "base/record/json.h"
 #include "base/text.h"
 #include "platform/find_path.h"
 #include "platform/read_file.h"
@@ -48,27 +49,11 @@ std::optional<Path> description_file(const Path& track, std::optional<std::strin
     return file ? file : find_path(track, {"ui", "ui_track.json"});
 }
 
-// Made by hand, as many of these files are. Of two members with one name nobody knows which is meant.
-Result<UiTrackInfo> parse_description(std::string_view text) {
-    auto info = TRY(from_json<UiTrackInfo>(text));
-    int names = 0, runs = 0;
-    const auto count = [&](int depth, Json::parse_event_t event, const Json& key) {
-        if (depth == 1 && event == Json::parse_event_t::key) {
-            names += key == "name" ? 1 : 0;
-            runs += key == "run" ? 1 : 0;
-        }
-        return true;
-    };
-    [[maybe_unused]] const Json walked = Json::parse(text, count);
-    if (names > 1 || runs > 1) return fail("duplicate field `{}`", names > 1 ? "name" : "run");
-    return info;
-}
-
 UiTrackInfo read_description(const Path& track, std::optional<std::string_view> layout) {
     const auto file = description_file(track, layout);
     const auto text = read_file(file);
     if (!text) return {};
-    const auto info = parse_description(*text);
+    const auto info = from_json<UiTrackInfo>(without_byte_order_mark(*text));
     if (!info) log_info("[AC_SPLINE] {} unreadable: {}", file->string(), info.error().text);
     return info.value_or(UiTrackInfo{});
 }

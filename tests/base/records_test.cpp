@@ -137,6 +137,8 @@ TEST(Records, refusals_name_the_fault) {
         {R"({"u8":90.5})", "invalid type: floating point `90.5`, expected u8"},
         {R"({"f32":1e39})", "invalid value: floating point `1e+39`, expected f32"},
         {R"({"text":"a","old_text":"b"})", "duplicate field `text`"},
+        {R"({"keys":[{"key_code":1,"key_name":"a","key_code":1}]})", "duplicate field `key_code`"},
+        {"\xEF\xBB\xBF{}", "a byte-order mark is no JSON"},
         {R"({"pin":4711})", "invalid type: integer, expected a string"},
         {R"({"wheels":[1,2]})", "invalid length 2, expected an array of length 4"},
         {R"({"keys":[{"key_code":1}]})", "missing field `key_name`"},
@@ -157,6 +159,11 @@ TEST(Records, refusals_name_the_fault) {
         EXPECT_EQ(read.error().text, text) << json;
     }
     EXPECT_FALSE(from_json<JsonText>(std::string(100'000, '[')));
+}
+
+TEST(Records, only_a_field_may_not_stand_twice) {
+    const auto e = from_json<Everything>(R"({"new":{"u8":1,"u8":2},"new":3,"levels":{"a":1,"a":2},"u8":4})");
+    EXPECT_EQ(e.value().levels.at("a"), 2);
 }
 
 TEST(Records, toml_numbers_that_are_not_finite_leave_the_default) {

@@ -1,3 +1,4 @@
+#include "base/byte_order_mark.h"
 #include "base/numbers.h"
 #include "base/record/json_tree.h"
 #include "base/text.h"
@@ -5,6 +6,8 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <list>
+#include <set>
 
 namespace records {
 namespace {
@@ -116,9 +119,73 @@ std::string found(const Json& json, bool hidden) {
     }
 }
 
+// A text as a tree. Of a key that stands twice in one object a tree holds only the later value, so it is
+// noted.
+class Document final : public Json::json_sax_t {
+public:
+    Json root;
+    std::string error;
+
+    [[nodiscard]] bool is_doubled(const Json& object, const std::string& key) const {
+        return !doubled_.empty() && doubled_.contains({object.get_ptr<const Json::object_t*>(), key});
+    }
+
+    bool null() override { return put(nullptr); }
+    bool boolean(bool value) override { return put(value); }
+    bool number_integer(number_integer_t value) override { return put(value); }
+    bool number_unsigned(number_unsigned_t value) override { return put(value); }
+    bool number_float(number_float_t value, const string_t&) override { return put(value); }
+    bool string(string_t& value) override { return put(value); }
+    bool binary(binary_t&) override { return false; }
+    bool start_object(std::size_t) override { return open(Json::value_t::object); }
+    bool start_array(std::size_t) override { return open(Json::value_t::array); }
+    bool end_object() override { return close(); }
+    bool end_array() override { return close(); }
+
+    bool key(string_t& name) override {
+        auto& object = open_.back()->get_ref<Json::object_t&>();
+        const auto [member, is_new] = object.emplace(name, nullptr);
+        member_ = &member->second;
+        if (is_new) return true;
+        doubled_.emplace(&object, name);
+        replaced_.push_back(std::move(*member_));
+        return true;
+    }
+
+    bool parse_error(std::size_t, const std::string&, const Json::exception& what) override {
+        error = what.what();
+        return false;
+    }
+
+private:
+    Json& next() {
+        if (open_.empty()) return root;
+        return open_.back()->is_array() ? open_.back()->get_ref<Json::array_t&>().emplace_back() : *member_;
+    }
+    bool put(Json value) {
+        next() = std::move(value);
+        return true;
+    }
+    bool open(Json::value_t kind) {
+        constexpr std::size_t deepest = 128;
+        open_.push_back(&(next() = kind));
+        if (open_.size() > deepest) error = "nested too deeply";
+        return error.empty();
+    }
+    bool close() {
+        open_.pop_back();
+        return true;
+    }
+
+    std::vector<Json*> open_;
+    Json* member_ = nullptr;
+    std::set<std::pair<const Json::object_t*, std::string>> doubled_;
+    std::list<Json> replaced_;  // kept, so that no later object gets the address of one of theirs
+};
+
 class Reader {
 public:
-    explicit Reader(FileNotes* notes) : notes_(notes) {}
+    explicit Reader(FileNotes* notes, const Document* source = nullptr) : notes_(notes), source_(source) {}
 
     Result<> read(const Type& type, void* value, const Json& json, bool hidden = false) {
         switch (type.kind) {
@@ -260,7 +327,8 @@ private:
             for (std::size_t i = 0; i < type.fields.size(); ++i) {
                 const Field& field = type.fields[i];
                 if (key != field.key && (field.also_read_as.empty() || key != field.also_read_as)) continue;
-                if (seen[i]) return fail("duplicate field `{}`", field.key);
+                if (seen[i] || (source_ && source_->is_doubled(json, key)))
+                    return fail("duplicate field `{}`", field.key);
                 seen[i] = true;
                 TRY(read_field(field, value, element));
                 break;
@@ -328,6 +396,7 @@ private:
     }
 
     FileNotes* notes_;  // null: read as JSON
+    const Document* source_;
     bool skipped_ = false;
 };
 
@@ -389,7 +458,10 @@ Result<> read_toml_tree(const Type& type, void* value, const Json& json, FileNot
 }
 
 Result<> read_json_text(const Type& type, void* value, std::string_view text) {
-    return read_json(type, value, TRY(parse_json(text)));
+    if (without_byte_order_mark(text).size() != text.size()) return fail("a byte-order mark is no JSON");
+    Document document;
+    if (!Json::sax_parse(text, &document)) return fail("{}", document.error);
+    return Reader(nullptr, &document).read(type, value, document.root);
 }
 
 Json to_tree(const Type& type, const void* value) {
@@ -407,23 +479,7 @@ std::string json_quoted(std::string_view text) {
 }
 
 Result<Json> parse_json(std::string_view text) {
-    constexpr int deepest = 128;
-    int depth = 0;
-    bool quoted = false;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
-        if (quoted && c == '\\')
-            ++i;
-        else if (c == '"')
-            quoted = !quoted;
-        else if (!quoted && (c == '[' || c == '{') && ++depth > deepest)
-            return fail("nested too deeply");
-        else if (!quoted && (c == ']' || c == '}'))
-            --depth;
-    }
-    try {
-        return Json::parse(text);
-    } catch (const Json::exception& error) {
-        return fail("{}", error.what());
-    }
+    records::Document document;
+    if (!Json::sax_parse(text, &document)) return fail("{}", document.error);
+    return std::move(document.root);
 }

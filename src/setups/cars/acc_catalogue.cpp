@@ -2,6 +2,8 @@
 
 #include "setups/tables.h"
 
+#include <memory>
+
 namespace setups {
 namespace {
 
@@ -23,7 +25,7 @@ constexpr auto description(Of<Row>) {
                   field<&Row::axle_pressure_offsets>());
 }
 
-using Catalogue = std::map<std::string, AccCar, std::less<>>;
+using Catalogue = std::map<std::string, std::shared_ptr<const AccCar>, std::less<>>;
 
 Result<Catalogue> read_catalogue() {
     Catalogue cars;
@@ -33,7 +35,8 @@ Result<Catalogue> read_catalogue() {
                    .hidden_ride_heights = row.hidden_ride_heights,
                    .axle_pressure_offsets = row.axle_pressure_offsets};
         TRY(set_ranges(car.limits, row.ranges));
-        for (const std::string& id : row.ids) cars.emplace(id, car);
+        const auto shared = std::make_shared<const AccCar>(car);
+        for (const std::string& id : row.ids) cars.emplace(id, shared);
     }
     return cars;
 }
@@ -43,7 +46,7 @@ Result<Catalogue> read_catalogue() {
 const AccCar* acc_car_catalogue(std::string_view car) {
     static const Catalogue cars = or_empty(read_catalogue(), "[SETUP] Failed to load acc_cars.json");
     const auto found = cars.find(car);
-    return found == cars.end() ? nullptr : &found->second;
+    return found == cars.end() ? nullptr : found->second.get();
 }
 
 std::optional<float> catalogue_value_delta(names::GameKind game, std::string_view car, float brake_bias) {

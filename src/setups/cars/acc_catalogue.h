@@ -34,7 +34,7 @@ struct AccCar {
     std::optional<std::array<float, 2>> axle_pressure_offsets;  // psi that its tyres gain beyond the usual
 };
 
-// By the exact id; null for any other text.
+// By the exact id; null for any other text. Two ids of one car give the same record.
 [[nodiscard]] const AccCar* acc_car_catalogue(std::string_view car);
 
 // The brake bias as the game shows it, from the one that it reports. None for an ACC car that is not known.

@@ -1,0 +1,29 @@
+#include "setups/baselines/baseline_store.h"
+
+#include "base/threads.h"
+#include "setups/baselines/baselines.h"
+
+namespace setups {
+
+BaselineStore::BaselineStore() : none_(std::make_shared<const Baselines>()) {}
+
+void BaselineStore::choose(names::GameKind game, BlockingPool& pool) {
+    chosen_ = game;
+    pool.run("baseline setups", [this] { std::ignore = of(chosen_); });
+}
+
+std::shared_ptr<const Baselines> BaselineStore::loaded(names::GameKind game) const {
+    const auto published = published_.get();
+    return published->game == game ? published->baselines : none_;
+}
+
+std::shared_ptr<const Baselines> BaselineStore::of(names::GameKind game) {
+    const auto loading = loading_.lock();
+    if (const auto published = published_.get(); published->game == game) return published->baselines;
+    auto baselines = std::make_shared<const Baselines>(load_baselines(game));
+    if (game == chosen_)
+        published_.set(OfGame{game, baselines});  // not those of a game that was left meanwhile
+    return baselines;
+}
+
+}

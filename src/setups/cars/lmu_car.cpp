@@ -1,0 +1,51 @@
+#include "setups/cars/lmu_car.h"
+
+#include "base/text.h"
+#include "names/lmu_cars.h"
+#include "setups/log_target.h"
+
+namespace setups {
+
+std::optional<GarageValue> LmuCar::setting(std::string_view key) const {
+    auto value = garage ? value_of(*garage, key) : std::nullopt;
+    return value && value->min <= value->max ? value : std::nullopt;
+}
+
+std::optional<BrakeBiasPoint> LmuCar::garage_bias() const {
+    const auto balance =
+        loaded && loaded->brake_balance ? loaded->brake_balance : setting(telemetry::lmu::brake_balance);
+    if (!balance) return std::nullopt;
+    return telemetry::lmu::parse_lmu_bias_value(fmt::format("{}//{}", balance->current, balance->text));
+}
+
+LmuCar lmu_car(telemetry::lmu::Garage& garage, std::string_view name) {
+    LmuCar car{
+        .name = std::string(trim(name)), .garage = garage.values_of(name), .loaded = garage.loaded(name)};
+    // A team's name may hide the model; the folder that the car is installed in does not.
+    const auto installed =
+        car.loaded && car.loaded->folder ? names::lmu_car_model(*car.loaded->folder) : std::nullopt;
+    car.model = installed.value_or(names::car_class_key(car.name));
+    if (const auto reading = car.garage_bias()) car.bias_points.push_back(*reading);
+    std::ranges::copy(garage.bias_points.of(car.name), std::back_inserter(car.bias_points));
+    if (car.model != car.name)
+        std::ranges::copy(garage.bias_points.of(car.model), std::back_inserter(car.bias_points));
+    return car;
+}
+
+std::int32_t lmu_export_click(const LmuCar& car, std::string_view garage_key, std::int32_t click) {
+    const auto range = car.setting(garage_key);
+    if (!range) return click;
+    const std::int32_t inside = clamp_param_index(click, *range);
+    if (inside == click) return click;
+    if (clamp_param_index(range->current, *range) == range->current) {
+        setup_log.info(
+            "[SETUP] CVX-5821: LMU export {} {} is outside {}..{} for {}, using the garage value {}",
+            garage_key, click, range->min, range->max, car.name, range->current);
+        return range->current;
+    }
+    setup_log.info("[SETUP] CVX-5610: LMU export {} {} clamped to {} ({}..{} for {})", garage_key, click,
+                   inside, range->min, range->max, car.name);
+    return inside;
+}
+
+}

@@ -1,0 +1,89 @@
+#include "setups/formats/ac_file.h"
+
+#include "setups/cars/ac_car_files.h"
+#include "setups/cars/brake_bias.h"
+
+namespace setups {
+namespace {
+
+constexpr std::string_view value_key = "VALUE";
+
+struct WholeSetting {
+    std::string_view section;
+    std::int32_t SetupValues::*value;
+};
+constexpr std::array whole_settings{
+    WholeSetting{"ARB_FRONT", &SetupValues::front_arb},
+    WholeSetting{"ARB_REAR", &SetupValues::rear_arb},
+    WholeSetting{"BRAKE_POWER_MULT", &SetupValues::brake_pressure},
+    WholeSetting{"DIFF_POWER", &SetupValues::diff_preload},
+    WholeSetting{"WING_1", &SetupValues::front_wing},
+    WholeSetting{"WING_2", &SetupValues::rear_wing},
+};
+
+std::optional<float> real(const SectionedSetup& file, std::string_view section) {
+    const auto value = number_from<float>(file.text(section, value_key).value_or(""));
+    return value && std::isfinite(*value) ? value : std::nullopt;
+}
+
+std::optional<PerWheel<float>> all_wheels(const SectionedSetup& file, std::string_view name) {
+    PerWheel<float> values{};
+    for (std::size_t wheel = 0; wheel < values.size(); ++wheel) {
+        const auto value = real(file, ac_wheel_section(name, wheel));
+        if (!value) return std::nullopt;
+        values[wheel] = *value;
+    }
+    return values;
+}
+
+}
+
+void apply_ac_setup_ini(ManagedSetup& setup, const SectionedSetup& file) {
+    const auto whole = [&](std::string_view section) { return file.whole(section, value_key); };
+    SetupValues& values = setup.values;
+    SetupVariant& practice = setup.variant(practice_dry);
+    if (const auto fuel = whole("FUEL")) practice.fuel_l = static_cast<float>(*fuel);
+    if (const auto pressures = all_wheels(file, "PRESSURE")) practice.tyre_pressures_psi = *pressures;
+    if (const auto camber = all_wheels(file, "CAMBER"))
+        std::ranges::transform(*camber, values.camber.begin(), rounded);
+    if (const auto toe = all_wheels(file, "TOE"))
+        std::ranges::transform(*toe, values.toe.begin(),
+                               [](float degrees) { return saturated<std::int32_t>(degrees * 100); });
+    if (const auto abs = whole("ABS")) setup.set_abs(*abs);
+    for (const std::string_view name : {"TC", "TRACTION_CONTROL"})  // the later one holds
+        if (const auto tc = whole(name)) setup.set_tc(*tc);
+    for (const std::string_view name : {"BRAKE_BIAS", "FRONT_BIAS"})
+        if (const auto bias = real(file, name)) practice.brake_bias = bias;
+    for (const auto& [section, value] : whole_settings)
+        values.*value = whole(section).value_or(values.*value);
+    values.filled = true;
+}
+
+SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, SectionedSetup own_file) {
+    const SetupValues values = setup.values_in(variant);
+    SectionedSetup file = std::move(own_file);
+    const auto set = [&](std::string_view section, auto value) {
+        if (!setup.ac_car)
+            file.set(section, value_key, rounded(static_cast<float>(value)));
+        else if (ac_param_is_adjustable(*setup.ac_car, section))
+            file.set(section, value_key,
+                     rounded(setup.ac_car->range(section)->snapped(static_cast<float>(value))));
+    };
+    set("FUEL", setup.variant(variant).fuel_l);
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        set(ac_wheel_section("PRESSURE", wheel), setup.variant(variant).tyre_pressures_psi[wheel]);
+        set(ac_wheel_section("CAMBER", wheel), values.camber[wheel]);
+    }
+    set("ABS", values.abs);
+    set("TRACTION_CONTROL", values.tc);
+    for (const auto& [section, value] : whole_settings) set(section, values.*value);
+    if (const auto bias = ac_front_bias(setup, variant)) file.set("FRONT_BIAS", value_key, *bias);
+    return file;
+}
+
+std::string ac_setup_text(std::string_view car, SectionedSetup file) {
+    file.sections.erase("CAR");
+    return fmt::format("[CAR]\nMODEL={}\n\n{}", for_one_line(car), file.sections_text());
+}
+
+}

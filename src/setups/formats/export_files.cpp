@@ -1,0 +1,124 @@
+#include "setups/formats/export_files.h"
+
+#include "base/digest.h"
+#include "base/record/json.h"
+#include "platform/read_file.h"
+#include "platform/replace_file.h"
+#include "setups/log_target.h"
+
+#include <algorithm>
+
+namespace setups {
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::file_type type_of(const fs::path& path) {
+    std::error_code ignored;
+    return fs::symlink_status(path, ignored).type();
+}
+
+// The program ends without waiting for its threads: under a fixed name, the next write clears what it left.
+Result<> replace(const fs::path& file, std::string_view bytes) {
+    return platform::replace_file(file, bytes, file.parent_path() / ".corvex-writing.tmp");
+}
+
+// "Corvex Race Dry 24C (porsche_992_gt3_r, Spa) 2.json". One that holds these bytes already will do.
+fs::path free_name(const fs::path& folder, const fs::path& file, std::string_view bytes) {
+    const fs::path track = file.parent_path(), car = track.parent_path();
+    for (int number = 1;; ++number) {
+        fs::path name =
+            folder
+            / fmt::format("{} ({}, {}){}{}", file.stem().string(), car.filename().string(),
+                          track.filename().string(), number == 1 ? "" : fmt::format(" {}", number),
+                          file.extension().string());
+        const fs::file_type type = type_of(name);
+        if (type == fs::file_type::not_found || type == fs::file_type::none) return name;
+        if (type == fs::file_type::regular && platform::read_file(name) == bytes) return name;
+    }
+}
+
+}
+
+ExportFiles::ExportFiles(const fs::path& data_folder)
+    : digests_file_(data_folder / "written_setups.json"), kept_folder_(data_folder / "kept_setups") {}
+
+Result<bool> ExportFiles::write_if_changed(const fs::path& file, std::string_view bytes) {
+    const fs::file_type type = type_of(file);
+    if (type == fs::file_type::regular) {
+        const std::string old = TRY(platform::read_file(file));
+        if (old == bytes) {
+            setup_log.info("[SETUP] CVX-4226: {} is already identical, leaving it untouched", file.string());
+            remember(file, bytes);
+            return false;
+        }
+        TRY(keep_unless_ours(file, old));
+    } else if (type != fs::file_type::not_found) {
+        return fail("something other than a file has this name");
+    }
+    TRY(replace(file, bytes));
+    remember(file, bytes);
+    return true;
+}
+
+void ExportFiles::remove_old_exports(const ExportPlace& place, SessionKind session,
+                                     std::span<const fs::path> stay) {
+    const auto folder = export_folder(place);
+    if (!folder || type_of(*folder) == fs::file_type::not_found) return;
+    const std::string_view word = session_kind_as_str(session), game = name_of(place.game);
+    const auto failed = [&](std::string_view why) {
+        setup_log.warning("[SETUP] Failed to cleanup old {} {} setups: {}", game, word, why);
+    };
+    std::error_code error;
+    const auto files = regular_files_in(*folder, error);
+    if (error) return failed(error.message());
+    int count = 0;
+    for (const fs::path& file : files) {
+        if (!is_export_name(place, session, file.filename().string()) || std::ranges::count(stay, file) > 0)
+            continue;
+        if (const Result<> removed = remove(file); !removed) return failed(removed.error().text);
+        ++count;
+        if (place.game == names::GameKind::ACC)
+            LogTarget{"corvex_lumora_lib::setups::acc_parser"}.info("[SETUP] Cleaned up old {} setup: {}",
+                                                                    word, file.string());
+    }
+    if (count > 0) setup_log.info("[SETUP] Cleaned up {} old {} {} setup(s)", count, game, word);
+}
+
+Result<> ExportFiles::remove(const fs::path& file) {
+    TRY(keep_unless_ours(file, TRY(platform::read_file(file))));
+    std::error_code error;
+    fs::remove(file, error);
+    if (error) return fail("{}", error.message());
+    return {};
+}
+
+Result<> ExportFiles::keep_unless_ours(const fs::path& file, std::string_view bytes) {
+    const Digests digests = read_digests();
+    if (std::ranges::count(digests, blake3_hex(bytes), &Digests::value_type::second) > 0) return {};
+    std::error_code ignored;  // the copy says what is wrong
+    fs::create_directories(kept_folder_, ignored);
+    const fs::path copy = free_name(kept_folder_, file, bytes);
+    if (const Result<> copied = replace(copy, bytes); !copied)
+        return fail("it was saved by the driver, and no copy could be kept in {}: {}", kept_folder_.string(),
+                    copied.error().text);
+    setup_log.info("[SETUP] {} was saved by the driver: it is kept as {}", file.string(), copy.string());
+    return {};
+}
+
+// A list that is lost costs a few needless copies, and nothing else.
+void ExportFiles::remember(const fs::path& file, std::string_view bytes) {
+    Digests digests = read_digests();
+    const std::string digest = blake3_hex(bytes);
+    if (std::exchange(digests[file], digest) == digest) return;
+    std::erase_if(digests,
+                  [](const auto& entry) { return type_of(entry.first) == fs::file_type::not_found; });
+    if (const Result<> saved = replace(digests_file_, to_json(digests)); !saved)
+        setup_log.warning("[SETUP] Failed to write {}: {}", digests_file_.string(), saved.error().text);
+}
+
+ExportFiles::Digests ExportFiles::read_digests() const {
+    return platform::read_file(digests_file_).and_then(from_json<Digests>).value_or(Digests());
+}
+
+}

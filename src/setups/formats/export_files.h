@@ -1,0 +1,37 @@
+#pragma once
+#include "base/result.h"
+#include "setups/formats/export_names.h"
+
+#include <map>
+#include <span>
+
+namespace setups {
+
+// The only door into the driver's setup folders. A driver loads our setup, changes it and saves it under our
+// very name: so a file is ours only while it has the bytes that we gave it. Any other is copied to
+// `kept_setups` in the data folder before it is replaced or removed, and stays as it is when that fails.
+// It waits for the disk and has no lock: one thread owns it, and not the loop's.
+class ExportFiles {
+public:
+    explicit ExportFiles(const std::filesystem::path& data_folder);
+
+    // False: the file had these bytes already, and keeps its time stamp. After an error the old one is whole.
+    [[nodiscard]] Result<bool> write_if_changed(const std::filesystem::path& file, std::string_view bytes);
+
+    // Once the new ones are written, which `stay`: our other files for this session, dry and wet. A failure
+    // is only logged.
+    void remove_old_exports(const ExportPlace& place, SessionKind session,
+                            std::span<const std::filesystem::path> stay);
+
+private:
+    using Digests = std::map<std::string, std::string>;  // by path
+
+    [[nodiscard]] Result<> keep_unless_ours(const std::filesystem::path& file, std::string_view bytes);
+    [[nodiscard]] Result<> remove(const std::filesystem::path& file);
+    void remember(const std::filesystem::path& file, std::string_view bytes);
+    [[nodiscard]] Digests read_digests() const;
+
+    std::filesystem::path digests_file_, kept_folder_;
+};
+
+}

@@ -1,0 +1,204 @@
+#include "setups/formats/export_names.h"
+
+#include "base/text.h"
+#include "names/letters.h"
+#include "names/track_identity.h"
+#include "platform/find_path.h"
+#include "platform/simulator_folders.h"
+#include "platform/steam_libraries.h"
+#include "setups/formats/sectioned_setup.h"
+#include "setups/log_target.h"
+
+namespace setups {
+namespace {
+
+namespace fs = std::filesystem;
+using names::GameKind;
+using Shape = GameExportContext::Shape;
+
+// In the order of GameKind
+constexpr std::array contexts{GameExportContext{"ACC", "json", Shape::car_and_track},
+                              GameExportContext{"AC", "ini", Shape::car_and_track},
+                              GameExportContext{"AC Evo", "carsetup", Shape::car_and_track},
+                              GameExportContext{"RaceRoom", "svm", Shape::track_and_layout},
+                              GameExportContext{"LMU", "svm", Shape::lmu_track}};
+
+// Of "Monza" and "monza" a game would see only one.
+std::optional<fs::path> below(std::optional<fs::path> folder, std::initializer_list<std::string_view> names) {
+    for (const std::string_view name : names)
+        if (folder) folder = platform::find_path(*folder, {name}).value_or(*folder / name);
+    return folder;
+}
+
+bool is_plain_name(std::string_view name) {
+    return name.find_first_not_of(". ") != std::string_view::npos
+           && name.find_first_of("/\\") == std::string_view::npos && for_one_line(name) == name;
+}
+
+// Takes `part` off the front of `rest`, if it stands there.
+bool skip(std::string_view& rest, std::string_view part) {
+    if (!rest.starts_with(part)) return false;
+    rest.remove_prefix(part.size());
+    return true;
+}
+bool skip_digits(std::string_view& rest) {
+    const std::string_view digits = rest.substr(0, rest.find_first_not_of("0123456789"));
+    return !digits.empty() && skip(rest, digits);
+}
+
+// In lower case
+bool is_label(std::string_view rest, std::string_view session) {
+    if (!skip(rest, "corvex ") || !skip(rest, session) || !(skip(rest, " dry ") || skip(rest, " wet ")))
+        return false;
+    skip(rest, "-");
+    if (!skip_digits(rest) || !skip(rest, "c")) return false;
+    return rest.empty() || (skip(rest, " ") && skip_digits(rest) && rest == "-stop");
+}
+
+// As earlier versions called ACC's files
+bool is_early_label(std::string_view rest, std::string_view session) {
+    return skip(rest, "corvex_") && skip(rest, session) && (rest.empty() || rest == "_dry" || rest == "_wet");
+}
+
+template <class Wanted>
+std::vector<fs::path> entries_in(const fs::path& folder, std::error_code& error, Wanted wanted) {
+    std::vector<fs::path> found;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (wanted(*entry)) found.push_back(entry->path());
+    if (error) found.clear();
+    std::ranges::sort(found);
+    return found;
+}
+
+}
+
+const GameExportContext* game_export_context(GameKind game) {
+    const auto index = static_cast<std::size_t>(game);
+    return index < contexts.size() ? &contexts[index] : nullptr;
+}
+
+std::optional<fs::path> setup_dir_for_game(const fs::path& home, GameKind game) {
+    using enum platform::KnownFolder;
+    const auto known = [&](platform::KnownFolder folder) {
+        return platform::simulator_folder(home, game, folder);
+    };
+    switch (game) {
+        case GameKind::ACC: return below(known(documents), {"Assetto Corsa Competizione", "Setups"});
+        case GameKind::AC: return below(known(documents), {"Assetto Corsa", "setups"});
+        case GameKind::ACEvo: {
+            const auto saved = known(saved_games);
+            return below(saved ? saved : below(known(profile), {"Saved Games"}), {"ACE", "Car Setups"});
+        }
+        case GameKind::RaceRoom:
+            return below(known(documents),
+                         {"My Games", "SimBin", "RaceRoom Racing Experience", "UserData", "CarSetups"});
+        case GameKind::LMU: {
+            const auto installed = platform::steam_game_folders(home, "Le Mans Ultimate");
+            return installed.empty() ? std::nullopt
+                                     : below(installed.front(), {"UserData", "player", "Settings"});
+        }
+        default: return std::nullopt;
+    }
+}
+
+std::string resolve_lmu_track_folder(const fs::path& setups_dir, std::string_view track) {
+    const auto letters = [](std::string_view name) {
+        return replace_all(names::normalize_car_key(name), "_", "");
+    };
+    const auto key = [](std::string_view name) { return names::resolve_track_alias(name, std::nullopt).key; };
+    // A layout lies in the folder of its venue: "bahrain_outer" in "Bahrain".
+    const auto likeness = [&](const fs::path& folder) {
+        const std::string name = folder.filename();
+        if (letters(name) == letters(track)) return 3;
+        if (key(name) == key(track)) return 2;
+        const std::string words = fmt::format("_{}_{}_", names::normalize_car_key(track), key(track));
+        return words.find(fmt::format("_{}_", key(name))) != std::string::npos ? 1 : 0;
+    };
+    const auto folders = folders_in(setups_dir);
+    const auto best = std::ranges::max_element(folders, {}, likeness);
+    return best != folders.end() && likeness(*best) > 0 ? best->filename().string() : std::string(track);
+}
+
+std::optional<fs::path> export_folder(const ExportPlace& place) {
+    const GameExportContext* context = game_export_context(place.game);
+    if (!context) return std::nullopt;
+    std::vector<std::string> names{place.car, place.track};
+    if (context->shape == Shape::track_and_layout) names = {place.track, place.layout.value_or("Grand Prix")};
+    if (context->shape == Shape::lmu_track) names = {resolve_lmu_track_folder(place.setups_dir, place.track)};
+    std::optional folder(place.setups_dir);
+    for (const std::string& name : names) {
+        if (!is_plain_name(name)) {
+            setup_log.warning("[SETUP] No {} setup is written: '{}' is not the name of a folder",
+                              context->sim_label, for_one_line(name));
+            return std::nullopt;
+        }
+        folder = below(folder, {name});
+    }
+    return folder;
+}
+
+std::string export_label(VariantKey variant, std::int32_t temperature, std::optional<std::int32_t> stops) {
+    return fmt::format("Corvex {} {} {}C{}", capitalised(session_kind_as_str(variant.session)),
+                       variant.wet ? "Wet" : "Dry", temperature,
+                       stops ? fmt::format(" {}-Stop", *stops) : "");
+}
+
+std::optional<fs::path> exported_setup_path(const ExportPlace& place, std::string_view label) {
+    const auto folder = export_folder(place);
+    if (!folder) return std::nullopt;
+    const GameExportContext& context = *game_export_context(place.game);
+    std::error_code error;
+    fs::create_directories(*folder, error);
+    if (error) {
+        setup_log.warning("[SETUP] Failed to create {} setup directory {}: {}", context.sim_label,
+                          folder->string(), error.message());
+        return std::nullopt;
+    }
+    const std::string prefix = place.game == GameKind::RaceRoom ? raceroom_file_prefix(place.car) : "";
+    return *folder / fmt::format("{}{}.{}", prefix, label, context.extension);
+}
+
+std::string raceroom_file_prefix(std::string_view car) {
+    constexpr std::string_view forbidden = "/\\:*?\"<>|";  // on Windows
+    std::string name = for_one_line(car);
+    std::ranges::replace_if(
+        name, [&](char c) { return forbidden.find(c) != std::string_view::npos; }, '_');
+    return name + "_";
+}
+
+bool is_export_name(const ExportPlace& place, SessionKind session, std::string_view file_name) {
+    const GameExportContext* context = game_export_context(place.game);
+    if (!context) return false;
+    const bool is_acc = place.game == GameKind::ACC;  // where the letter case never counts
+    const std::string name = is_acc ? lower_ascii(file_name) : std::string(file_name);
+    const std::string ending = fmt::format(".{}", context->extension);
+    std::string_view label = name;
+    if (place.game == GameKind::RaceRoom && !skip(label, raceroom_file_prefix(place.car))) return false;
+    if (!label.ends_with(ending) || !(is_acc || label.starts_with("Corvex "))) return false;
+    const std::string lowered = lower_ascii(label.substr(0, label.size() - ending.size()));
+    const std::string_view word = session_kind_as_str(session);
+    return is_label(lowered, word) || (is_acc && is_early_label(lowered, word));
+}
+
+bool is_own_setup_file(const fs::path& file) {
+    const std::string name = "_" + file.filename().string();
+    return name.find("_Corvex ") != std::string::npos || name.find("_Corvex-Best ") != std::string::npos
+           || name.starts_with("_corvex_");
+}
+
+std::vector<fs::path> regular_files_in(const fs::path& folder, std::error_code& error) {
+    return entries_in(folder, error, [](const fs::directory_entry& entry) {
+        std::error_code ignored;
+        return fs::is_regular_file(entry.symlink_status(ignored));
+    });
+}
+
+std::vector<fs::path> folders_in(const fs::path& folder) {
+    std::error_code error;
+    return entries_in(folder, error, [](const fs::directory_entry& entry) {
+        std::error_code ignored;
+        return entry.is_directory(ignored);
+    });
+}
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include "setups/cars/lmu_car.h"
+#include "setups/formats/acc_setup.h"
+#include "setups/formats/export_names.h"
+#include "setups/formats/sectioned_setup.h"
+
+// A template is a setup of the driver's own, which gives ours all that we do not manage. It is only ever
+// read.
+namespace setups {
+
+// Their errors name the file.
+[[nodiscard]] Result<AccSetup> read_acc_template(const std::filesystem::path& file);
+[[nodiscard]] Result<SectionedSetup> read_sectioned_template(const std::filesystem::path& file);
+[[nodiscard]] Result<SectionedSetup> read_lmu_template(const std::filesystem::path& file);
+
+// The newest file in the folder of the export that reads, is of this car and is none of ours; in LMU then
+// the newest of its other tracks. AC EVO has none. `lmu` counts only in that game.
+[[nodiscard]] std::optional<std::filesystem::path> find_export_template(const ExportPlace& place,
+                                                                        const LmuCar& lmu = {});
+
+// Each of the driver's files of an LMU car tells one point of its brake bias scale. They are read once.
+class LmuClassSetups {
+public:
+    void add_bias_points(LmuCar& car, const std::filesystem::path& setups_dir);
+
+private:
+    std::map<std::string, std::vector<BrakeBiasPoint>> by_model_;
+};
+
+}
