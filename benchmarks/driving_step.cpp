@@ -20,6 +20,18 @@ using telemetry::TelemetryData;
 
 constexpr int ticks_of_race = 100'000;
 
+// 5,000 laps in 250 races at Spa
+bool store_years(database::Database& store, const std::string& car) {
+    return store.run_script(R"sql(
+            WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 250)
+            INSERT INTO sessions (track_name, car_name, started_at, session_type, game)
+                SELECT 'spa', 'car', i * 9000, 10, 'acc' FROM n;
+            WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 4999)
+            INSERT INTO laps (session_id, lap_number, lap_time, completed_at, start_speed)
+                SELECT i / 20 + 1, i % 20 + 1, 138 + i % 7, i * 450, 180 FROM n;)sql")
+           && store.run("UPDATE sessions SET car_name = ?1", car);
+}
+
 // A lap again and again; each is a little slower than the one before.
 struct Race : StepInStore {
     std::vector<TelemetryData> lap =
@@ -28,6 +40,7 @@ struct Race : StepInStore {
     Race() : StepInStore(tracks::built_in_section_data()) {
         for (auto& [number, level] : config->coaching.levels)
             level = {.enabled = true, .intensity = "aggressive"};
+        if (!store_years(*store.lock(), lap.front().car)) std::abort();
     }
 
     telemetry::FrameTick next() {
@@ -70,10 +83,11 @@ void race(benchmark::State& state) {
         const auto tick = race.next();
         const auto before = race.profiler.totals();
         const auto start = std::chrono::steady_clock::now();
-        race.run(tick);
+        race.run_as_the_loop_does(tick);
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
         state.SetIterationTime(time.count());
         race.profiler.begin_stage(0);
+        race.wait_for_other_threads();  // as they would be after 33 ms
 
         const auto after = race.profiler.totals();
         for (std::size_t stage = 1; stage < stages.size(); ++stage)
@@ -94,6 +108,28 @@ void race(benchmark::State& state) {
 }
 BENCHMARK(race)->UseManualTime()->Iterations(ticks_of_race)->Unit(benchmark::kMillisecond);
 
+// The tick that opens a session's row and asks for its references, and the one that takes them
+void first_ticks_of_a_session(benchmark::State& state) {
+    const LogCapture quiet;
+    Race race;
+    std::array<std::vector<double>, 2> ms;
+    for (auto _ : state) {
+        race.step.reset(telemetry::SessionBreak::disconnected);
+        race.step.keep_rows();
+        for (std::vector<double>& of_tick : ms) {
+            const auto tick = race.next();
+            const Instant start = race.watch.now();
+            race.run_as_the_loop_does(tick);
+            of_tick.push_back(seconds_between(start, race.watch.now()) * 1000);
+            race.wait_for_other_threads();
+        }
+        state.SetIterationTime(ms[0].back() / 1000);
+    }
+    report(state, ms[0], "first");
+    report(state, ms[1], "second");
+}
+BENCHMARK(first_ticks_of_a_session)->UseManualTime()->Iterations(100)->Unit(benchmark::kMillisecond);
+
 // ---- what a completed lap may read, in a store of 5,000 laps ----------------------------------------------
 
 struct Years {
@@ -102,13 +138,7 @@ struct Years {
 
     Years() {
         auto samples = database::Database::open_samples(folder.files, folder.program).value();
-        const bool done = store.attach_samples() && store.run_script(R"sql(
-            WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 250)
-            INSERT INTO sessions (track_name, car_name, started_at, session_type, game)
-                SELECT 'spa', 'car', i * 9000, 10, 'acc' FROM n;
-            WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 4999)
-            INSERT INTO laps (session_id, lap_number, lap_time, completed_at, start_speed)
-                SELECT i / 20 + 1, i % 20 + 1, 138 + i % 7, i * 450, 180 FROM n;)sql");
+        const bool done = store.attach_samples() && store_years(store, "car");
         if (!done) std::abort();
         const simulator::Drive drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 2});
         std::vector<database::SampleBatchEntry> batch;

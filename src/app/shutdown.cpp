@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "platform/restart.h"
 
-#include <cstdio>
 #include <cstdlib>
 
 namespace app {
@@ -13,8 +12,7 @@ static void prepare_exit(AppState& state) {
 }
 
 void leave(int exit_code) {
-    flush_log();
-    std::fflush(nullptr);
+    flush_log();  // and no fflush: it would wait for a standard output that nobody reads
     std::_Exit(exit_code);
 }
 

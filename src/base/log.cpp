@@ -1,12 +1,14 @@
 #include "base/log.h"
 
+#include "base/log_writer.h"
 #include "base/text.h"
 
 #include <spdlog/logger.h>
 #include <spdlog/sinks/basic_file_sink.h>
-#include <spdlog/sinks/stdout_sinks.h>
 
 #include <array>
+#include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <memory>
 #include <mutex>
@@ -23,7 +25,7 @@ struct Record {
 
 struct Log {
     std::mutex mutex;
-    std::unique_ptr<spdlog::logger> outputs;  // null until start_log
+    std::unique_ptr<LogWriter> file, screen;  // null until start_log
     std::vector<Record> early;
     std::string* capture = nullptr;
     std::set<std::string, std::less<>> told;
@@ -40,7 +42,19 @@ std::string_view name_of(LogLevel level) {
 }
 
 void write(Log& log, const Record& record) {
-    log.outputs->info(format_log_line(record.time, record.level, record.target, record.message));
+    std::string line = format_log_line(record.time, record.level, record.target, record.message);
+    log.file->add(line);
+    log.screen->add(std::move(line));
+}
+
+std::string gap_line(std::size_t count) {
+    return format_log_line(std::chrono::system_clock::now(), LogLevel::warning, LogTarget().name,
+                           fmt::format("[LOG] {} lines dropped: this output did not keep up", count));
+}
+
+void write_to_screen(const std::string& line) {
+    std::puts(line.c_str());
+    std::fflush(stdout);
 }
 
 }
@@ -65,7 +79,7 @@ void write_log(LogLevel level, std::string_view target, std::string_view message
         return;
     }
     Record record{std::chrono::system_clock::now(), level, std::string(target), std::string(message)};
-    if (log.outputs)
+    if (log.file)
         write(log, record);
     else
         log.early.push_back(std::move(record));
@@ -74,16 +88,22 @@ void write_log(LogLevel level, std::string_view target, std::string_view message
 bool start_log(const std::string& file) {
     Log& log = the_log();
     const std::lock_guard guard(log.mutex);
+    std::shared_ptr<spdlog::logger> disk;
     try {
-        const std::shared_ptr<spdlog::sinks::sink> screen = std::make_shared<spdlog::sinks::stdout_sink_mt>();
-        const std::shared_ptr<spdlog::sinks::sink> disk =
-            std::make_shared<spdlog::sinks::basic_file_sink_mt>(file);
-        log.outputs = std::make_unique<spdlog::logger>("log", spdlog::sinks_init_list{screen, disk});
+        disk = std::make_shared<spdlog::logger>("log",
+                                                std::make_shared<spdlog::sinks::basic_file_sink_st>(file));
     } catch (const spdlog::spdlog_ex&) {
         return false;
     }
-    log.outputs->set_pattern("%v");
-    log.outputs->flush_on(spdlog::level::trace);  // a crash must not swallow the lines that explain it
+    disk->set_pattern("%v");
+    disk->flush_on(spdlog::level::trace);  // a crash must not swallow the lines that explain it
+    log.file = std::make_unique<LogWriter>(
+        LogWriter::Output{.thread_name = "log file",
+                          .write = [disk](const std::string& line) { disk->info(line); },
+                          .gap_line = gap_line});
+    log.screen = std::make_unique<LogWriter>(LogWriter::Output{
+        .thread_name = "log output", .write = write_to_screen, .gap_line = gap_line, .is_file = false});
+    std::atexit(flush_log);
     for (const Record& record : log.early) write(log, record);
     log.early.clear();
     return true;
@@ -96,9 +116,8 @@ bool first_time(std::string_view what) {
 }
 
 void flush_log() {
-    Log& log = the_log();
-    const std::lock_guard guard(log.mutex);
-    if (log.outputs) log.outputs->flush();
+    LogWriter::drain_all(LogWriter::Which::files, std::chrono::seconds(5));
+    LogWriter::drain_all(LogWriter::Which::others, std::chrono::milliseconds(500));
 }
 
 LogCapture::LogCapture() {

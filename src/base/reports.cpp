@@ -1,6 +1,7 @@
 #include "base/reports.h"
 
 #include "base/guarded.h"
+#include "base/log_writer.h"
 
 #include <memory>
 
@@ -17,6 +18,9 @@ Snapshot<Listener>& the_listener() {
 }
 
 void file_report(const Report& report) {
+    // The lines that explain a failure shall be on the disk, whatever comes of it.
+    if (report.level == Report::Level::error)
+        LogWriter::drain_all(LogWriter::Which::files, std::chrono::milliseconds(200));
     const std::shared_ptr<const Listener> listener = the_listener().get();
     if (*listener) (*listener)(report);
 }

@@ -34,10 +34,18 @@ std::string local_time(WallTime time) {
 
 CoachingLog::CoachingLog(std::string path, const Clock& clock)
     : path_(std::move(path)), clock_(&clock), file_(open(path_)) {
-    if (file_)
-        target.info("[COACHING_LOG] Initialized: {}", fs::path(path_).filename().string());
-    else
+    if (!file_) {
         target.info("[COACHING_LOG] Failed to open log file: {}", std::strerror(errno));
+        return;
+    }
+    target.info("[COACHING_LOG] Initialized: {}", fs::path(path_).filename().string());
+    writer_ = std::make_unique<LogWriter>(LogWriter::Output{
+        .thread_name = "coaching log",
+        .write = [this](const std::string& line) { append(line); },
+        .gap_line =
+            [this](std::size_t count) {
+                return format("ERROR", fmt::format("{} lines dropped: the disk did not keep up", count));
+            }});
 }
 
 // Unbuffered, so that each line reaches the file with one write, whatever happens to the program next.
@@ -48,12 +56,18 @@ CoachingLog::File CoachingLog::open(const std::string& path) {
 }
 
 void CoachingLog::write(std::string_view state, std::string_view details) {
-    const std::lock_guard guard(mutex_);
+    if (writer_) writer_->add(format(state, details));
+}
+
+std::string CoachingLog::format(std::string_view state, std::string_view details) const {
+    return fmt::format("[{}] [{}] {}\n", local_time(clock_->wall_now()), state,
+                       without_control_characters(details));
+}
+
+void CoachingLog::append(const std::string& line) {
     if (!file_) return;
     rotate_when_full();
     if (!file_) return;
-    const std::string line = fmt::format("[{}] [{}] {}\n", local_time(clock_->wall_now()), state,
-                                         without_control_characters(details));
     if (std::fwrite(line.data(), 1, line.size(), file_.get()) != line.size())
         complain("Failed to write to log file", std::strerror(errno));
 }

@@ -1,11 +1,11 @@
 #pragma once
 #include "base/clock.h"
+#include "base/log_writer.h"
 #include "coaching/line.h"
 
 #include <cstdint>
 #include <cstdio>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -13,7 +13,8 @@ namespace coaching {
 
 // A file in which one can read back what the coach said, and why it stayed silent:
 //     [2026-03-14 09:30:05.250] [QUEUED] [P1] [weather] "It is starting to rain."
-// Any thread may write. What goes wrong stands in the main log, once, and costs at most the line.
+// Any thread may write, and none waits for the disk; flush_log() does. What goes wrong stands in the main
+// log, once, and costs at most the line.
 class CoachingLog {
 public:
     // Then a new file begins; three older ones are kept.
@@ -34,15 +35,17 @@ private:
     };
     using File = std::unique_ptr<std::FILE, Close>;
     [[nodiscard]] static File open(const std::string& path);
+    [[nodiscard]] std::string format(std::string_view state, std::string_view details) const;
+    void append(const std::string& line);
     void rotate_when_full();
     void move_older_files();
     [[nodiscard]] std::string older(int n) const;
 
-    std::mutex mutex_;
     std::string path_;
     const Clock* clock_ = nullptr;
     File file_;
     bool may_rotate_ = true;
+    std::unique_ptr<LogWriter> writer_;  // its thread owns the file
 };
 
 }

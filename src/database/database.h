@@ -60,8 +60,8 @@ public:
     // For long work beside the handle that writes; the samples are attached already. It often closes because
     // somebody drives, so it leaves the log alone.
     static Result<Database> open_for_maintenance(const Files& files, const Program& program);
-    // The handle that writes the samples file, and nothing else. The loop uses it, so a busy file is an error
-    // after a few milliseconds.
+    // The handle that writes the samples file, and nothing else. A busy file is an error after a few
+    // milliseconds: its writer tries again by itself.
     static Result<Database> open_samples(const Files& files, const Program& program);
 
     // Whether a change of the main file would have to wait for another program. For the loop, which may not.

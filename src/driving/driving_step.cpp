@@ -26,33 +26,53 @@ namespace {
 
 // ---- the stages, in their order ---------------------------------------------------------------------------
 
-// Asks for the corners of a new track until the store has answered.
 void load_corners(DrivingState& state, Tick& tick) {
-    if (!state.track.corners_wanted) return;
+    PerTrack& track = state.track;
     const LiveContext& context = state.context;
-    auto found =
-        state.corner_sources.choose({tick.game, context.track_name, context.layout, context.track.key});
+    if (std::exchange(track.corners_wanted, false)) {
+        const tracks::LiveTrack wanted{tick.game, context.track_name, context.layout, context.track.key};
+        track.corners_read.start(
+            state.parts.pool, [sources = state.corner_sources, wanted] { return sources->choose(wanted); });
+        return;
+    }
+    auto answer = track.corners_read.take();
+    if (!answer || !*answer) return;
+    std::optional<tracks::LiveCorners>& found = **answer;
+    track.corners_wanted = !found;  // the store could not be read: ask again
     if (!found) return;
-    state.track.corners_wanted = false;
     install_corners(state, {context.track.key, std::move(found->corners), found->learned});
-    tick.corners = state.track.live.corners;
+    tick.corners = track.live.corners;
     carry_corner_history(tick, context.layout);
 }
 
-void keep_references(DrivingState& state, const Tick& tick, database::Database& store) {
+void load_references(DrivingState& state, const Tick& tick) {
     PerTrack& track = state.track;
-    if (track.references_are_wet == tick.wet || !is_known_car(tick.frame.car)) return;
-    read_references(track.live.references, tick, track.last_lap, store);
+    if (auto answer = track.references_read.take(); answer && *answer && track.references_are_wet) {
+        track.live.references = std::move(**answer);
+        tick.coaching_state.live_track.set(track.live);
+    }
+    const auto session = state.session_id();
+    if (!session || track.references_are_wet == tick.wet || !is_known_car(tick.frame.car)
+        || !state.parts.samples.has_written(track.last_lap_samples))
+        return;
     track.references_are_wet = tick.wet;
-    tick.coaching_state.live_track.set(track.live);
+    const ReferencesFor driven{.session = *session,
+                               .track = tick.track.key,
+                               .layout = tick.frame.track_layout,
+                               .car = tick.frame.car,
+                               .session_type = tick.frame.session.session_type,
+                               .wet = tick.wet};
+    tick.reads.start(track.references_read, [known = track.live.references, driven](database::Database& db) {
+        return read_references(known, driven, db);
+    });
 }
 
-void keep_session_and_lap(DrivingState& state, Tick& tick) {
+void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
     if (follow_game_session(state.connection.fork, state.settle, state.session_id().has_value(), tick))
         close_session_row(state, "session fork");
     tick.is_settling = state.settle.is_open();
     const bool needs_rows = !tick.is_settling && (!state.session_id() || !state.lap.row);
-    if (!needs_rows && state.writes.is_empty() && state.track.references_are_wet == tick.wet) return;
+    if (!needs_rows && state.writes.is_empty()) return;
     auto store = try_lock_database(state.parts.store);
     if (!store) return;
     state.writes.flush(*store);
@@ -61,7 +81,11 @@ void keep_session_and_lap(DrivingState& state, Tick& tick) {
     if (!session) return;
     const float start_speed = state.connection.timing.finish_line_speed().value_or(tick.frame.speed);
     if (needs_rows && !state.lap.row) state.lap_rows().open(*session, start_speed, tick, *store);
-    keep_references(state, tick, *store);
+}
+
+void keep_session_and_lap(DrivingState& state, Tick& tick) {
+    keep_session_and_lap_rows(state, tick);
+    load_references(state, tick);
 }
 
 void watch_position(DrivingState& state, Tick& tick) {
@@ -164,9 +188,19 @@ LapResult write_next_lap(DrivingState& state, database::Database& store) {
     state.history.lap_done(store, lap, state.parts.texts, state.session.lines);
     promote_best(store, lap);
     state.track.references_are_wet.reset();
+    state.track.last_lap_samples = lap.samples;
     state.queue.untold_lap = LapPace{.time = lap.driven.lap_time, .is_clean = lap.is_clean};
     if (lap.best_before) state.queue.untold_lap->best = lap.best_before->best_lap_time;
     return lap;
+}
+
+// Whoever finds a lap with its time finds all of its samples, too. But the coach does not keep the driver
+// waiting for a file that is held for long.
+bool has_lap_to_complete(const DrivingState& state, const Tick& tick) {
+    constexpr std::chrono::seconds patience(2);
+    if (state.finished.empty()) return false;
+    const LapResult& lap = state.finished.front();
+    return state.parts.samples.has_written(lap.samples) || tick.at - lap.ended_at >= patience;
 }
 
 // With the store held by somebody else a lap waits, whole, for a later tick.
@@ -179,7 +213,7 @@ void complete_laps(DrivingState& state, Tick& tick) {
         return;
     }
     state.writes.flush(*store);  // the lap's sectors
-    while (!state.finished.empty()) {
+    while (has_lap_to_complete(state, tick)) {
         LapResult lap = write_next_lap(state, *store);
         CornerLessons lessons = learn_corners(tick, lap, *store);
         if (lessons.corrected) show_corners(state, std::move(*lessons.corrected));
@@ -189,7 +223,6 @@ void complete_laps(DrivingState& state, Tick& tick) {
         state.analyses.end_lap(tick, state.session.lines);
         tick.lap = nullptr;
         state.session.focus.lap_done(lap);
-        state.track.last_lap = std::move(lap);
     }
 }
 
@@ -208,14 +241,13 @@ void speak(DrivingState& state, Tick& tick) {
 struct Stage {
     LoopStage name;  // for the profiler
     void (*run)(DrivingState&, Tick&);
-    bool (*is_due)(const DrivingState&) = [](const DrivingState&) { return true; };
+    bool (*is_due)(const DrivingState&, const Tick&) = [](const DrivingState&, const Tick&) { return true; };
 };
 constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, load_corners},
                                        {LoopStage::db_lap_write, keep_session_and_lap},
                                        {LoopStage::section_tracking, watch_position},
                                        {LoopStage::coaching_analysis, analyse_driving},
-                                       {LoopStage::lap_completion, complete_laps,
-                                        [](const DrivingState& state) { return !state.finished.empty(); }},
+                                       {LoopStage::lap_completion, complete_laps, has_lap_to_complete},
                                        {LoopStage::opponent_update, analyse_race},
                                        {LoopStage::coaching_dispatch, speak}}};
 
@@ -276,9 +308,9 @@ void DrivingStep::keep_rows() {
 }
 
 void DrivingStep::flush_samples() {
-    if (state_->samples.is_empty()) return;
+    if (state_->parts.samples.is_empty()) return;
     telemetry::mark(state_->parts.profiler, LoopStage::db_batch_write);
-    state_->samples.flush();
+    state_->parts.samples.flush();
 }
 
 void DrivingStep::connected(Instant now) { state_->settle.reader_installed(now); }
@@ -294,7 +326,7 @@ void DrivingStep::run(const FrameTick& frame) {
     if (state.context.step(*frame.frame, game)) reset_track(state);
     Tick tick = make_tick(state, frame, game);
     for (const Stage& stage : stages) {
-        if (!stage.is_due(state)) continue;
+        if (!stage.is_due(state, tick)) continue;
         telemetry::mark(state.parts.profiler, stage.name);
         stage.run(state, tick);
     }

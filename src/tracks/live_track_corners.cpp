@@ -58,11 +58,7 @@ struct LiveTrackCorners::Stored {
 };
 
 std::optional<LiveTrackCorners::Stored> LiveTrackCorners::read_database(const LiveTrack& track) {
-    const auto db = sources_.database.try_lock();
-    if (!db) {
-        report_busy(track, "database busy");
-        return std::nullopt;
-    }
+    const auto db = sources_.database.lock();
     Stored stored;
     stored.best.sections = lookup_track_sections(sources_.sections, track.game, track.name, track.layout);
     const database::LearnedList list{{track.key}, track.layout, std::string(id_of(track))};
@@ -90,6 +86,7 @@ std::optional<LiveTrackCorners::Stored> LiveTrackCorners::read_database(const Li
 }
 
 std::optional<LiveCorners> LiveTrackCorners::choose(const LiveTrack& track) {
+    const std::lock_guard guard(one_at_a_time_);
     auto stored = read_database(track);
     if (!stored) return std::nullopt;
     LiveCorners& best = stored->best;

@@ -32,12 +32,12 @@ class LiveTrackCorners {
 public:
     struct Sources {
         const SectionData& sections;
-        TryOnly<database::Database> database;
+        Guarded<database::Database>& database;
         std::filesystem::path home;  // where Steam is looked for
     };
     explicit LiveTrackCorners(const Sources& sources) : sources_(sources) {}
 
-    // None: the database was busy; ask again on the next tick.
+    // Waits for the database and reads files; from any thread. None: the database failed; ask again.
     [[nodiscard]] std::optional<LiveCorners> choose(const LiveTrack& track);
 
 private:
@@ -47,6 +47,7 @@ private:
     void report_no_corners(const LiveTrack& track);
 
     Sources sources_;
+    std::mutex one_at_a_time_;
     bool busy_reported_ = false;
     std::set<std::string> without_corners_;  // games and tracks that were reported
 };

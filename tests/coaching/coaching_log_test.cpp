@@ -19,6 +19,7 @@ struct CoachingLogTest : testing::Test {
         fs::create_directories(folder);
     }
     static std::string read(const std::string& path) {
+        flush_log();
         std::ifstream file(path);
         return {std::istreambuf_iterator<char>(file), {}};
     }
@@ -42,6 +43,7 @@ TEST_F(CoachingLogTest, has_one_line_for_each_event) {
 TEST_F(CoachingLogTest, begins_a_new_file_when_it_is_full) {
     CoachingLog log(path, clock);
     log.write("SESSION", "first");
+    flush_log();
     for (int n = 1; n <= 4; ++n) std::ofstream(fmt::format("{}.{}", path, n)) << n;
     fs::resize_file(path, CoachingLog::size_limit - 1);
     log.write("SESSION", "still here");
@@ -59,6 +61,7 @@ TEST_F(CoachingLogTest, begins_a_new_file_when_it_is_full) {
 TEST_F(CoachingLogTest, costs_one_line_in_the_main_log_when_the_disk_fails) {
     CoachingLog full("/dev/full", clock);
     for (int i = 0; i < 3; ++i) full.write("SESSION", "x");
+    flush_log();
     EXPECT_EQ(main_log.count("Failed to write to log file"), 1U);
     CoachingLog nowhere(folder / "no" / "folder", clock);
     nowhere.write("SESSION", "x");

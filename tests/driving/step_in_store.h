@@ -15,6 +15,9 @@ struct StepInStore {
     Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
     Guarded<database::Database> samples{
         database::Database::open_samples(folder.files, folder.program).value()};
+    Guarded<database::Database> reader{
+        database::Database::open_read_only(folder.files, folder.program).value()};
+    database::SampleWriter sample_writer{samples};
 
     Texts texts{1};
     coaching::CoachingLog coaching_log;
@@ -24,14 +27,18 @@ struct StepInStore {
     Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
 
     tracks::SectionData sections;
+    std::span<const driving::Analysis> table;
     SystemClock watch;
     Profiler profiler{watch, 83'000};
     Guarded<telemetry::LapPhaseTracker> lap_phase;
     driving::LiveRows rows;
     driving::CoachingState coaching_state;
+    BlockingPool pool;
     driving::DrivingStep step{{.profiler = profiler,
                                .store = store,
-                               .samples = samples,
+                               .reader = reader,
+                               .samples = sample_writer,
+                               .pool = pool,
                                .queue = queue,
                                .lap_phase = lap_phase,
                                .texts = texts,
@@ -39,16 +46,20 @@ struct StepInStore {
                                .home = folder.path,
                                .rows = rows,
                                .coaching_state = coaching_state,
-                               .emit = [](std::string_view, const std::string&) {}}};
+                               .emit = [](std::string_view, const std::string&) {},
+                               .analyses = table}};
 
     names::GameKind game = names::GameKind::ACC;
     telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
     std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
     Instant connected = clock.now();
     std::uint32_t ticks = 0;
+    bool waits_for_samples = true;
 
-    explicit StepInStore(tracks::SectionData known_sections = {}) : sections(std::move(known_sections)) {
-        if (!store.lock()->attach_samples()) std::abort();
+    explicit StepInStore(tracks::SectionData known_sections = {},
+                         std::span<const driving::Analysis> table = driving::analysis_table())
+        : sections(std::move(known_sections)), table(table) {
+        if (!store.lock()->attach_samples() || !reader.lock()->attach_samples()) std::abort();
         config->telemetry.selected_game.clear();
     }
 
@@ -62,8 +73,16 @@ struct StepInStore {
                 .tick = ++ticks,
                 .spectator = config->telemetry.spectator_mode};
     }
-    // As the loop does it
+    // The other threads are done before the next tick, so that every run is the same.
     void run(const telemetry::FrameTick& tick) {
+        run_as_the_loop_does(tick);
+        wait_for_other_threads();
+    }
+    void wait_for_other_threads() {
+        pool.wait_until_idle();
+        if (waits_for_samples) sample_writer.drain(std::chrono::minutes(1));
+    }
+    void run_as_the_loop_does(const telemetry::FrameTick& tick) {
         step.keep_rows();
         step.run(tick);
         if (tick.tick % 30 != 0) return;

@@ -64,13 +64,14 @@ class Program:
 
     # Life
 
-    def start(self, drive=True):
-        """`drive`: pages can be looked into. Otherwise the program runs exactly as it does for a user."""
+    def start(self, drive=True, stdout=None):
+        """`drive`: pages can be looked into. Otherwise the program runs exactly as it does for a user.
+        `stdout`: where that goes instead of into `printed()`."""
         inspector = f"127.0.0.1:{free_port()}"
         self.output = pathlib.Path(os.environ["TMPDIR"]) / f"output-{time.monotonic_ns()}"
         with self.output.open("wb") as output:
             self.process = subprocess.Popen(
-                [self.binary, *self.arguments], stdout=output, stderr=subprocess.STDOUT,
+                [self.binary, *self.arguments], stdout=stdout or output, stderr=output,
                 env=self.environment | ({"WEBKIT_INSPECTOR_SERVER": inspector} if drive else {}))
         if drive:
             self._drive(inspector)

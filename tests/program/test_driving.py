@@ -1,5 +1,8 @@
 import contextlib
+import fcntl
 import json
+import os
+import signal
 import sqlite3
 import tempfile
 import unittest
@@ -72,6 +75,29 @@ class Driving(unittest.TestCase):
             for sector, time in enumerate(sectors, 1):
                 self.assertAlmostEqual(time, driven[number, sector], delta=0.002)
         self.assertEqual([lap[4:] for lap in laps], [(0, "first_lap", 1), (1, "pit_lap", 4), (1, "pit_lap", 1)])
+
+    def test_an_output_that_nobody_reads_costs_no_lap_and_no_line_of_the_log(self):
+        unread, output = os.pipe()
+        self.addCleanup(os.close, unread)
+        self.addCleanup(os.close, output)
+        os.write(output, bytes(fcntl.fcntl(output, fcntl.F_GETPIPE_SZ)))  # full from the start
+        program = self.program().start(drive=False, stdout=output)
+        self.addCleanup(program.stop, signal.SIGKILL)
+        program.wait_for_log("Setup complete", 60)
+        with drive("acc", "--kind", "practice", "--laps", "4", named="AC2-Win64-Shipping.exe") as game:
+            game.stdout.read()
+        self.assertEqual(program.stop(), 0)
+
+        with store(program) as db:
+            db.execute("ATTACH ? AS samples", [str(next(program.data.glob(f"{DATA}/*/data/telemetry.db")))])
+            samples = db.execute("SELECT (SELECT COUNT(*) FROM telemetry_samples s WHERE s.lap_id = laps.lap_id) "
+                                 "FROM laps WHERE lap_time > 0").fetchall()
+        self.assertGreaterEqual(len(samples), 3)
+        self.assertGreater(min(samples), (20,))
+        log = program.log()
+        self.assertEqual(log.count("[LAP] Completed lap"), len(samples))
+        self.assertIn("forcing clean process exit", log)
+        self.assertNotIn("lines dropped", log)
 
     def test_a_spectator_leaves_nothing_behind(self):
         with self.program() as program:

@@ -142,16 +142,15 @@ TEST_F(LiveCornersTest, of_assetto_corsa_come_from_its_ai_line) {
     EXPECT_TRUE(log.has("[AC_SPLINE] No fast_lane.ai for track 'elsewhere' layout none"));
 }
 
-TEST_F(LiveCornersTest, are_asked_for_again_while_the_database_is_busy) {
+TEST_F(LiveCornersTest, are_asked_for_again_while_the_database_fails) {
+    init_corner_data(db());
     const LogCapture log;
-    {
-        const auto held = store.lock();
-        EXPECT_FALSE(choose(GameKind::ACC, "Monza"));
-        EXPECT_FALSE(choose(GameKind::ACC, "Monza"));
-    }
-    EXPECT_EQ(log.count("Corner lookup for 'monza' could not read the database (database busy), retrying"),
-              1);
-    EXPECT_TRUE(choose(GameKind::ACC, "Monza"));
+    ASSERT_TRUE(db().run_script("ALTER TABLE corners RENAME TO away"));
+    EXPECT_FALSE(choose(GameKind::LMU, "Fuji Speedway"));
+    EXPECT_FALSE(choose(GameKind::LMU, "Fuji Speedway"));
+    EXPECT_EQ(log.count("Corner lookup for 'fuji' could not read the database (no such table"), 1);
+    ASSERT_TRUE(db().run_script("ALTER TABLE away RENAME TO corners"));
+    EXPECT_TRUE(choose(GameKind::LMU, "Fuji Speedway"));
 }
 
 TEST_F(LiveCornersTest, a_track_without_any_is_reported_once) {

@@ -6,10 +6,14 @@
 namespace app {
 
 Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tracks& tracks, Game& game) {
+    auto& samples = state.start<database::SampleWriter>(storage.store->samples);
+    state.before_exit.emplace_back([&samples] { samples.drain(std::chrono::seconds(1)); });
     auto& step =
         state.start<driving::DrivingStep>(driving::StepParts{.profiler = game.profiler,
                                                              .store = storage.store->write,
-                                                             .samples = storage.store->samples,
+                                                             .reader = storage.store->read,
+                                                             .samples = samples,
+                                                             .pool = state.pool,
                                                              .queue = *coaching.queue,
                                                              .lap_phase = game.lap_phase,
                                                              .texts = coaching.texts,

@@ -100,8 +100,6 @@ using telemetry::TelemetryData;
 using telemetry::Vec3;
 using telemetry::Wheels;
 
-constexpr LogTarget loop_log{"corvex_lumora_lib::coaching_loop"};
-
 // ---- a frame as a row -------------------------------------------------------------------------------------
 
 // Files that were made by earlier versions hold their columns in another order, and rows with gaps.
@@ -286,21 +284,6 @@ Result<std::size_t> insert_sample_batch(Database& samples, std::span<const Sampl
     }
     TRY(transaction.commit());
     return written;
-}
-
-void SampleBuffer::flush() {
-    if (waiting_.empty()) return;
-    constexpr std::size_t most = 100;  // after a long wait, or they would take a tick's whole time
-    const auto due = std::span(waiting_).first(std::min(most, waiting_.size()));
-    const auto samples = samples_.try_lock();
-    const auto written = samples ? insert_sample_batch(*samples, due).map([](std::size_t) {})
-                                 : Result<>(fail_with(code::busy, "in use"));
-    if (!written && is_held_elsewhere(written.error())) {
-        loop_log.info("[TELEMETRY] DB locked, will retry batch insert next cycle");
-        return;
-    }
-    if (!written) loop_log.info("Failed to batch insert telemetry: {}", written.error().text);
-    waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(due.size()));
 }
 
 // ---- reading ----------------------------------------------------------------------------------------------

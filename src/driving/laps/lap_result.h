@@ -43,6 +43,8 @@ struct LapResult {
     LapNotes notes;
     names::TrackName track;
     std::shared_ptr<const telemetry::TelemetryData> frame;  // at the line
+    Instant ended_at;
+    std::uint64_t samples = 0;  // the sample writer's mark behind its last one
     CompletedLap driven;
     std::optional<float> fuel_used;  // l; none when it says nothing about the car's thirst
     double pace = 0;                 // s, of a normal lap in this session

@@ -72,11 +72,14 @@ std::optional<LapResult> LapRows::close(const Tick& tick) const {
     over.held_back.end_lap(over.row->number);
     if (tick.game == names::GameKind::ACEvo) over.notes.chassis.tell();
     live_id.set(std::nullopt);
+    samples.flush();
     return LapResult{.session = over.row->session,
                      .row = *over.row,
                      .notes = std::move(over.notes),
                      .track = {tick.track.key},
-                     .frame = tick.frame_tick.frame};
+                     .frame = tick.frame_tick.frame,
+                     .ended_at = tick.at,
+                     .samples = samples.mark()};
 }
 
 void LapRows::abandon(std::string_view occasion) const {

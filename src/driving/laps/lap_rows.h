@@ -1,5 +1,5 @@
 #pragma once
-#include "database/driving/lap_samples.h"
+#include "database/driving/sample_writer.h"
 #include "driving/laps/held_back.h"
 #include "driving/laps/lap_result.h"
 #include "driving/laps/sector_clock.h"
@@ -32,7 +32,7 @@ struct LapRows {
     PerLap& lap;
     LiveId& live_id;
     PendingWrites& writes;
-    database::SampleBuffer& samples;
+    database::SampleWriter& samples;
 };
 
 }

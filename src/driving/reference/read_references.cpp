@@ -4,7 +4,7 @@
 #include "database/driving/lap_rules.h"
 #include "database/driving/lap_samples.h"
 #include "database/driving/reference_laps.h"
-#include "driving/live_rows.h"
+#include "database/driving/sessions_and_laps.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,33 +21,33 @@ namespace {
 
 constexpr std::int64_t fewest_samples = 10;
 
-void read_bests(References& references, const Tick& tick, Database& db) {
-    database::BestOf wanted{.track = {tick.track.key},
-                            .car = {tick.frame.car},
-                            .wet = tick.wet,
-                            .layout = database::Layout{tick.frame.track_layout}};
+void read_bests(References& references, const ReferencesFor& driven, Database& db) {
+    database::BestOf wanted{.track = {driven.track},
+                            .car = {driven.car},
+                            .wet = driven.wet,
+                            .layout = database::Layout{driven.layout}};
     references.best = get_personal_best(db, wanted).value_or(std::nullopt);
-    wanted.session_type = tick.frame.session.session_type;
+    wanted.session_type = driven.session_type;
     references.best_of_type =
         wanted.session_type ? get_personal_best(db, wanted).value_or(std::nullopt) : std::nullopt;
 }
 
 // Goes through all laps ever driven here, so only once a session.
-void read_stops(References& references, const Tick& tick, Database& db) {
+void read_stops(References& references, const ReferencesFor& driven, Database& db) {
     if (std::exchange(references.stops_are_read, true)) return;
-    const database::TrackName track{tick.track.key};
-    const database::CarName car{database::CarName{tick.frame.car}.display_name()};
+    const database::TrackName track{driven.track};
+    const database::CarName car{database::CarName{driven.car}.display_name()};
     references.pit_loss = estimate_pit_lane_loss(db, track, car, db.last_game()).value_or(std::nullopt);
     references.fresh_tyres = estimate_fresh_tyre_gain(db, track, car).value_or(std::nullopt);
 }
 
 // Practice may also be compared with the best lap of any session.
-void read_brake_points(References& references, const Tick& tick, Database& db) {
-    const bool is_practice = tick.frame.session.session_type.value_or(0) == 0;
+void read_brake_points(References& references, const ReferencesFor& driven, Database& db) {
+    const bool is_practice = driven.session_type.value_or(0) == 0;
     const auto& best = references.best_of_type || !is_practice ? references.best_of_type : references.best;
     references.brake_points = {};
     references.brake_releases.clear();
-    if (!best || tick.wet) return;
+    if (!best || driven.wet) return;
     references.brake_points = get_brake_points(db, best->lap_id).value_or(database::LapBrakePoints());
     if (auto releases = get_pb_release_points(db, best->lap_id))
         references.brake_releases = std::move(*releases);
@@ -55,10 +55,8 @@ void read_brake_points(References& references, const Tick& tick, Database& db) {
         log_info("[BRAKE] PB release-point read failed: {}", releases.error().text);
 }
 
-std::vector<LapData> clean_laps_of_session(const Tick& tick, Database& db) {
-    const auto session = tick.rows.session.get();
-    if (!session) return {};
-    auto laps = get_session_laps_for_combo(db, *session, tick.frame.track_layout, {tick.frame.car})
+std::vector<LapData> clean_laps_of_session(const ReferencesFor& driven, Database& db) {
+    auto laps = get_session_laps_for_combo(db, driven.session, driven.layout, {driven.car})
                     .value_or(std::vector<LapData>());
     std::erase_if(laps, [](const LapData& lap) { return !is_clean_timed_lap(lap); });
     return laps;
@@ -89,24 +87,24 @@ void tell_of_other_rain(const std::vector<LapData>& session, const PersonalBest&
 }
 
 // The lap whose line is the reference: the best one, if it was recorded and says something about today.
-std::optional<std::int64_t> choose_reference_lap(const References& references, const Tick& tick,
+std::optional<std::int64_t> choose_reference_lap(const References& references, const ReferencesFor& driven,
                                                  Database& db) {
     if (!references.best) return std::nullopt;
     const PersonalBest& best = *references.best;
     const std::int64_t samples = count_lap_samples(db, best.lap_id).value_or(fewest_samples);
     const bool is_recorded = samples >= fewest_samples;
-    if (is_recorded && !tick.wet) return best.lap_id;
-    const auto session = clean_laps_of_session(tick, db);
-    if (tick.wet) tell_of_other_rain(session, best);
+    if (is_recorded && !driven.wet) return best.lap_id;
+    const auto session = clean_laps_of_session(driven, db);
+    if (driven.wet) tell_of_other_rain(session, best);
     if (is_recorded && (session.empty() || !is_another_rain(session.back(), best))) return best.lap_id;
 
-    const auto stored = tick.wet ? Result<std::vector<database::ReferenceLap>>()
-                                 : find_reference_laps(db, {.track = {tick.track.key},
-                                                            .car = {tick.frame.car},
-                                                            .layout = tick.frame.track_layout,
-                                                            .least_samples = fewest_samples,
-                                                            .session_edges = true,
-                                                            .most_laps = 1});
+    const auto stored = driven.wet ? Result<std::vector<database::ReferenceLap>>()
+                                   : find_reference_laps(db, {.track = {driven.track},
+                                                              .car = {driven.car},
+                                                              .layout = driven.layout,
+                                                              .least_samples = fewest_samples,
+                                                              .session_edges = true,
+                                                              .most_laps = 1});
     const bool has_stored = stored && !stored->empty();
     const auto fastest = std::ranges::min_element(session, {}, &LapData::lap_time);
     if (!has_stored && fastest == session.end()) return std::nullopt;
@@ -135,10 +133,7 @@ std::shared_ptr<const ReferenceTrace> build_trace(const std::vector<telemetry::T
     return std::make_shared<const ReferenceTrace>(std::move(*trace));
 }
 
-std::shared_ptr<const ReferenceTrace> trace_of(const std::optional<LapResult>& last_lap, Database& db,
-                                               std::int64_t lap_id) {
-    // Mostly the lap that has just been driven: that one need not be read.
-    if (last_lap && last_lap->row.id == lap_id) return build_trace(last_lap->notes.frames, lap_id);
+std::shared_ptr<const ReferenceTrace> trace_of(Database& db, std::int64_t lap_id) {
     const auto frames = get_lap_samples(db, lap_id);
     if (frames) return build_trace(*frames, lap_id);
     log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, frames.error().text);
@@ -147,16 +142,16 @@ std::shared_ptr<const ReferenceTrace> trace_of(const std::optional<LapResult>& l
 
 }
 
-void read_references(References& references, const Tick& tick, const std::optional<LapResult>& last_lap,
-                     Database& db) {
-    read_bests(references, tick, db);
-    read_brake_points(references, tick, db);
-    read_stops(references, tick, db);
-    const auto lap = choose_reference_lap(references, tick, db);
+References read_references(References references, const ReferencesFor& driven, Database& db) {
+    read_bests(references, driven, db);
+    read_brake_points(references, driven, db);
+    read_stops(references, driven, db);
+    const auto lap = choose_reference_lap(references, driven, db);
     if (!lap)
         references.trace = nullptr;
     else if (!references.trace || references.trace->lap_id() != *lap)
-        references.trace = trace_of(last_lap, db, *lap);
+        references.trace = trace_of(db, *lap);
+    return references;
 }
 
 }

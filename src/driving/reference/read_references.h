@@ -1,12 +1,20 @@
 #pragma once
-#include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
-#include "driving/step/tick.h"
 
 namespace driving {
 
-// Brings them up to date with the store, for the track, car and weather of this tick.
-void read_references(References& references, const Tick& tick, const std::optional<LapResult>& last_lap,
-                     database::Database& db);
+// What is being driven
+struct ReferencesFor {
+    std::int64_t session = 0;
+    std::string track;  // key
+    std::optional<std::string> layout;
+    std::string car;
+    std::optional<std::uint8_t> session_type;
+    bool wet = false;
+};
+
+// Those that were `known`, brought up to date with the store. Too slow for the loop's thread.
+[[nodiscard]] References read_references(References known, const ReferencesFor& driven,
+                                         database::Database& db);
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/slow_read.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/coaching_state.h"
 #include "driving/corners/live_corners.h"
@@ -32,10 +33,12 @@ struct PerTrack {
     LiveTrack live;
     bool corners_wanted = false;             // they are to be loaded
     std::optional<bool> references_are_wet;  // none: they are to be read again
+    SlowRead<std::optional<tracks::LiveCorners>> corners_read{"corner lookup"};
+    SlowRead<References> references_read{"reference lookup"};
+    database::SampleWriter::Mark last_lap_samples = 0;  // which the references may be made of
     DrivenCorners corners;
     SectorClock sector_clock;
     std::optional<SectorEnd> sector;  // that has ended in this tick
-    std::optional<LapResult> last_lap;
     PaceReference pace;
     FuelTracker fuel;
     PitVisits own_pits;
@@ -56,8 +59,8 @@ struct DrivingState {
     explicit DrivingState(const StepParts& parts)
         : parts(parts),
           analyses(parts.analyses),
-          corner_sources({parts.sections, parts.store, parts.home}),
-          samples(parts.samples) {}
+          corner_sources(std::make_shared<tracks::LiveTrackCorners>(
+              tracks::LiveTrackCorners::Sources{parts.sections, parts.reader, parts.home})) {}
 
     StepParts parts;
 
@@ -76,17 +79,16 @@ struct DrivingState {
     SettleWindow settle;
     DriverHistory history;
     QueueContext queue;
-    tracks::LiveTrackCorners corner_sources;
+    std::shared_ptr<tracks::LiveTrackCorners> corner_sources;  // shared with the pool
     std::uint64_t stint = 0;  // ends with the session, and with every stop in the box
     bool was_in_box = false;
 
     // On their way to the store
     PendingWrites writes;
     std::deque<LapResult> finished;
-    database::SampleBuffer samples;
 
     [[nodiscard]] std::optional<std::int64_t> session_id() const { return parts.rows.session.get(); }
-    [[nodiscard]] LapRows lap_rows() { return {lap, parts.rows.lap, writes, samples}; }
+    [[nodiscard]] LapRows lap_rows() { return {lap, parts.rows.lap, writes, parts.samples}; }
 };
 
 }

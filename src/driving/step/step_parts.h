@@ -2,8 +2,10 @@
 #include "base/guarded.h"
 #include "base/page_event.h"
 #include "base/profiler.h"
+#include "base/threads.h"
 #include "coaching/queue/message_queue.h"
 #include "database/database.h"
+#include "database/driving/sample_writer.h"
 #include "driving/step/analyses.h"
 #include "telemetry/lap_phase.h"
 #include "tracks/section_data.h"
@@ -21,7 +23,9 @@ struct LiveRows;
 struct StepParts {
     Profiler& profiler;
     TryOnly<database::Database> store;    // the handle that writes, with the samples attached
-    TryOnly<database::Database> samples;  // the handle of their own
+    Guarded<database::Database>& reader;  // the one that only reads; never locked on the loop's thread
+    database::SampleWriter& samples;
+    BlockingPool& pool;  // for slow reads
     TryOnly<coaching::MessageQueue> queue;
     TryOnly<telemetry::LapPhaseTracker> lap_phase;
     const Texts& texts;

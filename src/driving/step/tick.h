@@ -6,6 +6,7 @@
 #include "driving/readings/impacts.h"
 #include "driving/readings/pit_visits.h"
 #include "driving/standings/race_place.h"
+#include "driving/step/store_reads.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 
@@ -42,6 +43,7 @@ struct Tick {
     coaching::TechniqueLog& technique;  // faults of the driver's hands and feet are written down here
     RadioCalls& radio_calls;            // from the pit wall, until there is time for them
     CoachingState& coaching_state;
+    StoreReads reads;
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;
     PitVisits own_pits;

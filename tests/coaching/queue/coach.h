@@ -1,4 +1,5 @@
 #pragma once
+#include "base/log.h"
 #include "coaching/queue/message_queue.h"
 
 #include <filesystem>
@@ -35,6 +36,7 @@ struct Coach {
         return reason;
     }
     std::string log_text() const {
+        flush_log();
         std::ifstream file(log_path);
         return {std::istreambuf_iterator<char>(file), {}};
     }

@@ -1,6 +1,7 @@
 #include "database/driving/lap_samples.h"
 
 #include "database/driving/driver.h"
+#include "database/driving/sample_writer.h"
 #include "simulator/frames.h"
 
 #include <gmock/gmock.h>
@@ -140,49 +141,44 @@ TEST_F(LapSamples, a_batch_is_stored_as_a_whole) {
     EXPECT_EQ(count("telemetry_samples"), 0);
 }
 
-TEST_F(LapSamples, the_loop_keeps_its_frames_while_the_file_is_in_use) {
-    Guarded<Database> shared(std::move(samples));
-    SampleBuffer buffer(shared);
+TEST_F(LapSamples, no_frame_is_lost_and_the_loop_never_waits_while_the_file_is_in_use) {
+    using namespace std::chrono_literals;
     const LogCapture logged;
-    const auto add = [&](double time) {
-        buffer.add(1, std::make_shared<const TelemetryData>(TelemetryData{.timestamp = time}));
+    Guarded<Database> shared(std::move(samples));
+    SampleWriter writer(shared);
+    const auto send = [&](double time) {
+        writer.add(1, std::make_shared<const TelemetryData>(TelemetryData{.timestamp = time}));
+        writer.flush();
     };
-    add(1);
-    {
-        const auto somebody_else = shared.lock();
-        buffer.flush();
-    }
-    add(2);
     {
         const auto clean_up = db.begin().value();
         ASSERT_TRUE(db.run("DELETE FROM samples.telemetry_samples"));
-        const auto start = std::chrono::steady_clock::now();
-        buffer.flush();
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+        send(1);
+        send(2);
+        while (!logged.has("[TELEMETRY] DB locked, will retry batch insert next cycle")) writer.drain(1ms);
+        EXPECT_FALSE(writer.has_written(writer.mark()));
     }
-    EXPECT_EQ(logged.text(),
-              "INFO [TELEMETRY] DB locked, will retry batch insert next cycle\n"
-              "INFO [TELEMETRY] DB locked, will retry batch insert next cycle\n");
-    add(3);
-    buffer.flush();
-    EXPECT_TRUE(buffer.is_empty());
+    send(3);
+    EXPECT_TRUE(writer.is_empty());
+    ASSERT_TRUE(writer.drain(60s));
     EXPECT_THAT(db.rows<double>("SELECT timestamp FROM samples.telemetry_samples").value(),
                 ElementsAre(1, 2, 3));
 
-    for (int i = 0; i < 250; ++i) add(4);
-    for (const int written : {100, 200, 250}) {
-        EXPECT_FALSE(buffer.is_empty());
-        buffer.flush();
-        EXPECT_EQ(db.row<int>("SELECT COUNT(*) - 3 FROM samples.telemetry_samples").value(), written)
-            << "what waited for long does not hold up the loop now";
+    {
+        const auto somebody_else = shared.lock();
+        for (int i = 0; i < 250; ++i) send(4);
+        EXPECT_FALSE(writer.is_empty()) << "the channel is full";
     }
-    EXPECT_TRUE(buffer.is_empty());
+    ASSERT_TRUE(writer.drain(60s));
+    writer.flush();
+    ASSERT_TRUE(writer.drain(60s));
+    EXPECT_TRUE(writer.has_written(writer.mark()));
+    EXPECT_EQ(db.row<int>("SELECT COUNT(*) - 3 FROM samples.telemetry_samples").value(), 250);
 
     ASSERT_TRUE(shared.lock()->run_script("DROP TABLE telemetry_samples"));
-    add(5);
-    buffer.flush();
+    send(5);
+    EXPECT_TRUE(writer.drain(60s));
     EXPECT_TRUE(logged.has("Failed to batch insert telemetry: no such table"));
-    EXPECT_TRUE(buffer.is_empty());
 }
 
 }

@@ -152,6 +152,7 @@ TEST_F(LapsInStore, a_lap_that_began_while_the_store_was_busy_is_whole) {
     cross_finish_line();
     drive(0.1);
     step.flush_samples();
+    wait_for_other_threads();
     EXPECT_EQ((all<double, double, double>(
                   "SELECT sector_1_time, sector_2_time, sector_3_time FROM laps WHERE lap_number = 3")),
               std::vector{std::tuple(30.0, 30.1, 30.2)});
@@ -171,6 +172,7 @@ TEST_F(LapsInStore, a_session_begins_as_soon_as_the_store_is_free) {
 }
 
 TEST_F(LapsInStore, the_loop_does_not_wait_for_another_program) {
+    waits_for_samples = false;  // it holds their file, too
     auto other = database::Database::open_for_maintenance(folder.files, folder.program).value();
     drive(0.1);
     {
@@ -180,6 +182,7 @@ TEST_F(LapsInStore, the_loop_does_not_wait_for_another_program) {
         drive(1);
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
     }
+    waits_for_samples = true;
     drive(0.1);
     EXPECT_EQ(std::get<1>(laps()[0]), 93);
     EXPECT_TRUE(all<double>("SELECT sector_3_time FROM laps WHERE lap_time > 0").front() > 0);

@@ -1,0 +1,154 @@
+#include "base/reports.h"
+#include "driving/analyses/radio/radio_calls.h"
+#include "driving/driven_step.h"
+#include "driving/driving_snapshot.h"
+#include "driving/step/analysis.h"
+#include "tracks/track_data.h"
+
+#include <gmock/gmock.h>
+
+using namespace driving;
+using telemetry::SessionBreak;
+
+namespace {
+
+// A race of the stand-in at Spa, with everything on.
+struct Race : StepInStore {
+    std::vector<std::string> queued;
+
+    explicit Race(std::span<const Analysis> rows = analysis_table())
+        : StepInStore(tracks::built_in_section_data(), rows) {
+        for (auto& [number, level] : config->coaching.levels)
+            level = {.enabled = true, .intensity = "aggressive"};
+        queue.lock()->apply_settings(config->coaching);
+    }
+    void drive(telemetry::TelemetryData frame,
+               std::chrono::milliseconds time = std::chrono::milliseconds(100)) {
+        phase = lap_phase.lock()->step(frame).to;
+        const auto tick = next_tick(std::move(frame));
+        run(tick);
+        queue.lock()->next_message(tick.now);
+        clock.advance(time);
+        while (const auto event = tips.second.try_receive())
+            if (const auto* line = std::get_if<coaching::TipQueued>(&*event))
+                queued.push_back(line->tip.category + ": " + line->tip.text);
+    }
+    void drive_laps(int laps) {
+        const simulator::Drive race({.kind = simulator::Kind::race, .cars = 6, .laps = laps});
+        for (double time = 0; time < race.end(); time += 0.1) drive(simulator::frame_of(race.at(time)));
+    }
+    auto laps() {
+        return store.lock()
+            ->rows<int, double>("SELECT lap_number, lap_time FROM laps WHERE lap_time > 0")
+            .value();
+    }
+};
+
+struct Faulty {
+    static void fail() { throw std::runtime_error("out of its depth"); }
+    void observe(const Tick&) { fail(); }
+    void judge(const Tick&, Lines&) { fail(); }
+    void lap_done(const Tick&) { fail(); }
+    void publish(const Tick&, DrivingSnapshot&) const { fail(); }
+};
+
+TEST(FaultyAnalysis, costs_no_other_line_and_no_lap_and_is_reported_once) {
+    const LogCapture log;
+    std::vector<Analysis> table{analysis<Faulty>("faulty", Cadence::lap_end, {}, Sink::direct)};
+    table.insert(table.end(), analysis_table().begin(), analysis_table().end());
+    const auto drive = [](std::span<const Analysis> rows) {
+        Race race(rows);
+        race.drive_laps(2);
+        return std::pair(race.queued, race.laps());
+    };
+    const auto sound = drive(analysis_table());
+    std::vector<std::string> reports;
+    set_report_listener([&](const Report& report) { reports.push_back(report.message); });
+    const auto faulty = drive(table);
+    set_report_listener({});
+
+    EXPECT_GE(sound.first.size(), 5U);
+    EXPECT_EQ(sound.second.size(), 2U);
+    EXPECT_EQ(faulty, sound);
+    EXPECT_THAT(reports, testing::ElementsAre("faulty ended by: out of its depth"));
+    EXPECT_THAT(log.text(),
+                testing::ContainsRegex("faulty ended by: out of its depth \\([^\n]*lifetimes_test.cpp"));
+}
+
+TEST(Lifetimes, no_corner_of_one_track_is_a_priority_at_the_next) {
+    const LogCapture log;
+    Race race;
+    const simulator::Drive practice({.kind = simulator::Kind::practice, .cars = 1, .laps = 3});
+    telemetry::TelemetryData frame;
+    const auto priority = [&] { return race.queue.lock()->situation.priority_corners; };
+    for (double time = 0; time < practice.end() && priority().empty(); time += 0.1) {
+        frame = simulator::frame_of(practice.at(time));
+        frame.timestamp *= 1 + time / 2000;  // each pass takes longer than the last
+        race.drive(frame);
+    }
+    ASSERT_FALSE(priority().empty());
+    ASSERT_TRUE(*race.coaching_state.corner_score.get());
+    frame.track = "Monza";
+    race.drive(frame);
+    EXPECT_TRUE(priority().empty());
+    EXPECT_FALSE(*race.coaching_state.corner_score.get());
+}
+
+// Leaves a call with the pit wall on lap 9, and says on any other what is still waiting.
+struct PitWall {
+    void judge(const Tick& tick, Lines& lines) {
+        if (tick.frame.lap_number == 9) return tick.radio_calls.add({.key = "radio.pit_call", .kind = "pit"});
+        if (const auto call = tick.radio_calls.take())
+            lines.add({.trigger = "t", .category = "race_result", .text = call->key});
+    }
+};
+
+TEST(Lifetimes, a_restarted_race_gets_no_call_from_the_race_before) {
+    const LogCapture log;
+    static constexpr std::array table{analysis<PitWall>("pit wall", Cadence::every_tick, {}, Sink::direct)};
+    for (const bool is_restarted : {false, true}) {
+        Race race(table);
+        telemetry::TelemetryData frame = DrivenStep::flying_lap();
+        frame.lap_number = 9;
+        race.drive(frame);
+        if (is_restarted) race.step.reset(SessionBreak::new_session);
+        frame.lap_number = 2;
+        race.drive(frame);
+        EXPECT_EQ(race.queued.size(), is_restarted ? 0U : 1U);
+    }
+}
+
+TEST_F(DrivenStep, what_others_read_ends_with_the_connection) {
+    drive_lap({31'000, 31'000, 31'000});
+    drive(0.2);
+    coaching_state.corner_score.set(CornerScore());
+    EXPECT_EQ(coaching_state.driving.get()->pace, 93);
+    step.reset(SessionBreak::disconnected);
+    EXPECT_FALSE(coaching_state.driving.get()->at);
+    EXPECT_FALSE(*coaching_state.corner_score.get());
+}
+
+TEST_F(DrivenStep, a_lap_gets_its_time_behind_its_samples_unless_their_file_is_held_for_long) {
+    const auto timed_laps = [&] { return all<int>("SELECT lap_id FROM laps WHERE lap_time > 0").size(); };
+    const auto drive_to_finish_line = [&] {
+        drive(0.5);
+        drive_lap({31'000, 31'000, 31'000});
+        drive(1);
+    };
+    waits_for_samples = false;
+    auto held = samples.lock();
+    drive_to_finish_line();
+    EXPECT_EQ(timed_laps(), 0U);
+    held.unlock();
+    ASSERT_TRUE(sample_writer.drain(std::chrono::minutes(1)));
+    tick();
+    EXPECT_EQ(timed_laps(), 1U);
+    EXPECT_GE(all<int>("SELECT 1 FROM samples.telemetry_samples WHERE lap_id = 1").size(), 7U);
+
+    const auto held_again = samples.lock();
+    drive_to_finish_line();
+    drive(1.2);
+    EXPECT_EQ(timed_laps(), 2U);
+}
+
+}
