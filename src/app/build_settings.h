@@ -13,6 +13,10 @@ inline constexpr std::string_view services_of_pages{};
 // https://KEY@HOST/PROJECT; the environment's SENTRY_DSN goes before it.
 inline constexpr std::string_view crash_reports{};
 
+// A server with the files of assets/models/catalogue.json ("https://HOST/models"). Without one, the models
+// come from the hub where their makers publish them.
+inline constexpr std::string_view model_server{};
+
 // Where new versions of the program are announced ("https://HOST/lumora/latest.json"), and the key that the
 // maker signs them with: tools/make_update makes both.
 inline constexpr std::string_view update_manifest{};

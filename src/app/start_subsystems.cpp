@@ -6,6 +6,7 @@
 #include "app/subsystems/game.h"
 #include "app/subsystems/lan_servers.h"
 #include "app/subsystems/loop.h"
+#include "app/subsystems/models.h"
 #include "app/subsystems/overlays.h"
 #include "app/subsystems/settings.h"
 #include "app/subsystems/storage.h"
@@ -19,6 +20,7 @@ Result<> start_subsystems(AppState& state) {
     auto& settings = state.start<Settings>(state).store;
     auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
     auto& coaching = state.start<Coaching>(state, settings, storage);
+    state.start<Models>(state, coaching.texts, TRY(model_catalogue()));
     auto& tracks = state.start<Tracks>(state, storage);
     auto& game = state.start<Game>(state, settings, storage);
     auto& driving = state.start<Driving>(state, storage, coaching, tracks, game);

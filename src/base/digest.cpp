@@ -27,7 +27,20 @@ std::string blake3_hex(std::string_view bytes) {
 }
 
 std::string sha256_hex(std::string_view bytes) {
-    std::array<std::uint8_t, 32> digest{};
-    EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
-    return hex(digest);
+    Digest digest(Digest::Kind::sha256);
+    digest.add(bytes);
+    return digest.finish_hex();
+}
+
+Digest::Digest(Kind kind) : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+    EVP_DigestInit_ex(context_.get(), kind == Kind::md5 ? EVP_md5() : EVP_sha256(), nullptr);
+}
+
+void Digest::add(std::string_view bytes) { EVP_DigestUpdate(context_.get(), bytes.data(), bytes.size()); }
+
+std::string Digest::finish_hex() {
+    std::array<std::uint8_t, EVP_MAX_MD_SIZE> digest{};
+    unsigned length = 0;
+    EVP_DigestFinal_ex(context_.get(), digest.data(), &length);
+    return hex(std::span(digest).first(length));
 }

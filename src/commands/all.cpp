@@ -8,6 +8,7 @@ Commands all_commands() {
     add_driver(commands);
     add_game_connection(commands);
     add_main_window(commands);
+    add_models(commands);
     add_program(commands);
     add_sessions(commands);
     add_settings(commands);

@@ -8,6 +8,7 @@ void add_acc_hook(Commands& commands);
 void add_driver(Commands& commands);
 void add_game_connection(Commands& commands);
 void add_main_window(Commands& commands);
+void add_models(Commands& commands);
 void add_program(Commands& commands);
 void add_sessions(Commands& commands);
 void add_settings(Commands& commands);

@@ -1,5 +1,6 @@
 #include "commands/events.h"
 
+#include "ai_coach/models/events.h"
 #include "base/notices.h"
 #include "coaching/tips_writer.h"
 #include "driving/step/coaching_throttle.h"
@@ -13,6 +14,8 @@ std::vector<EventType> all_events() {
     return {notices_changed,
             settings::coaching_config_changed,
             settings::overlay_settings_update,
+            ai_coach::download_progress,
+            ai_coach::model_status_changed,
             overlays::monitor_set_changed,
             loop::connection_status_changed,
             loop::session_changed,

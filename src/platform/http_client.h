@@ -3,8 +3,11 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace platform {
@@ -27,5 +30,17 @@ enum HttpFailure : std::uint8_t { http_timed_out = 1, http_refused, http_failed 
 // Waits for the answer. Redirects are answers like any other. This machine's own addresses are asked without
 // a proxy, whatever the environment says.
 [[nodiscard]] Result<HttpAnswer> http_request(const HttpRequest& request);
+
+struct HttpDownload {
+    std::string address;
+    // Each piece as it arrives, with the length that the server announced, or 0. False ends the transfer.
+    std::function<bool(std::string_view bytes, std::uint64_t announced)> receive;
+    std::chrono::milliseconds connect_limit = std::chrono::seconds(30);
+    std::chrono::milliseconds time_limit = std::chrono::minutes(30);  // for all of it
+};
+
+// For a body of any size. Follows redirects, but asks only https addresses and this machine. An answer other
+// than 2xx, of which nothing is received, and a body that ends early are failures.
+[[nodiscard]] Result<> http_download(const HttpDownload& download);
 
 }

@@ -1,6 +1,7 @@
 #include "platform/install_update.h"
 
 #include "base/random.h"
+#include "platform/zip.h"
 
 #include <archive.h>
 #include <archive_entry.h>
@@ -32,13 +33,12 @@ struct Workshop {
 // Links of any kind are refused: an update needs none, and they could lead out of the folder.
 Result<fs::path> safe_name(archive_entry* entry) {
     const char* name = archive_entry_pathname_utf8(entry);
-    const fs::path path = fs::path(name ? name : "").lexically_normal();
-    const bool leads_out = path.empty() || path.is_absolute() || *path.begin() == "..";
+    const std::optional<fs::path> path = enclosed_name(name ? name : "");
     const bool is_plain = (archive_entry_filetype(entry) == AE_IFREG && !archive_entry_hardlink(entry))
                           || archive_entry_filetype(entry) == AE_IFDIR;
-    if (leads_out || !is_plain)
-        return fail("The update holds \"{}\", which has no place there", path.string());
-    return path;
+    if (!path || !is_plain)
+        return fail("The update holds \"{}\", which has no place there", name ? name : "");
+    return *path;
 }
 
 Result<std::vector<fs::path>> unpack(std::string_view packed, const fs::path& folder) {

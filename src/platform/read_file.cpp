@@ -10,17 +10,24 @@
 namespace platform {
 
 Result<std::string> read_file(const std::filesystem::path& path) {
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (file < 0) return fail("{}", std::strerror(errno));
     std::string content;
+    const auto read = read_in_blocks(path, [&](std::string_view block) { content += block; });
+    if (!read) return fail("{}", read.error().text);
+    return content;
+}
+
+Result<> read_in_blocks(const std::filesystem::path& path,
+                        const std::function<void(std::string_view)>& take) {
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (file < 0) return fail_with(opening, std::strerror(errno));
     std::array<char, 65'536> block;
     ssize_t got = 0;
-    while ((got = read(file, block.data(), block.size())) > 0)
-        content.append(block.data(), static_cast<std::size_t>(got));
+    while ((got = read(file, block.data(), block.size())) > 0 || (got < 0 && errno == EINTR))
+        if (got > 0) take({block.data(), static_cast<std::size_t>(got)});
     const int error = errno;
     close(file);
-    if (got < 0) return fail("{}", std::strerror(error));
-    return content;
+    if (got < 0) return fail_with(reading, std::strerror(error));
+    return {};
 }
 
 }

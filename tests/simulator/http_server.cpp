@@ -74,7 +74,7 @@ void HttpServer::serve(int peer, const std::stop_token& stop) {
     const std::string text =
         fmt::format("HTTP/1.1 {} -\r\nContent-Length: {}\r\nConnection: close\r\n{}\r\n{}", answer.status,
                     answer.body.size(), answer.header.empty() ? "" : answer.header + "\r\n", answer.body);
-    send(peer, text.data(), text.size(), MSG_NOSIGNAL);
+    send(peer, text.data(), text.size() - answer.missing, MSG_NOSIGNAL);
 }
 
 }

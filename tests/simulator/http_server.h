@@ -19,6 +19,7 @@ public:
         int status = 200;
         std::chrono::milliseconds after{0};
         std::string header = {};  // one more line
+        std::size_t missing = 0;  // of the announced bytes, when the connection ends
     };
     using Respond = std::function<Answer(const std::string& path)>;
 

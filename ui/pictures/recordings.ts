@@ -118,6 +118,9 @@ const laps = [9.1, 1.744, 0.812, 0, 0.541, 14.2, 0.305, 0.662, 2.3, 0.118, 0.977
 }));
 const long = "Müller-Großmannsdörfer <img src=x onerror=alert(1)> 🏁 \u202eedoc ".repeat(8);
 
+const model = (repository: string, size_mb: number, licence: string, installed = false) =>
+  ({ url: `https://huggingface.co/${repository}`, size_mb, licence, licence_url: "https://example.org", installed }) as never;
+
 export interface Picture {
   path: string;
   answers?: Recording;
@@ -129,6 +132,11 @@ export const everything: Recording = {
   get_config: config,
   get_telemetry: null,
   get_focus_state: "calm",
+  get_voice_model_info: model("Supertone/supertonic-3", 383, "OpenRAIL-M"),
+  get_whisper_model_info: model("onnx-community/whisper-small", 374, "Apache 2.0", true),
+  check_whisper_model_exists: true,
+  get_llm_model_info: ({ tier }) =>
+    model(`bartowski/Llama-3.2-${tier}-Instruct-GGUF`, tier === "3B" ? 1925 : 770, "Llama 3.2 Community License", tier === "3B"),
   get_notices: [],
   detect_running_game: null,
   connect_to_game: null,
@@ -181,6 +189,7 @@ export const pictures: Record<string, Picture> = {
   },
   "settings-coaching": { path: "/settings/coaching" },
   "settings-voice": { path: "/settings/voice" },
+  "settings-ai-coach": { path: "/settings/ai-coach" },
   "settings-simulators": { path: "/settings/simulators" },
   "settings-data": { path: "/settings/data" },
   "now-refused": { path: "/", answers: { get_config: refused("Failed to save config: disk full") } },

@@ -1,9 +1,15 @@
 // Printed from the program's own tables: ./test commands writes it anew. Do not edit.
 
 export interface Commands {
+  check_piper_models_exist(): boolean;
+  check_whisper_model_exists(): boolean;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
   detect_running_game(): string | null;
+  download_llm_model(given: { tier: string }): string;
+  download_piper_models(): string;
+  download_whisper_model(): string;
+  download_whisper_model_for_language(given: { langCode: string }): string;
   frontend_log(given: { message: string }): null;
   get_acc_hook_status(): AccHookStatus;
   get_app_mode(): AppMode;
@@ -11,6 +17,7 @@ export interface Commands {
   get_config(): Config;
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
   get_focus_state(): MentalState;
+  get_llm_model_info(given: { tier: string }): ModelInfo;
   get_notices(): Notice[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
@@ -19,6 +26,9 @@ export interface Commands {
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
   get_ui_texts(given: { locale: string }): Record<string, string>;
   get_user_games(): string[];
+  get_voice_model_info(): ModelInfo;
+  get_whisper_model_info(): ModelInfo;
+  get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
   install_acc_hook(): string;
   is_acc_running(): boolean;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
@@ -36,6 +46,8 @@ export interface Events {
   "coaching-tip-added": CoachingTipRow;
   "coaching-warning": CoachingWarning;
   "connection-status-changed": ConnectionStatus;
+  "download-progress": DownloadProgress;
+  "model-status-changed": ModelStatusEvent;
   "monitor-set-changed": null;
   "notices-changed": Notice[];
   "overlay-settings-update": OverlaysConfig;
@@ -175,6 +187,12 @@ export interface DatabaseConfig {
   telemetry_size_cap_enabled: boolean;
 }
 export type DisplayUnits = "metric" | "imperial";
+export interface DownloadProgress {
+  downloaded_bytes: number;
+  total_bytes: number;
+  percentage: number;
+  speed_mbps: number;
+}
 export type GameSessionStatus = "Active" | "Paused" | "MenuOrInactive" | "Replay" | "Unknown";
 export interface GeometryStats {
   track: string;
@@ -221,6 +239,22 @@ export interface LiveryConfig {
   id_salt: string;
 }
 export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
+export interface ModelInfo {
+  name: string;
+  url: string;
+  size_mb: number;
+  filename: string;
+  md5_checksum: string;
+  licence: string;
+  licence_url: string;
+  installed: boolean;
+}
+export interface ModelStatusEvent {
+  model_id: string;
+  status: string;
+  progress: number | null;
+  message: string | null;
+}
 export interface Notice {
   kind: NoticeKind;
   reason: string;

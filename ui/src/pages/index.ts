@@ -4,6 +4,7 @@ import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
 import Now from "./drive/Now.svelte";
 import Sessions from "./review/Sessions.svelte";
+import AiCoach from "./settings/AiCoach.svelte";
 import Coaching from "./settings/Coaching.svelte";
 import Data from "./settings/Data.svelte";
 import Simulators from "./settings/Simulators.svelte";
@@ -25,6 +26,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
     pages: [
       { path: "/settings/coaching", title: "page.coaching", page: Coaching, only: "coaching" },
       { path: "/settings/voice", title: "page.voice", page: Voice },
+      { path: "/settings/ai-coach", title: "page.ai_coach", page: AiCoach, only: "coaching" },
       { path: "/settings/simulators", title: "page.simulators", page: Simulators },
       { path: "/settings/data", title: "page.data", page: Data },
     ],

@@ -1,0 +1,36 @@
+#pragma once
+#include "base/result.h"
+
+#include <filesystem>
+#include <string_view>
+
+namespace platform {
+
+// A file that gets its real name only when it is whole. Until then it goes with the handle. Errors are the
+// system's words.
+class TemporaryFile {
+public:
+    // ".tmp" and six characters, in the folder of `destination`, which must exist.
+    [[nodiscard]] static Result<TemporaryFile> beside(const std::filesystem::path& destination);
+    [[nodiscard]] static Result<TemporaryFile> named(const std::filesystem::path& path);  // an old one goes
+
+    TemporaryFile(TemporaryFile&& other) noexcept;
+    TemporaryFile& operator=(TemporaryFile&&) = delete;
+    ~TemporaryFile();
+
+    void take_rights_of(const std::filesystem::path& file) const;  // if there is one
+    [[nodiscard]] Result<> write(std::string_view bytes) const;
+    [[nodiscard]] Result<> flush() const;  // to the disk
+    [[nodiscard]] Result<> rename_to(const std::filesystem::path& destination);
+
+private:
+    TemporaryFile(std::filesystem::path path, int handle) : path_(std::move(path)), handle_(handle) {}
+
+    std::filesystem::path path_;  // empty once it is no longer ours
+    int handle_;
+};
+
+// Those that an ended program left there. Only for a folder in which nobody is writing one.
+void remove_temporary_files(const std::filesystem::path& folder);
+
+}

@@ -1,0 +1,64 @@
+import { type Answer, type Events, listen, program } from "../bridge/program";
+
+export type Model = "voice" | "speech" | "1B" | "3B";
+type Info = Answer<"get_voice_model_info">;
+
+interface Commands {
+  info(): Promise<Info>;
+  check?(): Promise<boolean>; // reads every file
+  download(): Promise<unknown>;
+}
+const language = (tier: string): Commands => ({
+  info: () => program.get_llm_model_info({ tier }),
+  download: () => program.download_llm_model({ tier }),
+});
+const commands: Record<Model, Commands> = {
+  voice: {
+    info: () => program.get_voice_model_info(),
+    check: () => program.check_piper_models_exist(),
+    download: () => program.download_piper_models(),
+  },
+  speech: {
+    info: () => program.get_whisper_model_info(),
+    check: () => program.check_whisper_model_exists(),
+    download: () => program.download_whisper_model(),
+  },
+  "1B": language("1B"),
+  "3B": language("3B"),
+};
+
+// The models and the one download that may run. It goes on while the driver looks at other pages.
+class Downloads {
+  info = $state<{ [Name in Model]?: Info }>({});
+  intact = $state<{ [Name in Model]?: boolean }>({}); // of those that were checked in this run
+  refusal = $state<{ [Name in Model]?: unknown }>({});
+  running = $state<Model>();
+  progress = $state.raw<Events["download-progress"]>();
+
+  isReady = (model: Model) => this.info[model]?.installed === true && this.intact[model] !== false;
+
+  async look(model: Model) {
+    try {
+      const { installed } = (this.info[model] = await commands[model].info());
+      if (installed && this.running !== model) this.intact[model] ??= await commands[model].check?.();
+    } catch (reason) {
+      this.refusal[model] = reason;
+    }
+  }
+
+  async start(model: Model) {
+    this.running = model;
+    this.progress = this.refusal[model] = undefined;
+    const stop = await listen("download-progress", (progress) => (this.progress = progress));
+    try {
+      await commands[model].download();
+      this.intact[model] = true;
+      await this.look(model);
+    } catch (reason) {
+      this.refusal[model] = reason;
+    }
+    stop();
+    this.running = undefined;
+  }
+}
+export const downloads = new Downloads();
