@@ -18,8 +18,8 @@ set_source_files_properties(src/base/throw_site.cpp PROPERTIES COMPILE_OPTIONS "
 
 # Opened with dlopen after the processor check, so only their headers are compiled against.
 foreach(engine onnxruntime llama)
+  add_library(${engine} INTERFACE)
   if(EXISTS ${ENGINES}/${engine})
-    add_library(${engine} INTERFACE)
     target_include_directories(${engine} SYSTEM INTERFACE ${ENGINES}/include)
     target_compile_definitions(${engine} INTERFACE ENGINE_LIBRARIES="${ENGINES}/lib")
   else()

@@ -2,6 +2,10 @@
 # with corvex: find it too
 set(identifier com.Corvex-Durevarudu.Corvex-Lumora)
 install(TARGETS corvex_lumora DESTINATION bin)
+if(EXISTS ${ENGINES}/onnxruntime)  # beside the program, where platform/engine_library.h looks first
+  file(REAL_PATH ${ENGINES}/lib/libonnxruntime.so library)
+  install(FILES ${library} DESTINATION bin)
+endif()
 install(FILES assets/icons/icon.svg DESTINATION share/icons/hicolor/scalable/apps RENAME ${identifier}.svg)
 foreach(size 32 128 512)
   install(FILES assets/icons/icon-${size}.png DESTINATION share/icons/hicolor/${size}x${size}/apps

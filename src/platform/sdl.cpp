@@ -1,0 +1,26 @@
+#include "platform/sdl.h"
+
+#include <SDL2/SDL.h>
+
+#include <mutex>
+
+namespace platform {
+
+namespace {
+std::mutex starting;  // SDL counts its running parts without a lock
+}
+
+Result<> start_sdl(std::uint32_t part) {
+    const std::lock_guard guard(starting);
+    if (SDL_WasInit(part) != 0) return {};
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // or SIGTERM becomes an event that nobody reads
+    if (SDL_InitSubSystem(part) != 0) return fail("{}", SDL_GetError());
+    return {};
+}
+
+void stop_sdl(std::uint32_t part) {
+    const std::lock_guard guard(starting);
+    if (SDL_WasInit(part) != 0) SDL_QuitSubSystem(part);
+}
+
+}
