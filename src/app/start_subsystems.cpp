@@ -9,6 +9,7 @@
 #include "app/subsystems/models.h"
 #include "app/subsystems/overlays.h"
 #include "app/subsystems/settings.h"
+#include "app/subsystems/setups.h"
 #include "app/subsystems/storage.h"
 #include "app/subsystems/tracks.h"
 
@@ -23,7 +24,8 @@ Result<> start_subsystems(AppState& state) {
     state.start<Models>(state, coaching.texts, TRY(model_catalogue()));
     auto& tracks = state.start<Tracks>(state, storage);
     auto& game = state.start<Game>(state, settings, storage);
-    auto& driving = state.start<Driving>(state, storage, coaching, tracks, game);
+    auto& setups = state.start<Setups>(state, settings);
+    auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups);
     state.start<Overlays>(state, settings);
     state.start<LanServers>(state, settings, *game.wine.blocks());
     state.start<Loop>(state, settings, coaching, game, driving);  // last: from here on everything gets frames

@@ -28,6 +28,7 @@ struct TickMaker {
     coaching::TechniqueLog technique;
     driving::RadioCalls radio_calls;
     driving::CoachingState coaching_state;
+    driving::BaselineTc baseline_tc;
     telemetry::FrameTick frame_tick{.frame = std::make_shared<telemetry::TelemetryData>(),
                                     .divisors = {.coaching = 2}};
     driving::Tick tick{.frame_tick = frame_tick,
@@ -43,6 +44,7 @@ struct TickMaker {
                        .technique = technique,
                        .radio_calls = radio_calls,
                        .coaching_state = coaching_state,
+                       .baseline_tc = baseline_tc,
                        .corners = std::make_shared<driving::CornerList>(),
                        .phase = telemetry::LapPhase::HotLap,
                        .analysis_enabled = true};

@@ -54,6 +54,7 @@ class Game(unittest.TestCase):
                 program.command("connect_to_game", gameId="lmu")
             self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
             program.wait_for_log("Attempting Le Mans Ultimate connection")
+            program.wait_for_log("[BASELINE] Loaded 924 baseline setups for 33 cars")
 
     def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):
         with Program() as program:

@@ -72,7 +72,7 @@ void AccPages::publish(const Moment& moment, Screen screen, int session) {
     set_lap(car);
     set_positions(moment);
     graphics_.publish();
-    publish_physics(physics_, car, packet_);
+    publish_physics(physics_, car, packet_, 0.78F);  // what the game shows as 57 % in this car
 }
 
 void AccPages::set_session(const Moment& moment, int session) {

@@ -7,7 +7,7 @@ namespace simulator {
 
 namespace physics = telemetry::physics_page;
 
-void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet) {
+void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet, float brake_bias) {
     constexpr double g = 9.81, steering_lock = 240, kmh = 3.6;
     page.set(physics::packet, packet);
     page.set(physics::throttle, as_float(car.throttle));
@@ -30,7 +30,7 @@ void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t pac
     page.set(physics::suspension_travel, all_wheels(0.04F));
     page.set(physics::ride_height, {0.055F, 0.07F});
     page.set(physics::brake_temp, floats(car.brake_temp));
-    page.set(physics::brake_bias, 0.57F);
+    page.set(physics::brake_bias, brake_bias);
     page.set(physics::pad_life, all_wheels(29));
     page.set(physics::disc_life, all_wheels(32));
     page.set(physics::pit_limiter, car.place != Place::track);

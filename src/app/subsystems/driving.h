@@ -1,13 +1,15 @@
 #pragma once
 #include "app/subsystems/coaching.h"
 #include "app/subsystems/game.h"
+#include "app/subsystems/setups.h"
 #include "app/subsystems/tracks.h"
 #include "driving/coaching_state.h"
 
 namespace app {
 
 struct Driving {
-    Driving(AppState& state, Storage& storage, Coaching& coaching, const Tracks& tracks, Game& game);
+    Driving(AppState& state, Storage& storage, Coaching& coaching, const Tracks& tracks, Game& game,
+            const Setups& setups);
 
     driving::CoachingState coaching_state;
 };

@@ -37,6 +37,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, name
               .radio_calls = state.session.radio_calls,
               .coaching_state = state.parts.coaching_state,
               .reads = {&state.parts.pool, &state.parts.reader, names::game(game).id},
+              .baseline_tc = state.parts.baseline_tc,
               .standings = state.session.standings.step(frame, state.context.track.length_m, frame_tick.now),
               .corners = state.track.live.corners,
               .game = game,

@@ -7,6 +7,7 @@
 #include "database/database.h"
 #include "database/driving/sample_writer.h"
 #include "driving/step/analyses.h"
+#include "driving/step/baseline_tc.h"
 #include "telemetry/lap_phase.h"
 #include "tracks/section_data.h"
 
@@ -34,6 +35,7 @@ struct StepParts {
     LiveRows& rows;
     CoachingState& coaching_state;
     Emit emit;
+    BaselineTc baseline_tc;
     std::span<const Analysis> analyses = analysis_table();
 };
 

@@ -6,6 +6,7 @@
 #include "driving/readings/impacts.h"
 #include "driving/readings/pit_visits.h"
 #include "driving/standings/race_place.h"
+#include "driving/step/baseline_tc.h"
 #include "driving/step/store_reads.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
@@ -44,6 +45,7 @@ struct Tick {
     RadioCalls& radio_calls;            // from the pit wall, until there is time for them
     CoachingState& coaching_state;
     StoreReads reads;
+    const BaselineTc& baseline_tc;          // may be empty
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;
     PitVisits own_pits;

@@ -2,6 +2,7 @@
 
 #include "base/threads.h"
 #include "setups/baselines/baselines.h"
+#include "setups/cars/limits.h"
 
 namespace setups {
 
@@ -9,7 +10,12 @@ BaselineStore::BaselineStore() : none_(std::make_shared<const Baselines>()) {}
 
 void BaselineStore::choose(names::GameKind game, BlockingPool& pool) {
     chosen_ = game;
-    pool.run("baseline setups", [this] { std::ignore = of(chosen_); });
+    pool.run("baseline setups", [this] {
+        const names::GameKind latest = chosen_;
+        std::ignore =
+            param_range_for_car(latest, "");  // read at their first use, which shall not be the loop's
+        std::ignore = of(latest);
+    });
 }
 
 std::shared_ptr<const Baselines> BaselineStore::loaded(names::GameKind game) const {

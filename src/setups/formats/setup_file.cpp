@@ -85,15 +85,23 @@ Result<> has_baseline(const SetupFileOrder& order) {
     return {};
 }
 
+Result<WrittenSetup> store_carsetup(ExportFiles& files, const fs::path& path, std::string_view bytes) {
+    std::error_code error;
+    if (path.has_parent_path()) fs::create_directories(path.parent_path(), error);
+    if (error) return fail("AC Evo: could not create {}: {}", path.parent_path().string(), error.message());
+    const Result<bool> changed = files.write_if_changed(path, bytes);
+    if (!changed) return fail("AC Evo write failed ({}): {}", path.string(), changed.error().text);
+    return WrittenSetup{path, *changed};
+}
+
 Result<WrittenSetup> compose_and_store(ExportFiles& files, const fs::path& path,
                                        const SetupFileOrder& order) {
     const Template own_file = still_there(order.template_path);
     TRY(has_baseline(order));
     const std::string bytes = TRY(composers[static_cast<std::size_t>(order.game)](order, own_file));
+    if (order.game == GameKind::ACEvo) return store_carsetup(files, path, bytes);
     const Result<bool> changed = files.write_if_changed(path, bytes);
     if (changed) return WrittenSetup{path, *changed};
-    if (order.game == GameKind::ACEvo)
-        return fail("AC Evo write failed ({}): {}", path.string(), changed.error().text);
     return fail("IO error for {}: {}", path.string(), changed.error().text);
 }
 

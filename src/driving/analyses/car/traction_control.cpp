@@ -27,8 +27,11 @@ CoachingMessage line(const Tick& tick, const char* key, Priority priority) {
                                   corner);
 }
 
-// None for a car that the table does not hold
-std::optional<std::int32_t> level_made_for(std::string_view car) {
+// None for a car that has no baseline setup here and that the table does not hold
+std::optional<std::int32_t> level_made_for(const Tick& tick) {
+    const std::string& car = tick.frame.car;
+    if (tick.baseline_tc)
+        if (const auto level = tick.baseline_tc(tick.game, car, tick.frame.track)) return level;
     const names::AccCarModel* model = names::canonical_content_lookup(names::canonical_content_key(car));
     return model ? std::optional(static_cast<std::int32_t>(model->base_tc_level)) : std::nullopt;
 }
@@ -73,7 +76,7 @@ void TractionControl::tell_high(const Tick& tick, Skill skill, Lines& lines) {
 void TractionControl::tell_low(const Tick& tick, Lines& lines) {
     const std::int32_t level = tick.frame.tc_level;
     if (level < 2 || !low_line_.start_if_due(tick.now)) return;
-    const bool is_far_up = level > level_made_for(tick.frame.car).value_or(level) + 2;
+    const bool is_far_up = level > level_made_for(tick).value_or(level) + 2;
     CoachingMessage less =
         line(tick, is_far_up ? "electronics.tc_low_lower_2" : "electronics.tc_low_lower_1", Priority::low);
     less.values.push_back({"n", std::to_string(level)});

@@ -58,6 +58,10 @@ TEST_F(Traction, control_that_rests_for_a_lap_is_set_too_high) {
     wait(300);
     frame.tc_level = 8;
     EXPECT_EQ(corner(analysis, 2, 0), Keys{"electronics.tc_low_lower_1"});
+
+    wait(300);
+    baseline_tc = [](auto...) { return 3; };
+    EXPECT_EQ(corner(analysis, 1, 0), Keys{"electronics.tc_low_lower_2"}) << "the baseline setup comes first";
 }
 
 struct Sliding : Traction {
