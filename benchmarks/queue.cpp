@@ -34,7 +34,7 @@ std::unique_ptr<Coach> after_a_long_race(int seconds) {
 
 // As full as it gets: everything that waits, and everything that the segment loop has told.
 void fill(Coach& coach) {
-    MessageQueue& queue = coach.queue;
+    QueueCore& queue = core_of(coach.queue);
     queue.clear();
     queue.situation.driver_busy = true;  // nothing held may go
     coach.voice.idle = false;            // the line being spoken goes on
@@ -83,7 +83,7 @@ void next_message_in_silence(benchmark::State& state) {
     const LogCapture log;
     const auto coach = after_a_long_race(7200);
     fill(*coach);
-    MessageQueue& queue = coach->queue;
+    QueueCore& queue = core_of(coach->queue);
     queue.current.reset();
     coach->voice.idle = true;
     queue.situation.frame_at = coach->now;

@@ -55,6 +55,7 @@ bool claim_single_instance(Arguments arguments) {
     if (*ours) return true;
     fmt::print("[SINGLE-INSTANCE] Already running, focusing the existing window and exiting\n");
     call_forward(*folder, arguments);
+    std::fflush(stdout);  // the exit does not
     return false;
 }
 

@@ -281,7 +281,7 @@ TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {
     EXPECT_EQ(spoken[0], "You finish P12 of 20. Your best lap was 1:05.432.");
     run(300);
     EXPECT_EQ(spoken.size(), 1U);
-    EXPECT_TRUE(queue.lock()->closed);
+    EXPECT_TRUE(queue.lock()->is_closed());
 }
 
 TEST_F(Loop, the_engineer_greets_the_driver_and_then_says_what_help_there_will_be) {

@@ -13,20 +13,20 @@ namespace {
 
 // ----- Which of the waiting lines can be said now?
 
-bool was_just_played(const MessageQueue& queue, const CoachingMessage& line, double now) {
+bool was_just_played(const QueueCore& queue, const CoachingMessage& line, double now) {
     const auto played = queue.memory.fingerprints.find(line.fingerprint);
     return line.priority != Priority::critical && played != queue.memory.fingerprints.end()
            && age(played->second, now) < queue.pacing.base_cooldown_s(line.priority);
 }
 
-bool is_worn_out(const MessageQueue& queue, const CoachingMessage& line, double now) {
+bool is_worn_out(const QueueCore& queue, const CoachingMessage& line, double now) {
     return is_stale(line, now) || !segment_line_missed(queue, line).empty()
            || is_past_deadline(line, queue.situation) || is_far_from_its_place(line, queue.situation)
            || was_just_played(queue, line, now);
 }
 
 // A personal best is said on the straight, and after everything that matters more.
-bool must_wait(const MessageQueue& queue, const CoachingMessage& line, double now) {
+bool must_wait(const QueueCore& queue, const CoachingMessage& line, double now) {
     if (is_segment_line(line)) return segment_line_must_wait(queue, line);
     if (!is_pb_line(line)) return false;
     const bool more_important = std::ranges::any_of(queue.waiting, [&](const CoachingMessage& other) {
@@ -36,7 +36,7 @@ bool must_wait(const MessageQueue& queue, const CoachingMessage& line, double no
     return more_important || !is_time_for_pb(queue);
 }
 
-const CoachingMessage* first_deliverable(const MessageQueue& queue, double now) {
+const CoachingMessage* first_deliverable(const QueueCore& queue, double now) {
     const auto first = std::ranges::find_if(queue.waiting, [&](const CoachingMessage& line) {
         return !is_worn_out(queue, line, now) && !must_wait(queue, line, now);
     });
@@ -45,7 +45,7 @@ const CoachingMessage* first_deliverable(const MessageQueue& queue, double now) 
 
 // ----- The line that is being spoken
 
-void end_current_line(MessageQueue& queue, double now) {
+void end_current_line(QueueCore& queue, double now) {
     constexpr double acknowledgement_s = 1.5;
     if (!queue.current) return;
     const CurrentLine& current = *queue.current;
@@ -64,7 +64,7 @@ void end_current_line(MessageQueue& queue, double now) {
 }
 
 // A hint for the next corner is worth interrupting for when it could not wait for the end of the line.
-bool would_come_too_late(const MessageQueue& queue, const CoachingMessage& waiting, double now) {
+bool would_come_too_late(const QueueCore& queue, const CoachingMessage& waiting, double now) {
     const std::string_view proper = category_proper(waiting.category);
     if ((proper != "predictive_corner" && proper != "corner_approach") || is_setup_update(waiting))
         return false;
@@ -72,7 +72,7 @@ bool would_come_too_late(const MessageQueue& queue, const CoachingMessage& waiti
     return age(waiting.enqueued_at, now) + left + 1 + queue.pacing.min_interval_s > waiting.wait_limit_s;
 }
 
-void preempt_current_line(MessageQueue& queue, double now) {
+void preempt_current_line(QueueCore& queue, double now) {
     if (!queue.current || queue.current->line.priority == Priority::critical) return;
     const CoachingMessage& line = queue.current->line;
     const CoachingMessage* waiting = first_deliverable(queue, now);
@@ -90,7 +90,7 @@ void preempt_current_line(MessageQueue& queue, double now) {
 // ----- The next one
 
 // The lines of the loop follow each other closely, and the race engineer need not wait for them.
-bool may_speak_again(const MessageQueue& queue, double now) {
+bool may_speak_again(const QueueCore& queue, double now) {
     constexpr double within_segment_loop_s = 0.7;
     const double gap = age(queue.last_spoken_at, now);
     const CoachingMessage* next = first_deliverable(queue, now);
@@ -102,7 +102,7 @@ bool may_speak_again(const MessageQueue& queue, double now) {
 }
 
 // Lines on one topic that wait one behind the other become one, when nothing urgent waits.
-void join_lines_on_one_topic(MessageQueue& queue, double now) {
+void join_lines_on_one_topic(QueueCore& queue, double now) {
     constexpr std::size_t most_followers = 2, most_characters = 200;
     if (std::ranges::any_of(queue.waiting, [&](const CoachingMessage& line) {
             return is_segment_line(line) || (line.priority <= Priority::high && !must_wait(queue, line, now));
@@ -137,7 +137,7 @@ void join_lines_on_one_topic(MessageQueue& queue, double now) {
 }
 
 // Says why the line will not be spoken any more, when that is so.
-bool drop_worn_out(MessageQueue& queue, const CoachingMessage& line, double now) {
+bool drop_worn_out(QueueCore& queue, const CoachingMessage& line, double now) {
     if (const std::string_view reason = segment_line_missed(queue, line); !reason.empty()) {
         remember_refusal(queue, line, reason);
         drop(queue, line, reason);
@@ -191,7 +191,7 @@ void give_time_to_speak(CurrentLine& current) {
     current.line.expiry_s = needed_s;
 }
 
-void record_start(MessageQueue& queue, CurrentLine& current, double now) {
+void record_start(QueueCore& queue, CurrentLine& current, double now) {
     constexpr std::string_view uncapped[] = {"post_incident_penalty", "pit_window_mandatory_open",
                                              "pit_window_mandatory_closing"};
     const CoachingMessage& line = current.line;
@@ -208,7 +208,7 @@ void record_start(MessageQueue& queue, CurrentLine& current, double now) {
     send_tip(queue, TipPlayed{line.id, line.text, now});
 }
 
-void start(MessageQueue& queue, CoachingMessage line, double now) {
+void start(QueueCore& queue, CoachingMessage line, double now) {
     CurrentLine current{.line = std::move(line), .started_at = now};
     if (is_segment_line(current.line))
         begin_segment_line(queue, current, now);  // counts as played once it was heard
@@ -218,7 +218,7 @@ void start(MessageQueue& queue, CoachingMessage line, double now) {
     queue.current = std::move(current);
 }
 
-void start_next_line(MessageQueue& queue, double now) {
+void start_next_line(QueueCore& queue, double now) {
     LineList& waiting = queue.waiting;
     for (auto line = waiting.begin(); line != waiting.end();) {
         if (!drop_worn_out(queue, *line, now)) {
@@ -237,7 +237,7 @@ void start_next_line(MessageQueue& queue, double now) {
 
 }
 
-CurrentLine* MessageQueue::next_message(double now) {
+CurrentLine* QueueCore::next_message(double now) {
     clock = now;
     follow_segment_lines(*this, now);
     follow_pb_window(*this);

@@ -19,7 +19,7 @@ bool is_new(const CoachingMessage& line, const CategoryMemory& memory) {
 // How long its category stays silent after a line, in seconds.
 double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
     constexpr double longest = 300, longest_for_repetitions = 120;
-    const MessageQueue& queue = offer.queue;
+    const QueueCore& queue = offer.queue;
     const Category& category = offer.category();
     if (offer.critical()) return 0;
 
@@ -45,7 +45,7 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
 }
 
 Answer family_has_rested(Offer& offer) {
-    MessageQueue& queue = offer.queue;
+    QueueCore& queue = offer.queue;
     const SharedCooldown family = offer.category().shared_cooldown;
     if (offer.insists || family == SharedCooldown::none) return Answer::pass;
     SharedMemory& memory = queue.memory.shared[family];
@@ -68,7 +68,7 @@ Answer family_has_rested(Offer& offer) {
 
 // The longer the lap, the more corners may be spoken of.
 Answer within_corner_budget(Offer& offer) {
-    const MessageQueue& queue = offer.queue;
+    const QueueCore& queue = offer.queue;
     if (offer.critical() || !queue.lap || !offer.category().is(Mark::corner)) return Answer::pass;
     const long budget = std::clamp(std::lround(queue.situation.lap_length_m / 1000), 3L, 5L);
     const long lines =
@@ -93,7 +93,7 @@ Answer varies_the_family(Offer& offer) {
 }
 
 Answer category_has_rested_for_laps(Offer& offer) {
-    const MessageQueue& queue = offer.queue;
+    const QueueCore& queue = offer.queue;
     CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
     if (offer.critical() || offer.line.cooldown_exempt || !memory || !memory->lap || !queue.lap
         || *memory->lap >= *queue.lap || !is_lap_gap_category(offer.line.category))

@@ -7,13 +7,13 @@ namespace coaching {
 namespace {
 
 // The modules may talk for a share of the time that the loop has talked, and a little more.
-bool is_within_its_share(const MessageQueue& queue, double speech_s) {
+bool is_within_its_share(const QueueCore& queue, double speech_s) {
     constexpr double head_start_s = 6;
     const SegmentMemory& memory = queue.segment_loop.memory;
     return memory.dynamic_speech_s + speech_s <= memory.speech_s * queue.pacing.dynamic_share + head_start_s;
 }
 
-bool has_its_moment(const MessageQueue& queue, const CoachingMessage& line, double now) {
+bool has_its_moment(const QueueCore& queue, const CoachingMessage& line, double now) {
     const Situation& car = queue.situation;
     if (!drives_now(car, now) || car.push_lap
         || queue.memory.dynamic_lines >= queue.pacing.dynamic_lines_per_lap
@@ -29,7 +29,7 @@ bool has_its_moment(const MessageQueue& queue, const CoachingMessage& line, doub
 }
 
 // A corner that has no time left for its own line stays without one on this lap.
-void yield_corners(MessageQueue& queue, const CoachingMessage& line) {
+void yield_corners(QueueCore& queue, const CoachingMessage& line) {
     for (const PlannedCorner& corner : queue.segment_loop.plan) {
         if (!is_pending(queue, corner)) continue;
         const std::optional<double> left = seconds_until(queue, corner.approach);
@@ -42,7 +42,7 @@ void yield_corners(MessageQueue& queue, const CoachingMessage& line) {
 
 }
 
-void add_dynamic_line(MessageQueue& queue, CoachingMessage line) {
+void add_dynamic_line(QueueCore& queue, CoachingMessage line) {
     constexpr std::size_t most = 4;
     if (queue.dynamic.size() >= most) {
         drop(queue, queue.dynamic.front(), "dynamic_superseded");
@@ -51,7 +51,7 @@ void add_dynamic_line(MessageQueue& queue, CoachingMessage line) {
     queue.dynamic.push_back(std::move(line));
 }
 
-std::optional<CoachingMessage> take_dynamic_line(MessageQueue& queue, double now) {
+std::optional<CoachingMessage> take_dynamic_line(QueueCore& queue, double now) {
     for (const CoachingMessage& line :
          take_if(queue.dynamic, [&](const CoachingMessage& waiting) { return is_stale(waiting, now); }))
         drop(queue, line, "stale");

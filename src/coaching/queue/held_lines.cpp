@@ -6,7 +6,7 @@ namespace coaching {
 namespace {
 
 // Its setup changes are marked as announced already: it must not be lost to a gate.
-std::string_view refusal_of_setup_update(MessageQueue& queue, const CoachingMessage& line, double now) {
+std::string_view refusal_of_setup_update(QueueCore& queue, const CoachingMessage& line, double now) {
     constexpr std::pair<std::string_view, QueueGate> passing_gates[] = {
         {"pit_lane_non_race", pit_lane_is_quiet},
         {"category_cooldown", category_has_rested},
@@ -20,16 +20,16 @@ std::string_view refusal_of_setup_update(MessageQueue& queue, const CoachingMess
 }
 
 struct HeldList {
-    LineList MessageQueue::*lines;
+    LineList QueueCore::*lines;
     std::string_view issue, name, until, stale_reason;
 };
-constexpr HeldList corner_list{&MessageQueue::corner_held, "CVX-4627", "corner-deferred",
+constexpr HeldList corner_list{&QueueCore::corner_held, "CVX-4627", "corner-deferred",
                                "before the driver unloaded", "corner_hold_stale"};
-constexpr HeldList budget_list{&MessageQueue::budget_held, "CVX-4592", "budget-deferred",
+constexpr HeldList budget_list{&QueueCore::budget_held, "CVX-4592", "budget-deferred",
                                "before the queue drained", "budget_hold_stale"};
 
 // Offers the held lines again, in their order, as long as there is room.
-void release(MessageQueue& queue, const HeldList& list, double now, auto&& has_room) {
+void release(QueueCore& queue, const HeldList& list, double now, auto&& has_room) {
     bool blocked = false;
     for (CoachingMessage& line : std::exchange(queue.*list.lines, {})) {
         if (is_stale(line, now)) {
@@ -57,7 +57,7 @@ void release(MessageQueue& queue, const HeldList& list, double now, auto&& has_r
 
 }
 
-void offer_held_lines_again(MessageQueue& queue, double now) {
+void offer_held_lines_again(QueueCore& queue, double now) {
     const double rested = age(queue.memory.shared[SharedCooldown::setup_notification].said_at, now);
     if (queue.held_setup_notification
         && rested >= shared_cooldown_s(queue, SharedCooldown::setup_notification)) {

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "coaching/queue/core_access.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
@@ -21,7 +22,8 @@ Sound sound_of(const CoachingMessage& line) {
 
 }
 
-std::optional<SpokenLine> hand_over(MessageQueue& queue, std::string_view voice_id) {
+std::optional<SpokenLine> hand_over(MessageQueue& message_queue, std::string_view voice_id) {
+    QueueCore& queue = core_of(message_queue);
     VoiceLink& voice = *queue.voice;
     if (!queue.current || queue.current->handed_over) return std::nullopt;
     CoachingMessage& line = queue.current->line;
@@ -51,7 +53,8 @@ void speak_line(const SpokenLine& line, Guarded<MessageQueue>& queue, const Spea
                 const Clock& clock) {
     const Result<> spoken = speak(line);
     if (!spoken) log_info("[TTS] Synthesis failed for dynamic message: {}", spoken.error().text);
-    queue.with([&](MessageQueue& q) {
+    queue.with([&](MessageQueue& locked) {
+        QueueCore& q = core_of(locked);
         VoiceLink& voice = *q.voice;
         if (spoken) {
             voice.last_sound = clock.now();

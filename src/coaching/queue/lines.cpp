@@ -10,7 +10,7 @@ namespace coaching {
 
 namespace {
 
-Tip tip_of(const MessageQueue& queue, const CoachingMessage& line, double time) {
+Tip tip_of(const QueueCore& queue, const CoachingMessage& line, double time) {
     Tip tip{.text = line.text,
             .category = line.category,
             .reason = line.reason,
@@ -88,12 +88,12 @@ bool is_stale(const CoachingMessage& line, double now) {
     return !is_setup_update(line) && !is_pb_line(line) && age(line.enqueued_at, now) > line.wait_limit_s;
 }
 
-static void send(const MessageQueue& queue, TipEvent event) {
+static void send(const QueueCore& queue, TipEvent event) {
     if (!queue.tips.send(std::move(event)))
         log_info("[COACHING] Tip event send failed (writer disconnected?)");
 }
 
-void send_tip(MessageQueue& queue, TipEvent event) {
+void send_tip(QueueCore& queue, TipEvent event) {
     // What happens to a summary happens to the lines that it stands for.
     if (const auto* played = std::get_if<TipPlayed>(&event)) {
         if (const auto rows = queue.segment_loop.summary_rows.extract(played->line_id))
@@ -106,27 +106,27 @@ void send_tip(MessageQueue& queue, TipEvent event) {
     send(queue, std::move(event));
 }
 
-void refuse(MessageQueue& queue, const CoachingMessage& line, std::string_view reason, double time) {
+void refuse(QueueCore& queue, const CoachingMessage& line, std::string_view reason, double time) {
     queue.log->dropped(line, reason);
     send_tip(queue, TipRejected{tip_of(queue, line, time), std::string(reason)});
     return_rows(queue, line);
 }
 
-void drop(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {
+void drop(QueueCore& queue, const CoachingMessage& line, std::string_view reason) {
     queue.log->dropped(line, reason);
     skip(queue, line, reason);
 }
 
-void skip(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {
+void skip(QueueCore& queue, const CoachingMessage& line, std::string_view reason) {
     send_tip(queue, TipSkipped{line.id, std::string(reason)});
     return_rows(queue, line);
 }
 
-void return_rows(MessageQueue& queue, const CoachingMessage& line) {
+void return_rows(QueueCore& queue, const CoachingMessage& line) {
     queue.unspoken_rows.insert(queue.unspoken_rows.end(), line.in_car_rows.begin(), line.in_car_rows.end());
 }
 
-void number_and_tell(MessageQueue& queue, CoachingMessage& line) {
+void number_and_tell(QueueCore& queue, CoachingMessage& line) {
     line.id = ++queue.last_id;
     send_tip(queue, TipQueued{line.id, tip_of(queue, line, line.enqueued_at)});
 }
@@ -136,11 +136,11 @@ void insert_by_priority(LineList& lines, CoachingMessage line) {
     lines.insert(place, std::move(line));
 }
 
-double shared_cooldown_s(const MessageQueue& queue, SharedCooldown family) {
+double shared_cooldown_s(const QueueCore& queue, SharedCooldown family) {
     return queue.pacing.super_cat_cooldown_s / (family == SharedCooldown::race_engineer ? 4 : 1);
 }
 
-void forget_family_unless_waiting(MessageQueue& queue, const CoachingMessage& removed) {
+void forget_family_unless_waiting(QueueCore& queue, const CoachingMessage& removed) {
     const SharedCooldown family = category_row(removed.category).shared_cooldown;
     const bool waiting = std::ranges::any_of(queue.waiting, [&](const CoachingMessage& line) {
         return category_row(line.category).shared_cooldown == family;
@@ -148,13 +148,13 @@ void forget_family_unless_waiting(MessageQueue& queue, const CoachingMessage& re
     if (!waiting) queue.memory.shared.erase(family);
 }
 
-bool was_heard(const MessageQueue& queue, double now) {
+bool was_heard(const QueueCore& queue, double now) {
     const CurrentLine& current = *queue.current;
     return current.handed_over && queue.voice->idle
            && age(current.started_at, now) >= speaking_seconds(current);
 }
 
-void cut_current(MessageQueue& queue, std::string_view reason) {
+void cut_current(QueueCore& queue, std::string_view reason) {
     CurrentLine current = *std::exchange(queue.current, std::nullopt);
     if (current.handed_over) {
         ++queue.voice->delivery_epoch;

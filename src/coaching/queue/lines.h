@@ -1,5 +1,5 @@
 #pragma once
-#include "coaching/queue/message_queue.h"
+#include "coaching/queue/queue_core.h"
 
 #include <algorithm>
 #include <iterator>
@@ -32,18 +32,18 @@ constexpr std::size_t max_queue = 5;  // lines that wait
 [[nodiscard]] double wait_limit(const CoachingMessage& line);
 [[nodiscard]] bool is_stale(const CoachingMessage& line, double now);
 
-void send_tip(MessageQueue& queue, TipEvent event);
+void send_tip(QueueCore& queue, TipEvent event);
 // A line that never was in the queue.
-void refuse(MessageQueue& queue, const CoachingMessage& line, std::string_view reason, double time);
+void refuse(QueueCore& queue, const CoachingMessage& line, std::string_view reason, double time);
 // A line that leaves the queue unheard. `skip` for those that the coaching log has told of in other words.
-void drop(MessageQueue& queue, const CoachingMessage& line, std::string_view reason);
-void skip(MessageQueue& queue, const CoachingMessage& line, std::string_view reason);
+void drop(QueueCore& queue, const CoachingMessage& line, std::string_view reason);
+void skip(QueueCore& queue, const CoachingMessage& line, std::string_view reason);
 
 // Its setup changes are to be made open again.
-void return_rows(MessageQueue& queue, const CoachingMessage& line);
+void return_rows(QueueCore& queue, const CoachingMessage& line);
 
 // Gives the line a number of its own and adds it to the tips.
-void number_and_tell(MessageQueue& queue, CoachingMessage& line);
+void number_and_tell(QueueCore& queue, CoachingMessage& line);
 // Behind the lines that are as urgent.
 void insert_by_priority(LineList& lines, CoachingMessage line);
 
@@ -55,29 +55,29 @@ void insert_by_priority(LineList& lines, CoachingMessage line);
     return result;
 }
 
-[[nodiscard]] double shared_cooldown_s(const MessageQueue& queue, SharedCooldown family);
+[[nodiscard]] double shared_cooldown_s(const QueueCore& queue, SharedCooldown family);
 // When no line of its family is left, the family may speak again at once.
-void forget_family_unless_waiting(MessageQueue& queue, const CoachingMessage& removed);
+void forget_family_unless_waiting(QueueCore& queue, const CoachingMessage& removed);
 
 // Whether there has been time to say all of the line being spoken, and nothing is playing any more.
-[[nodiscard]] bool was_heard(const MessageQueue& queue, double now);
-void cut_current(MessageQueue& queue, std::string_view reason);
+[[nodiscard]] bool was_heard(const QueueCore& queue, double now);
+void cut_current(QueueCore& queue, std::string_view reason);
 
 // held_lines.cpp
-void offer_held_lines_again(MessageQueue& queue, double now);
+void offer_held_lines_again(QueueCore& queue, double now);
 
 // dynamic_lines.cpp: the lines of the modules wait for a gap that the segment loop leaves.
-void add_dynamic_line(MessageQueue& queue, CoachingMessage line);
-[[nodiscard]] std::optional<CoachingMessage> take_dynamic_line(MessageQueue& queue, double now);
+void add_dynamic_line(QueueCore& queue, CoachingMessage line);
+[[nodiscard]] std::optional<CoachingMessage> take_dynamic_line(QueueCore& queue, double now);
 
 // personal_best_lines.cpp: a new best lap, announced while the segment loop runs. Only the newest counts.
 [[nodiscard]] bool is_pb_line(const CoachingMessage& line);
-[[nodiscard]] bool is_time_for_pb(const MessageQueue& queue);
-void follow_pb_window(MessageQueue& queue);
+[[nodiscard]] bool is_time_for_pb(const QueueCore& queue);
+void follow_pb_window(QueueCore& queue);
 
 // position_lines.cpp: a newer position makes the older ones pointless. Both let the new line live as long as
 // the longest of those that it replaces.
-void supersede_held_positions(MessageQueue& queue, CoachingMessage& newest, double now);
-void supersede_queued_positions(MessageQueue& queue, CoachingMessage& newest, std::uint64_t except_id);
+void supersede_held_positions(QueueCore& queue, CoachingMessage& newest, double now);
+void supersede_queued_positions(QueueCore& queue, CoachingMessage& newest, std::uint64_t except_id);
 
 }

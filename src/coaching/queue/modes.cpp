@@ -14,7 +14,7 @@ void Modes::set_focus_state(MentalState state) {
     if (std::exchange(focus, state) == state) return;
     const auto& [name, factor] = states[static_cast<std::size_t>(state)];
     focus_factor = factor;
-    log_info("[FOCUS] MessageQueue state: {} (cooldown multiplier: {:.1f}x)", name, factor);
+    log_info("[FOCUS] QueueCore state: {} (cooldown multiplier: {:.1f}x)", name, factor);
 }
 
 void Modes::set_tire_wear(double percent) {

@@ -57,7 +57,7 @@ constexpr struct {
 
 }
 
-bool MessageQueue::push(CoachingMessage line, double now) {
+bool QueueCore::push(CoachingMessage line, double now) {
     Offer offer{*this, std::move(line), now};
     for (const auto& [reason, gate] : gates) {
         const Answer answer = gate(offer);
@@ -75,7 +75,7 @@ bool MessageQueue::push(CoachingMessage line, double now) {
     return false;
 }
 
-bool would_refuse(MessageQueue& queue, const CoachingMessage& line, double now, QueueGate gate) {
+bool would_refuse(QueueCore& queue, const CoachingMessage& line, double now, QueueGate gate) {
     Offer offer{queue, line, now};
     return gate(offer) == Answer::refuse;
 }
@@ -91,7 +91,7 @@ Answer keeps_to_its_class(Offer& offer) {
     return silent ? Answer::ignore : Answer::pass;
 }
 
-static void find_words(MessageQueue& queue, CoachingMessage& line) {
+static void find_words(QueueCore& queue, CoachingMessage& line) {
     if (is_segment_line(line))
         word_segment_line(queue, line);
     else
@@ -170,7 +170,7 @@ Answer stamp(Offer& offer) {
 
 // The newer line takes the place of the older one, even where that was more urgent.
 Answer replace_same_category(Offer& offer) {
-    MessageQueue& queue = offer.queue;
+    QueueCore& queue = offer.queue;
     const auto old = std::ranges::find_if(queue.waiting, [&](const CoachingMessage& line) {
         return line.category == offer.line.category && !must_speak(line) && !is_setup_update(line);
     });
@@ -195,7 +195,7 @@ LineList::iterator least_urgent(LineList& lines) {
 
 Answer hold(Offer& offer, LineList& list, std::string_view evicted) {
     constexpr std::size_t most = 3;
-    MessageQueue& queue = offer.queue;
+    QueueCore& queue = offer.queue;
     offer.line.enqueued_at = offer.now;
     supersede_held_positions(queue, offer.line, offer.now);
     if (list.size() >= most) {
@@ -222,7 +222,7 @@ Answer drop_stale_lines(Offer& offer) {
 
 Answer admit(Offer& offer) {
     constexpr double same_corner_s = 5;
-    MessageQueue& queue = offer.queue;
+    QueueCore& queue = offer.queue;
     CoachingMessage& line = offer.line;
     if (!line.corner_label.empty()) {
         for (const CoachingMessage& old : take_if(queue.waiting, [&](const CoachingMessage& other) {

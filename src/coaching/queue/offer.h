@@ -9,7 +9,7 @@
 namespace coaching {
 
 struct Offer {
-    MessageQueue& queue;
+    QueueCore& queue;
     CoachingMessage line;
     double now;
     // Urgent, or to be said whatever happens: most gates let such a line through.
@@ -36,8 +36,8 @@ using QueueGate = Answer (*)(Offer& offer);
 Answer hold(Offer& offer, LineList& list, std::string_view evicted);
 [[nodiscard]] LineList::iterator least_urgent(LineList& lines);
 // Asks one gate about a line that waits outside.
-[[nodiscard]] bool would_refuse(MessageQueue& queue, const CoachingMessage& line, double now, QueueGate gate);
-[[nodiscard]] bool has_speaking_time(const MessageQueue& queue, const CoachingMessage& line);
+[[nodiscard]] bool would_refuse(QueueCore& queue, const CoachingMessage& line, double now, QueueGate gate);
+[[nodiscard]] bool has_speaking_time(const QueueCore& queue, const CoachingMessage& line);
 
 // offer.cpp
 Answer keeps_to_its_class(Offer& offer);

@@ -5,19 +5,19 @@ namespace coaching {
 
 namespace {
 
-void drop_all(MessageQueue& queue, const LineList& lines, std::string_view reason) {
+void drop_all(QueueCore& queue, const LineList& lines, std::string_view reason) {
     if (lines.empty()) return;
     log_info("[COACHING] Cleared ({}): closing {} queued message(s)", reason, lines.size());
     for (const CoachingMessage& line : lines) drop(queue, line, reason);
 }
 
-void refuse_all(MessageQueue& queue, const LineList& lines, std::string_view reason) {
+void refuse_all(QueueCore& queue, const LineList& lines, std::string_view reason) {
     if (lines.empty()) return;
     log_info("[COACHING] Cleared ({}): rejecting {} held message(s)", reason, lines.size());
     for (const CoachingMessage& line : lines) refuse(queue, line, reason, line.enqueued_at);
 }
 
-LineList take_held(MessageQueue& queue, auto&& matches) {
+LineList take_held(QueueCore& queue, auto&& matches) {
     LineList held = take_if(queue.corner_held, matches);
     std::ranges::move(take_if(queue.budget_held, matches), std::back_inserter(held));
     if (queue.held_setup_notification && matches(*queue.held_setup_notification))
@@ -32,7 +32,7 @@ bool is_setup_line(const CoachingMessage& line) {
 
 // What belongs to the lap and the place, and says nothing any more after a break. The loop and the driving
 // step report it anew on the next frame.
-void forget_moment(MessageQueue& queue) {
+void forget_moment(QueueCore& queue) {
     queue.situation.driver_busy = false;
     queue.situation.priority_corners.clear();
     queue.modes.non_race_pit_gate = queue.modes.damage_mute = false;
@@ -47,7 +47,7 @@ void forget_moment(MessageQueue& queue) {
 }
 
 // Everything that waits or is being spoken.
-void remove_all(MessageQueue& queue, std::string_view reason, std::string_view held_reason) {
+void remove_all(QueueCore& queue, std::string_view reason, std::string_view held_reason) {
     LineList queued = std::exchange(queue.waiting, {});
     std::ranges::move(std::exchange(queue.dynamic, {}), std::back_inserter(queued));
     drop_all(queue, queued, reason);
@@ -64,9 +64,9 @@ void remove_all(MessageQueue& queue, std::string_view reason, std::string_view h
 
 }
 
-void MessageQueue::clear() { remove_all(*this, "queue_cleared", "cleared"); }
+void QueueCore::clear() { remove_all(*this, "queue_cleared", "cleared"); }
 
-void MessageQueue::set_paused() {
+void QueueCore::set_paused() {
     LineList kept = take_if(waiting, [](const CoachingMessage& line) {
         return is_setup_notification(line) || line.trigger == "radio_position"
                || line.trigger == "risk_damage";
@@ -81,7 +81,7 @@ void MessageQueue::set_paused() {
     held_setup_notification = std::move(notification);
 }
 
-void MessageQueue::reset_cooldowns() {
+void QueueCore::reset_cooldowns() {
     log_info(
         "[MESSAGE_QUEUE] Reset all cooldowns: cleared {} category, {} corner, {} fingerprint, {} state "
         "cooldowns",
@@ -96,7 +96,7 @@ void MessageQueue::reset_cooldowns() {
     modes.post_wet_hold = false;
 }
 
-void MessageQueue::on_setup_session_change() {
+void QueueCore::on_setup_session_change() {
     constexpr std::string_view reason = "setup_session_change";
     drop_all(*this, take_if(waiting, is_setup_line), reason);
     refuse_all(*this, take_held(*this, is_setup_line), reason);
@@ -106,7 +106,7 @@ void MessageQueue::on_setup_session_change() {
     }
 }
 
-std::size_t MessageQueue::suppress_for_corner(std::string_view category, std::string_view corner_label) {
+std::size_t QueueCore::suppress_for_corner(std::string_view category, std::string_view corner_label) {
     const LineList explained = take_if(waiting, [&](const CoachingMessage& line) {
         return (line.category == category || category_proper(line.category) == category)
                && (corner_label.empty() || line.corner_label == corner_label);
@@ -119,7 +119,7 @@ std::size_t MessageQueue::suppress_for_corner(std::string_view category, std::st
     return explained.size();
 }
 
-void MessageQueue::reopen_after_session(bool race_finish_announced, std::string_view reason) {
+void QueueCore::reopen_after_session(bool race_finish_announced, std::string_view reason) {
     if (race_finish_announced)
         log_info("[COACHING] {}: race finish already announced, coaching stays closed until a new session",
                  reason);

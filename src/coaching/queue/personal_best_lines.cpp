@@ -4,7 +4,7 @@
 
 namespace coaching {
 
-static bool has_passed_braking_point(const MessageQueue& queue) {
+static bool has_passed_braking_point(const QueueCore& queue) {
     constexpr double tolerance_m = 50;
     const Situation& car = queue.situation;
     return queue.pb_window && knows_place(car)
@@ -21,7 +21,7 @@ bool is_pb_line(const CoachingMessage& line) {
 
 // Only the newest personal best counts.
 Answer supersede_personal_best(Offer& offer) {
-    MessageQueue& queue = offer.queue;
+    QueueCore& queue = offer.queue;
     if (!is_pb_line(offer.line)) return Answer::pass;
     const auto lap = std::ranges::find(offer.line.values, "lap", &NamedValue::name);
     offer.line.fingerprint = fingerprint(
@@ -38,7 +38,7 @@ Answer supersede_personal_best(Offer& offer) {
 }
 
 // It is said on the straight after the line, before the driver brakes again.
-void follow_pb_window(MessageQueue& queue) {
+void follow_pb_window(QueueCore& queue) {
     if (std::ranges::none_of(queue.waiting, is_pb_line)) return queue.pb_window.reset();
     if (has_passed_braking_point(queue))
         for (const CoachingMessage& line : take_if(queue.waiting, is_pb_line)) {
@@ -48,7 +48,7 @@ void follow_pb_window(MessageQueue& queue) {
     queue.pb_window = next_corner(queue.situation);
 }
 
-bool is_time_for_pb(const MessageQueue& queue) {
+bool is_time_for_pb(const QueueCore& queue) {
     return !queue.pb_window || (!has_passed_braking_point(queue) && on_straight(queue.situation));
 }
 

@@ -18,7 +18,7 @@ void outlive(CoachingMessage& newest, const CoachingMessage& old) {
 
 }
 
-void supersede_held_positions(MessageQueue& queue, CoachingMessage& newest, double now) {
+void supersede_held_positions(QueueCore& queue, CoachingMessage& newest, double now) {
     if (!is_position_line(newest)) return;
     for (LineList* held : {&queue.corner_held, &queue.budget_held})
         for (const CoachingMessage& old : take_if(*held, is_position_line)) {
@@ -27,7 +27,7 @@ void supersede_held_positions(MessageQueue& queue, CoachingMessage& newest, doub
         }
 }
 
-void supersede_queued_positions(MessageQueue& queue, CoachingMessage& newest, std::uint64_t except_id) {
+void supersede_queued_positions(QueueCore& queue, CoachingMessage& newest, std::uint64_t except_id) {
     if (!is_position_line(newest)) return;
     for (const CoachingMessage& old : take_if(queue.waiting, [&](const CoachingMessage& line) {
              return is_position_line(line) && line.id != except_id;

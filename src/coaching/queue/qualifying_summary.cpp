@@ -6,8 +6,8 @@ namespace coaching {
 
 // What was learned on a qualifying run, in one line that is said after it. In the list of tips each result
 // has a row of its own.
-void MessageQueue::offer_qualifying_summary(std::vector<CoachingMessage> results, std::uint64_t epoch,
-                                            double now) {
+void QueueCore::offer_qualifying_summary(std::vector<CoachingMessage> results, std::uint64_t epoch,
+                                         double now) {
     constexpr std::size_t most = 3;
     if (results.empty()) return;
     std::vector<std::pair<std::uint64_t, std::string>> rows;

@@ -55,7 +55,7 @@ double waiting_speech(const LineList& waiting, auto&& left_out) {
 
 }
 
-bool has_speaking_time(const MessageQueue& queue, const CoachingMessage& line) {
+bool has_speaking_time(const QueueCore& queue, const CoachingMessage& line) {
     constexpr std::array<double, 4> limits{0, 10, 5, 3};
     if (line.priority == Priority::critical) return true;
     const double seconds = waiting_speech(queue.waiting, [&](const CoachingMessage& waiting) {

@@ -1,5 +1,5 @@
 #pragma once
-#include "coaching/queue/message_queue.h"
+#include "coaching/queue/queue_core.h"
 
 #include <cmath>
 #include <optional>

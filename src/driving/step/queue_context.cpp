@@ -76,7 +76,7 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
 }
 
 void QueueContext::learn(const MessageQueue& queue) {
-    asked_to_save_at = queue.energy_line_at;
+    asked_to_save_at = queue.asked_to_save_at();
     surface = queue.modes.surface.value_or(TrackSurface::dry);
 }
 

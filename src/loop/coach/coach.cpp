@@ -102,7 +102,7 @@ void Coach::offer_mental_line(MessageQueue& queue, const settings::CoachingConfi
 }
 
 void Coach::hand_line_to_voice(MessageQueue& queue, const std::string& voice, Instant now) {
-    const std::string key = queue.current ? queue.current->line.key : std::string();
+    const std::string key = queue.current_key();
     auto line = coaching::hand_over(queue, voice);
     if (!line) return;
     mark(parts_.profiler, telemetry::LoopStage::tts_dispatch);
@@ -180,7 +180,7 @@ void Coach::announce(const RaceFinish::Result& result) {
                          .text = result_text(parts_.texts, result),
                          .standalone = true};
     with_queue([this, line = std::move(line)](MessageQueue& queue) {
-        queue.closed = false;  // for this one line
+        queue.reopen();  // for this one line
         queue.push(line, now_);
         queue.close_after_session();
     });
@@ -200,7 +200,7 @@ void Coach::reset(SessionBreak why) {
     with_queue([](MessageQueue& queue) {
         queue.clear();
         queue.reset_cooldowns();
-        queue.closed = false;
+        queue.reopen();
     });
     if (why == SessionBreak::disconnected) say_parting_words();
 }

@@ -1,6 +1,6 @@
 #pragma once
 #include "base/log.h"
-#include "coaching/queue/message_queue.h"
+#include "coaching/queue/core_access.h"
 
 #include <filesystem>
 #include <fstream>

@@ -67,9 +67,11 @@ TEST(Offering, is_refused_with_a_reason) {
              c.drive_until(c.now + 40);
          },
          {.priority = high, .category = "dust:corner_T5", .text = "Dust."}},
-        {"rate_limit", [](Coach& c) { c.queue.pacing.rate_limit = 0; }, line("Push.", high)},
-        {"rate_limit_speech", [](Coach& c) { c.queue.pacing.speech_limit_s = 0; }, line("Push.", high)},
-        {"level_rate_cap", [](Coach& c) { c.queue.pacing.per_level_caps[1] = 0; }, line("Push.", high)},
+        {"rate_limit", [](Coach& c) { core_of(c.queue).pacing.rate_limit = 0; }, line("Push.", high)},
+        {"rate_limit_speech", [](Coach& c) { core_of(c.queue).pacing.speech_limit_s = 0; },
+         line("Push.", high)},
+        {"level_rate_cap", [](Coach& c) { core_of(c.queue).pacing.per_level_caps[1] = 0; },
+         line("Push.", high)},
     };
     for (const auto& [reason, situation, refused] : cases) {
         SCOPED_TRACE(reason);

@@ -300,12 +300,12 @@ TEST_F(SegmentLoop, a_line_that_nobody_acknowledged_may_still_be_playing) {
     queue.with([&](MessageQueue& q) {
         ASSERT_TRUE(q.next_message(now));
         q.refuse_loop_line("another", "loop_ack_timeout");
-        EXPECT_FALSE(q.current->told_unheard);
+        EXPECT_FALSE(core_of(q).current->told_unheard);
         q.refuse_loop_line("loop", "loop_ack_timeout");
-        EXPECT_TRUE(q.current);
+        EXPECT_TRUE(core_of(q).current);
         EXPECT_EQ(coach.last_reason(), "loop_ack_timeout");
         q.next_message(now + 20);
-        EXPECT_FALSE(q.current);
+        EXPECT_FALSE(core_of(q).current);
         EXPECT_EQ(coach.last_reason(), "") << "it was told already";
     });
 }
@@ -320,7 +320,7 @@ TEST_F(SegmentLoop, speech_that_is_of_no_use_any_more_is_not_kept) {
             meanwhile();
             return synthesize(wanted);
         });
-        return queue.lock()->waiting.front().segment_loop->speech.sound != nullptr;
+        return core_of(*queue.lock()).waiting.front().segment_loop->speech.sound != nullptr;
     };
     drive_to(500);
     EXPECT_TRUE(has_speech([] {}));

@@ -1,3 +1,4 @@
+#include "coaching/queue/core_access.h"
 #include "database/corners/corner_lists.h"
 #include "driving/driven_step.h"
 #include "driving/step/analysis.h"
@@ -119,7 +120,7 @@ TEST_F(LapsInStore, a_busy_store_loses_nothing_of_a_lap) {
 
 // Somebody else is at work in the store, while the driver drives on.
 TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
-    queue.lock()->module_mask = ~0U;  // every analysis may speak
+    core_of(*queue.lock()).module_mask = ~0U;  // every analysis may speak
     drive(0.1);
     {
         const auto held = store.lock();

@@ -9,14 +9,14 @@ namespace coaching {
 
 namespace {
 
-void log_loss_to_explanation(const MessageQueue& queue, const CoachingMessage& line) {
+void log_loss_to_explanation(const QueueCore& queue, const CoachingMessage& line) {
     if (queue.current && is_why(queue.current->line) && queue.current->line.corner_label == line.corner_label)
         log_info("[LOOP] CVX-6273 before-line lost to why corner={} why_s={:.1f}", line.corner_label,
                  line_seconds(queue.current->line));
 }
 
 // The newest feedback on a corner is the one that counts.
-void replace_older_feedback(MessageQueue& queue, const CoachingMessage& line) {
+void replace_older_feedback(QueueCore& queue, const CoachingMessage& line) {
     if (!is_feedback(line) || line.corner_label.empty()) return;
     for (const CoachingMessage& old : take_if(queue.waiting, [&](const CoachingMessage& other) {
              return is_feedback(other) && other.corner_label == line.corner_label;
@@ -25,7 +25,7 @@ void replace_older_feedback(MessageQueue& queue, const CoachingMessage& line) {
 }
 
 // Why the line cannot be queued; empty when it can.
-std::string_view obstacle_to(MessageQueue& queue, CoachingMessage& line, double now) {
+std::string_view obstacle_to(QueueCore& queue, CoachingMessage& line, double now) {
     if (queue.segment_loop.active && queue.segment_loop.in_battle) return "loop_in_battle";
     if (const std::string_view reason = reason_not_due(queue, line); !reason.empty()) {
         log_loss_to_explanation(queue, line);
@@ -49,7 +49,7 @@ std::string_view obstacle_to(MessageQueue& queue, CoachingMessage& line, double 
 Answer take_segment_line(Offer& offer) {
     constexpr double untargeted_wait_s = 15;
     if (!is_segment_line(offer.line)) return Answer::pass;
-    MessageQueue& queue = offer.queue;
+    QueueCore& queue = offer.queue;
     CoachingMessage& line = offer.line;
     if (!offer.critical()) line.priority = Priority::low;
     line.enqueued_at = offer.now;
@@ -68,7 +68,7 @@ Answer take_segment_line(Offer& offer) {
 }
 
 // What is to be said before the corner comes first, explanations last.
-static int rank_of(const MessageQueue& queue, const CoachingMessage& line, bool explains) {
+static int rank_of(const QueueCore& queue, const CoachingMessage& line, bool explains) {
     if (!is_segment_line(line)) return 0;
     if (is_why(line)) return 5;
     if (line.segment_loop->on_straight && explains) return 6;
@@ -83,7 +83,7 @@ static int rank_of(const MessageQueue& queue, const CoachingMessage& line, bool 
                : 2;
 }
 
-void sort_by_rank(MessageQueue& queue) {
+void sort_by_rank(QueueCore& queue) {
     const bool explains =
         (queue.current && is_why(queue.current->line)) || std::ranges::any_of(queue.waiting, is_why);
     std::ranges::stable_sort(queue.waiting, {}, [&](const CoachingMessage& line) {
@@ -93,7 +93,7 @@ void sort_by_rank(MessageQueue& queue) {
     });
 }
 
-std::string_view reason_not_due(const MessageQueue& queue, const CoachingMessage& line) {
+std::string_view reason_not_due(const QueueCore& queue, const CoachingMessage& line) {
     constexpr std::string_view yielded = "loop_yield_dynamic";
     constexpr std::string_view not_in_its_place = "loop_before_not_started_by_brake_point";
     if (!line.segment_loop->target) return {};
@@ -105,7 +105,7 @@ std::string_view reason_not_due(const MessageQueue& queue, const CoachingMessage
     return in_place ? std::string_view() : not_in_its_place;
 }
 
-void remember_refusal(MessageQueue& queue, const CoachingMessage& line, std::string_view reason) {
+void remember_refusal(QueueCore& queue, const CoachingMessage& line, std::string_view reason) {
     if (line.segment_loop->target)
         queue.segment_loop.memory.refused[line.segment_loop->target->segment] = {
             line.segment_loop->target->lap_epoch, std::string(reason)};

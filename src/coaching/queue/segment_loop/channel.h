@@ -23,7 +23,7 @@ struct PlannedCorner {
     bool gear_call = false;     // only the gear is called
     double gear_share = 0;      // of the line, by which the gear is called
     std::optional<int> rank{};  // of the loop's focus; the higher, the more it matters
-    bool open = true;           // it may get its line; see MessageQueue::open_corner_plan
+    bool open = true;           // it may get its line; see QueueCore::open_corner_plan
 };
 struct Straight {
     double start_m = 0, end_m = 0;

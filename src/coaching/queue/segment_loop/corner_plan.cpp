@@ -8,14 +8,14 @@
 namespace coaching {
 
 // How many corners of a lap may get a line.
-static std::size_t corner_cap(const MessageQueue& queue) {
+static std::size_t corner_cap(const QueueCore& queue) {
     constexpr std::size_t all = std::numeric_limits<std::size_t>::max();
     const LoopChannel& segment_loop = queue.segment_loop;
     if (queue.situation.race || segment_loop.unknown_session) return (segment_loop.foci + 1) / 2;
     return segment_loop.settings.coach_every_corner ? all : segment_loop.settings.corner_cap.value_or(all);
 }
 
-void MessageQueue::open_corner_plan(std::vector<PlannedCorner> corners) {
+void QueueCore::open_corner_plan(std::vector<PlannedCorner> corners) {
     std::ranges::sort(corners, {}, [](const PlannedCorner& corner) {
         return std::tuple(-corner.gear_share, -corner.rank.value_or(-1), corner.approach.lap_epoch,
                           corner.segment);
@@ -31,7 +31,7 @@ void MessageQueue::open_corner_plan(std::vector<PlannedCorner> corners) {
     segment_loop.plan = std::move(corners);
 }
 
-bool is_pending(const MessageQueue& queue, const PlannedCorner& corner) {
+bool is_pending(const QueueCore& queue, const PlannedCorner& corner) {
     const SegmentMemory& memory = queue.segment_loop.memory;
     const auto heard = memory.heard.find(corner.segment);
     const auto refused = memory.refused.find(corner.segment);
@@ -41,7 +41,7 @@ bool is_pending(const MessageQueue& queue, const PlannedCorner& corner) {
            && (refused == memory.refused.end() || refused->second.first != lap);
 }
 
-bool exceeds_corner_cap(const MessageQueue& queue, const CoachingMessage& line) {
+bool exceeds_corner_cap(const QueueCore& queue, const CoachingMessage& line) {
     if (!line.segment_loop->target) return false;
     const ApproachTarget& target = *line.segment_loop->target;
     const bool closed = std::ranges::any_of(queue.segment_loop.plan, [&](const PlannedCorner& corner) {

@@ -20,20 +20,20 @@ bool belongs_before(const CoachingMessage& result, const CoachingMessage& host) 
 namespace {
 
 // How long before its corner the line would end if it began now.
-double margin_s(const MessageQueue& queue, const CoachingMessage& line) {
+double margin_s(const QueueCore& queue, const CoachingMessage& line) {
     return line.segment_loop->target->seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m)
            - queue.estimated_line_seconds(line);
 }
 
 // What is said before a corner shall be fresh in the driver's mind when he gets there.
-bool is_early(const MessageQueue& queue, const CoachingMessage& line) {
+bool is_early(const QueueCore& queue, const CoachingMessage& line) {
     if (!line.segment_loop->target) return false;
     const double wanted_s = line.due_distance_m ? 0 : queue.segment_loop.ahead_of_reference ? 2.2 : 1.1;
     return margin_s(queue, line) > wanted_s + cadence_s(queue);
 }
 
 // Said on its own, the feedback would leave too little time for the line before the next corner.
-bool goes_with_its_host(const MessageQueue& queue, const CoachingMessage& line) {
+bool goes_with_its_host(const QueueCore& queue, const CoachingMessage& line) {
     return std::ranges::any_of(queue.waiting, [&](const CoachingMessage& other) {
         return belongs_before(line, other) && margin_s(queue, other) < breath_s;
     });
@@ -41,7 +41,7 @@ bool goes_with_its_host(const MessageQueue& queue, const CoachingMessage& line) 
 
 // What is still to be said of the last corner goes right before the line for this one, when its speech is
 // ready and there is time for both.
-void add_result(MessageQueue& queue, CurrentLine& current, double now) {
+void add_result(QueueCore& queue, CurrentLine& current, double now) {
     const auto found = std::ranges::find_if(
         queue.waiting, [&](const CoachingMessage& other) { return belongs_before(other, current.line); });
     if (found == queue.waiting.end()) return;
@@ -60,7 +60,7 @@ void add_result(MessageQueue& queue, CurrentLine& current, double now) {
     }
 }
 
-void record_heard(MessageQueue& queue, const CoachingMessage& line) {
+void record_heard(QueueCore& queue, const CoachingMessage& line) {
     if (line.segment_loop->target)
         queue.segment_loop.memory.heard[line.segment_loop->target->segment] =
             line.segment_loop->target->lap_epoch;
@@ -70,7 +70,7 @@ void record_heard(MessageQueue& queue, const CoachingMessage& line) {
 }
 
 // An explanation takes its time: the feedback that no longer fits behind it moves on to the next straight.
-void make_way_for_explanation(MessageQueue& queue, const CurrentLine& current) {
+void make_way_for_explanation(QueueCore& queue, const CurrentLine& current) {
     double busy_s = std::max(speaking_seconds(current) - age(current.started_at, queue.clock), 0.0);
     for (CoachingMessage& line : take_if(queue.waiting, [&](const CoachingMessage& other) {
              return is_feedback(other) && other.segment_loop->on_straight
@@ -84,7 +84,7 @@ void make_way_for_explanation(MessageQueue& queue, const CurrentLine& current) {
 
 }
 
-bool segment_line_must_wait(const MessageQueue& queue, const CoachingMessage& line) {
+bool segment_line_must_wait(const QueueCore& queue, const CoachingMessage& line) {
     const LoopLine& segment_loop = *line.segment_loop;
     const bool can_wait = !segment_loop.target && !is_feedback(line) && !is_summary(line);
     return (queue.segment_loop.holds_back && can_wait)
@@ -93,13 +93,13 @@ bool segment_line_must_wait(const MessageQueue& queue, const CoachingMessage& li
            || goes_with_its_host(queue, line);
 }
 
-std::string_view segment_line_missed(const MessageQueue& queue, const CoachingMessage& line) {
+std::string_view segment_line_missed(const QueueCore& queue, const CoachingMessage& line) {
     if (!is_segment_line(line)) return {};
     const std::string_view reason = reason_not_due(queue, line);
     return reason.empty() && exceeds_corner_cap(queue, line) ? "loop_corner_cap" : reason;
 }
 
-void begin_segment_line(MessageQueue& queue, CurrentLine& current, double now) {
+void begin_segment_line(QueueCore& queue, CurrentLine& current, double now) {
     const CoachingMessage& line = current.line;
     if (line.segment_loop->target) {
         log_info("[LOOP] Scheduled id={} projected_margin_at_start={:.1f}", line.id, margin_s(queue, line));
@@ -110,7 +110,7 @@ void begin_segment_line(MessageQueue& queue, CurrentLine& current, double now) {
     }
 }
 
-void confirm_segment_line(MessageQueue& queue) {
+void confirm_segment_line(QueueCore& queue) {
     CurrentLine& current = *queue.current;
     current.heard = true;
     queue.segment_loop.memory.speech_s += speaking_seconds(current);

@@ -7,7 +7,7 @@ namespace coaching {
 
 constexpr std::string_view host_cut = "loop_merged_audio_cut";
 
-void close_unheard(MessageQueue& queue, CurrentLine& current, std::string_view reason) {
+void close_unheard(QueueCore& queue, CurrentLine& current, std::string_view reason) {
     constexpr std::array<std::string_view, 3> of_both{"loop_ack_timeout", "queue_cleared",
                                                       "loop_delivery_reset"};
     if (current.heard || std::exchange(current.told_unheard, true)) return;
@@ -16,7 +16,7 @@ void close_unheard(MessageQueue& queue, CurrentLine& current, std::string_view r
     if (current.host) drop(queue, *current.host, same ? reason : host_cut);
 }
 
-void MessageQueue::refuse_loop_line(std::string_view trigger, std::string_view reason) {
+void QueueCore::refuse_loop_line(std::string_view trigger, std::string_view reason) {
     if (!current || !is_segment_line(current->line) || current->line.trigger != trigger || current->heard)
         return;
     // It may be playing all the same: the line stays until its time is over.
@@ -32,13 +32,13 @@ void MessageQueue::refuse_loop_line(std::string_view trigger, std::string_view r
     cut_current(*this, reason);
 }
 
-void MessageQueue::set_in_battle(bool on) {
+void QueueCore::set_in_battle(bool on) {
     if (std::exchange(segment_loop.in_battle, on) || !on || !segment_loop.active) return;
     for (const CoachingMessage& line : take_if(waiting, is_segment_line)) drop(*this, line, "loop_in_battle");
     if (current && is_segment_line(current->line) && !current->heard) cut_current(*this, "loop_audio_cut");
 }
 
-void MessageQueue::reset_delivery(bool keep_heard) {
+void QueueCore::reset_delivery(bool keep_heard) {
     constexpr std::string_view reason = "loop_delivery_reset";
     for (const CoachingMessage& line : take_if(waiting, is_segment_line)) drop(*this, line, reason);
     for (const CoachingMessage& line : std::exchange(dynamic, {})) drop(*this, line, reason);

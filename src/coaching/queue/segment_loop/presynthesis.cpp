@@ -1,13 +1,14 @@
 #include "coaching/queue/segment_loop/presynthesis.h"
 
 #include "base/log.h"
+#include "coaching/queue/core_access.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
 
 namespace {
 
-void keep_sound(MessageQueue& queue, const PresynthesisLine& made, std::string sound) {
+void keep_sound(QueueCore& queue, const PresynthesisLine& made, std::string sound) {
     constexpr std::size_t frame_bytes = 4, most_bytes = 64 << 20;
     std::size_t kept = 0;
     for (const CoachingMessage& line : queue.waiting)
@@ -22,7 +23,9 @@ void keep_sound(MessageQueue& queue, const PresynthesisLine& made, std::string s
 
 }
 
-std::optional<PresynthesisLine> next_presynthesis_line(MessageQueue& queue, std::string_view voice_id) {
+std::optional<PresynthesisLine> next_presynthesis_line(MessageQueue& message_queue,
+                                                       std::string_view voice_id) {
+    QueueCore& queue = core_of(message_queue);
     LoopChannel& segment_loop = queue.segment_loop;
     if (segment_loop.voice != voice_id) {
         segment_loop.voice = voice_id;
@@ -46,7 +49,7 @@ void presynthesize_line(const PresynthesisLine& line, Guarded<MessageQueue>& que
     if (!sound) log_info("[LOOP] Pre-synthesis failed for line {}: {}", line.line_id, sound.error().text);
     queue.with([&](MessageQueue& q) {
         q.segment_loop.presynthesis_busy = false;
-        if (sound) keep_sound(q, line, std::move(*sound));
+        if (sound) keep_sound(core_of(q), line, std::move(*sound));
     });
 }
 

@@ -14,54 +14,53 @@ namespace coaching {
 [[nodiscard]] bool belongs_before(const CoachingMessage& result, const CoachingMessage& host);
 
 // wording.cpp: what the line says, in the driver's language and as long as there is time for.
-void word_segment_line(MessageQueue& queue, CoachingMessage& line);
-void shorten_to_fit(MessageQueue& queue, CoachingMessage& line);
-void follow_language(MessageQueue& queue);
-void set_voice_form(MessageQueue& queue, bool explains_why);
-void remember_wordings(MessageQueue& queue, const CoachingMessage& line);
+void word_segment_line(QueueCore& queue, CoachingMessage& line);
+void shorten_to_fit(QueueCore& queue, CoachingMessage& line);
+void follow_language(QueueCore& queue);
+void set_voice_form(QueueCore& queue, bool explains_why);
+void remember_wordings(QueueCore& queue, const CoachingMessage& line);
 
 // admission.cpp: its place among those that wait; offer.h has the gate.
-void sort_by_rank(MessageQueue& queue);
+void sort_by_rank(QueueCore& queue);
 // Why the line for a corner cannot be said here, or not on this lap; empty when it can.
-[[nodiscard]] std::string_view reason_not_due(const MessageQueue& queue, const CoachingMessage& line);
-void remember_refusal(MessageQueue& queue, const CoachingMessage& line, std::string_view reason);
+[[nodiscard]] std::string_view reason_not_due(const QueueCore& queue, const CoachingMessage& line);
+void remember_refusal(QueueCore& queue, const CoachingMessage& line, std::string_view reason);
 
 // corner_plan.cpp: which corners get a line on this lap.
-[[nodiscard]] bool exceeds_corner_cap(const MessageQueue& queue, const CoachingMessage& line);
-[[nodiscard]] bool is_pending(const MessageQueue& queue, const PlannedCorner& corner);  // still to get it
+[[nodiscard]] bool exceeds_corner_cap(const QueueCore& queue, const CoachingMessage& line);
+[[nodiscard]] bool is_pending(const QueueCore& queue, const PlannedCorner& corner);  // still to get it
 
 // waiting.cpp: while it waits, the car drives on.
-void follow_segment_lines(MessageQueue& queue, double now);
+void follow_segment_lines(QueueCore& queue, double now);
 // Why a line that waits is of no use any more; empty while it is.
-[[nodiscard]] std::string_view fault_of(const MessageQueue& queue, const CoachingMessage& line, double now);
+[[nodiscard]] std::string_view fault_of(const QueueCore& queue, const CoachingMessage& line, double now);
 // Feedback that missed its place can still be heard on a later straight.
-bool defer(MessageQueue& queue, CoachingMessage& line, Deferral how, double now);
+bool defer(QueueCore& queue, CoachingMessage& line, Deferral how, double now);
 
 // delivery.cpp: its turn has come.
-[[nodiscard]] bool segment_line_must_wait(const MessageQueue& queue, const CoachingMessage& line);
+[[nodiscard]] bool segment_line_must_wait(const QueueCore& queue, const CoachingMessage& line);
 // Why it is too late for the line; empty when it is not.
-[[nodiscard]] std::string_view segment_line_missed(const MessageQueue& queue, const CoachingMessage& line);
-void begin_segment_line(MessageQueue& queue, CurrentLine& current, double now);
-void confirm_segment_line(MessageQueue& queue);  // it was heard
+[[nodiscard]] std::string_view segment_line_missed(const QueueCore& queue, const CoachingMessage& line);
+void begin_segment_line(QueueCore& queue, CurrentLine& current, double now);
+void confirm_segment_line(QueueCore& queue);  // it was heard
 
 // interruption.cpp: it was not.
-void close_unheard(MessageQueue& queue, CurrentLine& current, std::string_view reason);
+void close_unheard(QueueCore& queue, CurrentLine& current, std::string_view reason);
 
 // timing.cpp: metres ahead as seconds, and what has to be said in them.
 constexpr double breath_s = 0.7;  // between two lines of the loop
-[[nodiscard]] LapPlace car_place(const MessageQueue& queue);
+[[nodiscard]] LapPlace car_place(const QueueCore& queue);
 // None: nothing is timed, or the place is not on this lap or the next.
-[[nodiscard]] std::optional<double> seconds_until(const MessageQueue& queue, const LapPlace& place);
+[[nodiscard]] std::optional<double> seconds_until(const QueueCore& queue, const LapPlace& place);
 // How uncertain it is where the car will be when a line begins.
-[[nodiscard]] double cadence_s(const MessageQueue& queue);
+[[nodiscard]] double cadence_s(const QueueCore& queue);
 struct TimeBudget {
     double left_s = 0;    // until the next corner
     double needed_s = 0;  // of it, for that corner's own line
 };
-[[nodiscard]] std::optional<TimeBudget> loop_line_time_budget(const MessageQueue& queue,
+[[nodiscard]] std::optional<TimeBudget> loop_line_time_budget(const QueueCore& queue,
                                                               const CoachingMessage& line);
 // Speaking for so long, the line would still be heard when the next corner wants the driver's attention.
-[[nodiscard]] bool action_line_overruns(const MessageQueue& queue, const CoachingMessage& line,
-                                        double speech_s);
+[[nodiscard]] bool action_line_overruns(const QueueCore& queue, const CoachingMessage& line, double speech_s);
 
 }

@@ -2,11 +2,11 @@
 
 namespace coaching {
 
-LapPlace car_place(const MessageQueue& queue) {
+LapPlace car_place(const QueueCore& queue) {
     return {queue.segment_loop.lap_epoch, queue.situation.distance_m};
 }
 
-std::optional<double> seconds_until(const MessageQueue& queue, const LapPlace& place) {
+std::optional<double> seconds_until(const QueueCore& queue, const LapPlace& place) {
     if (!queue.segment_loop.times) return std::nullopt;
     const ReferenceTimes& times = *queue.segment_loop.times;
     const LapPlace car = car_place(queue);
@@ -16,12 +16,12 @@ std::optional<double> seconds_until(const MessageQueue& queue, const LapPlace& p
     return times.at(times.lap_length_m) - times.at(car.distance_m) + times.at(place.distance_m) - times.at(0);
 }
 
-double cadence_s(const MessageQueue& queue) {
+double cadence_s(const QueueCore& queue) {
     const double ticks = queue.situation.race || queue.segment_loop.unknown_session ? 3 : 2;
     return std::max(ticks * queue.segment_loop.tick_s, 0.1);
 }
 
-std::optional<TimeBudget> loop_line_time_budget(const MessageQueue& queue, const CoachingMessage& line) {
+std::optional<TimeBudget> loop_line_time_budget(const QueueCore& queue, const CoachingMessage& line) {
     if (!line.segment_loop->deadline) return std::nullopt;
     const std::optional<double> left = seconds_until(queue, *line.segment_loop->deadline);
     if (!left) return std::nullopt;
@@ -35,13 +35,13 @@ std::optional<TimeBudget> loop_line_time_budget(const MessageQueue& queue, const
     return TimeBudget{*left, has_own_line ? next->speech_s + breath_s + cadence_s(queue) : 0};
 }
 
-bool action_line_overruns(const MessageQueue& queue, const CoachingMessage& line, double speech_s) {
+bool action_line_overruns(const QueueCore& queue, const CoachingMessage& line, double speech_s) {
     const std::optional<TimeBudget> budget = loop_line_time_budget(queue, line);
     return budget && speech_s + budget->needed_s > budget->left_s;
 }
 
 // With the feedback that will be heard right before it
-double MessageQueue::estimated_line_seconds(const CoachingMessage& line) const {
+double QueueCore::estimated_line_seconds(const CoachingMessage& line) const {
     double seconds = line_seconds(line);
     if (!line.segment_loop || !line.segment_loop->target || is_feedback(line)) return seconds;
     for (const CoachingMessage& other : waiting)

@@ -5,7 +5,7 @@
 
 namespace coaching {
 
-std::string_view fault_of(const MessageQueue& queue, const CoachingMessage& line, double now) {
+std::string_view fault_of(const QueueCore& queue, const CoachingMessage& line, double now) {
     constexpr double longest_wait_s = 15;
     const LoopLine& segment_loop = *line.segment_loop;
     if (is_summary(line) || !(is_feedback(line) || segment_loop.on_straight)) return {};
@@ -27,7 +27,7 @@ struct Stretch {
     std::int16_t segment = 0;  // of the corner behind it
 };
 
-std::optional<Stretch> next_straight_for(const MessageQueue& queue, const CoachingMessage& line) {
+std::optional<Stretch> next_straight_for(const QueueCore& queue, const CoachingMessage& line) {
     const LapPlace car = car_place(queue);
     const std::shared_ptr<const ReferenceTimes>& times = queue.segment_loop.times;
     std::optional<Stretch> next;
@@ -42,7 +42,7 @@ std::optional<Stretch> next_straight_for(const MessageQueue& queue, const Coachi
 
 }
 
-bool defer(MessageQueue& queue, CoachingMessage& line, Deferral how, double now) {
+bool defer(QueueCore& queue, CoachingMessage& line, Deferral how, double now) {
     if (!is_feedback(line) || line.segment_loop->deferral >= how) return false;
     const std::optional<Stretch> straight = next_straight_for(queue, line);
     if (!straight) return false;
@@ -63,7 +63,7 @@ bool defer(MessageQueue& queue, CoachingMessage& line, Deferral how, double now)
     return true;
 }
 
-void follow_segment_lines(MessageQueue& queue, double now) {
+void follow_segment_lines(QueueCore& queue, double now) {
     follow_language(queue);
     for (CoachingMessage& line : take_if(queue.waiting, is_segment_line)) {
         shorten_to_fit(queue, line);

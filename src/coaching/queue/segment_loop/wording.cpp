@@ -17,12 +17,12 @@ bool is_instruction(const CoachingMessage& line) {
     return line.segment_loop->target && (line.key.starts_with(short_form) || line.key.starts_with(full_form));
 }
 
-bool has_words(const MessageQueue& queue, std::string_view key) {
+bool has_words(const QueueCore& queue, std::string_view key) {
     return queue.texts->variant_count(queue.texts->language(), key) > 0;
 }
 
 // Any of the wordings that the driver has not heard lately.
-std::size_t pick_line_variant(MessageQueue& queue, std::string_view key) {
+std::size_t pick_line_variant(QueueCore& queue, std::string_view key) {
     const auto heard = queue.segment_loop.memory.variant_history.find(key);
     std::vector<std::size_t> fresh;
     for (std::size_t i = 0; i < queue.texts->variant_count(queue.texts->language(), key); ++i)
@@ -32,7 +32,7 @@ std::size_t pick_line_variant(MessageQueue& queue, std::string_view key) {
     return fresh[std::uniform_int_distribution<std::size_t>(0, fresh.size() - 1)(queue.segment_loop.chance)];
 }
 
-void add_sentence(MessageQueue& queue, CoachingMessage& line, const std::string& key) {
+void add_sentence(QueueCore& queue, CoachingMessage& line, const std::string& key) {
     const std::size_t number = pick_line_variant(queue, key);
     append_sentence(line.text, queue.texts->pick_variant(queue.texts->language(), key, number, line.values));
     line.segment_loop->wordings.push_back({key, number});
@@ -45,21 +45,21 @@ void begin_text(CoachingMessage& line, std::string text = {}) {
     line.segment_loop->speech = {};
 }
 
-void say_in_short(MessageQueue& queue, CoachingMessage& line) {
+void say_in_short(QueueCore& queue, CoachingMessage& line) {
     line.key = key_in_form(short_form, line.key);
     begin_text(line);
     add_sentence(queue, line, line.key);
     line.text = capitalize_sentences(line.text);
 }
 
-void word_waiting_lines_anew(MessageQueue& queue) {
+void word_waiting_lines_anew(QueueCore& queue) {
     for (CoachingMessage& line : queue.waiting)
         if (is_segment_line(line) && !line.segment_loop->wordings.empty()) word_segment_line(queue, line);
 }
 
 }
 
-void word_segment_line(MessageQueue& queue, CoachingMessage& line) {
+void word_segment_line(QueueCore& queue, CoachingMessage& line) {
     if (is_instruction(line)) {
         const std::string full = key_in_form(full_form, line.key);
         if (!queue.segment_loop.explains_why || !has_words(queue, full)) return say_in_short(queue, line);
@@ -75,7 +75,7 @@ void word_segment_line(MessageQueue& queue, CoachingMessage& line) {
     shorten_to_fit(queue, line);
 }
 
-void shorten_to_fit(MessageQueue& queue, CoachingMessage& line) {
+void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
     const double full_s = line_seconds(line);
     if (is_why(line) && !line.segment_loop->short_text.empty() && action_line_overruns(queue, line, full_s))
         begin_text(line, std::exchange(line.segment_loop->short_text, {}));
@@ -89,14 +89,14 @@ void shorten_to_fit(MessageQueue& queue, CoachingMessage& line) {
     say_in_short(queue, line);
 }
 
-void follow_language(MessageQueue& queue) {
+void follow_language(QueueCore& queue) {
     std::string language = queue.texts->language();
     if (language == queue.segment_loop.language) return;
     queue.segment_loop.language = std::move(language);
     word_waiting_lines_anew(queue);
 }
 
-void set_voice_form(MessageQueue& queue, bool explains_why) {
+void set_voice_form(QueueCore& queue, bool explains_why) {
     constexpr std::string_view reason = "loop_voice_form_changed";
     if (std::exchange(queue.segment_loop.explains_why, explains_why) == explains_why) return;
     if (!explains_why) {
@@ -109,7 +109,7 @@ void set_voice_form(MessageQueue& queue, bool explains_why) {
 }
 
 // Each wording has its turn before one comes back.
-void remember_wordings(MessageQueue& queue, const CoachingMessage& line) {
+void remember_wordings(QueueCore& queue, const CoachingMessage& line) {
     SegmentMemory& memory = queue.segment_loop.memory;
     const int lap = queue.lap.value_or(0);
     memory.heard_keys[line.key] = lap;
@@ -121,12 +121,12 @@ void remember_wordings(MessageQueue& queue, const CoachingMessage& line) {
     }
 }
 
-void MessageQueue::request_why_line(const std::string& key) {
+void QueueCore::request_why_line(const std::string& key) {
     segment_loop.memory.requested_whys[key] = lap.value_or(0);
     log_info("[LOOP] CVX-6264 why requested key={} lap={}", key, lap.value_or(0));
 }
 
-bool MessageQueue::why_line_due(std::string_view key, int lap_number) const {
+bool QueueCore::why_line_due(std::string_view key, int lap_number) const {
     constexpr std::string_view why = "loop.why.";
     constexpr int laps_between = 3;
     const SegmentMemory& memory = segment_loop.memory;

@@ -3,12 +3,12 @@
 
 namespace coaching {
 
-MessageQueue::MessageQueue(const Texts& texts, CoachingLog& log, VoiceLink& voice, Sender<TipEvent> tips)
+QueueCore::QueueCore(const Texts& texts, CoachingLog& log, VoiceLink& voice, Sender<TipEvent> tips)
     : texts(&texts), log(&log), voice(&voice), tips(std::move(tips)) {
     segment_loop.language = texts.language();
 }
 
-void MessageQueue::apply_settings(const settings::CoachingConfig& config) {
+void QueueCore::apply_settings(const settings::CoachingConfig& config) {
     pacing = pacing_for(intensity_of(config));
     tier = coaching_tier(config);
     unsigned mask = 0;
@@ -33,7 +33,7 @@ void MessageQueue::apply_settings(const settings::CoachingConfig& config) {
     if (segment_loop.plan.empty()) segment_loop.settings = segment_loop.next_settings;
 }
 
-bool MessageQueue::loop_idle() const {
+bool QueueCore::loop_idle() const {
     const auto is_important = [](const CoachingMessage& line) {
         return (line.priority <= Priority::high && !is_pb_line(line)) || is_race_engineers(line);
     };
@@ -41,7 +41,7 @@ bool MessageQueue::loop_idle() const {
            && std::ranges::none_of(waiting, is_important);
 }
 
-void MessageQueue::set_lap(int number) {
+void QueueCore::set_lap(int number) {
     if (lap == number) return;
     if (lap && number < *lap)
         for (auto& [category, remembered] : memory.categories) remembered.lap.reset();
@@ -49,19 +49,19 @@ void MessageQueue::set_lap(int number) {
     memory.begin_lap();
 }
 
-std::size_t MessageQueue::lines_waiting() const {
+std::size_t QueueCore::lines_waiting() const {
     return waiting.size() - static_cast<std::size_t>(std::ranges::count_if(waiting, is_segment_line))
            + (current ? 1 : 0);
 }
 
-bool MessageQueue::has_fingerprint(std::uint64_t wanted) const {
+bool QueueCore::has_fingerprint(std::uint64_t wanted) const {
     const auto has = [&](const LineList& lines) {
         return std::ranges::find(lines, wanted, &CoachingMessage::fingerprint) != lines.end();
     };
     return (current && current->line.fingerprint == wanted) || has(waiting) || has(dynamic);
 }
 
-bool MessageQueue::category_held(std::string_view category) const {
+bool QueueCore::category_held(std::string_view category) const {
     const auto has = [&](const LineList& lines) {
         return std::ranges::find(lines, category, &CoachingMessage::category) != lines.end();
     };
