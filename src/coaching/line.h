@@ -22,7 +22,7 @@ struct InCarRow {
     bool operator==(const InCarRow&) const = default;
 };
 
-// One thing that the coach could say. Whoever finds it writes down what he knows and offers it to the queue:
+// One thing that the coach could say. Whoever finds it writes down what is known and offers it to the queue:
 //
 //     queue.push({.key = "fuel.save", .values = {{"laps", "3"}}, .priority = Priority::high, .expiry_s = 8,
 //                 .trigger = "fuel_save", .category = "fuel_management"}, now);

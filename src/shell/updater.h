@@ -10,7 +10,7 @@
 
 namespace shell {
 
-// Where the maker publishes new versions, and how they are known to be his. Empty: there are none.
+// Where the maker publishes new versions, and how they are known to be the maker's. Empty: there are none.
 struct UpdateSource {
     std::string manifest;          // the address of an UpdateOffer
     std::string public_key;        // see base/signature.h

@@ -14,7 +14,7 @@ using namespace shell;
 
 namespace {
 
-// A maker with a key of his own, as tools/make_update works.
+// A maker with a key, as tools/make_update works.
 struct Maker {
     fs::path folder;
 

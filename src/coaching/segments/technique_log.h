@@ -35,8 +35,8 @@ struct TechniqueFault {
     std::vector<CauseEvidence> evidence;
 };
 
-// What the driver did wrong with hands and feet, every time and whether or not he was told, and what he was
-// watched for. From this the segment loop explains where a lap lost its time.
+// What the driver did wrong with hands and feet, every time and whether told of it or not, and what the
+// driver was watched for. From this the segment loop explains where a lap lost its time.
 class TechniqueLog {
 public:
     void begin_tick(const TechniqueMoment& now);

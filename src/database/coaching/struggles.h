@@ -5,7 +5,7 @@ namespace database {
 
 extern const Sql struggles_tables;
 
-// What the driver keeps losing time with at a corner, until he has overcome it.
+// What the driver keeps losing time with at a corner, until it is overcome.
 
 enum class StruggleIssue : std::uint8_t {
     braking,

@@ -70,7 +70,7 @@ struct SessionLapTimes {
     std::int64_t started_at = 0;
     std::vector<float> lap_times;  // seconds
 };
-// How the driver came to the lap times of this session: all that he drove with the same car on the same
+// How the driver came to the lap times of this session: all that was driven with the same car on the same
 // track in the dry, oldest first.
 Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id);
 

@@ -53,7 +53,7 @@ bool has_left(const Tick& tick, const CornerSampler& sampler) {
     return !is_current(tick, sampler) && !is_turning(tick, sampler);
 }
 
-// The driver may brake for the next corner before he has left this one, so there can be two at a time.
+// The driver may brake for the next corner before leaving this one, so there can be two at a time.
 void sample_corners(DrivenCorners& corners, const Tick& tick) {
     const auto is_the_current = [&](const CornerSampler& sampler) { return is_current(tick, sampler); };
     if (tick.in_corner && std::ranges::none_of(corners.under_way, is_the_current))

@@ -8,12 +8,12 @@
 
 namespace driving {
 
-// How often the driver corrects his steering while he takes a corner.
+// How often the driver corrects the steering in a corner.
 struct CornerSteering {
     void observe(const Tick& tick);
 
-    // In his last corners, beside what is usual for him: 1 is as always, 2 twice as often. None until many
-    // corners have shown what is usual.
+    // In the last corners, beside what is usual for this driver: 1 is as always, 2 twice as often. None until
+    // many corners have shown what is usual.
     [[nodiscard]] std::optional<float> beside_usual() const;
     [[nodiscard]] std::uint64_t at_speed() const { return at_speed_; }  // corrections above 150 km/h
 

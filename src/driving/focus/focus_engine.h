@@ -11,8 +11,8 @@ namespace driving {
 
 class Analyses;
 
-// Reads the driver's state of mind from how he handles the car, so that the coach can speak less to a driver
-// who is busy with himself.
+// Reads the driver's state of mind from how the car is handled, so that the coach can speak less to a driver
+// who is preoccupied.
 class FocusEngine {
 public:
     // Every tick, and at the end of every lap

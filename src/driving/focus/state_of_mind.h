@@ -7,11 +7,11 @@ using coaching::MentalState;
 
 // What the driving says about the driver. The first three run from 0 to 1.
 struct Signs {
-    float calm = 0.5F;       // how evenly he works
-    float overdriving = 0;   // he asks too much of the car
-    float holding_back = 0;  // he does not trust it
+    float calm = 0.5F;       // how evenly the driver works
+    float overdriving = 0;   // asking too much of the car
+    float holding_back = 0;  // not trusting it
     int calm_laps = 0;       // one after another
-    bool is_shaken = false;  // he has made a mistake, and had no quiet minute since
+    bool is_shaken = false;  // a mistake, and no quiet minute since
     bool may_tilt = false;   // ... not long ago
 };
 

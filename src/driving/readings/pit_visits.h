@@ -9,7 +9,7 @@ namespace driving {
 // How often the driver has stopped in this session, and where the way into the pits begins.
 struct PitVisits {
     std::int32_t stops = 0, last_stop_lap = 0;
-    std::optional<float> entry;  // m along the lap, once he has driven in
+    std::optional<float> entry;  // m along the lap, once the driver has driven in
 
     void step(const telemetry::TelemetryData& frame);
     void new_session() { *this = {.entry = entry}; }

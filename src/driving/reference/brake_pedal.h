@@ -6,7 +6,7 @@
 
 namespace driving {
 
-// Follows the brake pedal, and notes where the driver begins to brake and where he lets go after braking in
+// Follows the brake pedal, and notes where the driver begins to brake and lets go after braking in
 // earnest.
 class BrakePedal {
 public:

@@ -10,7 +10,7 @@
 
 namespace driving {
 
-// What the driver is compared with: his best laps on this track in this car, in weather like this.
+// What the driver is compared with: the best laps on this track in this car, in weather like this.
 struct References {
     std::optional<database::PersonalBest> best;
     std::optional<database::PersonalBest> best_of_type;  // in practice, qualifying or races, as now

@@ -56,7 +56,7 @@ std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>&
     return line;
 }
 
-// The plan for the next session. Who keeps training on one track gets on with his plan.
+// The plan for the next session. At the same track the last one goes on.
 TrainingPlan plan_for(const std::string& track, const std::vector<Weakness>& worst, const Texts& texts,
                       const std::optional<TrainingPlan>& last) {
     constexpr double within_reach = 0.7;  // of what is lost
@@ -78,7 +78,7 @@ std::vector<Weakness> worst_weaknesses(const SessionReview& review) {
     return review.analyses.get<Weaknesses>().worst(review.track, shown_gain);
 }
 
-// What he works on next time, and a word of it now.
+// What the driver works on next time, and a word of it now.
 void plan_training(const SessionReview& review, std::vector<CoachingMessage>& words) {
     const Texts& texts = review.texts;
     const std::vector<Weakness> worst = worst_weaknesses(review);

@@ -5,7 +5,7 @@
 
 namespace driving {
 
-// What the driver works on in the next sessions, made of his weaknesses at the end of one.
+// What the driver works on in the next sessions, made of the weaknesses at the end of one.
 struct TrainingPlan {
     struct FocusArea {
         std::string weakness;    // "trail_braking", the end of its text keys

@@ -13,14 +13,14 @@ struct Neighbour {
     float gap = 0;  // s, to either side
 };
 
-// Where the driver stands. When several classes race, only his own counts.
+// Where the driver stands. When several classes race, only the driver's own counts.
 struct RacePlace {
     std::int32_t position = 0;  // 0: not known
-    std::int32_t field = 0;     // cars, his own among them
+    std::int32_t field = 0;     // cars, the driver's among them
     std::optional<Neighbour> ahead, behind, leader;
     std::string car_class;  // empty: all cars are of one
 
-    // Where another car stands; none when it does not race with him.
+    // Where another car stands; none when it does not race with the driver.
     [[nodiscard]] std::optional<std::int32_t> of(const telemetry::OpponentData& car) const;
 };
 [[nodiscard]] RacePlace race_place(const telemetry::SessionOpponents& standings);

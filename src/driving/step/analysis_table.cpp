@@ -70,7 +70,7 @@ bool is_undisturbed(const Tick& tick) { return tick.analysis_enabled && !tick.cl
 
 bool is_driving_freely(const Tick& tick) { return is_on_flying_lap(tick) && !tick.close_battle; }
 
-// What he risks in qualifying is his own affair.
+// What is risked in qualifying is the driver's own affair.
 bool is_practising(const Tick& tick) { return is_driving_freely(tick) && !tick.qualifying; }
 
 bool is_racing(const Tick& tick) { return tick.analysis_enabled && tick.race; }

@@ -10,7 +10,7 @@ namespace lan_servers {
 // of a path that is written to: only a folder that really stands among the library's games is answered.
 [[nodiscard]] Result<std::filesystem::path> find_acc(const std::filesystem::path& home);
 
-// The same, looked for once: the first who asks searches, the others wait for what he finds.
+// The same, looked for once: the first who asks searches, the others wait for what is found.
 class AccInstallation {
 public:
     explicit AccInstallation(std::filesystem::path home) : home_(std::move(home)) {}

@@ -256,7 +256,7 @@ void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, cons
 }
 
 void Coach::set_off(const FrameTick& tick) {
-    // The engineer has to know whom he greets; before that, the timer sees to the intro.
+    // The engineer has to know who is greeted; before that, the timer sees to the intro.
     if (parts_.coaching_state.session_context.get()->has_value()) offer_intro(tick);
     say_training_plan(tick);
 }

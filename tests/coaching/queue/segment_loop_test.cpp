@@ -156,7 +156,7 @@ TEST_F(SegmentLoop, speaks_before_a_corner_and_after_it) {
     EXPECT_TRUE(offer(before_corner(1, "Brake later.")));
     EXPECT_THAT(drive_to(850), IsEmpty()) << "it shall be fresh in the driver's mind";
     EXPECT_THAT(drive_to(1000), ElementsAre("Brake later."));
-    EXPECT_FALSE(offer(before_corner(1, "Brake later."))) << "he is braking";
+    EXPECT_FALSE(offer(before_corner(1, "Brake later."))) << "the driver is braking";
     EXPECT_EQ(coach.last_reason(), "loop_before_not_started_by_brake_point");
 
     drive_to(1250);

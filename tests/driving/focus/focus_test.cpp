@@ -14,7 +14,7 @@ struct Driver : TickMaker {
     FocusEngine engine;
     int ticks = 0;
 
-    // How he does it, beside what the track asks of him
+    // How the driver does it, beside what the track asks
     bool is_hectic = false;          // with hands and feet
     bool waits_on_throttle = false;  // half of it, for a second, on every straight
 

@@ -307,7 +307,7 @@ TEST_F(LapsInStore, another_car_has_its_own_lap_and_references_once_the_store_is
     drive_lap({31'000, 31'000, 31'000});
     drive(0.1);
     EXPECT_TRUE(coaching_state.live_track.get()->references.best);
-    const auto reader = coaching_state.live_track.get();  // whoever reads keeps what he has
+    const auto reader = coaching_state.live_track.get();  // a reader keeps its version
     frame.car = "ferrari_296_gt3";
     {
         const auto held = store.lock();

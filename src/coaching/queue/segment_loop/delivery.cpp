@@ -25,7 +25,7 @@ double margin_s(const QueueCore& queue, const CoachingMessage& line) {
            - queue.estimated_line_seconds(line);
 }
 
-// What is said before a corner shall be fresh in the driver's mind when he gets there.
+// What is said before a corner shall be fresh in the driver's mind on getting there.
 bool is_early(const QueueCore& queue, const CoachingMessage& line) {
     if (!line.segment_loop->target) return false;
     const double wanted_s = line.due_distance_m ? 0 : queue.segment_loop.ahead_of_reference ? 2.2 : 1.1;

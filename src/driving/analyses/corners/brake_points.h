@@ -6,7 +6,7 @@
 
 namespace driving {
 
-// Compares where the driver begins and ends to brake with his best lap, and with the apex.
+// Compares where the driver begins and ends to brake with the best lap, and with the apex.
 struct BrakePoints {
     void judge(const Tick& tick, Lines& lines);
 

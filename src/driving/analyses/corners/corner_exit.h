@@ -7,8 +7,8 @@
 
 namespace driving {
 
-// The speed at which the driver leaves each corner, beside the best that he has shown there. Where he keeps
-// losing it he struggles, also in the next sessions, until a good exit shows that he has overcome it.
+// The speed at which the driver leaves each corner, beside the best shown there. Where it keeps
+// being lost there is a struggle, also in the next sessions, until a good exit shows that it is overcome.
 struct CornerExit {
     void judge(const Tick& tick, Lines& lines, Analyses& all);
 

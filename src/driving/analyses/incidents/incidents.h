@@ -37,11 +37,11 @@ private:
     SpinWatch spin_;
     PenaltyWatch penalty_;
     std::optional<double> off_since_;
-    bool has_told_road_ = false;  // ... that he has left
+    bool has_told_road_ = false;  // ... that the driver has left
     int dirt_lines_left_ = 0;
     std::optional<double> left_road_at_;
     double told_contact_ = -1;
-    float front_damage_ = 0, suspension_damage_ = 0;  // that he has been told of
+    float front_damage_ = 0, suspension_damage_ = 0;  // that the driver has been told of
 };
 
 }

@@ -8,7 +8,7 @@
 
 namespace driving {
 
-// How evenly the driver repeats his laps and each of the three sectors.
+// How evenly the driver repeats the laps and each of the three sectors.
 struct Consistency {
     void judge(const Tick& tick, Lines& lines, Analyses& all);
 

@@ -11,7 +11,7 @@
 
 namespace driving {
 
-// Whether the driver has found his rhythm: even laps, calm hands and feet, and the same line each time.
+// Whether the driver has found the rhythm: even laps, calm hands and feet, and the same line each time.
 class Flow {
 public:
     void observe(const Tick& tick);

@@ -9,7 +9,7 @@
 
 namespace driving {
 
-// The lap that the driver's best sectors of this session would make, and what he has left of it.
+// The lap that the driver's best sectors of this session would make, and what is left of it.
 struct OptimalLap {
     void judge(const Tick& tick, Lines& lines);
 

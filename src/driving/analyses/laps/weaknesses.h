@@ -40,7 +40,7 @@ public:
     void lap_done(const Tick& tick);
     void new_session() { rest_ = {}; }  // the driver is still the same
 
-    // The three that cost most. Together they promise no more than the driver has shown that he can gain.
+    // The three that cost most. Together they promise no more than the driver has shown can be gained.
     [[nodiscard]] std::vector<Weakness> worst(const std::string& track,
                                               std::optional<double> shown_gain) const;
 

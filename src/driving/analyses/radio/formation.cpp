@@ -60,7 +60,7 @@ std::string about_first_corner(const Tick& tick) {
                                 {{"sev", tick.texts.translate(severity)}, rounded_to(10)});
 }
 
-// The race is on, and he has come too late for its start.
+// The race is on, and the driver has come too late for its start.
 bool has_joined_late(const Tick& tick) {
     return std::ranges::any_of(tick.standings.opponents, [&](const telemetry::OpponentData& car) {
         return car.is_active && car.lap_number >= tick.frame.lap_number + 2;
@@ -148,7 +148,7 @@ Formation::Line Formation::about_warming_tyres(const Tick& tick) {
                : line("formation.tires_ready", Priority::low, "formation_tires_ready", {degrees(*now)});
 }
 
-// Once the places around him are settled
+// Once the places around the driver are settled
 Formation::Line Formation::about_restart(const Tick& tick) {
     const bool is_settled = position_ > 0 && tick.now - position_since_ >= 4;
     if (!is_settled || !restart_line_.start_if_due(tick.now)) return std::nullopt;

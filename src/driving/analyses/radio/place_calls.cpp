@@ -33,7 +33,7 @@ std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
     last_ = Direction::none;
     switch (change->cause) {
         case PlaceChange::Cause::own_stop:
-            // Once: while the others stop as well, he will move again.
+            // Once: while the others stop as well, the place will change again.
             if (after_stop_call_ && tick.now - *after_stop_call_ < one_stop_s) return std::nullopt;
             after_stop_call_ = tick.now;
             return place_line("radio.position_after_stop", change->to);

@@ -14,7 +14,7 @@ class PlaceCalls {
 public:
     void observe(const Tick& tick) { changes_.observe(tick); }
     std::optional<coaching::CoachingMessage> step(const Tick& tick);
-    // The last place that he was told, or that he knows of anyway.
+    // The last place that the driver was told, or knows of anyway.
     [[nodiscard]] std::int32_t told() const { return told_; }
 
 private:

@@ -8,7 +8,7 @@
 namespace driving {
 
 struct PlaceChange {
-    // What comes from a stop, his own or another's, or from a car that has gone home, is no merit and no
+    // What comes from a stop, the driver's or another's, or from a car that has gone home, is no merit and no
     // loss.
     enum class Cause : std::uint8_t { fight, own_stop, rival_stop, smaller_field };
 
@@ -42,7 +42,7 @@ private:
 
     RivalStops rivals_;
     bool was_in_pits_ = false;
-    std::optional<double> back_since_;  // his own stop
+    std::optional<double> back_since_;  // the driver's own stop
 };
 
 }

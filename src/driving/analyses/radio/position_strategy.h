@@ -9,7 +9,7 @@
 
 namespace driving {
 
-// A place that the driver has won or lost, and what the race asks of him in the place that he holds: to
+// A place that the driver has won or lost, and what the race asks in the place that is held: to
 // attack, to defend or to bring it home.
 struct PositionStrategy {
     static bool is_on(const Tick& tick);
@@ -20,7 +20,7 @@ private:
     std::optional<coaching::CoachingMessage> announcement(const Tick& tick, Analyses& all);
 
     PlaceChanges changes_{7};
-    std::int32_t announced_ = 0;  // the last place that he knows of
+    std::int32_t announced_ = 0;  // the last place that the driver knows of
     Cooldown rest_{30};
 };
 

@@ -5,7 +5,7 @@
 
 namespace driving {
 
-// Answers a driver who asks how the race stands: his place, the gaps and the lap, in one line.
+// Answers a driver who asks how the race stands: the place, the gaps and the lap, in one line.
 struct RaceBriefing {
     void judge(const Tick& tick, Lines& lines, Analyses& all);
 

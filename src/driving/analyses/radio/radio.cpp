@@ -30,7 +30,7 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
 }
 
 bool Radio::is_on(const Tick& tick) {
-    // On the lap out of the pits, too: that is when he wants to know his place.
+    // On the lap out of the pits, too: that is when the driver wants to know the place.
     return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
            && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
 }
@@ -56,7 +56,7 @@ Radio::Line Radio::find_call(const Tick& tick) {
     return pause_.is_due(tick.now) ? gap_call(tick) : std::nullopt;
 }
 
-// Once, as soon as it begins: a minute later he knows.
+// Once, as soon as it begins: a minute later the driver knows.
 Radio::Line Radio::final_lap(const Tick& tick) {
     const std::int32_t lap = tick.frame.lap_number;
     if (lap != tick.frame.session.total_race_laps || lap <= final_lap_ || !tick.allows(1, "race_awareness"))

@@ -19,9 +19,9 @@ struct Radio {
     void judge(const Tick& tick, Lines& lines);
     void accepted(const coaching::CoachingMessage& line, double now);
 
-    // Somebody else has just told him how the race stands.
+    // Somebody else has just told the driver how the race stands.
     void keep_quiet(double now) { pause_.start(now); }
-    // His place, when the radio has called it.
+    // The driver's place, when the radio has called it.
     [[nodiscard]] std::int32_t called_place() const { return called_place_; }
 
 private:

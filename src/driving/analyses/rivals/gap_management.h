@@ -11,7 +11,7 @@
 namespace driving {
 
 // What the gaps ask of the driver: to build one, to close one, to keep them as they are, or to look after the
-// car. In a fight that lasts he hears once a lap which lap time it takes.
+// car. In a fight that lasts the driver hears once a lap which lap time it takes.
 struct GapManagement {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
@@ -48,7 +48,7 @@ private:
     };
     std::optional<Pending> pending_;
     Cooldown rest_{30};
-    bool cruise_told_ = false;  // since he last had company
+    bool cruise_told_ = false;  // since the driver last had company
 
     std::deque<Lap> laps_;
     float best_lap_ = 0;

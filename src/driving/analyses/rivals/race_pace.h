@@ -10,8 +10,8 @@
 
 namespace driving {
 
-// At the end of a lap, by the pace of the cars around: who will be there soon, and whom he can catch. Once,
-// he hears how his own pace goes.
+// At the end of a lap, by the pace of the cars around: who will be there soon, and who can be caught. Once,
+// the driver hears how their pace goes.
 struct RacePace {
     static bool matters(const Tick& tick) { return tick.race; }
     void observe(const Tick& tick);

@@ -11,7 +11,7 @@ namespace driving {
 class RivalStops {
 public:
     void observe(const Tick& tick);
-    // Whether a car that was ahead of the driver in his old place has stopped and is behind him now.
+    // Whether a car that was ahead of the driver in the old place has stopped and is behind now.
     [[nodiscard]] bool has_passed_stopper(std::int32_t old_place, const Tick& tick) const;
 
 private:

@@ -27,7 +27,7 @@ CoachingMessage rival_line(std::string_view key, NamedValues values, Priority pr
             .category = "level6_competitor_intel"};
 }
 
-// Places behind the driver; negative: ahead of him
+// Places behind the driver; negative: ahead
 std::optional<std::int32_t> places_behind(const OpponentData& car, const Tick& tick) {
     const auto position = tick.place.of(car);
     if (!position || tick.place.position < 1) return std::nullopt;
@@ -104,7 +104,7 @@ Rivals::Line Rivals::stop_line(const Tick& tick) {
     return std::nullopt;
 }
 
-// Of use to a driver who has made his own.
+// Of use to a driver who has stopped already.
 Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
     if (stops_required_ == 0 || tick.frame.session.missing_mandatory_pits_count() != 0) return std::nullopt;

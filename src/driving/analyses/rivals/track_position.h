@@ -9,8 +9,8 @@
 
 namespace driving {
 
-// Whether the place that is next is worth a risk, or his own to be kept safe: by what either counts, the laps
-// that are left, and the state of the tyres.
+// Whether the place that is next is worth a risk, or the one held is to be kept safe: by what either counts,
+// the laps that are left, and the state of the tyres.
 struct TrackPosition {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);

@@ -28,7 +28,7 @@ NamedValue rate(const Tick& tick, const Reach& reach) {
     return {"rate", fmt::format("{:.1f}", amount)};
 }
 
-// The race engineer calls him in then, and need not be echoed.
+// The race engineer calls the driver in then, and need not be echoed.
 bool pit_wall_tells(const Tick& tick) { return tick.race && tick.allows(6, "level6_pit_strategy"); }
 
 }

@@ -73,7 +73,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const float laps = tick.laps_to_go.value_or(0);
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!reach || !needed || laps < 2) return;
-    // No tank would hold it: that he has to stop is no news to the driver.
+    // No tank would hold it: the stop is no news to the driver.
     if (tick.frame.fuel_capacity > 1 && *needed > tick.frame.fuel_capacity) return;
     const Outlook outlook{laps, *reach, *needed - tick.frame.fuel};
     after_safety_car(tick, outlook, lines);

@@ -26,7 +26,7 @@ private:
     [[nodiscard]] Line about_brakes(const Tick& tick) const;
     Line about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop);
 
-    // Of one stint: what the driver has heard he need not hear again before the next stop.
+    // Of one stint: what the driver has heard need not be said again before the next stop.
     struct Stint {
         StintPace pace;
         bool told_open = false, told_tyres = false, told_brakes = false;

@@ -22,7 +22,7 @@ TEST_F(Engine, a_race_in_the_slipstream) {
     EXPECT_EQ(at(112, 100), Keys{});
     EXPECT_EQ(at(116, 100), Keys{"engine.hot_water"});
     wait(100);
-    EXPECT_EQ(at(117, 100), Keys{}) << "he knows";
+    EXPECT_EQ(at(117, 100), Keys{}) << "the driver knows";
     EXPECT_EQ(at(126, 100), Keys{"engine.critical_coolant"});
     EXPECT_EQ(text().substr(0, 20), "Water at 126 degrees");
     wait(14);

@@ -56,7 +56,7 @@ TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
     EXPECT_EQ(drive(1.0F), Keys{}) << "not on every lap";
     EXPECT_EQ(drive(1.0F), Keys{"grip.high"});
     EXPECT_EQ(lines.waiting()[0].line.values[1].value, "67");
-    EXPECT_EQ(drive(0.6F), Keys{}) << "he drove slowly there";
+    EXPECT_EQ(drive(0.6F), Keys{}) << "the driver drove slowly there";
 }
 
 }

@@ -105,7 +105,7 @@ struct Slippery : Laps<SlipperyCorners> {
 TEST_F(Slippery, a_front_wheel_that_nearly_locked) {
     EXPECT_EQ(lap_with({.front_slip = -0.3F}), Keys{});
     EXPECT_EQ(lap_with({.front_slip = -0.6F}), Keys{"wetcorner.lockup at 840"});
-    EXPECT_EQ(lap_with({}), Keys{}) << "the lock-up itself he has noticed";
+    EXPECT_EQ(lap_with({}), Keys{}) << "the lock-up itself the driver has noticed";
 }
 
 TEST_F(Slippery, rear_wheels_that_spin_more_than_usual) {
@@ -118,7 +118,7 @@ TEST_F(Slippery, rear_wheels_that_spin_more_than_usual) {
     EXPECT_EQ(said.values[1].value, "4");
     tick.race = true;
     lap_with({.tc = 0.9F});
-    EXPECT_EQ(lap_with({}), Keys{}) << "in a race he has other worries";
+    EXPECT_EQ(lap_with({}), Keys{}) << "in a race the driver has other worries";
 }
 
 TEST_F(Slippery, braking_with_the_wheel_turned) {

@@ -37,7 +37,7 @@ TEST_F(HotAndColdTyres, a_first_stint) {
     EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"temp", "61"}, {"target", "80"}}));
     EXPECT_EQ(drive({60, 61, 62, 61}), Keys{});
     EXPECT_EQ(next_lap({82, 82, 64, 82}), Keys{"tire.cold_single"});
-    EXPECT_EQ(lines.waiting()[0].line.priority, coaching::Priority::low) << "he knows";
+    EXPECT_EQ(lines.waiting()[0].line.priority, coaching::Priority::low) << "the driver knows";
     EXPECT_EQ(next_lap({64, 64, 64, 64}), Keys{}) << "twice is enough";
     EXPECT_EQ(next_lap({85, 85, 86.4F, 86}), Keys{}) << "good news only for who has heard no bad ones";
     EXPECT_EQ(next_lap({101, 90, 90, 104.6F}), Keys{"tire.hot_rear"});

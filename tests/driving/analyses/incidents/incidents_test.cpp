@@ -62,7 +62,7 @@ TEST_F(AfterIncident, few_words_in_a_bad_race) {
     frame.car_damage_front = 30;
     EXPECT_EQ(drive(20), Keys{"incident.aero_moderate"});
     frame.car_damage_front = 80;
-    EXPECT_EQ(drive(20), Keys{}) << "he has heard three";
+    EXPECT_EQ(drive(20), Keys{}) << "the driver has heard three";
     EXPECT_EQ(hit(2.5F), Keys{"incident.contact_severe"});
     frame.penalty_type = 1;
     frame.penalty_time_seconds = 10;
@@ -124,7 +124,7 @@ TEST_F(LimitsOfTheTrack, a_lost_lap) {
     EXPECT_EQ(lose_lap(), Keys{"session.track_limits"});
     EXPECT_EQ(lose_lap(), Keys{"session.track_limits"}) << "each may bring a penalty";
     tick.has_just_hit = true;
-    EXPECT_EQ(lose_lap(), Keys{}) << "somebody has pushed him";
+    EXPECT_EQ(lose_lap(), Keys{}) << "somebody has pushed the driver";
     tick.has_just_hit = false;
     tick.race = false;
     EXPECT_EQ(lose_lap(), Keys{"track.lap_invalidated"});

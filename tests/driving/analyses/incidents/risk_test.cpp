@@ -52,7 +52,7 @@ TEST_F(RaceRisk, a_hit_and_its_damage) {
     wait(15);
     EXPECT_EQ(hear(analysis), Keys{"risk.damage_high_pit"}) << "nobody heard it";
     wait(20);
-    EXPECT_EQ(hear(analysis), Keys{}) << "he knows";
+    EXPECT_EQ(hear(analysis), Keys{}) << "the driver knows";
     frame.car_damage_front = 100;
     tick.laps_to_go = 2.4F;
     EXPECT_EQ(hear(analysis), Keys{"risk.damage_critical_laps"});
@@ -122,7 +122,7 @@ struct BlueFlags : testing::Test, InARace {
 TEST_F(BlueFlags, the_leader_comes_and_goes) {
     using namespace telemetry::flag_status;
     EXPECT_EQ(drive(green), Keys{});
-    EXPECT_EQ(drive(blue), Keys{"blueflag.shown_leader"}) << "not those whom he fights";
+    EXPECT_EQ(drive(blue), Keys{"blueflag.shown_leader"}) << "not those whom the driver fights";
     EXPECT_EQ(line().values, (NamedValues{{"gap", "2.4"}}));
     EXPECT_EQ(drive(blue), Keys{"blueflag.yield_corner_exit"});
     EXPECT_EQ(text().substr(0, 7), "Let the") << text();

@@ -132,7 +132,7 @@ TEST_F(RaceRadio, whoever_asks_hears_how_the_race_stands) {
     wait(3);
     tick.place = {.position = 1};
     frame.session.total_race_laps.reset();
-    EXPECT_THAT(ask_for_it(), IsEmpty()) << "he knows his place";
+    EXPECT_THAT(ask_for_it(), IsEmpty()) << "the driver knows the place";
 }
 
 TEST(RacePlace, with_several_classes_his_own_counts) {

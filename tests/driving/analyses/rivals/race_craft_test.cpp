@@ -68,7 +68,8 @@ TEST_F(CarAhead, close_behind_it_and_away_again) {
     EXPECT_EQ(drive(1.2F, 30), Keys{"dirty.moderate_corner"});
     tick.curvature = 0.001F;
     EXPECT_EQ(drive(0.8F, 45), Keys{"dirty.severe_straight"});
-    EXPECT_EQ(drive(0.8F, 200), (Keys{"dirty.severe_repeat", "dirty.severe_repeat"})) << "then he knows";
+    EXPECT_EQ(drive(0.8F, 200), (Keys{"dirty.severe_repeat", "dirty.severe_repeat"}))
+        << "then the driver knows";
     EXPECT_EQ(drive(1.5F, 5), Keys{"dirty.moderate_easing"});
     EXPECT_EQ(drive(1.6F, 100), Keys{});
     EXPECT_EQ(drive(2.6F, 5), Keys{"dirty.clear"});
@@ -109,7 +110,7 @@ TEST_F(StartOfRace, from_the_grid_to_the_first_corner) {
     EXPECT_EQ(drive(formation_lap, 70), Keys{"formation.tire_warmup"});
     EXPECT_EQ(drive(formation_lap, 86), Keys{"formation.tires_ready"});
     EXPECT_EQ(drive(formation_lap, 80), Keys{});
-    EXPECT_EQ(drive(running, 50), Keys{}) << "now he has to drive";
+    EXPECT_EQ(drive(running, 50), Keys{}) << "now the driver has to drive";
 }
 
 TEST_F(StartOfRace, a_restart) {

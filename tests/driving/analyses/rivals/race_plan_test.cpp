@@ -53,7 +53,7 @@ TEST_F(RacePlan, a_place_that_has_settled_is_told_unless_the_radio_was_first) {
     tick.in_pits = true;
     strategy.observe(tick);
     tick.in_pits = false;
-    EXPECT_THAT(move_to(9), IsEmpty()) << "after his stop";
+    EXPECT_THAT(move_to(9), IsEmpty()) << "after the driver's stop";
     wait(60);
     Radio& radio = analyses.get<Radio>();
     tick.place.position = 2;
@@ -98,7 +98,7 @@ TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     GapManagement management;
     EXPECT_THAT(drive(management, 10), ElementsAre("gapmgmt.cruise"));
     tick.place.behind = Neighbour{6, 1.6F};
-    EXPECT_THAT(drive(management, 10), IsEmpty()) << "he has just heard something";
+    EXPECT_THAT(drive(management, 10), IsEmpty()) << "the driver has just heard something";
     end_lap(management, 100);
     tick.place.behind->gap = 1;
     end_lap(management, 100);

@@ -153,7 +153,7 @@ TEST(PitVisits, counts_stops_and_finds_the_entry) {
     };
     drive(0, true, true);
     drive(60, true, false);
-    EXPECT_EQ(pits.stops, 0) << "he has only just come";
+    EXPECT_EQ(pits.stops, 0) << "the driver has only just come";
     EXPECT_FALSE(pits.entry);
     drive(200, false, false);
     frame.lap_number = 9;

@@ -44,9 +44,9 @@ TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
     wait(100);
     EXPECT_EQ(drive(11, 5.9F), Keys{});
     wait(20);
-    EXPECT_EQ(drive(11, 6.1F), Keys{}) << "he knows";
+    EXPECT_EQ(drive(11, 6.1F), Keys{}) << "the driver knows";
     config.levels["6"].enabled = true;
-    EXPECT_EQ(drive(11, 5), Keys{}) << "the race engineer calls him in";
+    EXPECT_EQ(drive(11, 5), Keys{}) << "the race engineer calls the driver in";
     config.levels["6"].enabled = false;
     EXPECT_EQ(drive(11, 5), Keys{"fuel.low_one"});
     EXPECT_EQ(drive(12, 2.9F), Keys{"fuel.critical_pit"});

@@ -55,7 +55,7 @@ TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(10, 6.1F), Keys{});
     EXPECT_EQ(at_lap(10, 5.2F), Keys{"pitwin.open"});
     EXPECT_EQ(text(), "Pit window open, lap 12 to 14.");
-    EXPECT_EQ(at_lap(11, 4.2F), Keys{}) << "he knows";
+    EXPECT_EQ(at_lap(11, 4.2F), Keys{}) << "the driver knows";
     EXPECT_EQ(at_lap(13, 1.6F), Keys{"pitwin.critical"});
     EXPECT_EQ(text(), "Box very soon, fuel is nearly gone. One lap left.");
     EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");

@@ -266,7 +266,7 @@ TEST_F(Lifting, unsettles_the_rear) {
     EXPECT_EQ(lift(0.7F), Keys{});
     EXPECT_EQ(lift(0.3F), Keys{"liftoff.full_lift"});
     EXPECT_EQ(lift(0), Keys{"liftoff.snap_severe"});
-    EXPECT_EQ(lift(0, 0.5F), Keys{}) << "he was on his way to the brake";
+    EXPECT_EQ(lift(0, 0.5F), Keys{}) << "the driver was on the way to the brake";
     frame.slip_angle = {0, 0, 0.15F, 0.15F};
     EXPECT_EQ(lift(0), Keys{"liftoff.slip_mild"});
     EXPECT_EQ(faults(), (Faults{no_lift_mid_corner, lift_gently, lift_gently}));
