@@ -19,21 +19,26 @@ struct GameCapabilities {
     bool weather, wheel_slip, pit_weather, endurance_timer, standings;
 };
 
+// Where a map, seen from above with x to the right, has to draw the game's z. The other way it is a mirror
+// image, and a car on the right is shown on the left.
+enum class MapZ : std::uint8_t { up, down };
+
 struct Game {
     GameKind kind;
     std::string_view id;            // in settings, events and the database
     std::string_view display_name;  // in messages
     GameCapabilities can;
+    MapZ map_z = MapZ::up;
 };
 
 inline constexpr std::array<Game, 9> games{{
-    {GameKind::ACC, "acc", "Assetto Corsa Competizione", {true, true, true, true, true}},
-    {GameKind::AC, "ac", "Assetto Corsa", {false, true, true, true, true}},
-    {GameKind::ACEvo, "ac_evo", "Assetto Corsa EVO", {false, true, false, false, false}},
+    {GameKind::ACC, "acc", "Assetto Corsa Competizione", {true, true, true, true, true}, MapZ::down},
+    {GameKind::AC, "ac", "Assetto Corsa", {false, true, true, true, true}, MapZ::down},
+    {GameKind::ACEvo, "ac_evo", "Assetto Corsa EVO", {false, true, false, false, false}, MapZ::down},
     {GameKind::RaceRoom, "raceroom", "RaceRoom Racing Experience", {false, true, false, false, true}},
     {GameKind::LMU, "lmu", "Le Mans Ultimate", {true, true, false, false, true}},
     {GameKind::IRacing, "iracing", "iRacing", {true, false, false, false, true}},
-    {GameKind::F1, "f1", "F1", {true, true, false, false, true}},
+    {GameKind::F1, "f1", "F1", {true, true, false, false, true}, MapZ::down},
     {GameKind::AMS2, "ams2", "Automobilista 2", {true, true, false, false, true}},
     {GameKind::Forza, "forza", "Forza Durevarudu", {false, true, false, false, false}},
 }};
