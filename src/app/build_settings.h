@@ -13,6 +13,10 @@ inline constexpr std::string_view services_of_pages{};
 // https://KEY@HOST/PROJECT; the environment's SENTRY_DSN goes before it.
 inline constexpr std::string_view crash_reports{};
 
+// The service for accounts, support, liveries and the server list ("https://HOST"); the environment's
+// CORVEX_SERVICE goes before it.
+inline constexpr std::string_view service_address{};
+
 // A server with the files of assets/models/catalogue.json ("https://HOST/models"). Without one, the models
 // come from the hub where their makers publish them.
 inline constexpr std::string_view model_server{};

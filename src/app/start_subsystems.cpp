@@ -1,6 +1,7 @@
 #include "app/start_subsystems.h"
 
 #include "ai_coach/gpu_choice.h"
+#include "app/subsystems/account.h"
 #include "app/subsystems/coaching.h"
 #include "app/subsystems/driving.h"
 #include "app/subsystems/game.h"
@@ -18,7 +19,9 @@ namespace app {
 // One line a subsystem, in the order in which they need each other.
 Result<> start_subsystems(AppState& state) {
     ai_coach::choose_language_model_gpu();
-    auto& settings = state.start<Settings>(state).store;
+    auto& loaded = state.start<Settings>(state);
+    auto& settings = loaded.store;
+    state.start<Account>(state, loaded.secrets.keyring());
     auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
     auto& coaching = state.start<Coaching>(state, settings, storage);
     state.start<Models>(state, coaching.texts, TRY(model_catalogue()));

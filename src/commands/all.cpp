@@ -5,6 +5,7 @@ namespace commands {
 Commands all_commands() {
     Commands commands;
     add_acc_hook(commands);
+    add_account(commands);
     add_driver(commands);
     add_game_connection(commands);
     add_main_window(commands);

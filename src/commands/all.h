@@ -5,6 +5,7 @@ namespace commands {
 
 // The topics, one file each.
 void add_acc_hook(Commands& commands);
+void add_account(Commands& commands);
 void add_driver(Commands& commands);
 void add_game_connection(Commands& commands);
 void add_main_window(Commands& commands);

@@ -10,7 +10,8 @@ namespace {
 
 using Headers = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
-Headers list_of(const std::vector<std::string>& headers) {
+Headers list_of(std::vector<std::string> headers) {
+    headers.emplace_back("Expect:");  // or a large upload waits a second for a go-ahead that few servers give
     Headers list(nullptr, curl_slist_free_all);
     for (const std::string& header : headers) {
         curl_slist* longer = curl_slist_append(list.get(), header.c_str());
@@ -24,11 +25,47 @@ Headers list_of(const std::vector<std::string>& headers) {
 struct Body {
     std::string text;
     std::size_t most;
+    bool is_too_long = false;
 };
 std::size_t receive(const char* bytes, std::size_t size, std::size_t count, Body* body) {
-    if (size * count > body->most - body->text.size()) return 0;  // ends the transfer
+    body->is_too_long = size * count > body->most - body->text.size();
+    if (body->is_too_long) return 0;  // ends the transfer
     body->text.append(bytes, size * count);
     return size * count;
+}
+
+using Form = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
+
+// Hands the library a part's content from where it lies.
+struct PartReader {
+    std::string_view content;
+    std::size_t at = 0;
+
+    static std::size_t read(char* into, std::size_t size, std::size_t count, void* self) {
+        auto& reader = *static_cast<PartReader*>(self);
+        const std::size_t copied = reader.content.copy(into, size * count, reader.at);
+        reader.at += copied;
+        return copied;
+    }
+    static int seek(void* self, curl_off_t to, int origin) {
+        if (origin != SEEK_SET || to != 0) return CURL_SEEKFUNC_CANTSEEK;
+        static_cast<PartReader*>(self)->at = 0;
+        return CURL_SEEKFUNC_OK;
+    }
+    static void free(void* self) { delete static_cast<PartReader*>(self); }
+};
+
+Form form_of(const std::vector<FormPart>& parts, CURL* curl) {
+    Form form(curl_mime_init(curl), curl_mime_free);
+    for (const FormPart& each : parts) {
+        curl_mimepart* part = curl_mime_addpart(form.get());
+        curl_mime_name(part, each.name.c_str());
+        curl_mime_data_cb(part, static_cast<curl_off_t>(each.content.size()), PartReader::read,
+                          PartReader::seek, PartReader::free, new PartReader{each.content});
+        if (!each.file_name.empty()) curl_mime_filename(part, each.file_name.c_str());
+        if (!each.content_type.empty()) curl_mime_type(part, each.content_type.c_str());
+    }
+    return form;
 }
 
 using Address = std::unique_ptr<CURLU, decltype(&curl_url_cleanup)>;
@@ -94,6 +131,11 @@ public:
         return found->value;
     }
 
+    void post(const std::vector<FormPart>& parts) {
+        form_ = form_of(parts, curl_.get());
+        set(CURLOPT_MIMEPOST, form_.get());
+    }
+
     Result<> perform() {
         const CURLcode failure = curl_easy_perform(curl_.get());
         if (failure != CURLE_OK) return fail_with(kind_of(failure), curl_easy_strerror(failure));
@@ -102,6 +144,7 @@ public:
 
 private:
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl_{curl_easy_init(), curl_easy_cleanup};
+    Form form_{nullptr, curl_mime_free};
 };
 
 struct Stream {
@@ -126,10 +169,15 @@ std::optional<std::string> redirect_of(const Transfer& transfer, const std::stri
 
 }
 
-Result<HttpAnswer> http_request(const HttpRequest& request) {
+bool is_private_way(const std::string& address) {
+    return address.starts_with("https://") || is_on_this_machine(address);
+}
+
+Result<HttpReply> http_exchange(const HttpRequest& request) {
     const Headers headers = list_of(request.headers);
     Body body{{}, request.largest_answer};
     Transfer transfer(request.address, request.time_limit);
+    transfer.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connect_limit.count()));
     transfer.set(CURLOPT_HTTPHEADER, headers.get());
     transfer.set(CURLOPT_WRITEFUNCTION, receive);
     transfer.set(CURLOPT_WRITEDATA, &body);
@@ -137,8 +185,19 @@ Result<HttpAnswer> http_request(const HttpRequest& request) {
         transfer.set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body->size()));
         transfer.set(CURLOPT_POSTFIELDS, request.body->data());
     }
-    TRY(transfer.perform());
-    return HttpAnswer{.status = transfer.status(), .body = std::move(body.text)};
+    if (!request.form.empty()) transfer.post(request.form);
+    const Result<> done = transfer.perform();
+    const long status = transfer.status();
+    if (done) return HttpReply{status, std::move(body.text)};
+    if (status < 200) return tl::unexpected(done.error());
+    if (body.is_too_long)
+        return HttpReply{status, fail_with(http_too_long, fmt::format("Longer than {} bytes", body.most))};
+    return HttpReply{status, tl::unexpected(done.error())};
+}
+
+Result<HttpAnswer> http_request(const HttpRequest& request) {
+    HttpReply reply = TRY(http_exchange(request));
+    return HttpAnswer{.status = reply.status, .body = TRY(std::move(reply.body))};
 }
 
 Result<> http_download(const HttpDownload& download) {
@@ -147,8 +206,7 @@ Result<> http_download(const HttpDownload& download) {
     const auto end = steady_clock::now() + download.time_limit;
     std::string address = download.address;
     for (int redirects = 0; redirects <= most_redirects; ++redirects) {
-        if (!address.starts_with("https://") && !is_on_this_machine(address))
-            return fail_with(http_failed, "Not an https address: " + address);
+        if (!is_private_way(address)) return fail_with(http_failed, "Not an https address: " + address);
         Transfer transfer(address, std::max(duration_cast<milliseconds>(end - steady_clock::now()), 1ms));
         Stream stream{transfer, download};
         transfer.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(download.connect_limit.count()));

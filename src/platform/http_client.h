@@ -12,11 +12,20 @@
 
 namespace platform {
 
+// It only points to its content, which may be large and is not copied.
+struct FormPart {
+    std::string name;
+    std::string_view content;
+    std::string file_name = {}, content_type = {};  // of a file
+};
+
 struct HttpRequest {
     std::string address;
     std::vector<std::string> headers = {};  // "Content-Type: text/plain"
     std::optional<std::string> body = {};   // sent as POST; a request without one is a GET
+    std::vector<FormPart> form = {};        // in place of a body: multipart, in this order
     std::chrono::milliseconds time_limit = std::chrono::seconds(10);  // for all of it
+    std::chrono::milliseconds connect_limit = {};                     // 0: none of its own
     std::size_t largest_answer = 8 << 20;
 };
 struct HttpAnswer {
@@ -25,11 +34,21 @@ struct HttpAnswer {
 };
 
 // Why there is no answer, as the code of the error.
-enum HttpFailure : std::uint8_t { http_timed_out = 1, http_refused, http_failed };
+enum HttpFailure : std::uint8_t { http_timed_out = 1, http_refused, http_failed, http_too_long };
 
 // Waits for the answer. Redirects are answers like any other. This machine's own addresses are asked without
 // a proxy, whatever the environment says.
 [[nodiscard]] Result<HttpAnswer> http_request(const HttpRequest& request);
+
+// The same, for a caller that tells a failure before the answer's head from one in its body.
+struct HttpReply {
+    long status;
+    Result<std::string> body;
+};
+[[nodiscard]] Result<HttpReply> http_exchange(const HttpRequest& request);
+
+// Nobody can listen in on the way there: https, or http to this machine.
+[[nodiscard]] bool is_private_way(const std::string& address);
 
 struct HttpDownload {
     std::string address;

@@ -23,17 +23,26 @@ bool is_denied(fs::path place) {
     return false;
 }
 
-}
-
-Result<> replace_file(const std::string& path, std::string_view content, const std::string& temporary) {
+Result<> fill_and_rename(Result<TemporaryFile> file, std::string_view content, const std::string& path) {
     const auto failed = [](ReplaceStep step, const Error& error) { return fail_with(step, error.text); };
-    auto file = temporary.empty() ? TemporaryFile::beside(path) : TemporaryFile::named(temporary);
     if (!file) return failed(writing, file.error());
-    file->take_rights_of(path);
     if (const auto done = file->write(content); !done) return failed(writing, done.error());
     if (const auto done = file->flush(); !done) return failed(flushing, done.error());
     if (const auto done = file->rename_to(path); !done) return failed(replacing, done.error());
     return {};
+}
+
+}
+
+Result<> replace_file(const std::string& path, std::string_view content, const std::string& temporary) {
+    auto file = temporary.empty() ? TemporaryFile::beside(path) : TemporaryFile::named(temporary);
+    if (file) file->take_rights_of(path);
+    return fill_and_rename(std::move(file), content, path);
+}
+
+Result<> replace_private_file(const std::string& path, std::string_view content) {
+    constexpr fs::perms own = fs::perms::owner_read | fs::perms::owner_write;
+    return fill_and_rename(TemporaryFile::beside(path, own), content, path);
 }
 
 bool may_replace(const std::string& path) {

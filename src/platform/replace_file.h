@@ -15,6 +15,8 @@ enum ReplaceStep : std::uint8_t { writing = 1, flushing, replacing };
 // old content or all of the new one. The folder must exist. The content is written beside the file first,
 // under `temporary` or a name of its own; nothing of that stays after a failure.
 Result<> replace_file(const std::string& path, std::string_view content, const std::string& temporary = {});
+// The same for a file that is the user's alone, from its first byte.
+Result<> replace_private_file(const std::string& path, std::string_view content);
 
 // Whether the rights of the user, and the disk, let this file be made or replaced. Its folder may be missing.
 [[nodiscard]] bool may_replace(const std::string& path);

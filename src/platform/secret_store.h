@@ -1,24 +1,12 @@
 #pragma once
-#include "base/result.h"
+#include "platform/keyring.h"
 
-#include <atomic>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 
 namespace platform {
-
-// Where passwords and tokens rest between runs.
-class SecretStore {
-public:
-    virtual ~SecretStore() = default;
-    // None: there is no such entry. An error: nobody could say.
-    [[nodiscard]] virtual Result<std::optional<std::string>> read(const std::string& name) = 0;
-    virtual Result<> write(const std::string& name, const std::string& value) = 0;
-    virtual Result<> remove(const std::string& name) = 0;
-};
 
 // The desktop's keyring, and an encrypted file for what the keyring does not take. A call waits five seconds
 // at most: the keyring may ask the user to unlock it.
@@ -31,6 +19,8 @@ public:
     Result<> write(const std::string& name, const std::string& value) override;
     Result<> remove(const std::string& name) override;
 
+    [[nodiscard]] const Keyring& keyring() const { return keyring_; }
+
 private:
     // Newer than what the keyring holds. Empty: removed, but the keyring does not know yet.
     using Entries = std::map<std::string, std::string>;
@@ -40,7 +30,7 @@ private:
 
     std::string service_, file_;
     std::mutex mutex_;
-    std::shared_ptr<std::atomic<bool>> keyring_hangs_ = std::make_shared<std::atomic<bool>>(false);
+    Keyring keyring_;
 };
 
 }

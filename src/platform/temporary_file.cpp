@@ -28,7 +28,9 @@ std::string random_name() {
 }
 
 // Always a new file, so that no link that somebody laid there is followed.
-int create(const fs::path& path) { return open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); }
+int create(const fs::path& path, fs::perms rights) {
+    return open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, static_cast<mode_t>(rights));
+}
 
 fs::path folder_of(const fs::path& file) { return file.has_parent_path() ? file.parent_path() : "."; }
 
@@ -42,17 +44,17 @@ void flush_folder(const fs::path& folder) {
 
 }
 
-Result<TemporaryFile> TemporaryFile::beside(const fs::path& destination) {
+Result<TemporaryFile> TemporaryFile::beside(const fs::path& destination, fs::perms rights) {
     for (int tries = 1;; ++tries) {
         const fs::path path = folder_of(destination) / random_name();
-        if (const int handle = create(path); handle >= 0) return TemporaryFile(path, handle);
+        if (const int handle = create(path, rights); handle >= 0) return TemporaryFile(path, handle);
         if (errno != EEXIST || tries == 100) return failed();
     }
 }
 
 Result<TemporaryFile> TemporaryFile::named(const fs::path& path) {
     unlink(path.c_str());
-    const int handle = create(path);
+    const int handle = create(path, usual_rights);
     if (handle < 0) return failed();
     return TemporaryFile(path, handle);
 }

@@ -10,8 +10,11 @@ namespace platform {
 // system's words.
 class TemporaryFile {
 public:
+    static constexpr std::filesystem::perms usual_rights{0666};  // less what the user's umask takes
+
     // ".tmp" and six characters, in the folder of `destination`, which must exist.
-    [[nodiscard]] static Result<TemporaryFile> beside(const std::filesystem::path& destination);
+    [[nodiscard]] static Result<TemporaryFile> beside(const std::filesystem::path& destination,
+                                                      std::filesystem::perms rights = usual_rights);
     [[nodiscard]] static Result<TemporaryFile> named(const std::filesystem::path& path);  // an old one goes
 
     TemporaryFile(TemporaryFile&& other) noexcept;

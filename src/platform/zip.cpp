@@ -8,7 +8,6 @@
 #include <clocale>
 
 #include <array>
-#include <ctime>
 
 namespace platform {
 namespace {
@@ -43,18 +42,6 @@ private:
 la_ssize_t append(archive*, void* text, const void* bytes, std::size_t count) {
     static_cast<std::string*>(text)->append(static_cast<const char*>(bytes), count);
     return static_cast<la_ssize_t>(count);
-}
-
-bool add(archive* writer, const ZipFile& file) {
-    const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(),
-                                                                              archive_entry_free);
-    const auto size = static_cast<la_ssize_t>(file.content.size());
-    archive_entry_set_pathname(entry.get(), file.name.c_str());
-    archive_entry_set_mode(entry.get(), AE_IFREG | 0644);
-    archive_entry_set_mtime(entry.get(), std::time(nullptr), 0);
-    archive_entry_set_size(entry.get(), size);
-    return archive_write_header(writer, entry.get()) == ARCHIVE_OK
-           && archive_write_data(writer, file.content.data(), file.content.size()) == size;
 }
 
 }
@@ -122,17 +109,43 @@ std::optional<fs::path> enclosed_name(std::string_view name) {
     return path;
 }
 
-Result<std::string> make_zip(std::span<const ZipFile> files) {
+ZipWriter::ZipWriter(WallTime modified)
+    : modified_(modified), archive_(archive_write_new(), archive_write_free) {
+    archive_write_set_format_zip(archive_.get());
+    archive_write_set_bytes_in_last_block(archive_.get(), 1);
+    archive_write_open(archive_.get(), &bytes_, nullptr, append,
+                       nullptr);  // a failure shows in the next step
+}
+
+Result<> ZipWriter::begin(const std::string& name, std::uint64_t size_at_most) {
     const Utf8Names names;
-    std::string bytes;
-    const std::unique_ptr<archive, decltype(&archive_write_free)> writer(archive_write_new(),
-                                                                         archive_write_free);
-    archive_write_set_format_zip(writer.get());
-    archive_write_set_bytes_in_last_block(writer.get(), 1);
-    bool written = archive_write_open(writer.get(), &bytes, nullptr, append, nullptr) == ARCHIVE_OK;
-    for (const ZipFile& file : files) written = written && add(writer.get(), file);
-    if (!written || archive_write_close(writer.get()) != ARCHIVE_OK) return fail("{}", reason(writer.get()));
-    return bytes;
+    const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(),
+                                                                              archive_entry_free);
+    archive_entry_set_pathname(entry.get(), name.c_str());
+    archive_entry_set_mode(entry.get(), AE_IFREG | 0644);
+    archive_entry_set_mtime(entry.get(), std::chrono::system_clock::to_time_t(modified_), 0);
+    archive_entry_set_size(entry.get(), static_cast<la_int64_t>(size_at_most));
+    if (archive_write_header(archive_.get(), entry.get()) == ARCHIVE_OK) return {};
+    return fail("{}", reason(archive_.get()));
+}
+
+Result<> ZipWriter::write(std::string_view piece) {
+    if (archive_write_data(archive_.get(), piece.data(), piece.size()) == std::ssize(piece)) return {};
+    return fail("{}", reason(archive_.get()));
+}
+
+Result<std::string> ZipWriter::finish() {
+    if (archive_write_close(archive_.get()) != ARCHIVE_OK) return fail("{}", reason(archive_.get()));
+    return std::move(bytes_);
+}
+
+Result<std::string> make_zip(std::span<const ZipFile> files) {
+    ZipWriter zip(std::chrono::system_clock::now());
+    for (const ZipFile& file : files) {
+        TRY(zip.begin(file.name, file.content.size()));
+        TRY(zip.write(file.content));
+    }
+    return zip.finish();
 }
 
 }

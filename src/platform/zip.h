@@ -1,4 +1,5 @@
 #pragma once
+#include "base/clock.h"
 #include "base/result.h"
 
 #include <cstdint>
@@ -47,6 +48,23 @@ private:
 // A name from an archive as a path that stays inside the folder that it is joined to. None for one with a
 // root or a drive, or that climbs out.
 [[nodiscard]] std::optional<std::filesystem::path> enclosed_name(std::string_view name);
+
+// Makes an archive in memory, deflating each file piece by piece.
+class ZipWriter {
+public:
+    explicit ZipWriter(WallTime modified);  // the time of all its files
+    ZipWriter(const ZipWriter&) = delete;
+    ZipWriter& operator=(const ZipWriter&) = delete;
+
+    [[nodiscard]] Result<> begin(const std::string& name, std::uint64_t size_at_most);
+    [[nodiscard]] Result<> write(std::string_view piece);
+    [[nodiscard]] Result<std::string> finish();
+
+private:
+    WallTime modified_;
+    std::string bytes_;
+    std::unique_ptr<archive, int (*)(archive*)> archive_;
+};
 
 struct ZipFile {
     std::string name;

@@ -38,11 +38,19 @@ TEST_F(HttpClient, hands_on_whatever_the_server_says) {
     EXPECT_NE(requests->front().find("\r\nKey: value\r\n"), std::string::npos);
 }
 
+TEST(HttpAddress, is_private_by_its_parsed_host) {
+    for (const char* address : {"https://other.example", "http://localhost:1/a", "http://127.0.0.1"})
+        EXPECT_TRUE(is_private_way(address)) << address;
+    for (const char* address : {"http://localhost:1@other.example", "http://localhost.other.example",
+                                "ftp://localhost", "localhost"})
+        EXPECT_FALSE(is_private_way(address)) << address;
+}
+
 TEST_F(HttpClient, tells_apart_why_there_is_no_answer) {
     answer = {.body = "12345", .after = 500ms};
     EXPECT_EQ(ask({.time_limit = 50ms}).error().code, http_timed_out);
     answer.after = 0ms;
-    EXPECT_EQ(ask({.largest_answer = 4}).error().code, http_failed);
+    EXPECT_EQ(ask({.largest_answer = 4}).error().code, http_too_long);
     EXPECT_TRUE(ask({.largest_answer = 5}));
     EXPECT_EQ(http_request({.address = "http://127.0.0.1:1/"}).error().code, http_refused);
     EXPECT_EQ(http_request({.address = "file:///etc/hostname"}).error().code, http_failed);

@@ -147,6 +147,23 @@ export const everything: Recording = {
   get_sessions_with_tips: sessions(2000),
   get_session_lap_options: laps,
   delete_session: null,
+  get_log_folder: "/home/ada/.local/share/Corvex Durevarudu/Corvex Lumora/data/logs",
+  get_cxm_profile_url: "https://service.example/profile",
+  is_cxm_linked: false,
+  get_driver_info: { verified: true, first_name: "Ada", last_name: "Apex", email: "ada@apex.example", elo: 1523.5, sr: 4.2 },
+  list_support_tickets: [
+    {
+      ticketId: "T-1041",
+      title: "No voice after a restart of the race",
+      description: null,
+      status: "answered",
+      reply: "Thank you for the logs. The next version mends this.",
+      appName: null,
+      appVersion: null,
+      os: null,
+      createdAt: "2026-03-14T09:30:05Z",
+    },
+  ],
 };
 export const recording = (picture: Picture): Recording => ({ ...everything, ...picture.answers });
 
@@ -192,6 +209,9 @@ export const pictures: Record<string, Picture> = {
   "settings-ai-coach": { path: "/settings/ai-coach" },
   "settings-simulators": { path: "/settings/simulators" },
   "settings-data": { path: "/settings/data" },
+  "settings-account": { path: "/settings/account" },
+  "settings-account-linked": { path: "/settings/account", answers: { is_cxm_linked: true } },
+  "settings-account-no-service": { path: "/settings/account", answers: { get_cxm_profile_url: "" } },
   "now-refused": { path: "/", answers: { get_config: refused("Failed to save config: disk full") } },
   sessions: { path: "/review/sessions" },
   "sessions-one": { path: "/review/sessions", answers: { get_user_games: ["acc"], get_sessions_with_tips: sessions(1) } },

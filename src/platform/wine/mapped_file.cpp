@@ -31,17 +31,17 @@ Result<FileHandle> open_mapped_file(const Process& process, std::uintptr_t addre
     if (!maps) return fail("the bridge's memory map cannot be read: {}", maps.error().text);
     const std::string_view line = line_of(*maps, address);
     const std::vector<std::string_view> columns = words(line);
-    const auto inode = columns.size() > 5 ? number_from<ino_t>(columns[4]) : std::nullopt;
+    const ino_t inode = columns.size() > 5 ? number_from<ino_t>(columns[4]).value_or(0) : 0;
     std::error_code error, ignored;
-    for (fs::directory_iterator held(process.folder() / "fd", error), end; inode && !error && held != end;
-         held.increment(error)) {
+    for (fs::directory_iterator held(process.folder() / "fd", error), end;
+         inode != 0 && !error && held != end; held.increment(error)) {
         // The number of an inode means something only on its own file system, so the name must fit as well.
         struct stat status {};
-        if (stat(held->path().c_str(), &status) != 0 || !is_nameless_file(status, *inode)
+        if (stat(held->path().c_str(), &status) != 0 || !is_nameless_file(status, inode)
             || !line.ends_with(fs::read_symlink(held->path(), ignored).native()))
             continue;
         FileHandle file(open(held->path().c_str(), access | O_CLOEXEC | O_NONBLOCK));
-        if (file && fstat(file.get(), &status) == 0 && is_nameless_file(status, *inode)) return file;
+        if (file && fstat(file.get(), &status) == 0 && is_nameless_file(status, inode)) return file;
     }
     return fail("no file stands behind the bridge's answer");
 }

@@ -3,6 +3,7 @@
 export interface Commands {
   check_piper_models_exist(): boolean;
   check_whisper_model_exists(): boolean;
+  clear_cxm_account(): null;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
   detect_running_game(): string | null;
@@ -16,8 +17,12 @@ export interface Commands {
   get_coaching_languages(): [string, string][];
   get_config(): Config;
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
+  get_cxm_account(): CxmAccountData | null;
+  get_cxm_profile_url(): string;
+  get_driver_info(): DriverInfo;
   get_focus_state(): MentalState;
   get_llm_model_info(given: { tier: string }): ModelInfo;
+  get_log_folder(): string;
   get_notices(): Notice[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
@@ -31,12 +36,16 @@ export interface Commands {
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
   install_acc_hook(): string;
   is_acc_running(): boolean;
+  is_cxm_linked(): boolean;
+  list_support_tickets(): SupportTicket[];  // throws SupportError
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
   save_config(given: { config: Config }): null;
   show_main_window(): null;
   uninstall_acc_hook(): null;
   update_config(given: { updates: unknown }): string[];
+  upload_log_bundle(given: { appName: string; appVersion: string; os?: string | null; bugTitle?: string | null; bugDescription?: string | null; email?: string | null }): LogUploadResponse;  // throws SupportError
+  verify_cxm_keys(given: { key1: string; key2: string }): LinkResult;
 }
 
 export interface Events {
@@ -177,6 +186,11 @@ export interface CustomServer {
   port: number;
   enabled: boolean;
 }
+export interface CxmAccountData {
+  key_1: string;
+  key_2: string;
+  linked_at: number;
+}
 export interface DatabaseConfig {
   wal_enabled: boolean;
   telemetry_retention_days: number;
@@ -192,6 +206,14 @@ export interface DownloadProgress {
   total_bytes: number;
   percentage: number;
   speed_mbps: number;
+}
+export interface DriverInfo {
+  verified: boolean;
+  first_name: string | null;
+  last_name: string | null;
+  email: string | null;
+  elo: number | null;
+  sr: number | null;
 }
 export type GameSessionStatus = "Active" | "Paused" | "MenuOrInactive" | "Replay" | "Unknown";
 export interface GeometryStats {
@@ -235,8 +257,16 @@ export interface LapOption {
   is_valid: boolean;
   is_pit_lap: boolean;
 }
+export interface LinkResult {
+  success: boolean;
+  error: string | null;
+}
 export interface LiveryConfig {
   id_salt: string;
+}
+export interface LogUploadResponse {
+  ticketId: string;
+  expiresAt: string;
 }
 export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
 export interface ModelInfo {
@@ -463,6 +493,22 @@ export interface Station {
   elevation: number | null;
   sample_count: number;
   confidence: number;
+}
+export interface SupportError {
+  code: SupportErrorCode;
+  message: string;
+}
+export type SupportErrorCode = "keys_rejected" | "throttled" | "failed";
+export interface SupportTicket {
+  ticketId: string;
+  title: string | null;
+  description: string | null;
+  status: string;
+  reply: string | null;
+  appName: string | null;
+  appVersion: string | null;
+  os: string | null;
+  createdAt: string | null;
 }
 export interface SystemConfig {
   use_bundled_webview2: boolean;

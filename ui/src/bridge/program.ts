@@ -5,6 +5,7 @@ export type { Commands, Events };
 // What the web view gives to every page of ours.
 export interface Shell {
   invoke(command: string, given?: object): Promise<unknown>;
+  app: { name(): Promise<string>; version(): Promise<string> };
   events: { listen(event: string, hear: (payload: unknown) => void): Promise<() => void> };
 }
 declare global {

@@ -31,6 +31,7 @@ export function play(recording: Recording) {
       if (answer === undefined) throw `Command ${command} not found`;
       return structuredClone(answer);
     },
+    app: { name: async () => "Corvex Lumora", version: async () => "1.0.0" },
     events: {
       async listen(event, hear) {
         const listening = listeners.get(event) ?? new Set();

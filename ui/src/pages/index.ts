@@ -4,6 +4,7 @@ import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
 import Now from "./drive/Now.svelte";
 import Sessions from "./review/Sessions.svelte";
+import Account from "./settings/account/Account.svelte";
 import AiCoach from "./settings/AiCoach.svelte";
 import Coaching from "./settings/Coaching.svelte";
 import Data from "./settings/Data.svelte";
@@ -29,6 +30,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
       { path: "/settings/ai-coach", title: "page.ai_coach", page: AiCoach, only: "coaching" },
       { path: "/settings/simulators", title: "page.simulators", page: Simulators },
       { path: "/settings/data", title: "page.data", page: Data },
+      { path: "/settings/account", title: "page.account", page: Account },
     ],
   },
 ];

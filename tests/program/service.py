@@ -1,0 +1,119 @@
+"""A stand-in for the maker's service, for all who call it.
+
+    with Service() as service, Program(CORVEX_SERVICE=service.address) as program:
+        service.next("/cxl/verify", status=401, text="<html>")   # once; then the good answer again
+        service.data["/cxl/other"] = {"answer": 42}              # the good answer of another path
+        service.got("/cxl/verify")[0].text                       # or .headers, or .parts of a form
+"""
+import collections
+import contextlib
+import dataclasses
+import email.parser
+import email.policy
+import http.server
+import json
+import threading
+import time
+
+Part = collections.namedtuple("Part", "name content file_name content_type")
+
+
+@dataclasses.dataclass
+class Request:
+    path: str
+    headers: dict
+    body: bytes
+
+    @property
+    def text(self):
+        return self.body.decode()
+
+    @property
+    def parts(self):
+        """Of a form, in their order."""
+        head = f"Content-Type: {self.headers['Content-Type']}\r\n\r\n".encode()
+        form = email.parser.BytesParser(policy=email.policy.HTTP).parsebytes(head + self.body)
+        return [Part(part.get_param("name", header="Content-Disposition"), part.get_payload(decode=True),
+                     part.get_filename(), part.get_content_type()) for part in form.iter_parts()]
+
+
+@dataclasses.dataclass
+class Answer:
+    status: int = 200
+    text: str | None = None  # none: the good answer
+    delay: float = 0
+    redirect: str | None = None
+    cut_off: bool = False  # the body ends before its length
+    endless: bool = False
+    closed: bool = False  # before any answer
+
+
+class Handler(http.server.BaseHTTPRequestHandler):
+    def do_POST(self):
+        request = Request(self.path, dict(self.headers), self.rfile.read(int(self.headers.get("Content-Length", 0))))
+        answer = self.server.answer(request)
+        time.sleep(answer.delay)
+        if not answer.closed:
+            with contextlib.suppress(ConnectionError):
+                self.send(answer)
+
+    do_GET = do_POST
+
+    def send(self, answer):
+        body = answer.text.encode()
+        self.send_response(answer.status)
+        if answer.redirect:
+            self.send_header("Location", answer.redirect)
+        if not answer.endless:
+            self.send_header("Content-Length", len(body) + answer.cut_off)
+        self.end_headers()
+        self.wfile.write(body)
+        while answer.endless:
+            self.wfile.write(b" " * 65536)
+
+    def log_message(self, *_):
+        pass
+
+
+class Service(http.server.ThreadingHTTPServer):
+    def __init__(self):
+        super().__init__(("127.0.0.1", 0), Handler)
+        self.address = f"http://127.0.0.1:{self.server_port}"
+        self.requests, self.tickets = [], []
+        self.planned = collections.defaultdict(collections.deque)
+        self.data = {  # a value, or a function of the request
+            "/cxl/verify": {"verified": True},
+            "/cxl/driverinfo": {"verified": True, "first_name": "Ann", "last_name": "Apex", "email": "ann@apex.example",
+                                "elo": 1523.5, "sr": 4.2, "communities": []},
+            "/cxl/support/upload": self.file_ticket,
+            "/cxl/support/list": {"tickets": self.tickets},
+        }
+
+    def __enter__(self):
+        threading.Thread(target=self.serve_forever, args=(0.05,), daemon=True).start()
+        return self
+
+    def __exit__(self, *_):
+        self.shutdown()
+        self.server_close()
+
+    def next(self, path, **answer):
+        self.planned[path].append(Answer(**answer))
+
+    def got(self, path):
+        return [request for request in self.requests if request.path == path]
+
+    def answer(self, request):
+        self.requests.append(request)
+        planned = self.planned[request.path]
+        answer = planned.popleft() if planned else Answer(status=200 if request.path in self.data else 404)
+        if answer.text is None:
+            data = self.data.get(request.path)
+            answer.text = json.dumps({"success": data is not None, "data": data(request) if callable(data) else data})
+        return answer
+
+    def file_ticket(self, request):
+        title = next((part.content.decode() for part in request.parts if part.name == "bugTitle"), None)
+        ticket = f"T-{len(self.tickets) + 1}"
+        self.tickets.append({"ticketId": ticket, "title": title, "status": "open", "createdAt": "2026-03-14T09:30:05Z"})
+        return {"ticketId": ticket, "expiresAt": "2026-04-14T09:30:05Z"}

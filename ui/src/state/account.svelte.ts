@@ -1,0 +1,28 @@
+import { program } from "../bridge/program";
+
+// Whether this build has the maker's service, and whether the driver's account there is linked.
+class Account {
+  profile = $state<string>(); // the address of the profile page; empty without a service, undefined until loaded
+  linked = $state(false);
+
+  get hasService() {
+    return Boolean(this.profile);
+  }
+
+  async load() {
+    [this.profile, this.linked] = await Promise.all([program.get_cxm_profile_url(), program.is_cxm_linked()]);
+  }
+
+  // Throws why the keys were not taken. What is pasted often comes with a blank.
+  async link(key1: string, key2: string) {
+    const { success, error } = await program.verify_cxm_keys({ key1: key1.trim(), key2: key2.trim() });
+    if (!success) throw error;
+    this.linked = true;
+  }
+
+  async unlink() {
+    await program.clear_cxm_account();
+    this.linked = false;
+  }
+}
+export const account = new Account();
