@@ -18,4 +18,17 @@ CREATE TABLE IF NOT EXISTS brake_attempts (
 CREATE INDEX IF NOT EXISTS idx_brake_attempts_date ON brake_attempts(started_at DESC);
 )sql";
 
+Result<std::int64_t> save_brake_attempt(Database& db, const BrakeAttempt& attempt) {
+    return db.insert(R"sql(
+        INSERT INTO brake_attempts (exercise_type, difficulty, started_at, duration_ms, score, accuracy,
+            smoothness, peak_pressure, pressure_trace) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9))sql",
+                     attempt);
+}
+
+Result<std::vector<BrakeBestScore>> get_brake_best_scores(Database& db) {
+    return db.rows<BrakeBestScore>(R"sql(
+        SELECT exercise_type, difficulty, IFNULL(MAX(score), 0.0), COUNT(*) FROM brake_attempts
+        GROUP BY exercise_type, difficulty)sql");
+}
+
 }

@@ -1,5 +1,9 @@
 #include "database/coaching/goals.h"
 
+#include "database/driving/lap_rules.h"
+
+#include <map>
+
 namespace database {
 
 constinit const Sql goals_tables = R"sql(
@@ -11,5 +15,62 @@ CREATE TABLE IF NOT EXISTS user_goals (
     PRIMARY KEY (track_name, car_name)
 );
 )sql";
+
+namespace {
+
+// Sessions spell a track and a car in many ways: all of them, by their keys.
+using Names = std::pair<std::string, std::string>;
+using Spellings = std::map<Names, std::vector<Names>>;
+
+Result<Spellings> spellings_of_sessions(Database& db) {
+    Spellings spellings;
+    for (const auto& [track, car] :
+         TRY(db.rows<std::string, std::string>("SELECT DISTINCT track_name, car_name FROM sessions")))
+        spellings[{TrackName{track}.folded(), CarName{car}.key()}].emplace_back(track, car);
+    return spellings;
+}
+
+Result<double> best_lap_until(Database& db, std::span<const Names> spellings, std::int64_t time) {
+    double best = 0;
+    for (const auto& [track, car] : spellings) {
+        const auto found = TRY(db.row<std::optional<double>>(
+            {"SELECT MIN(l.lap_time) FROM sessions s JOIN laps l USING (session_id)",
+             "WHERE s.track_name = ?1 AND s.car_name = ?2 AND l.completed_at <= ?3 AND", is_good_lap},
+            track, car, time));
+        if (found && (best == 0 || *found < best)) best = *found;
+    }
+    return best;
+}
+
+}
+
+Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car, double target_lap_time) {
+    return db.run(
+        "INSERT OR REPLACE INTO user_goals (track_name, car_name, target_lap_time, set_at) VALUES (?1, ?2, "
+        "?3, ?4)",
+        track.folded(), car.key(), target_lap_time, db.now());
+}
+
+Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car) {
+    return db.run("DELETE FROM user_goals WHERE track_name = ?1 AND car_name = ?2", track.folded(),
+                  car.key());
+}
+
+Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optional<TrackName>& track,
+                                                const std::optional<CarName>& car) {
+    auto goals = TRY(db.rows<UserGoalRow>(R"sql(
+        SELECT g.track_name, g.car_name, g.target_lap_time, g.set_at,
+            (SELECT IFNULL(MIN(pb.best_lap_time), 0) FROM personal_bests pb
+             WHERE pb.track_name = g.track_name AND pb.car_name = g.car_name AND pb.best_lap_time > 0), 0
+        FROM user_goals g WHERE (?1 IS NULL OR g.track_name = ?1) AND (?2 IS NULL OR g.car_name = ?2)
+        ORDER BY g.set_at DESC)sql",
+                                          track ? std::optional(track->folded()) : std::nullopt,
+                                          car ? std::optional(car->key()) : std::nullopt));
+    if (goals.empty()) return goals;
+    auto spellings = TRY(spellings_of_sessions(db));
+    for (UserGoalRow& goal : goals)
+        goal.start_pb = TRY(best_lap_until(db, spellings[{goal.track_name, goal.car_name}], goal.set_at));
+    return goals;
+}
 
 }

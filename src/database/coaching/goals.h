@@ -5,4 +5,25 @@ namespace database {
 
 extern const Sql goals_tables;
 
+// The lap time that the driver wants to reach with a car on a track. Names may come in any form.
+struct UserGoalRow {
+    std::string track_name;  // keys
+    std::string car_name;
+    double target_lap_time = 0;  // seconds, as the bests
+    std::int64_t set_at = 0;
+    double current_pb = 0;  // 0: none
+    double start_pb = 0;    // when the goal was set
+};
+constexpr auto description(Of<UserGoalRow>) {
+    using R = UserGoalRow;
+    return record("UserGoalRow", field<&R::track_name>(), field<&R::car_name>(), field<&R::target_lap_time>(),
+                  field<&R::set_at>(), field<&R::current_pb>(), field<&R::start_pb>());
+}
+
+Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car, double target_lap_time);
+Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car);
+// The newest first. What is left out may be any.
+Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optional<TrackName>& track,
+                                                const std::optional<CarName>& car);
+
 }

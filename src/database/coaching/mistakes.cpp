@@ -36,6 +36,14 @@ Result<> insert_mistake(Database& db, const Mistake& mistake) {
         mistake.description, db.now());
 }
 
+Result<std::vector<MistakeRecord>> get_session_mistakes(Database& db, std::int64_t session_id) {
+    return db.rows<MistakeRecord>(R"sql(
+        SELECT id, session_id, lap_id, lap_number, CASE WHEN corner_removed_at IS NULL THEN corner_number END,
+            mistake_type, severity, distance, speed, timestamp, impact_magnitude, description, created_at
+        FROM mistakes WHERE session_id = ?1 ORDER BY timestamp)sql",
+                                  session_id);
+}
+
 // A corner counts as long as it still has its number.
 Result<std::vector<MistakePattern>> get_mistake_patterns(Database& db, const TrackName& track,
                                                          const CarName& car) {

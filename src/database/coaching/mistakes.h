@@ -21,6 +21,31 @@ struct Mistake {
 };
 Result<> insert_mistake(Database& db, const Mistake& mistake);
 
+// As it is read: old rows know less.
+struct MistakeRecord {
+    std::optional<std::int64_t> id;
+    std::int64_t session_id = 0;
+    std::optional<std::int64_t> lap_id;
+    std::optional<std::int32_t> lap_number;
+    std::optional<std::int32_t> corner_number;  // none also when the corner has been removed since
+    std::string mistake_type;
+    double severity = 0;
+    std::optional<double> distance, speed;
+    double timestamp = 0;
+    std::optional<double> impact_magnitude;
+    std::optional<std::string> description;
+    std::optional<std::int64_t> created_at;
+};
+constexpr auto description(Of<MistakeRecord>) {
+    using R = MistakeRecord;
+    return record("MistakeRecord", field<&R::id>(), field<&R::session_id>(), field<&R::lap_id>(),
+                  field<&R::lap_number>(), field<&R::corner_number>(), field<&R::mistake_type>(),
+                  field<&R::severity>(), field<&R::distance>(), field<&R::speed>(), field<&R::timestamp>(),
+                  field<&R::impact_magnitude>(), field<&R::description>(), field<&R::created_at>());
+}
+// In the order in which they happened.
+Result<std::vector<MistakeRecord>> get_session_mistakes(Database& db, std::int64_t session_id);
+
 struct MistakePattern {
     std::string mistake_type;
     std::optional<std::int32_t> corner_number;

@@ -14,4 +14,23 @@ CREATE TABLE IF NOT EXISTS steering_baselines (
 );
 )sql";
 
+Result<> save_steering_baseline(Database& db, const TrackName& track, const CarName& car,
+                                const SteeringBaseline& baseline) {
+    return db.run(R"sql(
+        INSERT OR REPLACE INTO steering_baselines (track_name, car_name, median_correction_rate, sample_count,
+            updated_at) VALUES (?1, ?2, ?3, ?4, ?5))sql",
+                  track.text, car.text, baseline, db.now());
+}
+
+Result<std::optional<SteeringBaseline>> load_steering_baseline(Database& db, const TrackName& track,
+                                                               const CarName& car,
+                                                               std::uint32_t max_age_days) {
+    constexpr std::int64_t day = 86'400;
+    return db.first_row<SteeringBaseline>(R"sql(
+        SELECT median_correction_rate, sample_count FROM steering_baselines
+        WHERE track_name = ?1 AND car_name = ?2 AND updated_at >= ?3)sql",
+                                          track.text, car.text,
+                                          max_age_days == 0 ? 0 : db.now() - max_age_days * day);
+}
+
 }

@@ -25,6 +25,27 @@ CREATE INDEX IF NOT EXISTS idx_coaching_tips_session ON coaching_tips(session_id
 CREATE INDEX IF NOT EXISTS idx_coaching_tips_category ON coaching_tips(session_id, category);
 )sql";
 
+namespace {
+
+// CoachingTipRow
+constexpr std::string_view columns = R"sql(
+    ct.tip_id, ct.session_id, ct.lap_number, ct.category, 0, ct.priority, ct.text, ct.reason, ct.corner_label,
+    ct.fingerprint, ct.status, ct.skip_reason, ct.enqueue_time, ct.played_time, ct.created_at)sql";
+
+// Of track ?1, car ?2 and game ?3
+constexpr std::string_view tips_of_a_car_on_a_track = R"sql(
+    coaching_tips ct JOIN sessions s USING (session_id) WHERE s.track_name = ?1 AND s.car_name = ?2
+    AND (?3 IS NULL OR s.game IS NULL OR s.game = ?3) AND ct.status <> 'rejected')sql";
+
+template <class Tip>
+Result<std::vector<Tip>> with_levels(Result<std::vector<Tip>> tips, LevelOfCategory level) {
+    if (tips)
+        for (Tip& tip : *tips) tip.coaching_level = level(tip.category.value_or("unknown"));
+    return tips;
+}
+
+}
+
 Result<CoachingTipRow> insert_coaching_tip(Database& db, CoachingTipRow tip) {
     tip.created_at = db.now();
     tip.tip_id = TRY(db.insert(
@@ -45,6 +66,71 @@ Result<> mark_tip_played(Database& db, std::int64_t tip_id, double played_time, 
 Result<> mark_tip_skipped(Database& db, std::int64_t tip_id, std::string_view reason) {
     return db.run("UPDATE coaching_tips SET status = 'skipped', skip_reason = ?1 WHERE tip_id = ?2", reason,
                   tip_id);
+}
+
+Result<std::vector<CoachingTipRow>> get_session_coaching_tips(Database& db, std::int64_t session_id,
+                                                              LevelOfCategory level) {
+    return with_levels(
+        db.rows<CoachingTipRow>({"SELECT", columns, "FROM coaching_tips ct WHERE ct.session_id = ?1 AND",
+                                 tip_is_shown, "ORDER BY ct.enqueue_time, ct.tip_id"},
+                                session_id),
+        level);
+}
+
+Result<std::vector<CoachingTipRow>> get_coaching_tips_for_track_car(Database& db, const TrackName& track,
+                                                                    const CarName& car,
+                                                                    std::optional<std::string_view> game,
+                                                                    LevelOfCategory level) {
+    return with_levels(db.rows<CoachingTipRow>({"SELECT", columns, "FROM", tips_of_a_car_on_a_track,
+                                                "ORDER BY ct.created_at DESC, ct.tip_id DESC LIMIT 200"},
+                                               track.text, car.text, game),
+                       level);
+}
+
+Result<std::vector<CoachingTipWithContext>> get_all_coaching_tips(Database& db, std::int64_t limit,
+                                                                  bool include_skipped,
+                                                                  LevelOfCategory level) {
+    return with_levels(db.rows<CoachingTipWithContext>(R"sql(
+        SELECT ct.tip_id, ct.session_id, ct.lap_number, ct.category, 0, ct.priority, ct.text, ct.reason,
+            ct.corner_label, ct.status, ct.created_at, s.track_name, s.car_name, s.started_at
+        FROM coaching_tips ct JOIN sessions s USING (session_id)
+        WHERE ct.status = 'played' OR (?2 AND ct.status = 'skipped')
+        ORDER BY ct.created_at DESC, ct.tip_id DESC LIMIT ?1)sql",
+                                                       at_most(limit), include_skipped),
+                       level);
+}
+
+Result<std::vector<TrackCarGame>> get_tracks_with_tips(Database& db) {
+    return db.rows<TrackCarGame>(R"sql(
+        SELECT track_name, car_name, game FROM sessions s WHERE EXISTS (
+            SELECT 1 FROM coaching_tips ct WHERE ct.session_id = s.session_id AND ct.status <> 'rejected')
+        GROUP BY track_name, car_name, game ORDER BY MAX(started_at) DESC)sql");
+}
+
+Result<CoachingTipStats> get_coaching_tip_stats(Database& db, std::int64_t session_id) {
+    const auto [total, played, skipped] = TRY(db.row<std::array<std::int32_t, 3>>(R"sql(
+        SELECT COUNT(*), COUNT(*) FILTER (WHERE status = 'played'), COUNT(*) FILTER (WHERE status = 'skipped')
+        FROM coaching_tips WHERE session_id = ?1 AND status <> 'rejected')sql",
+                                                                                  session_id));
+    auto by_category = TRY(db.readable_rows<JsonText>(R"sql(
+        SELECT json_array(base, COUNT(*), COUNT(DISTINCT category)) FROM (
+            SELECT category, substr(category, 1, instr(category || ':', ':') - 1) AS base FROM coaching_tips
+            WHERE session_id = ?1 AND typeof(category) = 'text' AND status <> 'rejected')
+        GROUP BY base ORDER BY COUNT(*) DESC LIMIT 10)sql",
+                                                      session_id));
+    return CoachingTipStats{total, played, skipped, total - played - skipped, std::move(by_category)};
+}
+
+Result<std::vector<TopProblemCorner>> get_top_problem_corners(Database& db, const TrackName& track,
+                                                              const CarName& car, std::int64_t limit,
+                                                              std::optional<std::string_view> game) {
+    return db.rows<TopProblemCorner>(
+        {"WITH said AS (SELECT ct.corner_label AS label, ct.category, COUNT(*) AS tips FROM",
+         tips_of_a_car_on_a_track, R"sql(AND ct.corner_label <> '' GROUP BY 1, 2)
+        SELECT label, SUM(tips), (SELECT category FROM said here
+            WHERE here.label = said.label AND category IS NOT NULL ORDER BY tips DESC LIMIT 1)
+        FROM said GROUP BY label ORDER BY SUM(tips) DESC LIMIT ?4)sql"},
+        track.text, car.text, game, at_most(limit));
 }
 
 }

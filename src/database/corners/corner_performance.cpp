@@ -1,5 +1,6 @@
 #include "database/corners/corner_performance.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace database {
@@ -38,6 +39,7 @@ CREATE TABLE IF NOT EXISTS corner_performance (
 CREATE INDEX IF NOT EXISTS idx_corner_perf_lookup ON corner_performance(track_name, car_name, corner_number);
 CREATE INDEX IF NOT EXISTS idx_corner_perf_recent
     ON corner_performance(track_name, car_name, corner_number, created_at DESC);
+CREATE INDEX IF NOT EXISTS idx_corner_perf_lap ON corner_performance(lap_id);
 
 -- What each version of a track's section file called its sections.
 CREATE TABLE IF NOT EXISTS section_name_history (
@@ -58,6 +60,18 @@ constexpr std::string_view columns = R"sql(
     cp.apex_speed, cp.exit_speed, cp.brake_point_distance, IFNULL(cp.apex_distance, 0), cp.gear_at_apex,
     cp.tc_activation_pct, cp.abs_activation_pct, cp.time_in_corner, cp.time_loss_vs_pb, cp.created_at)sql";
 
+// A measure that was no number has become NULL in old files.
+constexpr std::string_view is_measured = R"sql((cp.entry_speed + cp.apex_speed + cp.exit_speed
+    + cp.brake_point_distance + cp.abs_activation_pct + cp.time_in_corner + cp.time_loss_vs_pb) IS NOT NULL)sql";
+
+bool is_finite(const CornerPerformance& corner, const CornerMeasures& measures) {
+    return std::ranges::all_of(
+        std::array{corner.entry_speed, corner.exit_speed, corner.brake_point_distance,
+                   corner.abs_activation_pct, corner.time_in_corner, corner.time_loss_vs_pb,
+                   measures.front_load_ratio, measures.weight_transfer_variation, measures.slip_balance},
+        [](float value) { return std::isfinite(value); });
+}
+
 std::optional<std::string_view> unless_empty(const std::string& text) {
     return text.empty() ? std::nullopt : std::optional<std::string_view>(text);
 }
@@ -69,6 +83,10 @@ Result<std::optional<std::int64_t>> insert_corner_performance(Database& db, cons
     if (!(std::isfinite(corner.apex_speed) && corner.apex_speed >= 5)) {
         log.info("[CORNER] Rejecting corner {} record: apex {:.2f} km/h is not a driven corner",
                  corner.corner_number, corner.apex_speed);
+        return std::nullopt;
+    }
+    if (!is_finite(corner, measures)) {
+        log.info("[CORNER] Rejecting corner {} record: a measure is not a number", corner.corner_number);
         return std::nullopt;
     }
     return TRY(db.insert(
@@ -92,15 +110,16 @@ Result<std::vector<CornerPerformance>> get_recent_corner_performance(Database& d
     return db.rows<CornerPerformance>(
         {"SELECT", columns, "FROM", corner_performance_with_laps,
          "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND cp.corner_number > 0 AND", corner_is_current,
-         "AND (cp.game IS NULL OR cp.game = ?3) ORDER BY cp.created_at DESC LIMIT ?4"},
+         "AND", is_measured, "AND (cp.game IS NULL OR cp.game = ?3) ORDER BY cp.created_at DESC LIMIT ?4"},
         track.folded(), car.text, db.last_game(), limit);
 }
 
 Result<std::vector<CornerPerformance>> get_session_corner_performance(Database& db, std::int64_t session_id) {
-    return db.rows<CornerPerformance>({"SELECT", columns, "FROM", corner_performance_with_laps,
-                                       "WHERE l.session_id = ?1 AND cp.corner_number > 0 AND",
-                                       corner_is_current, "ORDER BY cp.lap_id, cp.corner_number"},
-                                      session_id);
+    return db.rows<CornerPerformance>(
+        {"SELECT", columns, "FROM", corner_performance_with_laps,
+         "WHERE l.session_id = ?1 AND cp.corner_number > 0 AND", corner_is_current, "AND", is_measured,
+         "ORDER BY cp.lap_id, cp.corner_number"},
+        session_id);
 }
 
 Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, const TrackName& track,
@@ -123,6 +142,7 @@ Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, 
          "cp.front_load_ratio, cp.weight_transfer_variation, cp.slip_balance FROM",
          corner_performance_with_laps, "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND", corner_is_current,
          "AND cp.corner_number > 0 AND IFNULL(l.excluded_from_coaching, 0) = 0",
+         "AND cp.time_loss_vs_pb IS NOT NULL AND cp.abs_activation_pct IS NOT NULL",
          "AND (cp.game IS NULL OR cp.game = ?3) ORDER BY cp.created_at DESC LIMIT ?4"},
         track.folded(), car.text, db.last_game(), limit);
 }
@@ -132,6 +152,34 @@ Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName&
         "SELECT apex_speed, gear_at_apex FROM corner_performance WHERE car_name = ?1 AND gear_at_apex > 0 "
         "AND apex_speed > 0 AND (game IS NULL OR game = ?2) ORDER BY created_at DESC LIMIT ?3",
         car.text, db.last_game(), limit);
+}
+
+Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const ApexGearSearch& search) {
+    const auto gears = TRY(db.rows<std::uint8_t>(
+        {"SELECT cp.gear_at_apex FROM", corner_performance_with_laps,
+         "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND cp.corner_number = ?3 AND", corner_is_current,
+         "AND (cp.game IS NULL OR cp.game = ?5) ORDER BY cp.created_at DESC LIMIT ?4"},
+        search.track.folded(), search.car.text, search.corner_number, at_most(search.limit), db.last_game()));
+    if (gears.empty() || gears.size() < search.least) return std::nullopt;
+    return std::ranges::min(
+        gears, {}, [&](std::uint8_t gear) { return std::pair(-std::ranges::count(gears, gear), gear); });
+}
+
+Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const TrackName& track,
+                                                              const CarName& car, std::uint8_t corner_number,
+                                                              std::int64_t passes) {
+    const auto recent = TRY(db.rows<CornerPass>(
+        {"SELECT cp.entry_speed, cp.apex_speed, cp.exit_speed, cp.time_in_corner FROM",
+         corner_performance_with_laps,
+         "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND cp.corner_number = ?3 AND", corner_is_current,
+         "AND cp.time_in_corner > 0 AND cp.entry_speed > 0 AND cp.apex_speed > 0 AND cp.exit_speed > 0",
+         "AND IFNULL(l.is_valid, 1) = 1 AND IFNULL(l.excluded_from_coaching, 0) = 0",
+         "AND (cp.game IS NULL OR cp.game = ?5) ORDER BY cp.created_at DESC, cp.id DESC LIMIT ?4"},
+        track.folded(), car.text, corner_number, at_most(passes), db.last_game()));
+    if (recent.size() < 2) return std::nullopt;
+    const CornerPass latest = recent.front(),
+                     best = std::ranges::min(recent, {}, &CornerPass::time_in_corner);
+    return CornerComparison{latest, best, latest.time_in_corner - best.time_in_corner, corner_number};
 }
 
 }

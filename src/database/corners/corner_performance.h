@@ -105,6 +105,37 @@ constexpr auto description(Of<ApexGear>) {
 }
 Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName& car, std::int64_t limit);
 
+// The gear that the driver took most often in the last `limit` passes, the lower one of two; none with fewer
+// than `least` passes.
+struct ApexGearSearch {
+    TrackName track;
+    CarName car;
+    std::int32_t corner_number = 0;
+    std::int64_t limit = 12;
+    std::size_t least = 3;
+};
+Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const ApexGearSearch& search);
+
+struct CornerPass {
+    float entry_speed = 0, apex_speed = 0, exit_speed = 0;
+    float time_in_corner = 0;
+};
+constexpr auto description(Of<CornerPass>) {
+    using R = CornerPass;
+    return record("CornerPass", field<&R::entry_speed>(), field<&R::apex_speed>(), field<&R::exit_speed>(),
+                  field<&R::time_in_corner>());
+}
+// The last pass through a corner on a lap that counts, against the quickest of the last `passes`.
+struct CornerComparison {
+    CornerPass latest, best;
+    float time_lost = 0;
+    std::uint8_t corner_number = 0;
+};
+// None with fewer than two passes.
+Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const TrackName& track,
+                                                              const CarName& car, std::uint8_t corner_number,
+                                                              std::int64_t passes);
+
 // ---- for queries of other stores
 // ---------------------------------------------------------------------------
 

@@ -38,6 +38,19 @@ Result<std::vector<Version>> recorded_versions(Database& db, const std::string& 
     return versions;
 }
 
+Result<> insert_section_names(Database& db, const TrackName& track,
+                              std::span<const names::CornerDefinition> corners) {
+    const auto hash = compute_section_hash(corners);
+    if (!hash) return {};
+    for (const names::CornerDefinition& corner : corners)
+        if (!corner.corner_name.empty())
+            TRY(
+                db.run("INSERT OR IGNORE INTO section_name_history (track_name, section_hash, corner_number, "
+                       "corner_name, recorded_at) VALUES (?1, ?2, ?3, ?4, ?5)",
+                       track.folded(), *hash, corner.corner_number, corner.corner_name, db.now()));
+    return {};
+}
+
 // One reconciliation: the corners that were loaded, and what is stored under their track.
 class Reconciliation {
 public:
@@ -64,7 +77,7 @@ public:
             track_, layout_, game_)));
         if (is_another_source()) return 0;
         const auto old_count = TRY(stored_section_count());
-        TRY(record_section_version(db_, track, corners_));
+        TRY(insert_section_names(db_, track, corners_));
         if (is_a_rename(old_count) || !TRY(are_names_trustworthy())) return 0;
         return follow_names();
     }
@@ -201,21 +214,17 @@ std::optional<std::string> compute_section_hash(std::span<const names::CornerDef
 
 Result<> record_section_version(Database& db, const TrackName& track,
                                 std::span<const names::CornerDefinition> corners) {
-    const auto hash = compute_section_hash(corners);
-    if (!hash) return {};
     auto transaction = TRY(db.begin());
-    for (const names::CornerDefinition& corner : corners)
-        if (!corner.corner_name.empty())
-            TRY(
-                db.run("INSERT OR IGNORE INTO section_name_history (track_name, section_hash, corner_number, "
-                       "corner_name, recorded_at) VALUES (?1, ?2, ?3, ?4, ?5)",
-                       track.folded(), *hash, corner.corner_number, corner.corner_name, db.now()));
+    TRY(insert_section_names(db, track, corners));
     return transaction.commit();
 }
 
 Result<std::int64_t> reconcile_corner_names(Database& db, const LoadedCorners& loaded) {
     if (loaded.corners.empty()) return 0;
-    return Reconciliation(db, loaded).run(loaded.track);
+    auto transaction = TRY(db.begin());
+    const std::int64_t changed = TRY(Reconciliation(db, loaded).run(loaded.track));
+    TRY(transaction.commit());
+    return changed;
 }
 
 }

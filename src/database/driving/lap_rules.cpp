@@ -4,12 +4,22 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace database {
 
 bool is_clean_timed_lap(const LapData& lap) {
     return lap.is_valid && !lap.excluded_from_coaching && !lap.visited_pit_lane && lap.lap_time > 0
            && std::isfinite(lap.lap_time) && !(lap.start_speed > 0 && lap.start_speed < 50);
+}
+
+bool lends_sectors(const LapData& lap) {
+    return !lap.excluded_from_coaching || lap.exclusion_reason == "pit_lap"
+           || lap.exclusion_reason == "first_lap";
+}
+
+bool has_all_times(const LapData& lap) {
+    return lap.lap_time > 0 && lap.sector_1 > 0 && lap.sector_2 > 0 && lap.sector_3 > 0;
 }
 
 std::optional<double> plausible_sector(std::optional<double> sector, double lap_time) {
@@ -24,6 +34,19 @@ bool sector_times_consistent(const SectorTimes& sectors, double lap_time) {
         sum += *sector;
     }
     return std::abs(sum - lap_time) <= 0.015 * std::abs(lap_time);
+}
+
+double mean(std::span<const double> values) {
+    if (values.empty()) return 0;
+    return std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(values.size());
+}
+
+double standard_deviation(std::span<const double> values) {
+    if (values.empty()) return 0;
+    const double middle = mean(values);
+    double squares = 0;
+    for (const double value : values) squares += (value - middle) * (value - middle);
+    return std::sqrt(squares / static_cast<double>(values.size()));
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <span>
 #include <string_view>
 
 // Which laps count for what. The texts are conditions of SQL over a lap `l`.
@@ -23,11 +24,20 @@ inline constexpr std::string_view began_at_speed =
 // All of these, and no visit to the pit lane.
 [[nodiscard]] bool is_clean_timed_lap(const LapData& lap);
 
+// Not excluded, or only for its way through the pits or for the start: it still has sectors to go by.
+[[nodiscard]] bool lends_sectors(const LapData& lap);
+// Timed, and so its three sectors.
+[[nodiscard]] bool has_all_times(const LapData& lap);
+
 using SectorTimes = std::array<std::optional<double>, 3>;  // seconds
 
 // Whether the sectors can be those of a lap of this time. Where one is missing, nothing speaks against it.
 [[nodiscard]] bool sector_times_consistent(const SectorTimes& sectors, double lap_time);
 // A sector that is missing, or shorter than any sector, or longer than its lap, is none.
 [[nodiscard]] std::optional<double> plausible_sector(std::optional<double> sector, double lap_time);
+
+// Of no values both are 0.
+[[nodiscard]] double mean(std::span<const double> values);
+[[nodiscard]] double standard_deviation(std::span<const double> values);  // of all there are, not of a sample
 
 }

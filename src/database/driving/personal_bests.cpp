@@ -69,7 +69,7 @@ constexpr auto description(Of<LapOfBest>) {
 }
 
 Result<std::optional<PersonalBest>> get_personal_best(Database& db, const BestOf& wanted) {
-    return find_best(db, wanted, db.last_game());
+    return find_best(db, wanted, wanted.game ? wanted.game : db.last_game());
 }
 
 Result<bool> update_personal_best(Database& db, const BestCandidate& lap) {

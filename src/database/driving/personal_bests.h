@@ -34,8 +34,9 @@ struct BestOf {
     std::optional<std::uint8_t> session_type = {};
     std::optional<bool> wet = {};
     std::optional<Layout> layout = {};
+    std::optional<std::string> game = {};  // none: the current one
 };
-// The one place that knows which lap is the driver's best, in the current game.
+// The one place that knows which lap is the driver's best.
 Result<std::optional<PersonalBest>> get_personal_best(Database& db, const BestOf& wanted);
 
 struct BestCandidate {

@@ -1,9 +1,9 @@
 #include "database/driving/pit_stops.h"
 
+#include "database/driving/lap_rules.h"
 #include "database/driving/sessions_and_laps.h"
 
 #include <algorithm>
-#include <numeric>
 #include <span>
 
 namespace database {
@@ -43,10 +43,6 @@ T middle(std::vector<T>& values) {
     const auto place = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
     std::ranges::nth_element(values, place);
     return *place;
-}
-
-double mean(std::span<const double> values) {
-    return std::reduce(values.begin(), values.end()) / static_cast<double>(values.size());
 }
 
 std::vector<double> times_until_the_stint_ends(auto lap, auto end) {
@@ -90,6 +86,14 @@ Result<std::optional<float>> estimate_pit_lane_loss(Database& db, const TrackNam
     }
     if (losses.empty()) return std::nullopt;
     return static_cast<float>(middle(losses));
+}
+
+Result<std::optional<float>> get_session_pit_loss(Database& db, std::int64_t session_id) {
+    const auto session = TRY((db.first_row<std::string, std::string, std::optional<std::string>>(
+        "SELECT track_name, car_name, game FROM sessions WHERE session_id = ?1", session_id)));
+    if (!session) return std::nullopt;
+    const auto& [track, car, game] = *session;
+    return estimate_pit_lane_loss(db, {track}, {car}, game);
 }
 
 Result<std::optional<FreshTyreGain>> estimate_fresh_tyre_gain(Database& db, const TrackName& track,

@@ -25,7 +25,7 @@ Result<std::vector<Names>> stored_names(Database& db, const TrackName& track, co
 }
 
 Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const ReferenceSearch& search) {
-    const auto game = db.last_game();
+    const auto game = search.game ? search.game : db.last_game();
     std::vector<ReferenceLap> laps;
     for (const auto& [track, car] : TRY(stored_names(db, search.track, search.car, game))) {
         const auto found = TRY(db.rows<ReferenceLap>(
@@ -62,6 +62,7 @@ Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, con
         {"SELECT l.lap_id FROM sessions s JOIN laps l USING (session_id)",
          "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name) = ?2 AND l.lap_id <> ?3",
          "AND l.track_layout IS (SELECT track_layout FROM laps WHERE lap_id = ?3) AND", is_good_lap,
+         "AND IFNULL(s.game = (SELECT game FROM sessions JOIN laps USING (session_id) WHERE lap_id = ?3), 1)",
          "ORDER BY l.lap_time LIMIT 1"},
         track.text, car.display_name(), lap_id);
 }

@@ -24,8 +24,9 @@ struct ReferenceSearch {
     // crossed
     bool session_edges = false;
     std::uint32_t most_laps = 5;
+    std::optional<std::string> game = {};  // none: the current one
 };
-// Clean laps with recorded samples, the fastest first, of the current game.
+// Clean laps with recorded samples, the fastest first.
 Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const ReferenceSearch& search);
 
 // ---- by the names as they are stored ----------------------------------------------------------------------
@@ -33,7 +34,7 @@ Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const Refere
 // The newest lap that is not excluded, be it still open.
 Result<std::optional<std::int64_t>> latest_coached_lap(Database& db, const TrackName& track,
                                                        const CarName& car);
-// The fastest one on the layout of that lap.
+// The fastest one on the layout and in the game of that lap.
 Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, const TrackName& track,
                                                                const CarName& car, std::int64_t lap_id);
 

@@ -14,13 +14,9 @@ namespace {
 
 void add_times(SessionStats& stats, const std::vector<double>& times) {
     if (times.empty()) return;
-    const auto count = static_cast<double>(times.size());
-    double sum = 0, squares = 0;
-    for (const double time : times) sum += time;
     stats.best_lap_time = std::ranges::min(times);
-    stats.average_lap_time = sum / count;
-    for (const double time : times) squares += std::pow(time - stats.average_lap_time, 2);
-    stats.consistency_std_dev = std::sqrt(squares / count);
+    stats.average_lap_time = mean(times);
+    stats.consistency_std_dev = standard_deviation(times);
 }
 
 }

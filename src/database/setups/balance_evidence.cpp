@@ -27,4 +27,14 @@ CREATE TABLE IF NOT EXISTS balance_evidence (
 );
 )sql";
 
+Result<> insert_balance_evidence(Database& db, const BalanceEvidence& evidence) {
+    return db.run(R"sql(
+        INSERT INTO balance_evidence (game, car, track, session_id, source, understeer_events, oversteer_events,
+            low_speed_understeer, mid_speed_understeer, high_speed_understeer, low_speed_oversteer,
+            mid_speed_oversteer, high_speed_oversteer, sample_count, snapshots_per_lap, slip_threshold,
+            recorded_at, app_version)
+        VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18))sql",
+                  evidence, db.now(), db.program().version);
+}
+
 }

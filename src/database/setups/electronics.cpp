@@ -18,4 +18,32 @@ CREATE TABLE IF NOT EXISTS electronics_preferences (
 );
 )sql";
 
+Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, const ElectronicsKey& key) {
+    return db.first_row<ElectronicsLevels>(R"sql(
+        SELECT tc, tc2, abs, ecu_map FROM electronics_preferences
+        WHERE track_name = ?1 AND car_name = ?2 AND weather = ?3 AND session_type = ?4)sql",
+                                           key);
+}
+
+Result<bool> save_electronics_preference(Database& db, const ElectronicsKey& key,
+                                         const ElectronicsLevels& levels) {
+    const auto is_from = [](std::int32_t least, std::int32_t level) { return level >= least && level <= 12; };
+    if (!is_from(1, levels.tc) || !is_from(0, levels.tc2) || !is_from(1, levels.abs)
+        || !is_from(0, levels.ecu_map)) {
+        log.info(
+            "[SETUP] CVX-4783: Refused electronics preference TC:{} TC2:{} ABS:{} ECU:{} for {}/{} ({}_{}), "
+            "outside the storable range",
+            levels.tc, levels.tc2, levels.abs, levels.ecu_map, key.car, key.track, key.session_type,
+            key.weather);
+        return false;
+    }
+    TRY(db.run(R"sql(
+        INSERT INTO electronics_preferences (track_name, car_name, weather, session_type, tc, tc2, abs, ecu_map,
+            updated_at) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9)
+        ON CONFLICT(track_name, car_name, weather, session_type)
+        DO UPDATE SET (tc, tc2, abs, ecu_map, updated_at) = (?5, ?6, ?7, ?8, ?9))sql",
+               key, levels, db.now()));
+    return true;
+}
+
 }

@@ -5,4 +5,200 @@ namespace database {
 
 extern const Sql issues_tables;
 
+// What was found wrong with a setup, and what became of it: pending, then applied, unachievable or
+// superseded. No function here begins a transaction, so that an export can do all its writing in one.
+
+// The generation of the rules that choose an issue's action. What older ones chose may point the wrong way.
+inline constexpr std::int64_t setup_rules_version = 4;
+// That an issue `i` was filed by rules that still hold.
+inline constexpr std::string_view issue_rules_are_current = R"sql((
+    i.issue_type NOT IN ('splitter_too_conservative', 'insufficient_downforce') AND i.rules_version >= CASE
+    WHEN i.issue_type IN ('tc_technique_opportunity', 'tc_technique_refinement', 'tc_can_lower',
+        'abs_technique_opportunity', 'abs_technique_refinement', 'abs_can_lower', 'abs_bias_opportunity') THEN 4
+    WHEN i.issue_type IN ('front_arb_too_stiff', 'rear_arb_too_stiff', 'front_arb_too_soft', 'rear_arb_too_soft',
+        'wheel_rate_too_stiff', 'wheel_rate_too_soft', 'dampers_too_stiff', 'dampers_too_soft', 'understeer',
+        'oversteer', 'low_speed_understeer', 'low_speed_oversteer', 'high_speed_understeer',
+        'high_speed_oversteer', 'high_speed_oversteer_springs', 'high_speed_oversteer_aero',
+        'splitter_too_aggressive', 'preload_too_low') THEN 3
+    ELSE 2 END))sql";
+
+struct SetupIssueRecord {
+    std::optional<std::int64_t> issue_id;
+    std::int64_t session_id = 0;
+    std::optional<std::int64_t> setup_id;
+    std::string issue_type;  // "front_arb_too_stiff"
+    std::string severity;
+    std::string category;
+    std::string affected_area;
+    std::string description;  // the key of a text, as the next
+    std::string recommendation;
+    std::optional<std::string> telemetry_evidence;
+    std::int64_t created_at = 0;
+    bool acknowledged = false;
+    std::uint8_t confidence = 0;
+    std::optional<std::int32_t> lap_number;
+    std::optional<std::int64_t> applied_at;
+    std::optional<std::string> applied_to_setup;
+    std::string source = "telemetry";  // or history, or driver
+    std::optional<std::string> action_json;
+    std::optional<std::int64_t> session_type;  // of its session; only read
+};
+constexpr auto description(Of<SetupIssueRecord>) {
+    using R = SetupIssueRecord;
+    return record("SetupIssueRecord", field<&R::issue_id>(), field<&R::session_id>(), field<&R::setup_id>(),
+                  field<&R::issue_type>(), field<&R::severity>(), field<&R::category>(),
+                  field<&R::affected_area>(), field<&R::description>(), field<&R::recommendation>(),
+                  field<&R::telemetry_evidence>(), field<&R::created_at>(), field<&R::acknowledged>(),
+                  field<&R::confidence>(), field<&R::lap_number>(), field<&R::applied_at>(),
+                  field<&R::applied_to_setup>(), field<&R::source>(), field<&R::action_json>(),
+                  field<&R::session_type>());
+}
+
+// ---- its life; false where the issue was not in a state for it
+
+// The new id; 0 when the same was filed in the same five laps of the session.
+Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& issue);
+// An export has looked at them. The number of those for which it was the first.
+Result<std::int64_t> mark_issues_evaluated(Database& db, std::span<const std::int64_t> issue_ids);
+// An export refused it, for now.
+Result<bool> record_issue_skip(Database& db, std::int64_t issue_id, std::string_view reason);
+// The same without counting it.
+Result<bool> set_issue_skip_reason(Database& db, std::int64_t issue_id, std::string_view reason);
+
+struct IssueApplication {
+    std::string to_setup;
+    std::optional<std::int64_t> session_id;
+    std::optional<std::string> action_json;  // as it was applied
+};
+constexpr auto description(Of<IssueApplication>) {
+    using R = IssueApplication;
+    return record("IssueApplication", field<&R::to_setup>(), field<&R::session_id>(),
+                  field<&R::action_json>());
+}
+Result<bool> mark_issue_applied(Database& db, std::int64_t issue_id, const IssueApplication& applied);
+
+struct AppliedChange {
+    std::string parameter;
+    float before = 0, after = 0;
+    bool clamped = false;
+    std::optional<std::array<float, 2>> range;  // least, most
+    bool filed = false;
+};
+constexpr auto description(Of<AppliedChange>) {
+    using R = AppliedChange;
+    return record("AppliedChange", field<&R::parameter>(), field<&R::before>(), field<&R::after>(),
+                  field<&R::clamped>(), field<&R::range>(), field<&R::filed>());
+}
+Result<> record_applied_change(Database& db, std::int64_t issue_id, const AppliedChange& change);
+// Pending again. With a session: only if it was applied in that one.
+Result<bool> clear_issue_applied(Database& db, std::int64_t issue_id, std::optional<std::int64_t> session_id);
+// The parameter stands at its limit.
+Result<bool> mark_issue_unachievable(Database& db, std::int64_t issue_id, std::string_view reason);
+Result<bool> mark_issue_unachievable_no_reason(Database& db, std::int64_t issue_id);
+// It was filed on a setup that the car no longer runs.
+Result<bool> supersede_issue(Database& db, std::int64_t issue_id);
+
+// ---- reading; car and track in whatever form
+
+// Those that can be acted on or were in the last 30 days, the newest first. Of `live_session` only the
+// applied ones and those from the history.
+Result<std::vector<SetupIssueRecord>> get_setup_issues(Database& db, const CarName& car,
+                                                       const TrackName& track,
+                                                       std::optional<std::int64_t> live_session);
+
+struct AppliedAction {
+    std::string action_json;
+    std::optional<std::int64_t> applied_at;  // none: it was unachievable
+};
+constexpr auto description(Of<AppliedAction>) {
+    using R = AppliedAction;
+    return record("AppliedAction", field<&R::action_json>(), field<&R::applied_at>());
+}
+// The oldest first.
+Result<std::vector<AppliedAction>> get_applied_setup_actions(Database& db, const CarName& car,
+                                                             const TrackName& track);
+// Applied, but no later session has a timed lap yet. The newest first.
+Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, const CarName& car,
+                                                              const TrackName& track);
+Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const CarName& car,
+                                                            const TrackName& track, std::string_view category,
+                                                            std::int64_t except_session);
+
+struct IssueAction {
+    std::int64_t issue_id = 0;
+    std::optional<std::string> action_json;
+};
+constexpr auto description(Of<IssueAction>) {
+    using R = IssueAction;
+    return record("IssueAction", field<&R::issue_id>(), field<&R::action_json>());
+}
+struct AppliedIn {
+    std::int64_t session_id = 0;
+    std::int64_t around = 0;  // rows that name no session count within a minute of this time
+    std::optional<std::int64_t> before;
+};
+constexpr auto description(Of<AppliedIn>) {
+    using R = AppliedIn;
+    return record("AppliedIn", field<&R::session_id>(), field<&R::around>(), field<&R::before>());
+}
+Result<std::vector<IssueAction>> get_applied_issue_actions_for_session(Database& db,
+                                                                       const AppliedIn& applied);
+
+struct AppliedSetupIssue {
+    std::int64_t issue_id = 0;
+    std::int64_t session_id = 0;
+    std::string car_name;
+    std::string track_name;
+    std::optional<std::string> session_type;  // practice, qualifying or race
+    std::int64_t applied_at = 0;
+    std::string issue_type;
+    std::string category;
+    std::string affected_area;
+    std::string description;
+    std::string recommendation;
+    std::optional<std::string> action_json;
+    std::optional<std::string> telemetry_evidence;
+    std::uint8_t confidence = 0;
+    std::optional<std::string> applied_to_setup;
+    std::optional<std::int32_t> lap_number;
+    std::string issue_title;  // for whoever shows it to fill, as the display data
+    std::optional<std::string> applied_parameter;
+    std::optional<float> applied_before, applied_after;
+    std::optional<bool> applied_clamped;
+    std::optional<std::array<float, 2>> applied_range;
+    std::optional<std::string> game;
+    float display_scale = 1;
+    float display_offset = 0;
+    std::string display_unit;
+    std::uint8_t display_decimals = 0;
+    std::optional<std::string> display_part;
+    std::optional<bool> applied_filed;  // not for the pages
+};
+constexpr auto description(Of<AppliedSetupIssue>) {
+    using R = AppliedSetupIssue;
+    return record("AppliedSetupIssue", field<&R::issue_id>(), field<&R::session_id>(), field<&R::car_name>(),
+                  field<&R::track_name>(), field<&R::session_type>(), field<&R::applied_at>(),
+                  field<&R::issue_type>(), field<&R::category>(), field<&R::affected_area>(),
+                  field<&R::description>(), field<&R::recommendation>(), field<&R::action_json>(),
+                  field<&R::telemetry_evidence>(), field<&R::confidence>(), field<&R::applied_to_setup>(),
+                  field<&R::lap_number>(), field<&R::issue_title>(), field<&R::applied_parameter>(),
+                  field<&R::applied_before>(), field<&R::applied_after>(), field<&R::applied_clamped>(),
+                  field<&R::applied_range>(), field<&R::game>(), field<&R::display_scale>(),
+                  field<&R::display_offset>(), field<&R::display_unit>(), field<&R::display_decimals>(),
+                  field<&R::display_part>());
+}
+// The newest of all cars and tracks.
+Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, std::int64_t limit);
+
+Result<std::optional<std::int64_t>> first_applied_at_after(Database& db, std::int64_t session_id,
+                                                           std::int64_t time);
+
+struct IssueKind {
+    std::string_view issue_type;
+    std::string_view affected_area;
+};
+// In which runs of five laps the telemetry showed it.
+Result<std::vector<std::int32_t>> get_issue_pass_indexes(Database& db, std::int64_t session_id,
+                                                         const IssueKind& kind);
+
 }

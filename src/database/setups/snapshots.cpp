@@ -1,5 +1,15 @@
 #include "database/setups/snapshots.h"
 
+#include "base/numbers.h"
+#include "base/statistics.h"
+#include "base/text.h"
+#include "database/driving/lap_rules.h"
+#include "database/driving/sessions_and_laps.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
 namespace database {
 
 constinit const Sql snapshots_tables = R"sql(
@@ -56,5 +66,131 @@ CREATE TABLE IF NOT EXISTS setup_snapshots (
     UNIQUE (car, track, session_id, setup_hash, is_proposal)
 );
 )sql";
+
+namespace {
+
+using S = SetupSnapshotRecord;
+using MaybeText = std::optional<std::string>;
+
+// The part of a snapshot that lies in columns as it is
+struct PlainValues : S {};
+constexpr auto description(Of<PlainValues>) {
+    return record(
+        "PlainValues", field<&S::id>(), field<&S::car>(), field<&S::track>(), field<&S::session_id>(),
+        field<&S::session_type>(), field<&S::weather>(), field<&S::created_at>(), field<&S::setup_hash>(),
+        field<&S::is_proposal>(), field<&S::rear_wing>(), field<&S::splitter>(), field<&S::arb_front>(),
+        field<&S::arb_rear>(), field<&S::brake_duct_front>(), field<&S::brake_duct_rear>(),
+        field<&S::diff_preload>(), field<&S::tc1>(), field<&S::tc2>(), field<&S::abs>(), field<&S::ecu_map>(),
+        field<&S::brake_bias>(), field<&S::fuel_load>(), field<&S::applied_fingerprint>());
+}
+constexpr std::string_view plain_columns = R"sql(
+    id, car, track, session_id, session_type, weather, created_at, setup_hash, is_proposal, rear_wing, splitter,
+    arb_front, arb_rear, brake_duct_front, brake_duct_rear, diff_preload, tc1, tc2, abs, ecu_map, brake_bias,
+    fuel_load, applied_fingerprint)sql";
+
+constexpr std::array quads{&S::camber,          &S::toe,          &S::wheel_rate,   &S::ride_height,
+                           &S::bump_slow,       &S::rebound_slow, &S::rebound_fast, &S::bump_stop_rate,
+                           &S::bump_stop_range, &S::bump_fast};
+constexpr std::string_view quad_columns = R"sql(
+    camber, toe, wheel_rate, ride_height, bump_slow, rebound_slow, rebound_fast, bump_stop_rate, bump_stop_range,
+    bump_fast)sql";
+using QuadTexts = std::array<MaybeText, quads.size()>;
+
+template <class Number>
+std::string quad_text(const std::array<Number, 4>& values) {
+    return fmt::format("[{}]", fmt::join(values, ","));
+}
+
+std::optional<Quad> quad_from(const MaybeText& stored) {
+    if (!stored) return std::nullopt;
+    std::string_view text = trim(*stored);
+    while (text.starts_with('[')) text.remove_prefix(1);
+    while (text.ends_with(']')) text.remove_suffix(1);
+    const auto pieces = split(text, ',');
+    Quad quad{};
+    if (pieces.size() != quad.size()) return std::nullopt;
+    for (std::size_t i = 0; i < quad.size(); ++i) {
+        const auto number = number_from<std::int32_t>(trim(pieces[i]));
+        if (!number) return std::nullopt;
+        quad[i] = *number;
+    }
+    return quad;
+}
+
+}
+
+Result<> insert_setup_snapshot(Database& db, const SetupSnapshotRecord& snapshot) {
+    PlainValues plain{snapshot};
+    plain.id.reset();
+    plain.track = TrackName{snapshot.track}.folded();
+    QuadTexts texts;
+    std::ranges::transform(quads, texts.begin(), [&](auto quad) { return quad_text(snapshot.*quad); });
+    if (!snapshot.bump_fast_known) texts.back().reset();
+    return db.run({"INSERT INTO setup_snapshots (", plain_columns, ",", quad_columns, R"sql(,
+            tire_pressures, zero_quads_recorded)
+        VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21, ?22,
+            ?23, ?24, ?25, ?26, ?27, ?28, ?29, ?30, ?31, ?32, ?33, ?34, 1)
+        ON CONFLICT(car, track, session_id, setup_hash, is_proposal) DO UPDATE SET
+            (created_at, rear_wing, splitter, arb_front, arb_rear, brake_duct_front, brake_duct_rear, diff_preload,
+             tc1, tc2, abs, ecu_map, brake_bias, fuel_load, applied_fingerprint,)sql",
+                   quad_columns, R"sql(,
+             tire_pressures, zero_quads_recorded)
+            = (?7, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21, ?22, ?23, ?24, ?25, ?26, ?27, ?28,
+               ?29, ?30, ?31, ?32, ?33, ?34, 1))sql"},
+                  plain, texts, quad_text(snapshot.tire_pressures));
+}
+
+Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
+                                                             const TrackName& track) {
+    using Time = std::optional<double>;
+    auto rows = TRY((db.rows<PlainValues, QuadTexts, bool, Time, Time, Time, std::int32_t>(
+        {"SELECT", plain_columns, ",", quad_columns,
+         ", IFNULL(zero_quads_recorded, 0), avg_lap_time, median_lap_time, lap_spread, total_laps",
+         "FROM setup_snapshots WHERE car = ?1 AND track = ?2 ORDER BY created_at DESC, id DESC"},
+        car.text, track.folded())));
+    std::vector<SetupSnapshotRecord> snapshots;
+    for (auto& [plain, texts, zeros_are_values, average, middle, spread, laps] : rows) {
+        S& snapshot = snapshots.emplace_back(std::move(plain));
+        for (std::size_t i = 0; i < quads.size(); ++i)
+            snapshot.*quads[i] = quad_from(texts[i]).value_or(Quad{});
+        snapshot.bump_fast_known =
+            quad_from(texts.back()) && (zeros_are_values || snapshot.bump_fast != Quad{});
+        snapshot.avg_lap_time = average;
+        snapshot.median_lap_time = middle;
+        snapshot.lap_spread = spread;
+        snapshot.total_laps = laps;
+    }
+    return snapshots;
+}
+
+Result<std::int64_t> finalize_snapshot_pace(Database& db, const CarName& car, const TrackName& track,
+                                            std::string_view session_id, const SnapshotPace& fallback) {
+    constexpr std::string_view driven =
+        "WHERE car = ?1 AND track = ?2 AND session_id = ?3 AND is_proposal = 0";
+    const auto session = number_from<std::int64_t>(session_id);
+    const bool has_laps =
+        session && !get_valid_lap_times(db, *session, {}).value_or(std::vector<double>()).empty();
+    std::int64_t changed = 0;
+    for (const std::string& weather :
+         TRY(db.rows<std::string>({"SELECT DISTINCT weather FROM setup_snapshots", driven}, car.text,
+                                  track.folded(), session_id))) {
+        SnapshotPace pace = fallback;
+        std::optional<std::array<double, 2>> median_and_spread;
+        if (has_laps) {
+            const auto times =
+                TRY(get_valid_lap_times(db, *session, {.wet = equal_ignoring_ascii_case(weather, "wet")}));
+            pace = {times.empty() ? std::nullopt : std::optional(mean(times)),
+                    static_cast<std::int32_t>(times.size())};
+            if (const auto typical = robust_spread(times))
+                median_and_spread = {typical->median, typical->spread};
+        }
+        changed += TRY(db.change({"UPDATE setup_snapshots SET avg_lap_time = ?5, total_laps = ?6, "
+                                  "median_lap_time = ?7, lap_spread = ?8",
+                                  driven, "AND weather = ?4"},
+                                 car.text, track.folded(), session_id, weather, pace.avg_lap_time,
+                                 pace.total_laps, median_and_spread));
+    }
+    return changed;
+}
 
 }

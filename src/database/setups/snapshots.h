@@ -5,4 +5,51 @@ namespace database {
 
 extern const Sql snapshots_tables;
 
+using Quad = std::array<std::int32_t, 4>;  // FL, FR, RL, RR
+
+// A setup as it was driven in a session, or as it was proposed. The values are the game's clicks.
+struct SetupSnapshotRecord {
+    std::optional<std::int64_t> id;
+    std::string car;    // stored as it is
+    std::string track;  // in whatever form
+    std::string session_id;
+    std::string session_type;
+    std::string weather;
+    std::int64_t created_at = 0;
+    std::string setup_hash;  // which variant
+    bool is_proposal = false;
+    std::int32_t rear_wing = 0, splitter = 0;
+    std::int32_t arb_front = 0, arb_rear = 0;
+    std::int32_t brake_duct_front = 0, brake_duct_rear = 0;
+    std::int32_t diff_preload = 0;
+    std::int32_t tc1 = 0, tc2 = 0, abs = 0, ecu_map = 0;
+    float brake_bias = 0;
+    float fuel_load = 0;  // litres
+    std::optional<std::string> applied_fingerprint;
+
+    // Only read: finalize_snapshot_pace writes them. Seconds
+    std::optional<double> avg_lap_time, median_lap_time, lap_spread;
+    std::int32_t total_laps = 0;
+
+    Quad camber{}, toe{}, wheel_rate{}, ride_height{};
+    Quad bump_slow{}, rebound_slow{}, bump_fast{}, rebound_fast{}, bump_stop_rate{}, bump_stop_range{};
+    bool bump_fast_known = false;
+    std::array<float, 4> tire_pressures{};  // only written
+};
+
+// One of the same session, variant and kind takes the new values and keeps its pace. Begins no transaction.
+Result<> insert_setup_snapshot(Database& db, const SetupSnapshotRecord& snapshot);
+// The newest first.
+Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
+                                                             const TrackName& track);
+
+struct SnapshotPace {
+    std::optional<double> avg_lap_time;
+    std::int32_t total_laps = 0;
+};
+// Gives the driven snapshots of a session the pace of its laps in their weather, or `fallback` when it has no
+// laps. The number of them.
+Result<std::int64_t> finalize_snapshot_pace(Database& db, const CarName& car, const TrackName& track,
+                                            std::string_view session_id, const SnapshotPace& fallback);
+
 }

@@ -1,5 +1,6 @@
 #include "database/sqlite/connection.h"
 
+#include "base/log.h"
 #include "base/text.h"
 #include "database/sqlite/damage.h"
 
@@ -130,6 +131,10 @@ std::string marks(std::size_t count) {
     std::string marks;
     for (std::size_t i = 0; i < count; ++i) marks += i == 0 ? "?" : ",?";
     return marks;
+}
+
+void Connection::log_unreadable_row(std::string_view complaint, const Error& error) {
+    LogTarget{"corvex_lumora_lib::database"}.info("{}: {}", complaint, error.text);
 }
 
 }

@@ -69,6 +69,20 @@ public:
             if (auto row = read_row<Columns...>(statement.row())) rows.push_back(std::move(*row));
         return rows;
     }
+    // The same, and the log says what was wrong with the others, after `complaint`.
+    template <class... Columns, class... Values>
+    Result<std::vector<RowOf<Columns...>>> readable_rows_logged(std::string_view complaint, const Sql& sql,
+                                                                const Values&... values) {
+        auto statement = TRY(query(sql, values...));
+        std::vector<RowOf<Columns...>> rows;
+        while (TRY(statement.step())) {
+            if (auto row = read_row<Columns...>(statement.row()))
+                rows.push_back(std::move(*row));
+            else
+                log_unreadable_row(complaint, row.error());
+        }
+        return rows;
+    }
     // The first row, or none.
     template <class... Columns, class... Values>
     Result<std::optional<RowOf<Columns...>>> first_row(const Sql& sql, const Values&... values) {
@@ -119,6 +133,7 @@ public:
 private:
     struct Core;
     explicit Connection(std::unique_ptr<Core> core);
+    static void log_unreadable_row(std::string_view complaint, const Error& error);
     [[nodiscard]] std::int64_t changed_rows() const;
     [[nodiscard]] std::int64_t last_inserted_id() const;
     std::unique_ptr<Core> core_;

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <concepts>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -44,6 +45,8 @@ private:
 
 // A column or table name as SQL, whatever characters it holds.
 [[nodiscard]] std::string quoted_name(std::string_view name);
+// For a LIMIT that comes from outside: to SQLite a number below 0 means all rows.
+[[nodiscard]] constexpr std::int64_t at_most(std::int64_t limit) { return limit < 0 ? 0 : limit; }
 // "?,?,?"
 [[nodiscard]] std::string marks(std::size_t count);
 

@@ -5,6 +5,7 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <cstring>
 #include <limits>
 
@@ -74,8 +75,10 @@ int bind_value(sqlite3_stmt* statement, int& mark, const Type& type, const void*
         case Kind::json: return bind_text(statement, ++mark, static_cast<const JsonText*>(value)->text);
         case Kind::enumeration: return bind_text(statement, ++mark, type.names[index_of(type, value)]);
         case Kind::optional:
-            if (type.size(value) == 0) return sqlite3_bind_null(statement, ++mark);
-            return bind_each(statement, mark, type, value);
+            if (type.size(value) > 0) return bind_each(statement, mark, type, value);
+            for (std::size_t i = 0; i < std::max<std::size_t>(type.element->length, 1); ++i)
+                if (const int result = sqlite3_bind_null(statement, ++mark)) return result;
+            return SQLITE_OK;
         case Kind::list: return bind_each(statement, mark, type, value);
         case Kind::record:
             for (const records::Field& field : type.fields) {
@@ -177,6 +180,16 @@ Result<> Row::read(const Type& type, void* value) {
     if (type.kind == Kind::list && type.length > 0) {
         for (std::size_t i = 0; i < type.length; ++i) TRY(read(*type.element, type.at(value, i)));
         return {};
+    }
+    if (type.kind == Kind::optional && type.element->length > 0) {
+        const int end = column_ + static_cast<int>(type.element->length);
+        for (int column = column_; column < end; ++column)
+            if (sqlite3_column_type(statement_, column) == SQLITE_NULL) {
+                column_ = end;
+                type.reset(value);
+                return {};
+            }
+        return read(*type.element, type.add(value, {}));
     }
     if (column_ >= sqlite3_data_count(statement_))
         return fail_with(code::mismatch, "The row has too few columns");

@@ -38,7 +38,8 @@ class Row {
 public:
     explicit Row(sqlite3_stmt* statement) : statement_(statement) {}
 
-    // A record takes a column for each of its fields, a std::array one for each of its elements.
+    // A record takes a column for each of its fields, a std::array one for each of its elements. An
+    // optional array is there when none of its columns is NULL.
     Result<> read(const records::Type& type, void* value);
     Result<> end() const;  // an error when columns are left
 

@@ -1,0 +1,52 @@
+#include "database/reports/session_report.h"
+
+#include "database/driving/lap_rules.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace database {
+
+namespace {
+
+std::optional<std::int64_t> best_clean_lap(const std::vector<LapData>& laps) {
+    const LapData* best = nullptr;
+    for (const LapData& lap : laps)
+        if (is_clean_timed_lap(lap) && (!best || lap.lap_time < best->lap_time)) best = &lap;
+    return best ? std::optional(best->lap_id) : std::nullopt;
+}
+
+bool is_about_driving(const CoachingTipRow& tip) {
+    constexpr std::array levels{1, 2, 3, 5};
+    return std::ranges::find(levels, tip.coaching_level) != levels.end();
+}
+
+}
+
+Result<SessionReport> get_session_report(Database& db, std::int64_t session_id, LevelOfCategory level) {
+    SessionReport report{.session_id = session_id};
+    std::tie(report.track, report.car, report.game) =
+        TRY((db.row<std::string, std::string, std::optional<std::string>>(
+            "SELECT track_name, car_name, game FROM sessions WHERE session_id = ?1", session_id)));
+    report.laps = TRY(get_session_laps(db, session_id));
+    report.map_lap_id = report.best_lap_id = best_clean_lap(report.laps);
+    if (report.map_lap_id) report.map_trace = TRY(get_lap_map_points(db, *report.map_lap_id));
+    report.coaching_tips = TRY(get_session_coaching_tips(db, session_id, level));
+    std::erase_if(report.coaching_tips, std::not_fn(is_about_driving));
+    report.corner_performance = TRY(get_session_corner_performance(db, session_id));
+    report.mistakes = TRY(get_session_mistakes(db, session_id));
+    const auto place = TRY(get_session_game_and_layout(db, session_id));
+    if (place && place->game)
+        report.struggles = TRY(get_active_struggles(db, {{report.track}, place->layout, *place->game}));
+    return report;
+}
+
+Result<std::optional<SessionGameLayout>> get_session_game_and_layout(Database& db, std::int64_t session_id) {
+    return db.first_row<SessionGameLayout>(R"sql(
+        SELECT game, (SELECT track_layout FROM laps WHERE session_id = ?1 AND track_layout <> ''
+                      ORDER BY lap_id DESC LIMIT 1)
+        FROM sessions WHERE session_id = ?1)sql",
+                                           session_id);
+}
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+#include "database/database.h"
+
+namespace database {
+
+struct LapFuelRow {
+    std::int32_t lap_number = 0;
+    double lap_time = 0;         // seconds
+    std::optional<double> fuel;  // litres: the most that was in the tank
+};
+constexpr auto description(Of<LapFuelRow>) {
+    using R = LapFuelRow;
+    return record("LapFuelRow", field<&R::lap_number>(), field<&R::lap_time>(), field<&R::fuel>());
+}
+
+// What is left out limits nothing.
+struct FuelLaps {
+    std::optional<bool> wet = {};  // a lap of unknown weather counts as either
+    std::optional<std::int64_t> completed_by = {};
+};
+// The laps that show a setup's pace: good, without the pit lane, a spin, an off or a hit. Without the samples
+// attached they come without fuel.
+Result<std::vector<LapFuelRow>> get_session_lap_fuel(Database& db, std::int64_t session_id,
+                                                     const FuelLaps& which = {});
+
+}

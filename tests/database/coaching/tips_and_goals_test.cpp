@@ -1,0 +1,109 @@
+#include "base/record/json.h"
+#include "database/coaching/brake_attempts.h"
+#include "database/coaching/goals.h"
+#include "database/coaching/steering_baselines.h"
+#include "database/coaching/tip_trends.h"
+#include "database/driving/driver.h"
+#include "database/driving/personal_bests.h"
+
+using namespace database;
+using namespace std::chrono_literals;
+
+namespace {
+
+int level(std::string_view category) { return category == "unknown" ? 4 : 2; }
+
+struct Remembered : DrivingTest {
+    const TrackName spa{"spa"};
+    const CarName porsche{"Porsche 911 GT3 R"};
+    void say(const CoachingTipRow& tip, int times = 1) {
+        while (times-- > 0) ASSERT_TRUE(insert_coaching_tip(db, tip));
+    }
+};
+
+TEST_F(Remembered, refused_tips_are_neither_listed_nor_counted) {
+    start({});
+    say({.session_id = 1, .category = "brake:T1", .corner_label = "T1", .status = "played"});
+    say({.session_id = 1, .category = "brake:T7", .corner_label = "T7", .status = "played"});
+    say({.session_id = 1, .category = "brake:T7", .corner_label = "T7", .status = "skipped"});
+    say({.session_id = 1, .corner_label = ""});
+    say({.session_id = 1, .category = "fuel", .corner_label = "T9", .status = "rejected"});
+    EXPECT_EQ(
+        to_json(get_coaching_tip_stats(db, 1).value()),
+        R"({"total_tips":4,"played_count":2,"skipped_count":1,"queued_count":1,"by_category":[["brake",3,2]]})");
+    const auto tips = get_session_coaching_tips(db, 1, level).value();
+    ASSERT_EQ(tips.size(), 4);
+    EXPECT_EQ(tips.front().coaching_level, 2);
+    EXPECT_EQ(tips.back().coaching_level, 4);
+    EXPECT_EQ(get_coaching_tips_for_track_car(db, spa, porsche, "acc", level)->size(), 4);
+    EXPECT_EQ(get_coaching_tips_for_track_car(db, spa, porsche, "lmu", level)->size(), 0);
+    EXPECT_EQ(get_all_coaching_tips(db, 10, false, level)->size(), 2);
+    EXPECT_EQ(get_all_coaching_tips(db, 10, true, level)->size(), 3);
+    EXPECT_EQ(get_all_coaching_tips(db, -1, true, level)->size(), 0);
+    EXPECT_EQ(to_json(get_tracks_with_tips(db).value()), R"([["spa","Porsche 911 GT3 R","acc"]])");
+    EXPECT_EQ(to_json(get_top_problem_corners(db, spa, porsche, 1, {}).value()),
+              R"([{"corner_id":"T7","tip_count":2,"top_category":"brake:T7"}])");
+}
+
+TEST_F(Remembered, fewer_tips_a_lap_are_an_improvement) {
+    for (const int tips : {6, 4, 2}) {
+        const auto session = start({});
+        for (const int number : {1, 10}) drive({.session = session, .number = number});
+        say({.session_id = session, .category = "brake_analysis"}, tips - 1);
+        say({.session_id = session,
+             .category = "brake_analysis",
+             .status = "rejected",
+             .skip_reason = "rate_limit_speech"});
+        say({.session_id = session,
+             .category = "brake_analysis",
+             .status = "rejected",
+             .skip_reason = "cooldown"});
+    }
+    say({.session_id = 1, .category = "loop_feedback:L3", .reason = "a cause=loop.action.lift_gently b"});
+    const auto trends =
+        get_coaching_tip_trends_aggregate_for_car(db, {"PORSCHE_911-GT3 R"}, 30, level).value();
+    ASSERT_EQ(trends.size(), 2);
+    EXPECT_EQ(trends[0].total_tips, 12);
+    EXPECT_EQ(trends[0].trend, TrendDirection::improving);
+    EXPECT_EQ(trends[0].per_session.at(0).total_tips, 2);
+    EXPECT_EQ(trends[0].per_session.at(2).total_tips, 6);
+    EXPECT_EQ(trends[0].per_session.at(2).laps, 10);
+    EXPECT_EQ(trends[1].loop_cause, "loop.action.lift_gently");
+    EXPECT_EQ(trends[1].per_session.size(), 3);
+    EXPECT_EQ(get_coaching_tip_trends(db, spa, porsche, 2, "acc", level)->at(0).trend,
+              TrendDirection::stable);
+    EXPECT_TRUE(get_coaching_tip_trends_aggregate(db, -1, level)->empty());
+}
+
+TEST_F(Remembered, a_goal_knows_where_the_driver_started) {
+    ASSERT_TRUE(set_user_goal(db, {"Nürburgring"}, porsche, 107.5));
+    EXPECT_EQ(get_user_goals(db, {}, {})->at(0).start_pb, 0);
+    ASSERT_TRUE(delete_user_goal(db, {"Nurburgring"}, porsche));
+    start({});
+    drive({.time = 101});
+    drive({.time = 90, .valid = false});
+    ASSERT_TRUE(set_user_goal(db, spa, porsche, 98));
+    clock.advance(1s);
+    ASSERT_TRUE(update_personal_best(db, {spa, porsche, drive({.time = 99}), 99}));
+    const auto goals = get_user_goals(db, {}, porsche).value();
+    ASSERT_EQ(goals.size(), 1);
+    EXPECT_EQ(goals[0].start_pb, 101);
+    EXPECT_EQ(goals[0].current_pb, 99);
+}
+
+TEST_F(Remembered, a_steering_baseline_ages) {
+    ASSERT_TRUE(save_steering_baseline(db, spa, porsche, {0.123F, 30}));
+    clock.advance(8 * 24h);
+    EXPECT_FALSE(load_steering_baseline(db, spa, porsche, 7).value());
+    EXPECT_EQ(load_steering_baseline(db, spa, porsche, 0).value().value().median_correction_rate, 0.123F);
+}
+
+TEST_F(Remembered, the_best_score_of_a_drill) {
+    for (const double score : {80.0, 71.5})
+        ASSERT_TRUE(
+            save_brake_attempt(db, {.exercise_type = "hold", .difficulty = "beginner", .score = score}));
+    EXPECT_EQ(get_brake_best_scores(db)->at(0).best_score, 80);
+    EXPECT_EQ(get_brake_best_scores(db)->at(0).attempt_count, 2);
+}
+
+}
