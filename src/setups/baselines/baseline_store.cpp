@@ -1,6 +1,7 @@
 #include "setups/baselines/baseline_store.h"
 
 #include "base/threads.h"
+#include "platform/free_memory.h"
 #include "setups/baselines/baselines.h"
 #include "setups/cars/limits.h"
 
@@ -27,6 +28,7 @@ std::shared_ptr<const Baselines> BaselineStore::of(names::GameKind game) {
     const auto loading = loading_.lock();
     if (const auto published = published_.get(); published->game == game) return published->baselines;
     auto baselines = std::make_shared<const Baselines>(load_baselines(game));
+    platform::return_free_memory();  // reading ACC's table takes six times what it holds
     if (game == chosen_)
         published_.set(OfGame{game, baselines});  // not those of a game that was left meanwhile
     return baselines;
