@@ -18,9 +18,17 @@ constexpr auto description(Of<GameSessionStatus>) {
 // One frame of live telemetry, in the words that all simulators share. A reader fills what its game provides,
 // in these units, and leaves the rest at its default; numbers without a unit keep the scale of their game and
 // are compared only within it. The description below gives the order of the JSON form.
+//
+// Whatever a game's own conventions are, these hold for all of them:
+// - `timestamp` moves with every new frame of driving. It stands still with the game, and runs back only
+//   where the game itself rewinds or restarts.
+// - `g_lon` is negative under braking, `steer_angle` positive to the right, `clutch` 0 with the pedal
+//   released.
+// - Pressures are in psi, and laps count from 1.
+// - `brake_bias` is the front share in percent. ACC adds an offset of the car, which stays in the frame.
 struct TelemetryData {
     // Time, lap and timing
-    double timestamp = 0;               // time of the frame on the game's own clock, s
+    double timestamp = 0;               // time of the frame, s
     float distance = 0;                 // distance driven in the current lap, m
     std::int32_t lap_number = 0;        // current lap number, counting from 1 (completed laps plus one)
     std::int32_t sector_index = 0;      // current sector, counting from 0
