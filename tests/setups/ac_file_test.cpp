@@ -57,6 +57,13 @@ TEST_F(AcExport, AFileThatWasReadIsWrittenWithTheSameValues) {
     EXPECT_THAT(exported_text(race_dry), HasSubstr("[FRONT_BIAS]\nVALUE=68\n")) << "not the placeholder";
 }
 
+TEST_F(AcExport, ABarInNewtonsPerMetreIsNotGivenAClick) {
+    save("mine.ini", own_file);
+    EXPECT_THAT(exported_text(), HasSubstr("[ARB_FRONT]\nVALUE=328000\n\n[ARB_REAR]\nVALUE=4\n"));
+    setup.values.front_arb = 300000;
+    EXPECT_THAT(exported_text(), HasSubstr("[ARB_FRONT]\nVALUE=300000\n"));
+}
+
 TEST_F(AcExport, ANewFileHasWholeNumbersAndNeitherToeNorTyres) {
     setup.car = "mod\n[ABS]";
     const std::string text = exported_text();

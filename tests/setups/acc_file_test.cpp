@@ -91,9 +91,13 @@ TEST_F(AccExport, ABadTemplateIsPassedOverAndRefusedWhenHandedIn) {
     const auto with = [](std::string_view from, std::string_view to) {
         return replace_all(own_file, from, to);
     };
+    const std::size_t basic = own_file.find("\"basicSetup\""), end = own_file.find("\"trackBopType\"");
+    std::string as_a_list = "[\"porsche_992_gt3_r\", " + own_file.substr(basic, end - basic) + "35]";
+    for (const char* key : {"\"basicSetup\":", "\"advancedSetup\":"})
+        as_a_list = replace_all(as_a_list, key, "");
     for (const std::string& bad : {"\xEF\xBB\xBF" + own_file, with("\"tC1\": 4", "\"tC1\": 4, \"tC1\": 4"),
                                    with("\"tC1\": 4", "\"tC1\": 2.0"), with("54, 54, 44, 44", "54, 54, 44"),
-                                   with("carName", "CarName"), own_file + "x"}) {
+                                   with("carName", "CarName"), own_file + "x", as_a_list}) {
         const Path file = save("bad.json", bad);
         EXPECT_EQ(find_export_template(place), std::nullopt) << bad;
         EXPECT_THAT(

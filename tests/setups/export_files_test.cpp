@@ -144,7 +144,8 @@ TEST(ExportNames, OnlyAWholeNameOfOursIsAnOldExport) {
 }
 
 TEST_F(Exports, LmusTracksHaveFoldersOfTheirOwn) {
-    for (const char* name : {"Spa", "Lemans", "Bahrain", "Portimao", "CircuitOfTheAmericas", "Imola"})
+    for (const char* name :
+         {"Spa", "Lemans", "Bahrain", "Portimao", "CircuitOfTheAmericas", "Imola", "Qatar"})
         fs::create_directories(home / "lmu" / name);
     for (const auto& [track, folder] :
          std::map<std::string, std::string>{{"Circuit de Spa-Francorchamps", "Spa"},
@@ -154,8 +155,16 @@ TEST_F(Exports, LmusTracksHaveFoldersOfTheirOwn) {
                                             {"Algarve International Circuit", "Portimao"},
                                             {"Circuit of the Americas", "CircuitOfTheAmericas"},
                                             {"Autodromo Enzo e Dino Ferrari", "Imola"},
+                                            {"Lusail International Circuit", "Qatar"},
                                             {"Fuji Speedway", "Fuji Speedway"}})
         EXPECT_EQ(resolve_lmu_track_folder(home / "lmu", track), folder);
+
+    write(home / "lmu/Fuji Speedway/Corvex Race Dry 20C.svm", "from before the game had a folder");
+    EXPECT_EQ(resolve_lmu_track_folder(home / "lmu", "Fuji Speedway"), "Fuji Speedway");
+    fs::create_directories(home / "lmu/Fuji");
+    EXPECT_EQ(resolve_lmu_track_folder(home / "lmu", "Fuji Speedway"), "Fuji");
+    write(home / "lmu/Fuji Speedway/mine.svm", "so the game lists this folder");
+    EXPECT_EQ(resolve_lmu_track_folder(home / "lmu", "Fuji Speedway"), "Fuji Speedway");
 }
 
 }

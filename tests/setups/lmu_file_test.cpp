@@ -195,6 +195,13 @@ TEST_F(LmuExport, ThePressureWindowIsThatOfTheClassUntilTheGarageTells) {
     EXPECT_EQ(per_wheel_setup_values(lmu)[3].offset_kpa, 131);
 }
 
+TEST_F(LmuExport, ThePrototypeOfAnUnknownTeamGoesByTheClassThatItIsScoredIn) {
+    ASSERT_TRUE(garage.sit_down("New Team #7:EC", "LMP2", 1));
+    EXPECT_EQ(lmu_car(garage, "New Team #7:EC").model, "oreca_07_lmp2");
+    ASSERT_TRUE(garage.sit_down("New Team #8:EC", "LMP3", 1));
+    EXPECT_EQ(per_wheel_setup_values(lmu_car(garage, "New Team #8:EC"))[0].offset_kpa, 140);
+}
+
 TEST(LmuFile, TheHeaderEndsAtTheFirstSection) {
     const SectionedSetup file = parse_lmu_setup_sections(
                                     "\n;Vehicle=no\n CAR = \"one\"\nVehicle=two\n \n[]\nLost=1\n [A] "

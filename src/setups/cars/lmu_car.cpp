@@ -5,6 +5,18 @@
 #include "setups/log_target.h"
 
 namespace setups {
+namespace {
+
+// A team's name may hide the model; the folder that the car is installed in does not, nor does a class that
+// has only one. Among the several of LMP3 a guess would take another car's files for this one's.
+std::string model_of(const std::string& name, const std::optional<telemetry::lmu::LoadedCar>& loaded) {
+    if (loaded && loaded->folder)
+        if (auto installed = names::lmu_car_model(*loaded->folder)) return std::move(*installed);
+    if (auto named = names::lmu_car_model(name)) return std::move(*named);
+    return loaded && loaded->scoring_class == "LMP2" ? "oreca_07_lmp2" : names::car_class_key(name);
+}
+
+}
 
 std::optional<GarageValue> LmuCar::setting(std::string_view key) const {
     auto value = garage ? value_of(*garage, key) : std::nullopt;
@@ -21,10 +33,7 @@ std::optional<BrakeBiasPoint> LmuCar::garage_bias() const {
 LmuCar lmu_car(telemetry::lmu::Garage& garage, std::string_view name) {
     LmuCar car{
         .name = std::string(trim(name)), .garage = garage.values_of(name), .loaded = garage.loaded(name)};
-    // A team's name may hide the model; the folder that the car is installed in does not.
-    const auto installed =
-        car.loaded && car.loaded->folder ? names::lmu_car_model(*car.loaded->folder) : std::nullopt;
-    car.model = installed.value_or(names::car_class_key(car.name));
+    car.model = model_of(car.name, car.loaded);
     if (const auto reading = car.garage_bias()) car.bias_points.push_back(*reading);
     std::ranges::copy(garage.bias_points.of(car.name), std::back_inserter(car.bias_points));
     if (car.model != car.name)

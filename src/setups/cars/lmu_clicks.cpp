@@ -19,6 +19,12 @@ LmuWheelPressure pressure_of_class(std::optional<names::LmuClass> car_class) {
     }
 }
 
+std::optional<names::LmuClass> class_of(const LmuCar& car) {
+    if (const auto known = names::lmu_car_class(car.model)) return known;
+    return car.loaded && car.loaded->scoring_class == "LMP3" ? std::optional(names::LmuClass::lmp3)
+                                                             : std::nullopt;
+}
+
 // "75.0L", "75.0L (21 laps)"
 std::optional<float> litres_in(std::string_view text) {
     const std::size_t unit = text.find('L');
@@ -40,7 +46,7 @@ std::int32_t LmuWheelPressure::click(float psi) const {
 
 LmuWheelPressures per_wheel_setup_values(const LmuCar& car) {
     LmuWheelPressures wheels;
-    wheels.fill(pressure_of_class(names::lmu_car_class(car.model)));
+    wheels.fill(pressure_of_class(class_of(car)));
     for (std::size_t i = 0; i < wheels.size(); ++i) {
         const auto shown = car.setting(telemetry::lmu::wheel_key("WM_PRESSURE", i));
         if (!shown) continue;

@@ -36,6 +36,13 @@ std::optional<PerWheel<float>> all_wheels(const SectionedSetup& file, std::strin
     return values;
 }
 
+// Some cars store their bars in N/m. One of our clicks would be the softest bar that such a car has.
+bool counts_otherwise(const SectionedSetup& own_file, std::string_view section, std::int32_t ours) {
+    constexpr std::int32_t beyond_any_click = 1000;
+    return section.starts_with("ARB_") && ours < beyond_any_click
+           && own_file.whole(section, value_key) >= beyond_any_click;
+}
+
 }
 
 void apply_ac_setup_ini(ManagedSetup& setup, const SectionedSetup& file) {
@@ -76,7 +83,8 @@ SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, S
     }
     set("ABS", values.abs);
     set("TRACTION_CONTROL", values.tc);
-    for (const auto& [section, value] : whole_settings) set(section, values.*value);
+    for (const auto& [section, value] : whole_settings)
+        if (setup.ac_car || !counts_otherwise(file, section, values.*value)) set(section, values.*value);
     if (const auto bias = ac_front_bias(setup, variant)) file.set("FRONT_BIAS", value_key, *bias);
     return file;
 }

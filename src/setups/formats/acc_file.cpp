@@ -1,6 +1,7 @@
 #include "setups/formats/acc_file.h"
 
 #include "base/record/json.h"
+#include "base/text.h"
 #include "names/acc_car_models.h"
 #include "setups/cars/acc_catalogue.h"
 #include "setups/cars/brake_bias.h"
@@ -98,7 +99,11 @@ AccSetup new_file(const SetupValues& values) {
 
 }
 
-Result<AccSetup> acc_setup_from_json(std::string_view text) { return from_json<AccSetup>(text); }
+Result<AccSetup> acc_setup_from_json(std::string_view text) {
+    // Our own tables may give a record as a list of its values; the game reads no such file.
+    if (trim(text).starts_with('[')) return fail("invalid type: sequence, expected an object");
+    return from_json<AccSetup>(text);
+}
 
 std::string acc_setup_to_json(const AccSetup& setup) {
     return indented_json(records::type_of<AccSetup>, &setup);

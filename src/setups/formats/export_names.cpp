@@ -70,6 +70,11 @@ std::vector<fs::path> entries_in(const fs::path& folder, std::error_code& error,
     return found;
 }
 
+bool holds_only_ours(const fs::path& folder) {
+    std::error_code ignored;
+    return std::ranges::all_of(regular_files_in(folder, ignored), is_own_setup_file);
+}
+
 }
 
 const GameExportContext* game_export_context(GameKind game) {
@@ -109,14 +114,20 @@ std::string resolve_lmu_track_folder(const fs::path& setups_dir, std::string_vie
     // A layout lies in the folder of its venue: "bahrain_outer" in "Bahrain".
     const auto likeness = [&](const fs::path& folder) {
         const std::string name = folder.filename();
-        if (letters(name) == letters(track)) return 3;
-        if (key(name) == key(track)) return 2;
+        if (name == track && holds_only_ours(folder)) return 1;  // we made it before the game made its own
+        if (letters(name) == letters(track)) return 4;
+        if (key(name) == key(track)) return 3;
         const std::string words = fmt::format("_{}_{}_", names::normalize_car_key(track), key(track));
-        return words.find(fmt::format("_{}_", key(name))) != std::string::npos ? 1 : 0;
+        return words.find(fmt::format("_{}_", key(name))) != std::string::npos ? 2 : 0;
     };
     const auto folders = folders_in(setups_dir);
     const auto best = std::ranges::max_element(folders, {}, likeness);
-    return best != folders.end() && likeness(*best) > 0 ? best->filename().string() : std::string(track);
+    const bool exists = best != folders.end() && likeness(*best) > 0;
+    std::string folder = exists ? best->filename().string() : std::string(track);
+    write_log(LogLevel::debug, setup_log.name,
+              fmt::format("[SETUP] LMU track '{}' has the {} folder '{}'", for_one_line(track),
+                          exists ? "existing" : "new", for_one_line(folder)));
+    return folder;
 }
 
 std::optional<fs::path> export_folder(const ExportPlace& place) {
