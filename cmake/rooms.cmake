@@ -25,6 +25,7 @@ foreach(row ${rows})
   separate_arguments(uses UNIX_COMMAND "${CMAKE_MATCH_2}")
   separate_arguments(packages UNIX_COMMAND "${CMAKE_MATCH_3}")
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${room}/*.cpp)
+  list(FILTER sources EXCLUDE REGEX "/llama_plugin/")  # a library of its own
   if(NOT sources)
     continue()
   endif()

@@ -6,6 +6,7 @@
 #include "app/subsystems/driving.h"
 #include "app/subsystems/game.h"
 #include "app/subsystems/lan_servers.h"
+#include "app/subsystems/language_model.h"
 #include "app/subsystems/loop.h"
 #include "app/subsystems/models.h"
 #include "app/subsystems/overlays.h"
@@ -25,6 +26,7 @@ Result<> start_subsystems(AppState& state) {
     auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
     auto& coaching = state.start<Coaching>(state, settings, storage);
     state.start<Models>(state, coaching.texts, TRY(model_catalogue()));
+    state.start<LanguageModel>(state, settings, coaching.texts);
     auto& tracks = state.start<Tracks>(state, storage);
     auto& game = state.start<Game>(state, settings, storage);
     auto& setups = state.start<Setups>(state, settings);

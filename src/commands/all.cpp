@@ -8,6 +8,7 @@ Commands all_commands() {
     add_account(commands);
     add_driver(commands);
     add_game_connection(commands);
+    add_language_model(commands);
     add_main_window(commands);
     add_models(commands);
     add_program(commands);

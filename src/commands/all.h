@@ -8,6 +8,7 @@ void add_acc_hook(Commands& commands);
 void add_account(Commands& commands);
 void add_driver(Commands& commands);
 void add_game_connection(Commands& commands);
+void add_language_model(Commands& commands);
 void add_main_window(Commands& commands);
 void add_models(Commands& commands);
 void add_program(Commands& commands);

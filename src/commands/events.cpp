@@ -1,5 +1,6 @@
 #include "commands/events.h"
 
+#include "ai_coach/language_model/load.h"
 #include "ai_coach/models/events.h"
 #include "base/notices.h"
 #include "coaching/tips_writer.h"
@@ -14,6 +15,7 @@ std::vector<EventType> all_events() {
     return {notices_changed,
             settings::coaching_config_changed,
             settings::overlay_settings_update,
+            ai_coach::ai_coach_load_failed,
             ai_coach::download_progress,
             ai_coach::model_status_changed,
             overlays::monitor_set_changed,

@@ -74,6 +74,7 @@ export const config = {
     output_device: "default",
     input_device: "default",
   },
+  ai_coach: { enabled: true, model_size: "3B", force_cpu_mode: false, auto_start: false },
   system: { performance_mode: "auto" },
   setup_engineer: { auto_apply_enabled: true, pit_strategy_enabled: true },
 } as unknown as Answer<"get_config">;
@@ -135,6 +136,8 @@ export const everything: Recording = {
   get_voice_model_info: model("Supertone/supertonic-3", 383, "OpenRAIL-M"),
   get_whisper_model_info: model("onnx-community/whisper-small", 374, "Apache 2.0", true),
   check_whisper_model_exists: true,
+  get_ai_coach_status: { model_loaded: false, busy: false } as never,
+  get_last_load_crash: null,
   get_llm_model_info: ({ tier }) =>
     model(`bartowski/Llama-3.2-${tier}-Instruct-GGUF`, tier === "3B" ? 1925 : 770, "Llama 3.2 Community License", tier === "3B"),
   get_notices: [],
@@ -207,6 +210,7 @@ export const pictures: Record<string, Picture> = {
   "settings-coaching": { path: "/settings/coaching" },
   "settings-voice": { path: "/settings/voice" },
   "settings-ai-coach": { path: "/settings/ai-coach" },
+  "now-load-crash": { path: "/", answers: { get_last_load_crash: { model_size: "3B", force_cpu: false } as never } },
   "settings-simulators": { path: "/settings/simulators" },
   "settings-data": { path: "/settings/data" },
   "settings-account": { path: "/settings/account" },

@@ -3,39 +3,32 @@
 #include "ai_coach/models/download_error.h"
 #include "ai_coach/models/mel_filters.h"
 #include "base/record/json.h"
-#include "platform/read_file.h"
 #include "platform/replace_file.h"
+#include "voice/model/style.h"
 
-#include <algorithm>
+#include <array>
 
 namespace ai_coach {
 namespace {
 
 namespace fs = std::filesystem;
 
-struct StyleComponent {
-    std::vector<std::vector<std::vector<float>>> data;
-    std::vector<std::uint64_t> dims;
-    std::string type;
-};
-constexpr auto description(Of<StyleComponent>) {
-    using C = StyleComponent;
-    return record("StyleComponent", field<&C::data>(required), field<&C::dims>(required),
-                  field<&C::type>(required));
-}
-struct StyleFile {
-    StyleComponent style_ttl, style_dp;
-};
-constexpr auto description(Of<StyleFile>) {
-    return record("StyleFile", field<&StyleFile::style_ttl>(required), field<&StyleFile::style_dp>(required));
+voice::StyleComponent as_component(const platform::onnx::Tensor<float>& tensor) {
+    const auto rows = static_cast<std::size_t>(tensor.shape[1]),
+               columns = static_cast<std::size_t>(tensor.shape[2]);
+    voice::StyleComponent component{.data = {{}}, .dims = {1, rows, columns}, .type = "float32"};
+    for (std::size_t row = 0; row < rows; ++row) {
+        const auto values = std::span(tensor.values).subspan(row * columns, columns);
+        component.data[0].emplace_back(values.begin(), values.end());
+    }
+    return component;
 }
 
-void blend(float& mean, float other) { mean = (mean + other) / 2; }
-template <class Element>
-void blend(std::vector<Element>& mean, std::vector<Element> other) {
-    mean.resize(std::max(mean.size(), other.size()));  // what a file leaves out is zero
-    other.resize(mean.size());
-    for (std::size_t i = 0; i < mean.size(); ++i) blend(mean[i], std::move(other[i]));
+Result<std::string> blend_of(const fs::path& styles, const std::string& one, const std::string& other) {
+    const voice::Style a = TRY(voice::load_voice_style(styles, one)),
+                       b = TRY(voice::load_voice_style(styles, other));
+    const voice::Style mean = TRY(voice::average_styles(std::array{a, b}));
+    return to_json(voice::VoiceStyleData{as_component(mean.ttl), as_component(mean.dp)});
 }
 
 Result<> write(const fs::path& file, std::string_view content) {
@@ -47,25 +40,14 @@ Result<> write(const fs::path& file, std::string_view content) {
 }
 
 Result<> make_voice_blends(const fs::path& voice_folder) {
-    constexpr std::size_t voices_of_a_kind = 5;
-    const auto file_of = [&](const std::string& voice) {
-        return voice_folder / "voice_styles" / (voice + ".json");
-    };
+    const fs::path styles = voice_folder / "voice_styles";
     for (const char kind : {'F', 'M'}) {
-        std::vector<StyleFile> plain;
-        for (std::size_t number = 1; number <= voices_of_a_kind; ++number) {
-            auto style = platform::read_file(file_of(fmt::format("{}{}", kind, number)))
-                             .and_then(from_json<StyleFile>);
-            if (!style)
-                return not_created("Failed to read the voice {}{}: {}", kind, number, style.error().text);
-            plain.push_back(std::move(*style));
-        }
-        for (std::size_t a = 0; a < plain.size(); ++a) {
-            for (std::size_t b = a + 1; b < plain.size(); ++b) {
-                StyleFile mean = plain[a];
-                blend(mean.style_ttl.data, plain[b].style_ttl.data);
-                blend(mean.style_dp.data, plain[b].style_dp.data);
-                TRY(write(file_of(fmt::format("{}{}{}", kind, a + 1, b + 1)), to_json(mean)));
+        for (char a = '1'; a <= '5'; ++a) {
+            for (char b = '5'; b > a; --b) {
+                const std::string name{kind, a, b};
+                const auto blend = blend_of(styles, {kind, a}, {kind, b});
+                if (!blend) return not_created("Failed to blend the voice {}: {}", name, blend.error().text);
+                TRY(write(styles / (name + ".json"), *blend));
             }
         }
     }

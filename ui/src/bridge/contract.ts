@@ -1,28 +1,27 @@
 // Printed from the program's own tables: ./test commands writes it anew. Do not edit.
 
 export interface Commands {
+  ask_language_model(given: { question: string }): string;
   check_piper_models_exist(): boolean;
   check_whisper_model_exists(): boolean;
-  clear_cxm_account(): null;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
   detect_running_game(): string | null;
+  disable_ai_coach(): null;
   download_llm_model(given: { tier: string }): string;
   download_piper_models(): string;
   download_whisper_model(): string;
   download_whisper_model_for_language(given: { langCode: string }): string;
   frontend_log(given: { message: string }): null;
   get_acc_hook_status(): AccHookStatus;
+  get_ai_coach_status(): AICoachStatus;
   get_app_mode(): AppMode;
   get_coaching_languages(): [string, string][];
   get_config(): Config;
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
-  get_cxm_account(): CxmAccountData | null;
-  get_cxm_profile_url(): string;
-  get_driver_info(): DriverInfo;
   get_focus_state(): MentalState;
+  get_last_load_crash(): LastCrashInfo | null;
   get_llm_model_info(given: { tier: string }): ModelInfo;
-  get_log_folder(): string;
   get_notices(): Notice[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
@@ -36,19 +35,19 @@ export interface Commands {
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
   install_acc_hook(): string;
   is_acc_running(): boolean;
-  is_cxm_linked(): boolean;
-  list_support_tickets(): SupportTicket[];  // throws SupportError
+  load_ai_model(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
   save_config(given: { config: Config }): null;
+  set_ai_coach_model_size(given: { modelSize: string }): string;
   show_main_window(): null;
   uninstall_acc_hook(): null;
+  unload_ai_model(): null;
   update_config(given: { updates: unknown }): string[];
-  upload_log_bundle(given: { appName: string; appVersion: string; os?: string | null; bugTitle?: string | null; bugDescription?: string | null; email?: string | null }): LogUploadResponse;  // throws SupportError
-  verify_cxm_keys(given: { key1: string; key2: string }): LinkResult;
 }
 
 export interface Events {
+  "ai_coach_load_failed": AiCoachLoadFailed;
   "always-display-overlays-changed": boolean;
   "coaching-config-changed": CoachingConfig;
   "coaching-throttle-changed": ThrottleChange;
@@ -75,10 +74,22 @@ export interface AICoachConfig {
   force_cpu_mode: boolean;
   auto_start: boolean;
 }
+export interface AICoachStatus {
+  enabled: boolean;
+  model_loaded: boolean;
+  model_path: string;
+  model_size: string;
+  auto_start: boolean;
+  busy: boolean;
+}
 export type AccHookStatus = "not_installed" | "installed" | "outdated" | "acc_not_found";
 export interface ActionBinding {
   action: ButtonAction;
   button: PttButtonBinding;
+}
+export interface AiCoachLoadFailed {
+  retry_after_seconds: number;
+  error: string;
 }
 export type AppMode = "coaching" | "broadcast";
 export interface AudioConfig {
@@ -186,11 +197,6 @@ export interface CustomServer {
   port: number;
   enabled: boolean;
 }
-export interface CxmAccountData {
-  key_1: string;
-  key_2: string;
-  linked_at: number;
-}
 export interface DatabaseConfig {
   wal_enabled: boolean;
   telemetry_retention_days: number;
@@ -206,14 +212,6 @@ export interface DownloadProgress {
   total_bytes: number;
   percentage: number;
   speed_mbps: number;
-}
-export interface DriverInfo {
-  verified: boolean;
-  first_name: string | null;
-  last_name: string | null;
-  email: string | null;
-  elo: number | null;
-  sr: number | null;
 }
 export type GameSessionStatus = "Active" | "Paused" | "MenuOrInactive" | "Replay" | "Unknown";
 export interface GeometryStats {
@@ -257,16 +255,16 @@ export interface LapOption {
   is_valid: boolean;
   is_pit_lap: boolean;
 }
-export interface LinkResult {
-  success: boolean;
-  error: string | null;
+export interface LastCrashInfo {
+  model_path: string;
+  model_size: string;
+  force_cpu: boolean;
+  timestamp_unix: number;
+  gpu_summary: string;
+  os: string;
 }
 export interface LiveryConfig {
   id_salt: string;
-}
-export interface LogUploadResponse {
-  ticketId: string;
-  expiresAt: string;
 }
 export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
 export interface ModelInfo {
@@ -493,22 +491,6 @@ export interface Station {
   elevation: number | null;
   sample_count: number;
   confidence: number;
-}
-export interface SupportError {
-  code: SupportErrorCode;
-  message: string;
-}
-export type SupportErrorCode = "keys_rejected" | "throttled" | "failed";
-export interface SupportTicket {
-  ticketId: string;
-  title: string | null;
-  description: string | null;
-  status: string;
-  reply: string | null;
-  appName: string | null;
-  appVersion: string | null;
-  os: string | null;
-  createdAt: string | null;
 }
 export interface SystemConfig {
   use_bundled_webview2: boolean;

@@ -1,0 +1,31 @@
+# llama.cpp behind a library of ours, which src/platform/llama.cpp opens beside the program
+if(NOT EXISTS ${ENGINES}/llama)
+  return()
+endif()
+add_library(linked_llama INTERFACE)
+target_link_libraries(linked_llama INTERFACE llama
+  -L${ENGINES}/lib -l:libllama.v0.4.0.so -l:libggml.v0.4.0.so -l:libggml-base.so)
+
+add_library(corvex_llama MODULE src/platform/llama_plugin/plugin.cpp)
+target_include_directories(corvex_llama PRIVATE src)
+target_link_libraries(corvex_llama PRIVATE linked_llama)
+set_target_properties(corvex_llama PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
+  BUILD_RPATH ${ENGINES}/lib INSTALL_RPATH $ORIGIN/../lib/corvex_lumora)
+add_dependencies(ai_coach corvex_llama)
+
+install(TARGETS corvex_llama DESTINATION bin)
+file(GLOB libraries ${ENGINES}/lib/libggml*.so ${ENGINES}/lib/libllama.*.so ${ENGINES}/lib/libllama-gpu-backend.so)
+foreach(library ${libraries})
+  get_filename_component(name ${library} NAME)
+  file(REAL_PATH ${library} file)
+  install(FILES ${file} DESTINATION lib/corvex_lumora RENAME ${name})
+endforeach()
+
+# Writes the language model of the tests
+add_executable(stand-in-model tests/simulator/language_model/stand_in_model.cpp)
+target_compile_definitions(stand-in-model PRIVATE VOCABULARY="${ENGINES}/llama.cpp/models/ggml-vocab-llama-bpe.gguf")
+target_link_libraries(stand-in-model PRIVATE linked_llama)
+set_target_properties(stand-in-model PROPERTIES BUILD_RPATH ${ENGINES}/lib)
+if(TARGET test_ai_coach)
+  add_dependencies(test_ai_coach stand-in-model)
+endif()

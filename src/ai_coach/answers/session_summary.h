@@ -1,0 +1,48 @@
+#pragma once
+#include <array>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace ai_coach {
+
+// All that the language model is told of a session, and so all the figures that it may name. Times are in
+// seconds, 0 where there is none; an empty text leaves its section out.
+struct SessionSummary {
+    struct Sector {
+        float time = 0;
+        std::optional<float> delta;  // to the personal best
+    };
+    struct Weakness {
+        std::string kind, areas, details;  // the kind in the driver's language
+        float severity = 0;                // 0 to 1
+        float time_cost = 0;               // a lap
+        bool cost_is_clamped = false;
+    };
+    struct Fuel {
+        std::optional<float> litres, laps, burn_per_lap, last_lap_burn;
+        bool burn_is_of_other_tracks = false;
+        std::string strategy;
+    };
+    struct Tyres {
+        std::array<float, 4> temperatures{}, pressures{};  // FL, FR, RL, RR; core °C and psi
+        std::optional<std::array<float, 4>> wear;
+        std::string temperature_word, pressure_word, wear_note;
+    };
+
+    std::string time_of_day;  // "03:05 PM"
+    float minutes = 0;
+    std::string track, session;
+    int laps = 0;
+    float last_lap = 0, personal_best = 0;
+    bool last_lap_is_invalid = false;
+    std::optional<std::array<Sector, 3>> sectors;  // none in a game that has none
+    std::optional<Weakness> top_weakness;
+    std::optional<float> optimal_lap;
+    std::optional<Fuel> fuel;
+    std::optional<Tyres> tyres;
+    std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;
+    std::vector<std::string> recent_coaching;
+};
+
+}

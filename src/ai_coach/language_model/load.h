@@ -1,0 +1,57 @@
+#pragma once
+#include "ai_coach/language_model/manager.h"
+#include "ai_coach/language_model/sentinel.h"
+#include "base/clock.h"
+#include "base/page_event.h"
+
+class Texts;
+namespace settings {
+class SettingsStore;
+}
+
+namespace ai_coach {
+
+struct LoadFailed {
+    int retry_after_seconds = 0;
+    std::string error;
+};
+constexpr auto description(Of<LoadFailed>) {
+    return record("AiCoachLoadFailed", field<&LoadFailed::retry_after_seconds>(),
+                  field<&LoadFailed::error>());
+}
+inline constexpr PageEvent<LoadFailed> ai_coach_load_failed{"ai_coach_load_failed"};
+
+// The AI coach's language model. Every load of it comes through here: with the settings of that moment, under
+// the sentinel, and not within 30 s of one that failed.
+class CoachModel {
+public:
+    // Takes the sentinel that a crash left, and reports it.
+    CoachModel(std::filesystem::path data_folder, const settings::SettingsStore& settings, const Texts& texts,
+               const Clock& clock, Emit pages);
+
+    Result<> load();  // waits for it
+    // To have it ready before the driver asks for it. Not without its file, and not after a start that found
+    // a crash: the program would die again before the driver could read of it.
+    void preload();
+
+    [[nodiscard]] std::optional<LastCrashInfo> take_last_crash();
+    void disarm_sentinel_on_exit() { sentinel_.disarm_sentinel_on_exit(); }
+
+    ModelManager manager;
+
+private:
+    [[nodiscard]] Result<> refuse_if_throttled() const;
+
+    const std::filesystem::path data_folder_;
+    const settings::SettingsStore& settings_;
+    const Texts& texts_;
+    const Clock& clock_;
+    const Emit pages_;
+    LoadSentinel sentinel_;
+    Guarded<std::optional<LastCrashInfo>> last_crash_;
+    bool crashed_last_time_ = false;
+    std::mutex loading_;
+    std::optional<Instant> failed_at_;  // under that lock
+};
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+#include "ai_coach/answers/free_question.h"
+#include "ai_coach/language_model/load.h"
+#include "app/state.h"
+
+namespace app {
+
+struct LanguageModel {
+    LanguageModel(AppState& state, const settings::SettingsStore& settings, const Texts& texts);
+
+    ai_coach::CoachModel model;
+    const ai_coach::FreeQuestions free_questions;
+};
+
+}
