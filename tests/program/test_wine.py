@@ -20,6 +20,12 @@ GAMES = {"acc": ACC, "ac": "acs.exe", "ac_evo": "AssettoCorsaEVO.exe", "lmu": "L
          "iracing": "iRacingSim64DX11.exe", "ams2": "AMS2AVX.exe", "raceroom": "RRRE64.exe"}
 
 
+def connects(program, game):
+    with contextlib.suppress(Refused):  # its blocks are still to come
+        program.command("connect_to_game", gameId=game)
+        return True
+
+
 class Wine(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
@@ -83,11 +89,6 @@ class Wine(unittest.TestCase):
         wait_until(lambda: program.command("detect_running_game") == game, 60, f"the detection of {game}")
 
     def test_each_game_is_detected_and_read(self):
-        def connect(game):
-            with contextlib.suppress(Refused):  # its blocks are still to come
-                program.command("connect_to_game", gameId=game)
-                return True
-
         with Program() as program:
             for game, name in GAMES.items():
                 with self.subTest(game):
@@ -95,7 +96,7 @@ class Wine(unittest.TestCase):
                     self.play(name)
                     try:
                         self.wait_for_game(program, game)
-                        wait_until(lambda: connect(game), 60, "the connection")
+                        wait_until(lambda: connects(program, game), 60, "the connection")
                         self.assertIn("spa", self.moving_frame(program)["track"].lower())
                         self.assertFalse(set(os.listdir(self.blocks)) & set(os.listdir("/dev/shm")))
                     finally:
@@ -151,6 +152,20 @@ class Wine(unittest.TestCase):
             self.assertNotIn("disconnected", program.log())
         wait_until(lambda: not self.processes(BRIDGE), what="the bridge's end")
         self.assertEqual(len(self.processes(ACC)), 1)
+
+    def test_a_block_may_come_late_go_and_come_again_with_another_size(self):
+        self.blocks = pathlib.Path(tempfile.mkdtemp(dir=self.folder))
+        self.play(GAMES["raceroom"])
+        with Program() as program:
+            program.wait_for_log("[WINE] Bridge started")
+            self.assertIsNone(program.command("detect_running_game"))
+            (self.blocks / "$R3E").write_bytes(bytes(100))
+            self.wait_for_game(program, "raceroom")
+            (self.blocks / "$R3E").unlink()
+            self.wait_for_game(program, None)
+            self.start(simulator("raceroom", "--folder", self.blocks))
+            wait_until(lambda: connects(program, "raceroom"), 60, "the connection")
+            self.moving_frame(program)
 
     def test_the_list_of_servers_is_shown_inside_the_prefix(self):
         def shown():
