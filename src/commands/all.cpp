@@ -4,16 +4,20 @@ namespace commands {
 
 Commands all_commands() {
     Commands commands;
+    add_acc_broadcasting(commands);
     add_acc_hook(commands);
     add_account(commands);
     add_driver(commands);
     add_game_connection(commands);
     add_language_model(commands);
+    add_goals(commands);
+    add_laps(commands);
     add_main_window(commands);
     add_models(commands);
     add_program(commands);
     add_sessions(commands);
     add_settings(commands);
+    add_tips(commands);
     add_tracks(commands);
     return commands;
 }

@@ -4,6 +4,7 @@
 #include "base/record/typescript.h"
 #include "driving/step/topics.h"
 #include "names/acc_car_models.h"
+#include "names/games.h"
 #include "names/track_identity.h"
 
 #include <algorithm>
@@ -72,6 +73,11 @@ std::string names_ts() {
     for (const auto& [key, name] : names::track_display_names()) text += row(key, name);
     text += "};\n\nexport const cars: Record<string, string> = {\n";
     for (const names::AccCarModel& car : names::acc_car_models()) text += row(car.id, car.display_name);
+    text +=
+        "};\n\n// Where a map with x to the right draws a game's z\nexport const mapZ: Record<string, "
+        "string> = {\n";
+    for (const names::Game& game : names::games)
+        text += row(game.id, game.map_z == names::MapZ::up ? "up" : "down");
     text += "};\n\n// What the coach speaks of, by level\nexport const topics = {\n";
     for (const auto& [level, categories] : coach_topics())
         text += fmt::format("  \"{}\": {},\n", level, to_json(categories));

@@ -4,6 +4,7 @@
 #include "ai_coach/models/events.h"
 #include "base/notices.h"
 #include "coaching/tips_writer.h"
+#include "commands/acc_broadcasting.h"
 #include "driving/step/coaching_throttle.h"
 #include "loop/events.h"
 #include "overlays/monitor_watch.h"
@@ -13,6 +14,7 @@ namespace commands {
 
 std::vector<EventType> all_events() {
     return {notices_changed,
+            spectator_mode_changed,
             settings::coaching_config_changed,
             settings::overlay_settings_update,
             ai_coach::ai_coach_load_failed,

@@ -1,7 +1,14 @@
+#include "coaching/queue/categories.h"
 #include "commands/all.h"
+#include "commands/reading.h"
+#include "commands/timing.h"
+#include "database/coaching/consistency.h"
+#include "database/coaching/track_car_profile.h"
 #include "database/driving/lap_traces.h"
 #include "database/driving/session_history.h"
 #include "database/open_at_start.h"
+#include "database/reports/progression.h"
+#include "database/reports/session_report.h"
 #include "database/upkeep/delete_session.h"
 #include "driving/live_rows.h"
 
@@ -20,11 +27,26 @@ constexpr auto description(Of<SessionChoice>) {
                   field<&SessionChoice::include_without_tips>("includeWithoutTips"));
 }
 
-struct OfSession {
-    std::int64_t session_id = 0;
+struct OfSessionOrLive {
+    std::optional<std::int64_t> session_id;
 };
-constexpr auto description(Of<OfSession>) {
-    return record("OfSession", field<&OfSession::session_id>("sessionId"));
+constexpr auto description(Of<OfSessionOrLive>) {
+    return record("OfSessionOrLive", field<&OfSessionOrLive::session_id>("sessionId"));
+}
+
+Result<std::optional<database::SessionStats>> get_session_stats(const OfSessionOrLive& asked, Store& store,
+                                                                const driving::LiveRows& live) {
+    const auto session = asked.session_id ? asked.session_id : live.session.get();
+    if (!session) return std::nullopt;
+    const Instant start = Instant::clock::now();
+    Instant locked;
+    auto stats = store.read.with([&](Database& db) -> Result<std::optional<database::SessionStats>> {
+        locked = Instant::clock::now();
+        if (!TRY(database::session_exists(db, *session))) return std::nullopt;
+        return TRY(database::get_session_stats(db, *session));
+    });
+    report_slow_session_stats(start, locked, Instant::clock::now());
+    return stats;
 }
 
 }
@@ -38,9 +60,26 @@ void add_sessions(Commands& commands) {
         });
     commands.add(In::pool, "get_user_games",
                  [](Store& store) { return store.read.with(database::get_user_games); });
-    commands.add<OfSession>(In::pool, "get_session_lap_options", [](const OfSession& asked, Store& store) {
-        return store.read.with(
-            [&](Database& db) { return database::get_session_lap_options(db, asked.session_id); });
+    commands.add<OfSessionOrLive>(In::pool, "get_session_stats", get_session_stats);
+    add_query<OfSession>(commands, "get_session_lap_options", [](Database& db, const OfSession& asked) {
+        return database::get_session_lap_options(db, asked.session_id);
+    });
+    add_query<OfSession>(commands, "get_session_report", [](Database& db, const OfSession& asked) {
+        return database::get_session_report(db, asked.session_id, coaching::message_category_level);
+    });
+    add_query<OfSession>(commands, "get_consistency_metrics", [](Database& db, const OfSession& asked) {
+        return database::get_consistency_metrics(db, asked.session_id);
+    });
+    add_query<OfComboInGame>(
+        commands, "get_session_progression", [](Database& db, const OfComboInGame& asked) {
+            return database::get_session_progression(db, {asked.track_name}, {asked.car_name}, asked.game);
+        });
+    add_query<OfComboInGame>(commands, "get_track_car_profile", [](Database& db, const OfComboInGame& asked) {
+        return database::get_track_car_profile(db, {asked.track_name}, {asked.car_name}, asked.game);
+    });
+    add_query<LatestOfCombo>(commands, "get_consistency_trend", [](Database& db, const LatestOfCombo& asked) {
+        return database::get_consistency_trend(db, {asked.track_name}, {asked.car_name}, asked.limit,
+                                               asked.game);
     });
     commands.add<OfSession>(
         In::pool, "delete_session", [](const OfSession& asked, Store& store, driving::LiveRows& live) {

@@ -55,4 +55,20 @@ void SlowCalls::end(const Call& call) {
     file_report(report);
 }
 
+void report_slow_session_stats(Instant start, Instant locked, Instant done) {
+    constexpr std::int64_t slow_in_all_ms = 100, slow_part_ms = 50;
+    const std::int64_t took = milliseconds_between(start, done);
+    if (took <= slow_in_all_ms) return;
+    const std::int64_t lock = milliseconds_between(start, locked), query = milliseconds_between(locked, done);
+    Report report{.level = Report::Level::warning,
+                  .message = fmt::format("Slow IPC: get_session_stats took {}ms (lock: {}ms, query: {}ms)",
+                                         took, lock, query)};
+    report.tag("ipc_command", "get_session_stats").tag("slow_ipc", "true");
+    if (std::max(lock, query) > slow_part_ms)
+        report.tag("bottleneck", lock > slow_part_ms ? "lock_contention" : "slow_query");
+    report.extra("elapsed_ms", std::to_string(took)).extra("lock_time_ms", std::to_string(lock));
+    report.extra("query_time_ms", std::to_string(query)).extra("has_session", "true");
+    file_report(report);
+}
+
 }

@@ -32,4 +32,8 @@ private:
     Guarded<Count> count_;
 };
 
+// The pages ask for the statistics of the running session again and again: when that is slow, a report says
+// whether the read handle was busy or the query took long.
+void report_slow_session_stats(Instant start, Instant locked, Instant done);
+
 }

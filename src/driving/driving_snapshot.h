@@ -3,9 +3,12 @@
 #include "driving/standings/race_place.h"
 #include "telemetry/frame/telemetry_data.h"
 
+#include <memory>
 #include <optional>
 
 namespace driving {
+
+struct Weakness;
 
 // The figures of the driving step and its analyses, for overlays, answers and commands on any thread:
 // `coaching_state.driving.get()`. Made anew at the end of each tick that the driver drives, whatever the
@@ -20,9 +23,10 @@ struct DrivingSnapshot {
     RacePlace place;
 
     // None until laps have shown it
-    std::optional<float> pace;          // s, of a normal lap now
-    std::optional<float> fuel_per_lap;  // l
-    std::optional<float> laps_to_go;    // from here to the end of the race
+    std::optional<float> pace;                     // s, of a normal lap now
+    std::optional<float> fuel_per_lap;             // l
+    std::optional<float> laps_to_go;               // from here to the end of the race
+    std::shared_ptr<const Weakness> top_weakness;  // on this track
 };
 
 }

@@ -16,7 +16,7 @@ Settings::Settings(AppState& state)
             {.kind = Notice::Kind::set_aside, .reason = unusable->reason, .file = unusable->file});
     correct_settings(store, state.edition);
     pages_hear_of_changes = settings::tell_pages(store, state.emit);
-    state.modules.offer(store);
+    state.modules.offer(store, state.emit);
     state.with_windows.emplace_back(
         [this, &state] { commands::show_main_window_anyway(state.windows, store, std::chrono::seconds(5)); });
 }

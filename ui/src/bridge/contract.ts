@@ -4,8 +4,10 @@ export interface Commands {
   ask_language_model(given: { question: string }): string;
   check_piper_models_exist(): boolean;
   check_whisper_model_exists(): boolean;
+  clear_cxm_account(): null;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
+  delete_user_goal(given: { trackName: string; carName: string }): null;
   detect_running_game(): string | null;
   disable_ai_coach(): null;
   download_llm_model(given: { tier: string }): string;
@@ -15,35 +17,78 @@ export interface Commands {
   frontend_log(given: { message: string }): null;
   get_acc_hook_status(): AccHookStatus;
   get_ai_coach_status(): AICoachStatus;
+  get_all_coaching_tips(given: { limit: number; includeSkipped: boolean }): CoachingTipWithContext[];
   get_app_mode(): AppMode;
   get_coaching_languages(): [string, string][];
+  get_coaching_tip_stats(given: { sessionId: number }): CoachingTipStats;
+  get_coaching_tip_trends(given: { trackName: string; carName: string; limit: number; game?: string | null }): CategoryTrend[];
+  get_coaching_tip_trends_aggregate(given: { limit: number }): CategoryTrend[];
+  get_coaching_tip_trends_aggregate_for_car(given: { car: string }): CategoryTrend[];
+  get_coaching_tips_for_track_car(given: { trackName: string; carName: string; game?: string | null }): CoachingTipRow[];
+  get_combo_pb(given: { trackName: string; carName: string }): PersonalBest | null;
   get_config(): Config;
+  get_consistency_metrics(given: { sessionId: number }): ConsistencyMetrics | null;
+  get_consistency_trend(given: { trackName: string; carName: string; limit: number; game?: string | null }): ConsistencyTrendPoint[];
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
+  get_corner_speed_summary(given: { trackName: string; carName: string; game?: string | null }): CornerSpeedSummary[];
+  get_cxm_account(): CxmAccountData | null;
+  get_cxm_profile_url(): string;
+  get_delta_trace(given: { lapId: number; trackName: string; carName: string }): DeltaTraceData | null;
+  get_driver_info(): DriverInfo;
   get_focus_state(): MentalState;
+  get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
+  get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
   get_last_load_crash(): LastCrashInfo | null;
+  get_latest_traced_lap(): TracedLap | null;
   get_llm_model_info(given: { tier: string }): ModelInfo;
+  get_log_folder(): string;
   get_notices(): Notice[];
+  get_optimal_lap_data(given: { trackName: string; carName: string; game?: string | null }): OptimalLapData | null;
+  get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
+  get_session_coaching_tips(given: { sessionId: number }): CoachingTipRow[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
+  get_session_progression(given: { trackName: string; carName: string; game?: string | null }): SessionProgression[];
+  get_session_report(given: { sessionId: number }): SessionReport;
+  get_session_stats(given?: { sessionId?: number | null }): SessionStats | null;
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
   get_telemetry(): TelemetryData | null;
+  get_top_problem_corners(given: { trackName: string; carName: string; limit: number; game?: string | null }): TopProblemCorner[];
+  get_top_weakness(): Weakness | null;
   get_track_briefing(given: { trackName: string }): TrackBriefing | null;
+  get_track_car_profile(given: { trackName: string; carName: string; game?: string | null }): TrackCarProfile;
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
+  get_tracks_with_tips(): ([string | null, string | null, string | null])[];
   get_ui_texts(given: { locale: string }): Record<string, string>;
   get_user_games(): string[];
+  get_user_goals(given?: { trackName?: string | null; carName?: string | null }): UserGoalRow[];
   get_voice_model_info(): ModelInfo;
   get_whisper_model_info(): ModelInfo;
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
   install_acc_hook(): string;
   is_acc_running(): boolean;
+  is_cxm_linked(): boolean;
+  list_support_tickets(): SupportTicket[];  // throws SupportError
+  list_viewer_targets(): ViewerTarget[];
   load_ai_model(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
   save_config(given: { config: Config }): null;
+  save_layout_editor_position(given: { x: number; y: number }): null;
+  save_main_window_position(given: { x: number; y: number }): null;
+  set_acc_broadcasting_password(given: { password: string }): null;
+  set_acc_broadcasting_port(given: { port: number }): null;
   set_ai_coach_model_size(given: { modelSize: string }): string;
+  set_spectator_mode(given: { enabled: boolean }): null;
+  set_theme(given: { theme: string }): null;
+  set_transparent_overlays(given: { enabled: boolean }): null;
+  set_user_goal(given: { trackName: string; carName: string; targetLapTime: number }): null;
   show_main_window(): null;
+  sync_acc_broadcasting(given: { create: boolean }): BroadcastingSync;
   uninstall_acc_hook(): null;
   unload_ai_model(): null;
   update_config(given: { updates: unknown }): string[];
+  upload_log_bundle(given: { appName: string; appVersion: string; os?: string | null; bugTitle?: string | null; bugDescription?: string | null; email?: string | null }): LogUploadResponse;  // throws SupportError
+  verify_cxm_keys(given: { key1: string; key2: string }): LinkResult;
 }
 
 export interface Events {
@@ -62,6 +107,7 @@ export interface Events {
   "performance-status-changed": PerformanceStatus;
   "session-changed": SessionChange;
   "setup-recommendations-refresh": null;
+  "spectator-mode-changed": boolean;
 }
 
 export interface AICoachConfig {
@@ -120,8 +166,20 @@ export interface BroadcastSessionRules {
   pit_window_open_seconds: number | null;
   pit_window_close_seconds: number | null;
 }
+export interface BroadcastingSync {
+  found: boolean;
+  port: number;
+}
 export type ButtonAction = "PushToTalk" | "ToggleCoaching" | "ToggleRaceEngineer" | "RequestRaceUpdate" | "ToggleOverlays" | "PositionOverlays" | "TogglePositioningMode";
 export type CarLocation = "OnTrack" | "PitEntry" | "InPitLane" | "InPitBox" | "PitExit";
+export interface CategoryTrend {
+  category: string;
+  loop_cause: string | null;
+  coaching_level: number;
+  total_tips: number;
+  trend: TrendDirection;
+  per_session: SessionTipCount[];
+}
 export interface CoachingConfig {
   enabled: boolean;
   intensity: string;
@@ -155,6 +213,29 @@ export interface CoachingTipRow {
   enqueue_time: number;
   played_time: number | null;
   created_at: number;
+}
+export interface CoachingTipStats {
+  total_tips: number;
+  played_count: number;
+  skipped_count: number;
+  queued_count: number;
+  by_category: unknown[];
+}
+export interface CoachingTipWithContext {
+  tip_id: number;
+  session_id: number;
+  lap_number: number | null;
+  category: string | null;
+  coaching_level: number;
+  priority: number;
+  text: string;
+  reason: string | null;
+  corner_id: string | null;
+  status: string;
+  created_at: number;
+  track_name: string;
+  car_name: string;
+  started_at: number;
 }
 export interface CoachingWarning {
   type: string;
@@ -190,12 +271,70 @@ export interface ConnectionStatus {
   game_id: string;
   broadcasting_connected: boolean | null;
 }
+export interface ConsistencyMetrics {
+  session_id: number;
+  overall_score: number;
+  lap_time_cv: number;
+  sector_1_cv: number;
+  sector_2_cv: number;
+  sector_3_cv: number;
+  mean_lap_time: number;
+  std_dev_lap_time: number;
+  histogram_bins: HistogramBin[];
+  lap_times: number[];
+}
+export interface ConsistencyTrendPoint {
+  session_id: number;
+  started_at: number;
+  overall_score: number;
+  lap_time_cv: number;
+  valid_lap_count: number;
+}
 export type CornerNaming = "names" | "numbers" | "both";
+export interface CornerPerformance {
+  id: number | null;
+  track_name: string;
+  car_name: string;
+  corner_number: number;
+  corner_name: string;
+  lap_id: number | null;
+  entry_speed: number;
+  apex_speed: number;
+  exit_speed: number;
+  brake_point_distance: number;
+  apex_distance: number;
+  gear_at_apex: number;
+  tc_activation_pct: number | null;
+  abs_activation_pct: number;
+  time_in_corner: number;
+  time_loss_vs_pb: number;
+  created_at: number;
+}
+export interface CornerSpeedSummary {
+  corner_number: number;
+  avg_entry_speed: number;
+  best_entry_speed: number;
+  avg_apex_speed: number;
+  best_apex_speed: number;
+  avg_exit_speed: number;
+  best_exit_speed: number;
+  sample_count: number;
+}
+export interface CriticalPoint {
+  distance: number;
+  delta: number;
+  description: string;
+}
 export interface CustomServer {
   name: string;
   ip: string;
   port: number;
   enabled: boolean;
+}
+export interface CxmAccountData {
+  key_1: string;
+  key_2: string;
+  linked_at: number;
 }
 export interface DatabaseConfig {
   wal_enabled: boolean;
@@ -206,12 +345,34 @@ export interface DatabaseConfig {
   telemetry_keep_sessions: number;
   telemetry_size_cap_enabled: boolean;
 }
+export interface DeltaTraceData {
+  lap_id: number;
+  pb_lap_id: number;
+  points: DeltaTracePoint[];
+  total_delta: number;
+  critical_losses: CriticalPoint[];
+  critical_gains: CriticalPoint[];
+}
+export interface DeltaTracePoint {
+  distance: number;
+  cumulative_delta: number;
+  speed_current: number;
+  speed_pb: number;
+}
 export type DisplayUnits = "metric" | "imperial";
 export interface DownloadProgress {
   downloaded_bytes: number;
   total_bytes: number;
   percentage: number;
   speed_mbps: number;
+}
+export interface DriverInfo {
+  verified: boolean;
+  first_name: string | null;
+  last_name: string | null;
+  email: string | null;
+  elo: number | null;
+  sr: number | null;
 }
 export type GameSessionStatus = "Active" | "Paused" | "MenuOrInactive" | "Replay" | "Unknown";
 export interface GeometryStats {
@@ -241,6 +402,11 @@ export interface HapticOutputConfig {
   enabled: boolean;
   effect_overrides: Record<string, number>;
 }
+export interface HistogramBin {
+  bin_start: number;
+  bin_end: number;
+  count: number;
+}
 export interface LanServersConfig {
   enabled: boolean;
   custom_servers: CustomServer[];
@@ -248,12 +414,41 @@ export interface LanServersConfig {
   refresh_interval: number;
   hide_practice_servers: boolean;
 }
+export interface LapData {
+  lap_id: number;
+  lap_number: number;
+  lap_time: number;
+  sector_1: number;
+  sector_2: number;
+  sector_3: number;
+  is_valid: boolean;
+  is_completed: boolean;
+  delta: number;
+  start_speed: number;
+  visited_pit_lane: boolean;
+  excluded_from_coaching: boolean;
+  exclusion_reason: string | null;
+  excluded_sector_mask: number;
+}
 export interface LapOption {
   lap_id: number;
   lap_number: number;
   lap_time: number;
   is_valid: boolean;
   is_pit_lap: boolean;
+}
+export interface LapTraceSample {
+  t: number;
+  d: number;
+  x: number;
+  y: number;
+  z: number;
+  speed: number;
+  throttle: number;
+  brake: number;
+  tc: number;
+  abs: number;
+  gear: number;
 }
 export interface LastCrashInfo {
   model_path: string;
@@ -263,10 +458,39 @@ export interface LastCrashInfo {
   gpu_summary: string;
   os: string;
 }
+export interface LinkResult {
+  success: boolean;
+  error: string | null;
+}
 export interface LiveryConfig {
   id_salt: string;
 }
+export interface LogUploadResponse {
+  ticketId: string;
+  expiresAt: string;
+}
+export interface MapPoint {
+  x: number;
+  z: number;
+  speed: number;
+  distance: number;
+}
 export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
+export interface MistakeRecord {
+  id: number | null;
+  session_id: number;
+  lap_id: number | null;
+  lap_number: number | null;
+  corner_number: number | null;
+  mistake_type: string;
+  severity: number;
+  distance: number | null;
+  speed: number | null;
+  timestamp: number;
+  impact_magnitude: number | null;
+  description: string | null;
+  created_at: number | null;
+}
 export interface ModelInfo {
   name: string;
   url: string;
@@ -320,6 +544,31 @@ export interface OpponentData {
   gap_to_behind_ms: number | null;
   gap_to_player_seconds: number | null;
   live_delta_ms: number | null;
+}
+export interface OpponentPoint3d {
+  t: number;
+  x: number;
+  y: number;
+  z: number;
+  heading: number | null;
+}
+export interface OpponentTrace3d {
+  opponent_id: number;
+  car_number: string | null;
+  name: string | null;
+  points: OpponentPoint3d[];
+}
+export interface OptimalLapData {
+  optimal_lap_time: number;
+  current_pb_time: number;
+  gap_to_optimal: number;
+  percentage_unlocked: number;
+  best_sector_1: SectorBestInfo;
+  best_sector_2: SectorBestInfo;
+  best_sector_3: SectorBestInfo;
+  pb_sector_1: number | null;
+  pb_sector_2: number | null;
+  pb_sector_3: number | null;
 }
 export interface OverlayConfig {
   enabled: boolean;
@@ -401,8 +650,25 @@ export interface PerformanceStatus {
   telemetry_rate_hz: number;
   jitter_ms: number;
 }
+export interface PersonalBest {
+  track_name: string;
+  car_name: string;
+  best_lap_time: number;
+  best_sector_1: number | null;
+  best_sector_2: number | null;
+  best_sector_3: number | null;
+  lap_id: number;
+  achieved_at: number;
+}
 export type PitLaneRule = "Closed" | "LeadLapOnly" | "Open";
 export type PttButtonBinding = { "Keyboard": { key_code: number; key_name: string } } | { "Gamepad": { device_id: number; button_id: number } } | "Disabled";
+export interface SectorBestInfo {
+  sector_time: number;
+  lap_id: number;
+  lap_number: number;
+  session_id: number;
+  achieved_at: number;
+}
 export interface SessionChange {
   session_phase: number;
   new_session: boolean;
@@ -474,6 +740,50 @@ export interface SessionOpponents {
   car_ahead_id: number | null;
   car_behind_id: number | null;
 }
+export interface SessionProgression {
+  session_id: number;
+  session_number: number;
+  started_at: number;
+  best_lap_time: number;
+  average_lap_time: number;
+  consistency_std_dev: number;
+  best_sector_1: number | null;
+  best_sector_2: number | null;
+  best_sector_3: number | null;
+  total_laps: number;
+  game: string | null;
+}
+export interface SessionReport {
+  session_id: number;
+  track: string;
+  car: string;
+  game: string | null;
+  best_lap_id: number | null;
+  map_lap_id: number | null;
+  laps: LapData[];
+  map_trace: MapPoint[];
+  corner_performance: CornerPerformance[];
+  coaching_tips: CoachingTipRow[];
+  mistakes: MistakeRecord[];
+  struggles: StruggleArea[];
+}
+export interface SessionStats {
+  track_name: string;
+  car_name: string;
+  total_laps: number;
+  valid_laps: number;
+  invalid_laps: number;
+  best_lap_time: number;
+  average_lap_time: number;
+  consistency_std_dev: number;
+}
+export interface SessionTipCount {
+  session_id: number;
+  started_at: number;
+  laps: number;
+  total_tips: number;
+  played_tips: number;
+}
 export interface SetupEngineerConfig {
   auto_apply_enabled: boolean;
   pit_strategy_enabled: boolean;
@@ -491,6 +801,36 @@ export interface Station {
   elevation: number | null;
   sample_count: number;
   confidence: number;
+}
+export interface StruggleArea {
+  id: number;
+  track_name: string;
+  corner_name: string;
+  issue_type: StruggleIssueType;
+  session_count: number;
+  first_detected: number;
+  last_detected: number;
+  resolved: boolean;
+  notes: string | null;
+  game: string | null;
+  layout: string | null;
+}
+export type StruggleIssueType = "Braking" | "EntrySpeed" | "ApexSpeed" | "ExitSpeed" | "Consistency" | "RacingLine" | "TrailBraking" | "ThrottleApplication" | "SteeringSmootness" | "CornerTechnique";
+export interface SupportError {
+  code: SupportErrorCode;
+  message: string;
+}
+export type SupportErrorCode = "keys_rejected" | "throttled" | "failed";
+export interface SupportTicket {
+  ticketId: string;
+  title: string | null;
+  description: string | null;
+  status: string;
+  reply: string | null;
+  appName: string | null;
+  appVersion: string | null;
+  os: string | null;
+  createdAt: string | null;
 }
 export interface SystemConfig {
   use_bundled_webview2: boolean;
@@ -635,6 +975,16 @@ export interface ThrottleChange {
   performance_status: PacketStatus;
   coaching_paused: boolean;
 }
+export interface TopProblemCorner {
+  corner_id: string;
+  tip_count: number;
+  top_category: string | null;
+}
+export interface TracedLap {
+  lap_id: number;
+  track_name: string;
+  car_name: string;
+}
 export interface TrackBriefing {
   name: string;
   country: string;
@@ -642,6 +992,21 @@ export interface TrackBriefing {
   length_km: number;
   character: string;
   signature_corners: string[];
+}
+export interface TrackCarProfile {
+  total_sessions: number;
+  total_laps: number;
+  total_tips: number;
+  played_tips: number;
+  skipped_tips: number;
+  improving_count: number;
+  worsening_count: number;
+  stable_count: number;
+  best_lap_time: number | null;
+  first_session_date: number | null;
+  latest_session_date: number | null;
+  best_lap_session_id: number | null;
+  best_lap_session_started_at: number | null;
 }
 export interface TrackGeometry {
   track: string;
@@ -653,6 +1018,7 @@ export interface TrackGeometry {
   updated_at: number;
   stations: Station[];
 }
+export type TrendDirection = "Improving" | "Worsening" | "Stable";
 export interface UIConfig {
   theme: string;
   overlays: OverlaysConfig;
@@ -671,13 +1037,39 @@ export interface UIConfig {
   overlay_hotkeys: OverlayHotkey[];
   units: DisplayUnits;
 }
+export interface UserGoalRow {
+  track_name: string;
+  car_name: string;
+  target_lap_time: number;
+  set_at: number;
+  current_pb: number;
+  start_pb: number;
+}
 export interface ViewerCornerName {
   name: string;
   start_m: number;
   end_m: number;
 }
+export interface ViewerTarget {
+  session_id: number;
+  track: string;
+  game: string;
+  started_at: number;
+  sample_laps: number;
+  session_type: number | null;
+}
 export interface VirtualSafetyCarSettings {
   speed_limit_kmh: number;
   speed_tolerance_kmh: number;
   time_tolerance_ms: number;
+}
+export interface Weakness {
+  weakness_type: string;
+  frequency: number;
+  avg_severity: number;
+  total_time_loss: number;
+  impact_score: number;
+  locations: string[];
+  recommendation: string;
+  time_loss_capped: boolean;
 }

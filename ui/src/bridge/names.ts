@@ -122,6 +122,19 @@ export const cars: Record<string, string> = {
   porsche_935: "Porsche 935",
 };
 
+// Where a map with x to the right draws a game's z
+export const mapZ: Record<string, string> = {
+  acc: "down",
+  ac: "down",
+  ac_evo: "down",
+  raceroom: "up",
+  lmu: "up",
+  iracing: "up",
+  f1: "down",
+  ams2: "up",
+  forza: "up",
+};
+
 // What the coach speaks of, by level
 export const topics = {
   "1": ["brake_analysis","tire_management","fuel_management","sector_feedback","lap_completion","basic_technique","race_awareness"],

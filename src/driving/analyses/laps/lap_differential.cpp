@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "base/sentences.h"
 #include "base/texts.h"
+#include "driving/laps/lap_comparison.h"
 #include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
 
@@ -14,56 +15,20 @@ namespace driving {
 
 using coaching::Priority;
 using coaching::ReferenceTrace;
-using Place = LapComparison::Place;
 using Jump = LapComparison::Jump;
 
 namespace {
 
-constexpr float step_m = 50;
-
-Place place_of(const ReferenceTrace& reference, float distance, float speed, float reference_speed) {
-    constexpr float bends = 0.003F;  // 1/m
-    const auto curvature = reference.curvature_at(distance);
-    if (!curvature) return Place::unknown;
-    if (*curvature >= bends) return Place::corner;
-    const bool corner_follows = reference.sharpest_ahead(distance, 100).value_or(0) >= bends;
-    return corner_follows && speed < 0.85F * std::max(speed, reference_speed) ? Place::braking
-                                                                              : Place::straight;
+// The reference has kept no times, only speeds. The lap's times are added up the same way, so that the error
+// of that does not show as a loss.
+std::vector<TimedSample> timed(const ReferenceTrace& trace) {
+    constexpr float step_m = 5;
+    std::vector<TimedSample> samples;
+    const auto times = trace.times();
+    for (float distance = 0; times && distance <= trace.length(); distance += step_m)
+        samples.push_back({distance, trace.speed_at(distance).value_or(0), times->between(0, distance)});
+    return samples;
 }
-
-void keep_largest(std::vector<Jump>& jumps) {
-    constexpr std::size_t most = 3;
-    std::ranges::stable_sort(jumps, std::greater(), [](const Jump& jump) { return std::fabs(jump.lost); });
-    jumps.resize(std::min(jumps.size(), most));
-}
-
-}
-
-LapComparison compare_laps(const ReferenceTrace& lap, const ReferenceTrace& reference) {
-    constexpr float noticeable_s = 0.1F;
-    LapComparison comparison;
-    const auto times = lap.times(), reference_times = reference.times();
-    if (!times || !reference_times) return comparison;
-    for (float distance = 0; distance <= std::min(lap.length(), reference.length()); distance += step_m) {
-        const auto behind =
-            static_cast<float>(times->between(0, distance) - reference_times->between(0, distance));
-        const float lost = comparison.points.empty() ? 0 : behind - comparison.points.back().behind;
-        comparison.points.push_back({distance, behind});
-        if (!(std::fabs(lost) > noticeable_s)) continue;
-        const float speed = lap.speed_at(distance).value_or(0);
-        const float reference_speed = reference.speed_at(distance).value_or(0);
-        (lost > 0 ? comparison.losses : comparison.gains)
-            .push_back({.distance = distance,
-                        .lost = lost,
-                        .speed_deficit = reference_speed - speed,
-                        .place = place_of(reference, distance, speed, reference_speed)});
-    }
-    keep_largest(comparison.losses);
-    keep_largest(comparison.gains);
-    return comparison;
-}
-
-namespace {
 
 std::string tenths(double seconds) { return fmt::format("{:.1f}s", std::fabs(seconds)); }
 
@@ -152,7 +117,8 @@ void LapDifferential::judge(const Tick& tick, Lines& lines) {
     if (time > 1.5 * reference || time > longest || reference > longest
         || std::fabs(time - reference) > most_apart)
         return;
-    const LapComparison comparison = compare_laps(*trace, *references.trace);
+    const LapComparison comparison =
+        compare_laps(timed(*trace), timed(*references.trace), &*references.trace);
     if (comparison.losses.empty()) return;
     rest_.start(tick.now);
     log_info("[DIFFERENTIAL] Exported delta trace: {} points, final delta: {:.3f}s", comparison.points.size(),

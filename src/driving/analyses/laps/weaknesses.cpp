@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/laps/optimal_lap.h"
+#include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/step/analyses.h"
 
@@ -49,29 +50,39 @@ std::optional<Weakness> sum_up(std::string_view kind, const std::vector<Weakness
     return weakness;
 }
 
-double impact(const Weakness& weakness) {
-    return static_cast<double>(weakness.faults) * weakness.severity * weakness.loss;
-}
-
 }
 
 void Weaknesses::note(const std::string& track, Fault fault) {
     tracks_[track].faults.push_back(std::move(fault));
+    rank(track);
 }
 
-void Weaknesses::lap_done(const Tick& tick) { ++tracks_[tick.track.key].laps; }
+void Weaknesses::lap_done(const Tick& tick) {
+    ++tracks_[tick.track.key].laps;
+    rank(tick.track.key);
+}
+
+void Weaknesses::rank(const std::string& track) {
+    auto ranked = worst(track, std::nullopt);
+    if (!ranked.empty()) tracks_[track].top = std::make_shared<const Weakness>(std::move(ranked.front()));
+}
+
+void Weaknesses::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    if (const auto seen = tracks_.find(tick.track.key); seen != tracks_.end())
+        snapshot.top_weakness = seen->second.top;
+}
 
 std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<double> shown_gain) const {
     const auto seen = tracks_.find(track);
     if (seen == tracks_.end()) return {};
-    const auto& [faults, laps] = seen->second;
+    const auto& [faults, laps, top] = seen->second;
     std::map<std::string_view, std::optional<Weakness>> kinds;
     for (const Fault& fault : faults)
         if (!kinds.contains(fault.kind)) kinds[fault.kind] = sum_up(fault.kind, faults, laps);
     std::vector<Weakness> worst;
     for (auto& [kind, weakness] : kinds)
         if (weakness) worst.push_back(std::move(*weakness));
-    std::ranges::stable_sort(worst, std::greater(), impact);
+    std::ranges::stable_sort(worst, std::greater(), &Weakness::impact);
     worst.resize(std::min(worst.size(), most));
 
     double promised = 0;

@@ -4,12 +4,15 @@
 #include "driving/step/tick.h"
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace driving {
+
+struct DrivingSnapshot;
 
 // Something that costs the driver time lap after lap.
 struct Weakness {
@@ -19,6 +22,8 @@ struct Weakness {
     double loss = 0;                  // s a lap
     bool is_at_least = false;         // ... or more
     std::vector<std::string> places;  // where it happens most, three at most
+
+    [[nodiscard]] double impact() const { return static_cast<double>(faults) * severity * loss; }
 };
 [[nodiscard]] std::optional<coaching::CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
                                                                      const Texts& texts);
@@ -38,6 +43,7 @@ public:
 
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
     void new_session() { rest_ = {}; }  // the driver is still the same
 
     // The three that cost most. Together they promise no more than the driver has shown can be gained.
@@ -48,7 +54,10 @@ private:
     struct Seen {
         std::vector<Fault> faults;
         std::size_t laps = 1;  // with the one that is being driven
+        std::shared_ptr<const Weakness> top;
     };
+    void rank(const std::string& track);
+
     std::map<std::string, Seen> tracks_;
     Cooldown rest_{300};
 };

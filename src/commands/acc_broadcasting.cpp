@@ -1,0 +1,115 @@
+#include "commands/acc_broadcasting.h"
+
+#include "commands/all.h"
+#include "platform/find_path.h"
+#include "platform/folders.h"
+#include "platform/read_text.h"
+#include "platform/replace_file.h"
+#include "platform/simulator_folders.h"
+
+namespace commands {
+namespace {
+
+constexpr std::string_view game_folder = "Assetto Corsa Competizione", file_name = "broadcasting.json";
+
+struct BroadcastingPort {
+    std::uint16_t port = 0;
+};
+constexpr auto description(Of<BroadcastingPort>) {
+    return record("BroadcastingPort", field<&BroadcastingPort::port>());
+}
+
+struct BroadcastingPassword {
+    std::string password;
+};
+constexpr auto description(Of<BroadcastingPassword>) {
+    return record("BroadcastingPassword", field<&BroadcastingPassword::password>(secret));
+}
+
+struct SpectatorMode {
+    bool enabled = false;
+};
+constexpr auto description(Of<SpectatorMode>) {
+    return record("SpectatorMode", field<&SpectatorMode::enabled>());
+}
+
+struct SyncRequest {
+    bool create = false;
+};
+constexpr auto description(Of<SyncRequest>) { return record("SyncRequest", field<&SyncRequest::create>()); }
+
+struct BroadcastingFile {
+    std::uint16_t port = 0;
+    std::string password, command_password;
+};
+constexpr auto description(Of<BroadcastingFile>) {
+    using F = BroadcastingFile;
+    return record("BroadcastingFile",
+                  field<&F::port>("updListenerPort", also("udpListenerPort")),  // so the game spells it
+                  field<&F::password>("connectionPassword"), field<&F::command_password>("commandPassword"));
+}
+
+Result<> create_file(const std::filesystem::path& documents, const BroadcastingFile& content) {
+    const auto game = platform::find_path(documents, {game_folder}).value_or(documents / game_folder);
+    const auto folder = platform::find_path(game, {"Config"}).value_or(game / "Config");
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error) return fail("{}", error.message());
+    return platform::replace_file(folder / file_name, to_json(content));
+}
+
+}
+
+Result<BroadcastingSync> sync_acc_broadcasting(const std::filesystem::path& documents, bool create,
+                                               settings::SettingsStore& store) {
+    const auto path = platform::find_path(documents, {game_folder, "Config", file_name});
+    if (!path) {
+        const auto ours = store.get()->telemetry;
+        if (create)
+            TRY(create_file(documents, {ours.acc_broadcasting_port, ours.acc_broadcasting_password, ""}));
+        return BroadcastingSync{create, ours.acc_broadcasting_port};
+    }
+    const auto file = from_json<BroadcastingFile>(TRY(platform::read_text(*path)));
+    if (!file) return fail("broadcasting.unreadable");  // the parser's own words might quote the password
+    if (file->port != 0)
+        TRY(store.change([&](settings::Config& config) {
+            config.telemetry.acc_broadcasting_port = file->port;
+            config.telemetry.acc_broadcasting_password = file->password;
+        }));
+    return BroadcastingSync{true, file->port};
+}
+
+void add_acc_broadcasting(Commands& commands) {
+    commands.add<BroadcastingPort>(In::settings, "set_acc_broadcasting_port",
+                                   [](const BroadcastingPort& given, settings::SettingsStore& store) {
+                                       return store.change([&](settings::Config& config) {
+                                           config.telemetry.acc_broadcasting_port = given.port;
+                                       });
+                                   });
+    commands.add<BroadcastingPassword>(In::settings, "set_acc_broadcasting_password",
+                                       [](const BroadcastingPassword& given, settings::SettingsStore& store) {
+                                           return store.change([&](settings::Config& config) {
+                                               config.telemetry.acc_broadcasting_password = given.password;
+                                           });
+                                       });
+    commands.add<SpectatorMode>(
+        In::settings, "set_spectator_mode",
+        [](const SpectatorMode& given, settings::SettingsStore& store, const Emit& emit) {
+            auto saved = store.change(
+                [&](settings::Config& config) { config.telemetry.spectator_mode = given.enabled; });
+            spectator_mode_changed.emit(emit, given.enabled);
+            return saved;
+        });
+    commands.add<SyncRequest>(
+        In::settings, "sync_acc_broadcasting",
+        [](const SyncRequest& asked, settings::SettingsStore& store) -> Result<BroadcastingSync> {
+            const auto home = platform::home_folder();
+            const auto documents = home ? platform::simulator_folder(*home, names::GameKind::ACC,
+                                                                     platform::KnownFolder::documents)
+                                        : std::nullopt;
+            if (!documents) return fail("broadcasting.no_game");
+            return sync_acc_broadcasting(*documents, asked.create, store);
+        });
+}
+
+}

@@ -1,0 +1,41 @@
+#pragma once
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace coaching {
+class ReferenceTrace;
+}
+
+namespace driving {
+
+// A lap by distance.
+struct TimedSample {
+    float distance = 0;  // m
+    float speed = 0;     // km/h
+    double elapsed = 0;  // s
+};
+using TimedTrace = std::span<const TimedSample>;
+// Of the first sample at or behind that distance, else of the last one. The trace must have samples.
+[[nodiscard]] float speed_at(TimedTrace trace, float distance);
+
+// Where a lap went faster or slower than another one.
+struct LapComparison {
+    enum class Place : std::uint8_t { unknown, straight, corner, braking };
+    struct Jump {
+        float distance = 0;       // m
+        float lost = 0;           // s over the last 50 m; negative: gained
+        float speed_deficit = 0;  // km/h
+        Place place = Place::unknown;
+    };
+    struct Point {
+        float distance, behind;  // m, s
+    };
+    std::vector<Point> points;        // every 50 m
+    std::vector<Jump> losses, gains;  // the largest three first
+};
+// Without the `shape` of the track every place is unknown.
+[[nodiscard]] LapComparison compare_laps(TimedTrace lap, TimedTrace reference,
+                                         const coaching::ReferenceTrace* shape = nullptr);
+
+}
