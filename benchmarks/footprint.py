@@ -53,6 +53,7 @@ def measure(with_game, prepare):
             running.callback(running.enter_context(simulator("acc", "--cars", "60")).kill)
         program = running.enter_context(Program())
         program.wait_for_log("Main window shown")
+        program.skip_first_start()
         if with_game:
             wait_until(lambda: program.command("get_telemetry"), 60, "a frame")
         subprocess.run(["xdotool", "windowactivate", "--sync", program.window_number()], check=True)

@@ -4,6 +4,6 @@ import { defineConfig } from "vitest/config";
 
 export default defineConfig({
   plugins: [svelte(), svelteTesting()],
-  build: { target: "safari16", assetsInlineLimit: 0 },
+  build: { target: "safari16", assetsInlineLimit: 0, chunkSizeWarningLimit: 700 },
   test: { environment: "jsdom", include: ["src/**/*.test.ts", "pictures/*.test.mjs"] },
 });

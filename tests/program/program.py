@@ -174,6 +174,11 @@ class Program:
     def command(self, name, **arguments):
         return self.script("return await shell.invoke(arguments[0], arguments[1])", name, arguments)
 
+    def skip_first_start(self):
+        """For a test of the page Now, in whose place a new driver sees the first steps."""
+        wait_until(lambda: self.script("const skip = document.querySelector('main .skip'); skip?.click();"
+                                       "return skip !== null"), what="the first steps")
+
     def windows(self):
         """The label of every window that can be driven, with its handle."""
         handles = {}

@@ -11,6 +11,7 @@ class Pages(unittest.TestCase):
                 page = "return document.querySelector('main')?.innerText ?? ''"
                 wait_until(lambda: all(text in program.script(page) for text in texts), what=f"the page with {texts}")
 
+            program.skip_first_start()
             shows("Waiting for", "Assetto Corsa Competizione")
             game = simulator("acc", "--kind", "practice", "--cars", "8", named="AC2-Win64-Shipping.exe")
             self.addCleanup(game.communicate)

@@ -15,7 +15,7 @@ export async function openBrowser({ width = 1300, height = 900, scale = 1 } = {}
   await build({
     configFile: false, // that one is for tests, too
     plugins: [svelte()],
-    build: { outDir: folder, emptyOutDir: true, target: "safari16", rollupOptions: { input: "pictures/index.html" } },
+    build: { outDir: folder, emptyOutDir: true, target: "safari16", chunkSizeWarningLimit: 700, rollupOptions: { input: "pictures/index.html" } },
     logLevel: "warn",
   });
   const server = await preview({ configFile: false, build: { outDir: folder }, preview: { port: 0, host: "127.0.0.1" } });

@@ -17,6 +17,7 @@ if (picture) {
 
   // Long enough for what comes late: the shape of a page that loads
   await new Promise((resolve) => setTimeout(resolve, 300));
+  while (document.querySelector(".chart:not(:has(canvas))")) await new Promise(requestAnimationFrame);
   await document.fonts.ready;
   document.documentElement.dataset.ready = "";
 } else {

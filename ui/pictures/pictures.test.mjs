@@ -59,9 +59,10 @@ test("a game is chosen and a session read by keys alone", { timeout: 20_000 }, a
   await browser.press("Enter");
   await tabTo("[role=listbox]");
   await browser.press("ArrowDown");
-  await expect.poll(() => heading(2)).toBe("Monza");
+  const chosen = () => browser.run(`return document.querySelector("[aria-selected=true] .track")?.textContent`);
+  await expect.poll(chosen).toBe("Monza");
   await browser.press("End");
-  await expect.poll(() => heading(2)).toBe("Mount Panorama");
+  await expect.poll(chosen).toBe("Mount Panorama");
 });
 
 test("a session is deleted only when that is meant", { timeout: 20_000 }, async () => {
@@ -70,7 +71,34 @@ test("a session is deleted only when that is meant", { timeout: 20_000 }, async 
   const asked = () => browser.run(`return document.querySelector("[role=group] p")?.textContent ?? ""`);
   await browser.show("sessions");
   await button("Delete session");
-  await expect.poll(asked).toContain("for good");
+  await expect.poll(asked).toContain("permanently");
   await browser.press("Enter"); // on "Keep it"
   await expect.poll(asked).toBe("");
+});
+
+const click = (words) =>
+  browser.run(`[...document.querySelectorAll("main :is(a, button)")].find(b => b.textContent.trim() === "${words}").click()`);
+const shown = () => browser.run(`return document.querySelector("main").innerText`);
+const patiently = { timeout: 20_000 };
+
+test("a lap opens from its session, plays, and Back returns", { timeout: 60_000 }, async () => {
+  await browser.show("sessions");
+  await click("2:18.714");
+  await expect.poll(shown, patiently).toContain("You lost 0.53 s. Pouhon cost the most");
+  await click("Replay in 3D");
+  await expect.poll(shown, patiently).toContain("Play");
+  await click("Play");
+  const driven = () => browser.run(`return Number(document.querySelector("[role=slider]").getAttribute("aria-valuenow"))`);
+  await expect.poll(driven, patiently).toBeGreaterThan(20);
+  await browser.run("history.back()");
+  await expect.poll(shown, patiently).toContain("Pouhon cost you the most");
+});
+
+test("the first start is done by keys alone, and ends on Now", { timeout: 60_000 }, async () => {
+  await browser.show("first-start", "de");
+  await tabTo("footer .main");
+  await browser.press("Enter", "Enter", "Enter");
+  await expect.poll(shown, patiently).toContain("Schritt 4 von 4");
+  await browser.press("Enter");
+  await expect.poll(shown, patiently).toContain("Letzte Sitzung");
 });

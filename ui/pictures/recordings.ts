@@ -1,5 +1,6 @@
 import type { Answer } from "../src/bridge/program";
 import { type Recording, refused, silent } from "../src/bridge/recorded";
+import { report, review } from "./review";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
 
@@ -16,8 +17,8 @@ export const frame = {
   last_lap_time_ms: 138443,
   current_lap_time_ms: 83205,
   delta_to_best_ms: 541,
-  session: { session_type: 0, broadcasting_connected: true },
-  opponents: { player_position: 3, total_cars: 22, player_best_lap_time_ms: 137902 },
+  session: { session_type: 0, broadcasting_connected: true, time_remaining_ms: 1260000 },
+  opponents: { player_position: 3, total_cars: 22, gap_to_ahead: 1.42, gap_to_behind: 0.87, player_best_lap_time_ms: 137902 },
   game_session_status: "Active",
 } as Frame;
 
@@ -75,17 +76,10 @@ export const config = {
     input_device: "default",
   },
   ai_coach: { enabled: true, model_size: "3B", force_cpu_mode: false, auto_start: false },
+  onboarding_completed: true,
   system: { performance_mode: "auto" },
   setup_engineer: { auto_apply_enabled: true, pit_strategy_enabled: true },
 } as unknown as Answer<"get_config">;
-
-const line = (tip_id: number, lap_number: number, text: string, corner_id: string | null, reason: string | null) =>
-  ({ tip_id, lap_number, text, corner_id, reason, created_at: 0 }) as never;
-const lines = [
-  line(1, 5, "Two tenths found in the middle sector. Keep that line.", null, null),
-  line(2, 6, "Brake ten metres later into Les Combes.", "Les Combes", "Your best lap braked later"),
-  line(3, 7, "Carry more speed through Pouhon, the car has grip left.", "Pouhon", null),
-];
 
 const drives = [
   ["Spa-Francorchamps", "Porsche 992 GT3 R", "acc", 137.902],
@@ -110,13 +104,6 @@ const sessions = (count: number) =>
       session_type: 0,
     };
   });
-const laps = [9.1, 1.744, 0.812, 0, 0.541, 14.2, 0.305, 0.662, 2.3, 0.118, 0.977, 0.429].map((behind, n) => ({
-  lap_id: n + 1,
-  lap_number: n + 1,
-  lap_time: 137.902 + behind,
-  is_valid: n !== 8,
-  is_pit_lap: n === 5,
-}));
 const long = "Müller-Großmannsdörfer <img src=x onerror=alert(1)> 🏁 \u202eedoc ".repeat(8);
 
 const model = (repository: string, size_mb: number, licence: string, installed = false) =>
@@ -129,6 +116,7 @@ export interface Picture {
 }
 
 export const everything: Recording = {
+  ...review,
   get_app_mode: "coaching",
   get_config: config,
   get_telemetry: null,
@@ -148,7 +136,6 @@ export const everything: Recording = {
   reload_acc_broadcasting: null,
   get_user_games: ["acc", "lmu"],
   get_sessions_with_tips: sessions(2000),
-  get_session_lap_options: laps,
   delete_session: null,
   get_log_folder: "/home/ada/.local/share/Corvex Durevarudu/Corvex Lumora/data/logs",
   get_cxm_profile_url: "https://service.example/profile",
@@ -171,14 +158,15 @@ export const everything: Recording = {
 export const recording = (picture: Picture): Recording => ({ ...everything, ...picture.answers });
 
 const connected = { event: "connection-status-changed", payload: { connected: true, game_id: "acc" } };
-const said = lines.map((payload) => ({ event: "coaching-tip-added", payload }));
+const running = { get_session_stats: {} as never, get_top_weakness: { recommendation: "Work on your exits. Wait, then accelerate once." } as never };
+const damaged = refused("database disk image is malformed");
 
 // Every page in each of its states.
 export const pictures: Record<string, Picture> = {
   "now-waiting": { path: "/" },
   "now-other-game": { path: "/", answers: { detect_running_game: "lmu" } },
   "now-connected": { path: "/", told: [connected] },
-  "now-driving": { path: "/", answers: { get_telemetry: frame }, told: [connected, ...said] },
+  "now-driving": { path: "/", answers: { ...running, get_telemetry: frame }, told: [connected] },
   "now-unsteady": {
     path: "/",
     answers: { get_telemetry: { ...frame, track: "cota", car: "ks_lotus_72d" }, get_focus_state: "pressing" },
@@ -225,11 +213,20 @@ export const pictures: Record<string, Picture> = {
     path: "/review/sessions",
     answers: { get_sessions_with_tips: refused("database disk image is malformed") },
   },
+  lap: { path: "/review/lap" },
+  "lap-alone": { path: "/review/lap/2000/3", answers: { get_delta_trace: null } },
+  "lap-without-positions": { path: "/review/lap/2000/3", answers: { get_lap_trace_3d: [] } },
+  "lap-nothing": { path: "/review/lap", answers: { get_latest_traced_lap: null } },
+  "lap-refused": { path: "/review/lap/2000/3", answers: { get_session_report: damaged } },
+  progress: { path: "/review/progress" },
+  "progress-nothing": { path: "/review/progress", answers: { get_sessions_with_tips: [] } },
+  "progress-refused": { path: "/review/progress", answers: { get_session_progression: damaged } },
+  "first-start": { path: "/", answers: { get_config: { ...config, onboarding_completed: false } } },
   "sessions-long": {
     path: "/review/sessions",
     answers: {
       get_sessions_with_tips: sessions(9).map((session) => ({ ...session, track_name: long, car_name: long })),
-      get_session_lap_options: [],
+      get_session_report: { ...report, track: long, car: long, laps: [], map_trace: [], best_lap_id: null },
     },
   },
 };

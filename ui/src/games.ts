@@ -1,3 +1,5 @@
+import { mapZ } from "./bridge/names";
+
 // The simulators that the program reads, by the id under which it keeps them.
 export const games = {
   acc: "Assetto Corsa Competizione",
@@ -12,3 +14,5 @@ export const games = {
 } as const;
 
 export const gameName = (id: string): string => games[id as keyof typeof games] ?? id;
+
+export const zPointsUp = (id: string | null) => mapZ[id ?? ""] !== "down";

@@ -2,6 +2,7 @@ import "./look/fonts.css";
 import "./look/tokens.css";
 import "./look/base.css";
 import "./look/controls.css";
+import "./look/review.css";
 
 import { mount } from "svelte";
 
@@ -12,6 +13,7 @@ import { coaching } from "./state/coaching.svelte";
 import { connection } from "./state/connection.svelte";
 import { settings } from "./state/settings.svelte";
 import { texts } from "./state/texts.svelte";
+import { rememberPosition } from "./state/windowPosition";
 
 reportFaults();
 
@@ -25,3 +27,4 @@ mount(App, { target: document.getElementById("page")!, props: { started } });
 await Promise.allSettled([started, fonts]);
 // Not when it is painted: a hidden window never paints.
 await program.show_main_window();
+rememberPosition();

@@ -3,6 +3,8 @@ import type { Component } from "svelte";
 import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
 import Now from "./drive/Now.svelte";
+import Lap from "./review/Lap.svelte";
+import Progress from "./review/Progress.svelte";
 import Sessions from "./review/Sessions.svelte";
 import Account from "./settings/account/Account.svelte";
 import AiCoach from "./settings/AiCoach.svelte";
@@ -21,7 +23,14 @@ interface Page {
 // The navigation, from top to bottom. A page that is not here does not exist.
 export const sections: { title: TextKey; pages: Page[] }[] = [
   { title: "section.drive", pages: [{ path: "/", title: "page.now", page: Now }] },
-  { title: "section.review", pages: [{ path: "/review/sessions", title: "page.sessions", page: Sessions }] },
+  {
+    title: "section.review",
+    pages: [
+      { path: "/review/sessions", title: "page.sessions", page: Sessions },
+      { path: "/review/lap", title: "now.lap", page: Lap },
+      { path: "/review/progress", title: "page.progress", page: Progress },
+    ],
+  },
   {
     title: "section.settings",
     pages: [

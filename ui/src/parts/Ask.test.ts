@@ -32,7 +32,7 @@ test("waiting, refused, asked again, nothing there, there", async () => {
   await expect.poll(shown).toContain("database is locked");
   screen.getByRole("button", { name: "Try again" }).click();
   asked[1]!.answer([]);
-  await expect.poll(shown).toContain("Drive three laps");
+  await expect.poll(shown).toContain("Your sessions will appear here");
 
   renew();
   asked[2]!.answer(["a lap"]);

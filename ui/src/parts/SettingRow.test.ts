@@ -26,7 +26,7 @@ test("the type of a setting decides its control, and only what changed is writte
   await expect.poll(() => settings.get("coaching.levels.2.enabled")).toBe(true);
 
   written = await open({ at: "ui.units", choices: ["metric", "imperial"] });
-  screen.getByRole("radio", { name: "Miles" }).click();
+  screen.getByRole("radio", { name: "Imperial" }).click();
   expect(written()).toEqual([{ ui: { units: "imperial" } }]);
 
   written = await open({ at: "audio.volume", range: [0, 1, 0.05] });

@@ -1,6 +1,6 @@
 import { cars, tracks } from "../bridge/names";
 import { settings } from "../state/settings.svelte";
-import { texts } from "../state/texts.svelte";
+import { type TextKey, texts } from "../state/texts.svelte";
 
 // A game may tell a name or an id: "Spa" -> "Spa-Francorchamps", "amr_v8_vantage_gt3" -> "Aston Martin V8 Vantage GT3".
 // Of one that the program does not know, the words: "ks_porsche_911_gt3" -> "KS Porsche 911 GT3"
@@ -20,7 +20,7 @@ export const none = "–";
 export function lapTime(ms: number | null, decimals = 3): string {
   if (ms === null || !(ms > 0)) return none;
   const unit = 10 ** (3 - decimals);
-  const cut = Math.floor(ms / unit) * unit;
+  const cut = Math.floor(Math.round(ms) / unit) * unit;
   const seconds = ((cut % 60000) / 1000).toFixed(decimals).padStart(decimals + 3, "0");
   return `${Math.floor(cut / 60000)}:${seconds}`;
 }
@@ -43,4 +43,23 @@ export function fuel(litres: number): [string, string] {
 
 export function date(seconds: number, style: Intl.DateTimeFormatOptions): string {
   return new Intl.DateTimeFormat(texts.language, style).format(seconds * 1000);
+}
+
+// Seconds lost: 0.31 -> "+0.31"
+export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${number(Math.abs(seconds), 2)}`;
+
+export const speed = (kmh: number) => (settings.config.ui.units === "imperial" ? kmh / 1.609344 : kmh);
+export const speedUnit = () => (settings.config.ui.units === "imperial" ? "mph" : "km/h");
+
+// "2:17.5" or "137,5" -> 137.5. Nothing for what is no lap time.
+export function secondsOf(typed: string): number | undefined {
+  const [, minutes, seconds] = /^(?:(\d{1,2}):(?=[0-5]\d))?(\d{1,3}(?:\.\d+)?)$/.exec(typed.trim().replace(",", ".")) ?? [];
+  if (minutes && Number(seconds) >= 60) return undefined;
+  return Number(minutes ?? 0) * 60 + Number(seconds) || undefined;
+}
+
+export function sessionKind(type: number | null): TextKey {
+  const [firstQualifyingType, firstRaceType] = [4, 10];
+  if (type === null) return "session.unknown";
+  return type >= firstRaceType ? "session.race" : type >= firstQualifyingType ? "session.qualifying" : "session.practice";
 }

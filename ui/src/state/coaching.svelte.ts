@@ -1,20 +1,33 @@
-import { type Events, listen } from "../bridge/program";
+import { type Answer, type Events, listen, program } from "../bridge/program";
 
 const kept = 30;
 
-// What the coach said since the session began, newest first, and how much it holds back.
+// What the coach has spoken since the session began, newest first, and how much it holds back.
 class Coaching {
-  lines = $state.raw<Events["coaching-tip-added"][]>([]);
+  lines = $state.raw<Answer<"get_session_coaching_tips">>([]);
   throttle = $state.raw<Events["coaching-throttle-changed"]>();
+  #session?: number;
 
   async start() {
     await Promise.all([
-      listen("coaching-tip-added", (line) => (this.lines = [line, ...this.lines].slice(0, kept))),
       listen("coaching-throttle-changed", (throttle) => (this.throttle = throttle)),
-      listen("session-changed", ({ new_session }) => {
-        if (new_session) this.lines = [];
-      }),
+      listen("connection-status-changed", () => (this.#session = undefined)),
+      listen("session-changed", () => (this.#session = undefined)),
     ]);
+  }
+
+  // The id of the session that is being recorded: while there is one, it is the newest.
+  async runningSession() {
+    if (!this.#session && (await program.get_session_stats()))
+      this.#session = (await program.get_sessions_with_tips({ includeWithoutTips: true }))[0]?.session_id;
+    return this.#session;
+  }
+
+  // No event tells that a line was spoken, so the page that shows them looks now and then.
+  async look() {
+    const sessionId = await this.runningSession();
+    const all = sessionId ? await program.get_session_coaching_tips({ sessionId }) : [];
+    this.lines = all.filter((line) => line.status === "played").slice(-kept).reverse();
   }
 }
 export const coaching = new Coaching();

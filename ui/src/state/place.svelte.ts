@@ -1,6 +1,8 @@
-// The page that is open: the path of the address.
+// The page that is open: the path of the address. Numbers at its end say what the page shows: /review/lap/12/340
 class Place {
   path = $state(location.pathname);
+  ids = $derived((this.path.match(/\/\d+/g) ?? []).map((id) => Number(id.slice(1))));
+  page = $derived(this.path.replace(/(\/\d+)+$/, ""));
 
   constructor() {
     addEventListener("popstate", () => (this.path = location.pathname));
@@ -8,6 +10,12 @@ class Place {
 
   go(path: string) {
     if (path !== this.path) history.pushState(null, "", path);
+    this.path = path;
+  }
+
+  // Without a step of its own for Back
+  replace(path: string) {
+    history.replaceState(null, "", path);
     this.path = path;
   }
 

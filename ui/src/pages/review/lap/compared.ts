@@ -1,0 +1,59 @@
+import { type Answer, program } from "../../../bridge/program";
+import { between, ownSamples, placeOf } from "../../../parts/along";
+
+export type Sample = Answer<"get_lap_trace_3d">[number];
+export type Delta = NonNullable<Answer<"get_delta_trace">>;
+type CornerName = Answer<"get_corner_names">[number];
+
+export const byDistance = (sample: Sample) => sample.d;
+export const sampleAt = (trace: Sample[], distance: number) => trace[placeOf(trace, byDistance, distance)];
+export const deltaAt = (delta: Delta, distance: number) =>
+  between(delta.points, (point) => point.distance, distance, (point) => point.cumulative_delta);
+
+const traceOf = async (lapId: number) => ownSamples(await program.get_lap_trace_3d({ lapId }), byDistance);
+
+async function latestLap(): Promise<number[]> {
+  const lap = await program.get_latest_traced_lap();
+  if (!lap) return [];
+  for (const session of await program.get_sessions_with_tips({ includeWithoutTips: true })) {
+    if (session.track_name !== lap.track_name) continue;
+    const { laps } = await program.get_session_report({ sessionId: session.session_id });
+    if (laps.some(({ lap_id }) => lap_id === lap.lap_id)) return [session.session_id, lap.lap_id];
+  }
+  return [];
+}
+
+// A lap of a session with all that it is shown with; without the ids, the last one driven.
+export async function compared(ids: number[]) {
+  const [sessionId, lapId] = ids.length === 2 ? ids : await latestLap();
+  if (!sessionId || !lapId) return null;
+  const report = await program.get_session_report({ sessionId });
+  const lap = report.laps.find(({ lap_id }) => lap_id === lapId);
+  if (!lap) return null;
+  const [trace, delta, corners] = await Promise.all([
+    traceOf(lapId),
+    program.get_delta_trace({ lapId, trackName: report.track, carName: report.car }),
+    program.get_corner_names({ track: report.track, game: report.game ?? "" }),
+  ]);
+  corners.sort((a, b) => a.start_m - b.start_m);
+  return { report, lap, trace, delta, corners, reference: delta ? await traceOf(delta.pb_lap_id) : [] };
+}
+export type Compared = NonNullable<Awaited<ReturnType<typeof compared>>>;
+
+// The lap in pieces, with the time that each one cost. A corner owns its braking zone and the straight behind it,
+// since that is where a poor exit is paid for. Without corners: the places that the program found.
+export function stretches(delta: Delta, corners: CornerName[]) {
+  const braking = 200; // m
+  if (corners.length === 0)
+    return [...delta.critical_losses, ...delta.critical_gains].map((point) => ({
+      name: `${point.distance} m`,
+      from: point.distance - braking,
+      to: point.distance + braking,
+      lost: delta.critical_losses.includes(point) ? point.delta : -point.delta,
+    }));
+  const starts = corners.map((corner, n) => (n ? Math.max(corner.start_m - braking, corners[n - 1]!.end_m) : 0));
+  return corners.map(({ name }, n) => {
+    const [from, to] = [starts[n]!, starts[n + 1] ?? delta.points.at(-1)!.distance];
+    return { name, from, to, lost: deltaAt(delta, to) - deltaAt(delta, from) };
+  });
+}

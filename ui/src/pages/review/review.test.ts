@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+
+import { report } from "../../../pictures/review";
+import { ownSamples } from "../../parts/along";
+import { secondsOf } from "../../parts/figures";
+import { type Delta, stretches } from "./lap/compared";
+import { cornersOf } from "./session/report";
+
+test.each([
+  ["2:17.5", 137.5],
+  [" 137,5 ", 137.5],
+  ["abc", undefined],
+  ["0", undefined],
+  ["1:75", undefined],
+  ["-5", undefined],
+])("a goal typed as %s", (typed, seconds) => expect(secondsOf(typed)).toBe(seconds));
+
+test("samples from the other side of the line are not of the lap", () => {
+  expect(ownSamples([995, 2, 300, 299, 600, 990, 1], (distance) => distance)).toEqual([2, 300, 600, 990]);
+});
+
+test("neither a first pass nor an abandoned lap counts for a corner's loss", () => {
+  const pass = (lap_id: number, time_loss_vs_pb: number) => ({ ...(report.corner_performance[0] as unknown as object), lap_id, time_loss_vs_pb }) as never;
+  const corners = cornersOf({ ...report, corner_performance: [pass(1, 0), pass(2, 0.4), pass(3, 0), pass(99, 30)] });
+  expect(corners.map(({ loss }) => loss)).toEqual([0.2]);
+});
+
+test("time lost under braking is the loss of the corner ahead", () => {
+  const points = [[0, 0], [850, 0], [950, 0.3], [2000, 0.3]].map(([distance, cumulative_delta]) => ({ distance, cumulative_delta }));
+  const corners = [{ name: "T1", start_m: 200, end_m: 300 }, { name: "T2", start_m: 1000, end_m: 1100 }];
+  expect(stretches({ points } as Delta, corners).map(({ lost }) => lost)).toEqual([0, 0.3]);
+});

@@ -1,0 +1,39 @@
+import type { Answer } from "../../../bridge/program";
+import { text, texts } from "../../../state/texts.svelte";
+
+export type Report = Answer<"get_session_report">;
+export type Lap = Report["laps"][number];
+
+export const timedLaps = (report: Report) => report.laps.filter((lap) => lap.lap_time > 0);
+export const sectorsOf = (lap: Lap) => [lap.sector_1, lap.sector_2, lap.sector_3];
+export const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
+
+// Why a lap is neither the best nor part of the average; nothing for one that counts.
+export function whyNot(lap: Lap): string {
+  const standing = 50; // km/h at the line
+  if (lap.excluded_from_coaching) return texts.find(`excluded.${lap.exclusion_reason}`) ?? text("laps.invalid");
+  if (lap.visited_pit_lane) return text("excluded.pit_lap");
+  if (!lap.is_valid) return text("excluded.invalid");
+  return lap.start_speed > 0 && lap.start_speed < standing ? text("excluded.standing") : "";
+}
+
+// Each corner over the laps that were finished, the costliest first. A corner's first pass had nothing to be
+// measured against, so its loss of 0 is none.
+export function cornersOf(report: Report) {
+  const finished = new Set(timedLaps(report).map((lap) => lap.lap_id));
+  const rows = report.corner_performance.filter((row) => finished.has(row.lap_id ?? 0));
+  return [...new Set(rows.map((row) => row.corner_number))]
+    .map((number) => {
+      const passes = rows.filter((row) => row.corner_number === number);
+      const measured = passes.filter((row, n) => n > 0 || row.time_loss_vs_pb !== 0);
+      return {
+        number,
+        name: passes[0]!.corner_name || `T${number}`,
+        distance: mean(passes.map((row) => row.apex_distance)),
+        loss: mean(measured.map((row) => row.time_loss_vs_pb)) || 0,
+        speeds: (["entry_speed", "apex_speed", "exit_speed"] as const).map((key) => mean(passes.map((row) => row[key]))),
+      };
+    })
+    .sort((a, b) => b.loss - a.loss);
+}
+export type Corner = ReturnType<typeof cornersOf>[number];
