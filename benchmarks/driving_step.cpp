@@ -115,7 +115,7 @@ void first_ticks_of_a_session(benchmark::State& state) {
     std::array<std::vector<double>, 2> ms;
     for (auto _ : state) {
         race.step.reset(telemetry::SessionBreak::disconnected);
-        race.step.keep_rows();
+        race.step.keep_rows(race.clock.now());
         for (std::vector<double>& of_tick : ms) {
             const auto tick = race.next();
             const Instant start = race.watch.now();

@@ -79,8 +79,9 @@ void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
     if (needs_rows && !state.session_id()) open_session_row(state, tick, *store);
     const auto session = state.session_id();
     if (!session) return;
-    const float start_speed = state.connection.timing.finish_line_speed().value_or(tick.frame.speed);
-    if (needs_rows && !state.lap.row) state.lap_rows().open(*session, start_speed, tick, *store);
+    if (needs_rows && !state.lap.row)
+        state.health.note(store->files().main,
+                          state.lap_rows().open(*session, tick.frame.speed, tick, *store));
 }
 
 void keep_session_and_lap(DrivingState& state, Tick& tick) {
@@ -184,9 +185,11 @@ void analyse_driving(DrivingState& state, Tick& tick) {
 LapResult write_next_lap(DrivingState& state, database::Database& store) {
     LapResult lap = std::move(state.finished.front());
     state.finished.pop_front();
-    write_lap(store, lap);
-    state.history.lap_done(store, lap, state.parts.texts, state.session.lines);
-    promote_best(store, lap);
+    const Result<> written = write_lap(store, state.parts.samples, lap, [&] {
+        state.history.lap_done(store, lap, state.parts.texts, state.session.lines);
+    });
+    state.health.note(store.files().main, written);
+    if (!written) state.unsaved.keep(lap);
     state.track.references_are_wet.reset();
     state.track.last_lap_samples = lap.samples;
     state.queue.untold_lap = LapPace{.time = lap.driven.lap_time, .is_clean = lap.is_clean};
@@ -215,7 +218,7 @@ void complete_laps(DrivingState& state, Tick& tick) {
     state.writes.flush(*store);  // the lap's sectors
     while (has_lap_to_complete(state, tick)) {
         LapResult lap = write_next_lap(state, *store);
-        CornerLessons lessons = learn_corners(tick, lap, *store);
+        CornerLessons lessons = lap.row.id != 0 ? learn_corners(tick, lap, *store) : CornerLessons();
         if (lessons.corrected) show_corners(state, std::move(*lessons.corrected));
         if (lessons.stored_another_list) state.track.corners_wanted = true;
         tick.lap = &lap;
@@ -226,12 +229,26 @@ void complete_laps(DrivingState& state, Tick& tick) {
     }
 }
 
+void save_unsaved_lap(DrivingState& state) {
+    auto store = try_lock_database(state.parts.store);
+    if (!store) return;
+    const Result<> saved = state.unsaved.save_one(*store, state.parts.samples);
+    state.health.note(store->files().main, saved);
+    if (!saved) return;
+    state.track.references_are_wet.reset();
+    state.track.last_lap_samples = state.parts.samples.mark();
+}
+
 void analyse_race(DrivingState& state, Tick& tick) {
     state.analyses.run(Place::after_laps, tick, state.session.lines);
 }
 
 void speak(DrivingState& state, Tick& tick) {
     state.parts.queue.try_with([&](coaching::MessageQueue& queue) {
+        // What is said of a lap that has just ended still belongs to that lap.
+        const bool lap_is_ending =
+            state.connection.timing.waits_for_time() || !state.finished.empty() || state.queue.untold_lap;
+        if (!lap_is_ending) queue.set_lap(tick.frame.lap_number);
         state.queue.tell(queue, state.track.corners.priority, tick);
         state.session.lines.offer(queue, state.analyses, tick);
         state.queue.learn(queue);
@@ -277,7 +294,7 @@ DrivingStep::~DrivingStep() = default;
 
 telemetry::Step DrivingStep::step() {
     return {
-        .tick = [this](Instant) { keep_rows(); },
+        .tick = [this](Instant now) { keep_rows(now); },
         .flush = [this] { flush_samples(); },
         .connected = [this](Instant now) { connected(now); },
         .frame = [this](const FrameTick& tick) { run(tick); },
@@ -297,12 +314,13 @@ telemetry::Step DrivingStep::focus_step() {
     }};
 }
 
-void DrivingStep::keep_rows() {
+void DrivingStep::keep_rows(Instant now) {
     DrivingState& state = *state_;
     const auto take = [](std::vector<std::int64_t>& ids) { return std::exchange(ids, {}); };
     for (const std::int64_t id :
          state.parts.rows.deleted_sessions.try_with(take).value_or(std::vector<std::int64_t>()))
         forget_session_row(state, id);
+    if (state.unsaved.is_due(now)) save_unsaved_lap(state);
     if (state.writes.is_empty()) return;
     if (auto store = try_lock_database(state.parts.store)) state.writes.flush(*store);
 }

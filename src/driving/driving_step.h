@@ -21,7 +21,7 @@ public:
     // ... and the driver's state of mind, five times a second
     [[nodiscard]] telemetry::Step focus_step();
 
-    void keep_rows();  // every tick, with or without a game
+    void keep_rows(Instant now);  // every tick, with or without a game
     void flush_samples();
     void connected(Instant now);
     void run(const telemetry::FrameTick& frame);

@@ -11,17 +11,18 @@ Instant next_tick(Instant first, Instant now) {
 }
 
 std::jthread start_telemetry_loop(std::unique_ptr<TelemetryLoop> loop) {
-    return start_thread(
-        "telemetry-loop", [loop = std::shared_ptr(std::move(loop))](const std::stop_token& stop) {
-            const Instant first = std::chrono::steady_clock::now();
-            KnownFailures known;
-            while (!stop.stop_requested()) {
-                contain(
-                    "telemetry loop", [&] { loop->tick(); }, &known);
-                std::this_thread::sleep_until(next_tick(first, std::chrono::steady_clock::now()));
-            }
-            log_info("[TELEMETRY] Shutdown requested - exiting telemetry loop");
-        });
+    return start_thread("telemetry-loop",
+                        [loop = std::shared_ptr(std::move(loop))](const std::stop_token& stop) {
+                            const Instant first = std::chrono::steady_clock::now();
+                            KnownFailures known;
+                            while (!stop.stop_requested()) {
+                                const Instant due = next_tick(first, std::chrono::steady_clock::now());
+                                contain(
+                                    "telemetry loop", [&] { loop->tick(); }, &known);
+                                std::this_thread::sleep_until(due);
+                            }
+                            log_info("[TELEMETRY] Shutdown requested - exiting telemetry loop");
+                        });
 }
 
 }

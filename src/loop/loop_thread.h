@@ -6,8 +6,8 @@
 
 namespace loop {
 
-// Ticks every 33 ms until it is asked to stop. A tick that comes late is not made up for: the next one is
-// back on the grid.
+// Ticks every 33 ms until it is asked to stop. After a tick that took too long the next one begins at once,
+// and the one after it is back on the grid: none is made up for.
 [[nodiscard]] std::jthread start_telemetry_loop(std::unique_ptr<TelemetryLoop> loop);
 
 // The first point of the grid after `now`.

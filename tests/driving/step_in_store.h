@@ -1,4 +1,5 @@
 #pragma once
+#include "base/notices.h"
 #include "coaching/queue/message_queue.h"
 #include "database/store_folder.h"
 #include "driving/coaching_state.h"
@@ -17,7 +18,8 @@ struct StepInStore {
         database::Database::open_samples(folder.files, folder.program).value()};
     Guarded<database::Database> reader{
         database::Database::open_read_only(folder.files, folder.program).value()};
-    database::SampleWriter sample_writer{samples};
+    Notices notices{[](EventName, const std::string&) {}};
+    database::SampleWriter sample_writer{samples, &notices};
 
     Texts texts{1};
     coaching::CoachingLog coaching_log;
@@ -47,7 +49,8 @@ struct StepInStore {
                                .rows = rows,
                                .coaching_state = coaching_state,
                                .emit = [](std::string_view, const std::string&) {},
-                               .analyses = table}};
+                               .analyses = table,
+                               .notices = &notices}};
 
     names::GameKind game = names::GameKind::ACC;
     telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
@@ -83,7 +86,7 @@ struct StepInStore {
         if (waits_for_samples) sample_writer.drain(std::chrono::minutes(1));
     }
     void run_as_the_loop_does(const telemetry::FrameTick& tick) {
-        step.keep_rows();
+        step.keep_rows(tick.at);
         step.run(tick);
         if (tick.tick % 30 != 0) return;
         telemetry::mark(profiler, telemetry::LoopStage::flush_buffer);

@@ -1,7 +1,9 @@
 import contextlib
+import os
 import pathlib
 import signal
 import sqlite3
+import subprocess
 import tempfile
 import unittest
 
@@ -44,6 +46,32 @@ class Store(unittest.TestCase):
             shown = wait_until(lambda: program.script("return document.querySelector('[role=alert]')?.textContent"))
         for part in ("was set aside", "settings.toml.backup.", "corvex_lumora.db.corrupt."):
             self.assertIn(part, shown)
+
+    @unittest.skipUnless(os.geteuid() == 0, "mounts a small disk")
+    def test_laps_driven_on_a_full_disk_are_there_afterwards(self):
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=64m", "disk", self.data], check=True)
+        self.addCleanup(subprocess.run, ["umount", "--lazy", self.data])
+        ballast = self.data / "ballast"
+        alert = "return document.querySelector('aside [role=alert]')?.textContent"
+        with Program(data=self.data) as program:
+            subprocess.run(["dd", "if=/dev/zero", f"of={ballast}", "bs=4k"], capture_output=True)
+            with contextlib.ExitStack() as running:
+                game = simulator("acc", "--kind", "practice", "--laps", "3", "--cars", "1", "--speed-up", "20")
+                running.callback(running.enter_context(game).kill)
+                self.assertIn("not being saved", wait_until(lambda: program.script(alert), 60, "the notice"))
+                wait_until(lambda: program.printed().count("could not be stored") >= 3, 120, "three laps")
+                self.assertNotIn("Completed lap", program.printed())
+                ballast.unlink()
+                wait_until(lambda: program.printed().count("Completed lap") >= 3 and not program.script(alert), 60)
+        self.assertGreaterEqual(len(self.rows("SELECT * FROM laps WHERE lap_time > 0")), 3)
+        self.assertEqual(len(self.rows("SELECT * FROM personal_bests")), 1)
+
+        subprocess.run(["dd", "if=/dev/zero", f"of={ballast}", "bs=4k"], capture_output=True)
+        self.file.with_name("corvex_lumora.db-shm").unlink(missing_ok=True)
+        subprocess.run(["dd", "if=/dev/zero", f"of={ballast}2", "bs=4k"], capture_output=True)
+        program = Program(data=self.data).start(drive=False)
+        self.addCleanup(program.stop, signal.SIGKILL)
+        wait_until(lambda: "is full. Free some space" in program.printed(), 60, "the refusal to start")
 
     def test_the_oldest_file_is_read_under_today_s_names(self):
         self.old_file(0, """

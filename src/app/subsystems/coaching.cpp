@@ -12,7 +12,11 @@ Coaching::Coaching(AppState& state, settings::SettingsStore& settings, Storage& 
       log(state.logs.coaching
               ? std::make_unique<coaching::CoachingLog>(state.logs.coaching->string(), state.clock)
               : std::make_unique<coaching::CoachingLog>()) {
-    texts.set_language(settings.get()->audio.voice_language);
+    const auto follow_language = [this, &settings] {
+        texts.set_language(settings.get()->audio.voice_language);
+    };
+    follow_language();
+    follows_language = settings.subscribe([=](const settings::SettingsChange&) { follow_language(); });
     auto [tips, written] = make_channel<coaching::TipEvent>();
     queue =
         std::make_shared<Guarded<coaching::MessageQueue>>(std::in_place, texts, *log, voice, std::move(tips));

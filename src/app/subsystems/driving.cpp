@@ -11,7 +11,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
     const auto baseline_tc = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
         return setups::baseline_tc_level(*setups.baselines.loaded(of), car, track);
     };
-    auto& samples = state.start<database::SampleWriter>(storage.store->samples);
+    auto& samples = state.start<database::SampleWriter>(storage.store->samples, &state.notices);
     state.before_exit.emplace_back([&samples] { samples.drain(std::chrono::seconds(1)); });
     auto& step =
         state.start<driving::DrivingStep>(driving::StepParts{.profiler = game.profiler,
@@ -27,7 +27,8 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .rows = storage.live_rows,
                                                              .coaching_state = coaching_state,
                                                              .emit = state.emit,
-                                                             .baseline_tc = baseline_tc});
+                                                             .baseline_tc = baseline_tc,
+                                                             .notices = &state.notices});
     state.steps.focus = step.focus_step();
     state.steps.driving = step.step();
     state.modules.offer(coaching_state);

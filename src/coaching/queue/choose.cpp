@@ -76,10 +76,13 @@ void preempt_current_line(QueueCore& queue, double now) {
     if (!queue.current || queue.current->line.priority == Priority::critical) return;
     const CoachingMessage& line = queue.current->line;
     const CoachingMessage* waiting = first_deliverable(queue, now);
-    if (!waiting || waiting->priority >= line.priority) return;
+    if (!waiting) waiting = due_dynamic_line(queue, now);
+    if (!waiting || waiting->priority >= line.priority || is_worn_out(queue, *waiting, now)) return;
     const bool critical = waiting->priority == Priority::critical && waiting->trigger != "track_limits";
-    const bool best_lap = is_segment_line(line) && !queue.current->heard && is_pb_line(*waiting);
-    if (!critical && !best_lap && !would_come_too_late(queue, *waiting, now)) return;
+    const bool goes_first = is_segment_line(line) && !queue.current->heard
+                            && waiting->priority <= Priority::high
+                            && (is_pb_line(*waiting) || is_dynamic_line(*waiting));
+    if (!critical && !goes_first && !would_come_too_late(queue, *waiting, now)) return;
     log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
              name_of(waiting->priority), quote(line));
     queue.log->error(fmt::format("Preempted ({} cut short for {}) [{}]: {}", name_of(line.priority),
@@ -232,6 +235,11 @@ void start_next_line(QueueCore& queue, double now) {
         }
         line = waiting.erase(line);
     }
+    for (const CoachingMessage& line :
+         take_if(queue.dynamic, [&](const CoachingMessage& old) { return is_stale(old, now); }))
+        drop(queue, line, "stale");
+    while (!queue.dynamic.empty() && drop_worn_out(queue, queue.dynamic.front(), now))
+        queue.dynamic.erase(queue.dynamic.begin());
     if (auto line = take_dynamic_line(queue, now)) start(queue, std::move(*line), now);
 }
 

@@ -51,11 +51,14 @@ void add_dynamic_line(QueueCore& queue, CoachingMessage line) {
     queue.dynamic.push_back(std::move(line));
 }
 
+const CoachingMessage* due_dynamic_line(const QueueCore& queue, double now) {
+    return !queue.dynamic.empty() && has_its_moment(queue, queue.dynamic.front(), now)
+               ? &queue.dynamic.front()
+               : nullptr;
+}
+
 std::optional<CoachingMessage> take_dynamic_line(QueueCore& queue, double now) {
-    for (const CoachingMessage& line :
-         take_if(queue.dynamic, [&](const CoachingMessage& waiting) { return is_stale(waiting, now); }))
-        drop(queue, line, "stale");
-    if (queue.dynamic.empty() || !has_its_moment(queue, queue.dynamic.front(), now)) return std::nullopt;
+    if (!due_dynamic_line(queue, now)) return std::nullopt;
     CoachingMessage line = std::move(queue.dynamic.front());
     queue.dynamic.erase(queue.dynamic.begin());
     yield_corners(queue, line);

@@ -49,7 +49,9 @@ void follow_pb_window(QueueCore& queue) {
 }
 
 bool is_time_for_pb(const QueueCore& queue) {
-    return !queue.pb_window || (!has_passed_braking_point(queue) && on_straight(queue.situation));
+    return !queue.pb_window
+           || (!has_passed_braking_point(queue) && !queue.segment_loop.holds_back
+               && on_straight(queue.situation));
 }
 
 }

@@ -10,6 +10,9 @@ void QueueCore::offer_qualifying_summary(std::vector<CoachingMessage> results, s
                                          double now) {
     constexpr std::size_t most = 3;
     if (results.empty()) return;
+    std::ranges::stable_sort(results, {}, [](const CoachingMessage& line) {
+        return std::pair(line.priority, line.corner_number);
+    });
     std::vector<std::pair<std::uint64_t, std::string>> rows;
     for (CoachingMessage& result : results) {
         const int level = message_category_level(result.category);

@@ -102,7 +102,7 @@ std::optional<float> bend(const Plane& from, const Plane& at, const Plane& to) {
 
 std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryData> lap, float length,
                                                     std::int64_t lap_id) {
-    if (!std::isfinite(length) || length <= 0) return std::nullopt;
+    if (!(length > 0 && length <= longest_lap)) return std::nullopt;
     const std::vector<Point> points = points_of(lap, length);
     if (points.size() < fewest_points) return std::nullopt;
 

@@ -40,7 +40,8 @@ void CornerSampler::note_lowest_speed(const telemetry::TelemetryData& frame) {
 
 // Where the brake went down last on the approach; behind the turn-in only when it had not before.
 void CornerSampler::note_brake(const telemetry::TelemetryData& frame, CornerPhase phase) {
-    const bool pressed = frame.brake > 0.2F && !std::exchange(braking_, frame.brake > 0.2F);
+    const bool was_braking = std::exchange(braking_, frame.brake > 0.2F);
+    const bool pressed = braking_ && !was_braking;
     if (pressed && (phase == CornerPhase::approach || (phase == CornerPhase::entry && !brake_point)))
         brake_point = frame.distance;
 }

@@ -295,7 +295,7 @@ names::CornerDefinition definition_of(std::span<const TelemetryData> lap, const 
             .typical_entry_speed = entry.speed,
             .typical_apex_speed = apex.speed,
             .corner_type = apex.speed < 80    ? names::CornerType::slow
-                           : apex.speed < 140 ? names::CornerType::medium
+                           : apex.speed < 130 ? names::CornerType::medium
                                               : names::CornerType::fast,
             .direction = steers_right(lap.subspan(corner.first, corner.last - corner.first + 1))
                              ? names::CornerDirection::right

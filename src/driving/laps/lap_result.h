@@ -5,6 +5,7 @@
 #include "driving/laps/completed_lap.h"
 #include "driving/laps/junk_lap.h"
 #include "driving/laps/lap_activity.h"
+#include "names/games.h"
 
 #include <array>
 #include <cstdint>
@@ -13,6 +14,11 @@
 #include <vector>
 
 namespace driving {
+
+// The row of a session. Its laps share this, as the store may have refused the row when they were driven.
+struct SessionRow {
+    std::optional<std::int64_t> id;
+};
 
 // The row of the lap that is being driven.
 struct OpenLap {
@@ -31,15 +37,17 @@ struct LapNotes {
     ChassisFigures chassis;
     std::vector<telemetry::TelemetryData> frames;  // those that are recorded, without the other cars
 
-    // What came before the lap had its row in the store
-    std::vector<database::SectorTime> early_sectors;
+    std::vector<database::SectorTime> sectors;
+    // Those that came before the lap had its row in the store
     std::vector<std::shared_ptr<const telemetry::TelemetryData>> early_frames;
 };
 
 // A lap that is over: all that was seen of it, and then what the store makes of it.
 struct LapResult {
-    std::int64_t session = 0;
+    std::int64_t session = 0;  // as the id of its row: 0 while the store has none
+    std::shared_ptr<SessionRow> session_row;
     OpenLap row;
+    names::GameKind game = names::GameKind::ACC;
     LapNotes notes;
     names::TrackName track;
     std::shared_ptr<const telemetry::TelemetryData> frame;  // at the line

@@ -25,18 +25,20 @@ void write_sector(database::Database& db, std::int64_t lap, const database::Sect
 
 }
 
-void LapRows::open(std::int64_t session, float start_speed, const Tick& tick, database::Database& db) const {
+Result<> LapRows::open(std::int64_t session, float start_speed, const Tick& tick,
+                       database::Database& db) const {
     const std::int32_t number = std::max(tick.frame.lap_number, 1);
     const auto id = create_lap(db, {.session_id = session,
                                     .lap_number = number,
                                     .start_speed = start_speed,
                                     .layout = tick.frame.track_layout,
                                     .car = {tick.frame.car}});
-    if (!id) return;  // the next tick tries again
+    if (!id) return tl::unexpected(id.error());  // the next tick tries again
     lap.row = OpenLap{*id, number, session};
     live_id.set(*id);
-    for (const auto& sector : std::exchange(lap.notes.early_sectors, {})) write_sector(db, *id, sector);
+    for (const auto& sector : lap.notes.sectors) write_sector(db, *id, sector);
     for (auto& frame : std::exchange(lap.notes.early_frames, {})) samples.add(*id, std::move(frame));
+    return {};
 }
 
 void LapRows::record_frame(const Tick& tick) const {
@@ -54,27 +56,30 @@ void LapRows::record_frame(const Tick& tick) const {
 void LapRows::record_sector(const SectorEnd& ended, const Tick& tick) const {
     const database::SectorTime sector{ended.index, ended.time_ms};
     if (!ended.has_time())
-        log_info(
+        return log_info(
             "[SECTOR] Rejecting invalid sector time for S{}: {:.2f}s (must be >0 and <=300s) - likely "
             "sentinel or stale data",
             sector.index, sector.time_ms / 1000.0);
-    else if (lap.row)
+    if (lap.row)
         writes.add([id = lap.row->id, sector](database::Database& db) { write_sector(db, id, sector); });
-    else if (!tick.is_settling)
-        lap.notes.early_sectors.push_back(sector);
+    if (lap.row || !tick.is_settling) lap.notes.sectors.push_back(sector);
 }
 
 std::optional<LapResult> LapRows::close(const Tick& tick) const {
     PerLap over = std::exchange(lap, {});
     // For a lap as long as this one: to move a thousand frames would cost ten milliseconds on the way.
     lap.notes.frames.reserve(over.notes.frames.size() * 9 / 8);
-    if (!over.row) return std::nullopt;
-    over.held_back.end_lap(over.row->number);
+    if (!over.row && (tick.is_settling || over.notes.frames.empty())) return std::nullopt;
+    const OpenLap row = over.row.value_or(
+        OpenLap{.number = std::max(tick.frame.lap_number - 1, 1), .session = session_row->id.value_or(0)});
+    over.held_back.end_lap(row.number);
     if (tick.game == names::GameKind::ACEvo) over.notes.chassis.tell();
     live_id.set(std::nullopt);
     samples.flush();
-    return LapResult{.session = over.row->session,
-                     .row = *over.row,
+    return LapResult{.session = row.session,
+                     .session_row = session_row,
+                     .row = row,
+                     .game = tick.game,
                      .notes = std::move(over.notes),
                      .track = {tick.track.key},
                      .frame = tick.frame_tick.frame,
@@ -92,7 +97,7 @@ void LapRows::abandon(std::string_view occasion) const {
 }
 
 void LapRows::abandon(std::optional<LapResult>& closed, std::string_view occasion) const {
-    if (closed) tag_abandoned(writes, closed->row.id, occasion);
+    if (closed && closed->row.id != 0) tag_abandoned(writes, closed->row.id, occasion);
     closed.reset();
 }
 

@@ -12,17 +12,17 @@ namespace driving {
 
 // The lap that is being driven.
 struct PerLap {
-    std::optional<OpenLap> row;  // none while the store is busy or the game settles
+    std::optional<OpenLap> row;  // none while the store is busy or fails, or the game settles
     LapNotes notes;
     HeldBack held_back;
 };
 
 // The row that a lap has in the store from its first moment on, and what is written into it.
 struct LapRows {
-    void open(std::int64_t session, float start_speed, const Tick& tick, database::Database& db) const;
+    Result<> open(std::int64_t session, float start_speed, const Tick& tick, database::Database& db) const;
     void record_frame(const Tick& tick) const;
     void record_sector(const SectorEnd& sector, const Tick& tick) const;
-    // The lap is over, whenever its time may come. None: it never had a row.
+    // The lap is over, whenever its time may come. None: the game has not settled yet.
     [[nodiscard]] std::optional<LapResult> close(const Tick& tick) const;
     // It will never be completed, and its row counts for nothing. The next tick opens another.
     void abandon(std::string_view occasion) const;
@@ -30,6 +30,7 @@ struct LapRows {
     void abandon(std::optional<LapResult>& closed, std::string_view occasion) const;
 
     PerLap& lap;
+    const std::shared_ptr<SessionRow>& session_row;
     LiveId& live_id;
     PendingWrites& writes;
     database::SampleWriter& samples;

@@ -42,13 +42,17 @@ void LapTiming::give_up_lap_without_time(const Tick& tick, const LapRows& rows) 
 // Assetto Corsa Competizione counts the way from the pits to the finish line and the lap behind it as one.
 // The lap is timed from the finish line.
 void LapTiming::watch_first_crossing(const Tick& tick, const LapRows& rows, bool lap_ended) {
-    const auto before = std::exchange(first_crossing_, std::nullopt);
+    auto before = std::exchange(first_crossing_, std::nullopt);
     if (tick.game != names::GameKind::ACC || lap_ended) return;
-    if (tick.sector && tick.sector->ends_lap && !tick.in_pits) {
+    if (tick.sector && tick.sector->ends_lap && !tick.in_pits && tick.frame.speed >= 5) {
         first_crossing_ = {tick.frame.lap_number, tick.frame.speed, tick.at};
         return;
     }
-    if (!before || before->lap != tick.frame.lap_number) return;  // the counter would have followed by now
+    if (!before || before->lap != tick.frame.lap_number) return;
+    if (--before->ticks_left > 0) {
+        first_crossing_ = before;
+        return;
+    }
     if (!tracker_.start_at_finish_line(before->speed, before->at)) return;
     log_info(
         "[LAP] CVX-5070: first line crossing of the run on lap {} did not advance the lap counter; retiring "

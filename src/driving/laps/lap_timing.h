@@ -21,8 +21,7 @@ public:
     // The game is gone: no time will come for a lap that waits for one.
     void give_up(const LapRows& rows) { rows.abandon(awaits_time_, "disconnect"); }
 
-    // km/h, when this lap began
-    [[nodiscard]] std::optional<float> finish_line_speed() const { return tracker_.finish_line_speed(); }
+    [[nodiscard]] bool waits_for_time() const { return tracker_.waits_for_time(); }
 
 private:
     // One that the game did not count as a lap
@@ -30,6 +29,7 @@ private:
         std::int32_t lap = 0;
         float speed = 0;
         Instant at;
+        int ticks_left = 3;  // in which the game's lap counter may still follow
     };
     void give_up_lap_without_time(const Tick& tick, const LapRows& rows);
     void watch_first_crossing(const Tick& tick, const LapRows& rows, bool lap_ended);

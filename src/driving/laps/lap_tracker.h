@@ -19,10 +19,6 @@ public:
 
     // A lap has ended, but its time is not known yet.
     [[nodiscard]] bool waits_for_time() const { return pending_.has_value(); }
-    // km/h, when this lap began; none before the first step
-    [[nodiscard]] std::optional<float> finish_line_speed() const {
-        return lap_ > 0 ? std::optional(finish_line_speed_) : std::nullopt;
-    }
 
     // The first crossing of the line after the pits, which did not advance the game's lap counter: the lap is
     // timed from there. False when it is being timed already.

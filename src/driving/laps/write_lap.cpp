@@ -12,23 +12,36 @@ using telemetry::SessionContext;
 
 namespace {
 
-template <class... Args>
-void report(const Result<>& done, fmt::format_string<Args...> text, Args&&... args) {
-    if (!done) log_info("{}: {}", fmt::format(text, std::forward<Args>(args)...), done.error().text);
+Result<> make_missing_rows(Database& db, database::SampleWriter& samples, LapResult& lap) {
+    if (lap.row.id != 0) return {};
+    const telemetry::TelemetryData& frame = *lap.frame;
+    std::optional<std::int64_t>& session = lap.session_row->id;
+    if (!session)
+        session = TRY(create_session(db, {.track = lap.track,
+                                          .car = {frame.car},
+                                          .session_type = frame.session.session_type,
+                                          .game = std::string(names::game(lap.game).id)}));
+    lap.session = lap.row.session = *session;
+    lap.row.id = TRY(create_lap(db, {.session_id = *session,
+                                     .lap_number = lap.driven.lap_number,
+                                     .start_speed = lap.driven.start_speed,
+                                     .layout = frame.track_layout,
+                                     .car = {frame.car}}));
+    for (auto& early : std::exchange(lap.notes.early_frames, {})) samples.add(lap.row.id, std::move(early));
+    samples.flush();
+    lap.samples = samples.mark();
+    return {};
 }
 
-void complete_row(Database& db, const LapResult& lap) {
+Result<> complete_row(Database& db, const LapResult& lap) {
     const std::int64_t id = lap.row.id;
     const CompletedLap& driven = lap.driven;
-    report(complete_lap(db, id, {.lap_time = driven.lap_time, .visited_pit_lane = driven.visited_pit_lane}),
-           "[LAP] Failed to update lap time for lid {}", id);
-    report(record_lap_conditions(db, id, lap.notes.conditions),
-           "[LAP] Failed to record lap conditions for lid {}", id);
-    report(set_lap_valid(db, id, lap.notes.is_valid), "[LAP] Failed to update lap validity for lid {}", id);
+    for (const database::SectorTime& sector : lap.notes.sectors) TRY(update_lap_sector(db, id, sector));
+    TRY(complete_lap(db, id, {.lap_time = driven.lap_time, .visited_pit_lane = driven.visited_pit_lane}));
+    TRY(record_lap_conditions(db, id, lap.notes.conditions));
+    TRY(set_lap_valid(db, id, lap.notes.is_valid));
     reconcile_lap_sectors(db, id, driven.lap_time);
-    log_info("[LAP] Completed lap {} in {:.3f}s (last_lap_time_ms={}, was_valid={}, live_is_valid={})",
-             driven.lap_number, driven.lap_time, lap.frame->last_lap_time_ms, lap.notes.is_valid,
-             lap.frame->is_valid_lap);
+    return {};
 }
 
 // What the game had not told yet when the session began.
@@ -62,26 +75,37 @@ std::optional<database::PersonalBest> best_so_far(Database& db, const LapResult&
         .value_or(std::nullopt);
 }
 
-void exclude_if_junk(Database& db, LapResult& lap) {
-    const auto signals = lap.notes.activity.signals();
-    const auto best = lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
+std::optional<double> time_to_beat(const LapResult& lap) {
+    return lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
+}
+
+// Writes nothing: the coach needs this also while the store takes nothing.
+void judge(Database& db, LapResult& lap) {
+    lap.best_before = best_so_far(db, lap);
     lap.exclusion = exclusion_of({.lap_time = lap.driven.lap_time,
                                   .start_speed = lap.driven.start_speed,
                                   .lap_number = lap.driven.lap_number,
                                   .visited_pit_lane = lap.driven.visited_pit_lane,
                                   .is_race = lap.frame->session.counts_laps(),
                                   .pit_sectors = lap.notes.activity.pit_sectors(),
-                                  .best = best,
+                                  .best = time_to_beat(lap),
                                   .reference = lap.pace,
-                                  .signals = signals});
+                                  .signals = lap.notes.activity.signals()});
+    lap.is_clean = !lap.exclusion && lap.notes.is_valid
+                   && !is_pit_lap(lap.driven.start_speed, lap.driven.visited_pit_lane);
+}
+
+void log_stored(const LapResult& lap) {
+    const CompletedLap& driven = lap.driven;
+    log_info("[LAP] Completed lap {} in {:.3f}s (last_lap_time_ms={}, was_valid={}, live_is_valid={})",
+             driven.lap_number, driven.lap_time, lap.frame->last_lap_time_ms, lap.notes.is_valid,
+             lap.frame->is_valid_lap);
     if (!lap.exclusion) return;
-    const auto [reason, mask] = *lap.exclusion;
-    if (const auto done = exclude_lap_from_coaching(db, lap.row.id, reason, mask); !done)
-        return log_info("[JUNK_LAP] Failed to flag lap {} (lid {}) as excluded ({}): {}",
-                        lap.driven.lap_number, lap.row.id, reason, done.error().text);
+    const auto best = time_to_beat(lap);
+    const auto& [reason, mask] = *lap.exclusion;
     log_info("[JUNK_LAP] Auto-excluded lap {} (lid {}, {:.1f}s) reason={} pb={} ref={:.1f}s signals={}",
-             lap.driven.lap_number, lap.row.id, lap.driven.lap_time, reason,
-             best ? fmt::format("{:.3f}", *best) : "none", lap.pace, text_of(signals));
+             driven.lap_number, lap.row.id, driven.lap_time, reason,
+             best ? fmt::format("{:.3f}", *best) : "none", lap.pace, text_of(lap.notes.activity.signals()));
 }
 
 std::string_view kind_of(std::optional<std::uint8_t> type) {
@@ -93,35 +117,44 @@ std::string_view kind_of(std::optional<std::uint8_t> type) {
     return *type >= race && *type <= hotstint ? "Race" : "Session";
 }
 
+// True: the lap is the driver's best now.
+Result<bool> promote_best(Database& db, const LapResult& lap) {
+    if (!lap.may_be_best) return false;
+    return update_personal_best(db, {.track = lap.track,
+                                     .car = {lap.frame->car},
+                                     .lap_id = lap.row.id,
+                                     .lap_time = lap.driven.lap_time,
+                                     .sectors = *lap.sectors,
+                                     .session_type = lap.frame->session.session_type,
+                                     .is_wet = lap.frame->is_wet()});
 }
 
-void write_lap(Database& db, LapResult& lap) {
-    complete_row(db, lap);
+}
+
+Result<> write_lap(Database& db, database::SampleWriter& samples, LapResult& lap,
+                   const std::function<void()>& along) {
+    const Result<> has_rows = make_missing_rows(db, samples, lap);
+    judge(db, lap);
+    TRY(Result<>(has_rows));
+    auto transaction = TRY(db.begin());
+    TRY(complete_row(db, lap));
     complete_session(db, lap.session, lap.frame->session);
-    lap.best_before = best_so_far(db, lap);
-    exclude_if_junk(db, lap);
+    if (lap.exclusion) {
+        const auto& [reason, mask] = *lap.exclusion;
+        TRY(exclude_lap_from_coaching(db, lap.row.id, reason, mask));
+    }
     lap.sectors = get_lap_sectors(db, lap.row.id).value_or(std::nullopt);
+    lap.may_be_best = !lap.exclusion && lap.notes.is_valid && lap.sectors && lap.driven.start_speed >= 50
+                      && !lap.is_outlier;
+    along();
+    const bool is_best = TRY(promote_best(db, lap));
+    TRY(transaction.commit());
 
-    const bool is_good = !lap.exclusion && lap.notes.is_valid;
-    lap.is_clean = is_good && !is_pit_lap(lap.driven.start_speed, lap.driven.visited_pit_lane);
-    lap.may_be_best = is_good && lap.sectors && lap.driven.start_speed >= 50 && !lap.is_outlier;
-}
-
-void promote_best(Database& db, const LapResult& lap) {
-    if (!lap.may_be_best) return;
-    const SessionContext& session = lap.frame->session;
-    const bool wet = lap.frame->is_wet();
-    const auto is_best = update_personal_best(db, {.track = lap.track,
-                                                   .car = {lap.frame->car},
-                                                   .lap_id = lap.row.id,
-                                                   .lap_time = lap.driven.lap_time,
-                                                   .sectors = *lap.sectors,
-                                                   .session_type = session.session_type,
-                                                   .is_wet = wet});
-    if (!is_best) return log_info("[PB] Failed to store the best lap: {}", is_best.error().text);
-    if (!*is_best) return;
-    log_info("New {} {} Personal Best at {}! Lap time: {:.3f}s", wet ? "wet" : "dry",
-             kind_of(session.session_type), lap.track.text, lap.driven.lap_time);
+    log_stored(lap);
+    if (is_best)
+        log_info("New {} {} Personal Best at {}! Lap time: {:.3f}s", lap.frame->is_wet() ? "wet" : "dry",
+                 kind_of(lap.frame->session.session_type), lap.track.text, lap.driven.lap_time);
+    return {};
 }
 
 }

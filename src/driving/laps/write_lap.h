@@ -1,12 +1,17 @@
 #pragma once
+#include "database/driving/sample_writer.h"
 #include "driving/laps/lap_result.h"
+
+#include <functional>
 
 namespace driving {
 
-// Completes the row of a lap, whenever the store is free for it, and fills in what is known from then on: the
-// best lap so far, the sectors, and what the lap is good for.
-void write_lap(database::Database& db, LapResult& lap);
-// The lap becomes the driver's best, if it is.
-void promote_best(database::Database& db, const LapResult& lap);
+// Stores the end of a lap in one transaction, with the driver's new best if it is one, and makes the rows
+// that the lap still lacks. Also when that fails, what is known from then on is filled in: the best lap so
+// far, the sectors, and what the lap is good for. It may then be tried again. `along` writes what else
+// belongs to that transaction, before the best changes.
+Result<> write_lap(
+    database::Database& db, database::SampleWriter& samples, LapResult& lap,
+    const std::function<void()>& along = [] {});
 
 }

@@ -1,5 +1,7 @@
 #include "driving/readings/traffic_hold.h"
 
+#include "base/log.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -17,7 +19,9 @@ bool is_on_track(const telemetry::OpponentData& car) {
 
 }
 
-bool is_held_up(const telemetry::TelemetryData& frame, float track_length) {
+bool TrafficHold::step(const telemetry::TelemetryData& frame, float track_length, Instant now) {
+    const float band = 1 / std::max(track_length, 1.0F);  // laps
+    std::optional<float> ghost;
     const float lap_s = static_cast<float>(frame.opponents.player_best_lap_time_ms.value_or(0)) / 1000;
     const bool knows_place =
         frame.normalized_position && std::isfinite(*frame.normalized_position) && lap_s > 0;
@@ -29,8 +33,16 @@ bool is_held_up(const telemetry::TelemetryData& frame, float track_length) {
         float ahead = car.lap_distance - *frame.normalized_position;
         if (ahead > 0.5F) ahead -= 1;
         if (ahead <= -0.5F) ahead += 1;
-        if (ahead > 1 / std::max(track_length, 1.0F)) nearest = std::min(nearest, ahead * lap_s);
+        if (ahead > band)
+            nearest = std::min(nearest, ahead * lap_s);
+        else if (ahead > 0)
+            ghost = std::min(ahead, ghost.value_or(band));
     }
+    if (ghost && ghost_log_.is_due(now))
+        log_info(
+            "[TRAFFIC] CVX-4173 ghost band suppressed a car {:.5f} ahead on {} (band {:.5f}, {:.2f} of the "
+            "band)",
+            *ghost, frame.track, band, *ghost / band);
     if (sees_cars) return nearest <= close_s;
     const float gap = frame.opponents.gap_to_ahead.value_or(0);
     return frame.session.counts_laps() && gap > 0 && gap <= close_s;

@@ -115,11 +115,11 @@ std::optional<std::int64_t> choose_reference_lap(const References& references, c
     return chosen;
 }
 
-std::shared_ptr<const ReferenceTrace> build_trace(const std::vector<telemetry::TelemetryData>& frames,
+std::shared_ptr<const ReferenceTrace> build_trace(std::vector<telemetry::TelemetryData> frames,
                                                   std::int64_t lap_id) {
+    std::erase_if(frames, [](const auto& frame) { return !(frame.distance <= ReferenceTrace::longest_lap); });
     float length = 0;
-    for (const telemetry::TelemetryData& frame : frames)
-        if (std::isfinite(frame.distance)) length = std::max(length, frame.distance);
+    for (const telemetry::TelemetryData& frame : frames) length = std::max(length, frame.distance);
     auto trace = ReferenceTrace::build(frames, length, lap_id);
     if (!trace) {
         log_info("[REF-LINE] Reference lap {} has {} samples, not enough to build a reference", lap_id,
@@ -134,8 +134,8 @@ std::shared_ptr<const ReferenceTrace> build_trace(const std::vector<telemetry::T
 }
 
 std::shared_ptr<const ReferenceTrace> trace_of(Database& db, std::int64_t lap_id) {
-    const auto frames = get_lap_samples(db, lap_id);
-    if (frames) return build_trace(*frames, lap_id);
+    auto frames = get_lap_samples(db, lap_id);
+    if (frames) return build_trace(std::move(*frames), lap_id);
     log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, frames.error().text);
     return nullptr;
 }

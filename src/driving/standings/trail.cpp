@@ -1,21 +1,26 @@
 #include "driving/standings/trail.h"
 
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
 void Trail::follow(float place, double now) {
     constexpr double between_points_s = 0.2, longest_s = 65;
-    constexpr float jump = 0.05F;  // laps, in no time: back to the pits
+    constexpr double standing_s = 1, a_few_metres = 0.0002;  // laps
+    constexpr float jump = 0.05F;                            // laps, in no time: back to the pits
     if (!std::isfinite(place)) return;
     const float step = std::remainder(place - place_, 1.0F);
-    if (points_.empty() || now < latest_.time || std::fabs(step) > jump) {
+    if (!std::exchange(is_followed_, true) || now < latest_.time || now - moved_.time > standing_s
+        || std::fabs(step) > jump) {
         points_.clear();
-        latest_ = {now, 0};
+        latest_ = moved_ = {now, 0};
     } else if (step != 0) {
         latest_ = {now, latest_.driven + double{step}};
     }
+    if (std::fabs(latest_.driven - moved_.driven) > a_few_metres) moved_ = latest_;
     place_ = place;
+    if (moved_.driven == 0) return;  // it may still be standing
     if (points_.empty() || latest_.time - points_.back().time >= between_points_s) points_.push_back(latest_);
     while (now - points_.front().time > longest_s && points_.size() > 1) points_.pop_front();
 }

@@ -5,7 +5,8 @@
 namespace driving {
 
 // When a car was where, for the last minute. Two cars are as far apart as the time between them at the same
-// place: the distance shrinks in every corner, and grows again behind it.
+// place: the distance shrinks in every corner, and grows again behind it. Time in which a car stood or
+// the game was paused is no distance, so the trail begins anew after it.
 class Trail {
 public:
     // `place`: 0 to 1 of the lap. A game may tell it less often than it sends frames.
@@ -23,7 +24,9 @@ private:
     };
     std::deque<Point> points_;
     Point latest_;
+    Point moved_;  // when it last came some metres further
     float place_ = 0;
+    bool is_followed_ = false;
 };
 
 }

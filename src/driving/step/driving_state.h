@@ -6,6 +6,8 @@
 #include "driving/focus/focus_engine.h"
 #include "driving/laps/lap_timing.h"
 #include "driving/laps/pace_reference.h"
+#include "driving/laps/unsaved_laps.h"
+#include "driving/readings/traffic_hold.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/sessions/game_session.h"
 #include "driving/sessions/live_context.h"
@@ -75,6 +77,7 @@ struct DrivingState {
     std::shared_ptr<const settings::Config> settings;  // as of the last tick
     std::optional<coaching::AllowedTopics> topics;     // by those
     CoachingThrottle throttle;
+    TrafficHold traffic;
     LiveContext context;
     SettleWindow settle;
     DriverHistory history;
@@ -86,9 +89,12 @@ struct DrivingState {
     // On their way to the store
     PendingWrites writes;
     std::deque<LapResult> finished;
+    UnsavedLaps unsaved;
+    std::shared_ptr<SessionRow> session_row = std::make_shared<SessionRow>();
+    database::WriteHealth health{parts.notices};
 
     [[nodiscard]] std::optional<std::int64_t> session_id() const { return parts.rows.session.get(); }
-    [[nodiscard]] LapRows lap_rows() { return {lap, parts.rows.lap, writes, parts.samples}; }
+    [[nodiscard]] LapRows lap_rows() { return {lap, session_row, parts.rows.lap, writes, parts.samples}; }
 };
 
 }

@@ -42,11 +42,15 @@ void reset_connection(DrivingState& state) {
 
 void open_session_row(DrivingState& state, const Tick& tick, database::Database& db) {
     const std::string game(names::game(tick.game).id);
-    const auto id = create_session(db, {.track = {tick.track.key},
-                                        .car = {tick.frame.car},
-                                        .session_type = tick.frame.session.session_type,
-                                        .game = game});
+    const auto id = state.session_row->id
+                        ? Result<std::int64_t>(*state.session_row->id)  // a lap that waited has made it
+                        : create_session(db, {.track = {tick.track.key},
+                                              .car = {tick.frame.car},
+                                              .session_type = tick.frame.session.session_type,
+                                              .game = game});
+    state.health.note(db.files().main, id);
     if (!id) return;  // the next tick tries again
+    state.session_row->id = *id;
     state.parts.rows.session.set(*id);
     state.parts.rows.last_session.set(*id);
     state.track.references_are_wet.reset();
@@ -64,6 +68,7 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
 void close_session_row(DrivingState& state, std::string_view occasion) {
     state.lap_rows().abandon(occasion);
     lose_place(state.track);
+    state.session_row = std::make_shared<SessionRow>();
     state.parts.rows.session.set(std::nullopt);
     state.parts.coaching_state.session_context.set(std::nullopt);
 }
@@ -71,9 +76,13 @@ void close_session_row(DrivingState& state, std::string_view occasion) {
 void forget_session_row(DrivingState& state, std::int64_t id) {
     LiveRows& rows = state.parts.rows;
     if (rows.last_session.get() == id) rows.last_session.set(std::nullopt);
+    for (const LapResult& lap : state.finished)
+        if (lap.session == id) state.parts.samples.discard(lap.row.id);
+    state.unsaved.forget_session(id);
     std::erase_if(state.finished, [&](const LapResult& lap) { return lap.session == id; });
     if (state.session_id() != id) return;
     log_info("[SESSION] Session {} was deleted; the loop stops writing to it", id);
+    if (state.lap.row) state.parts.samples.discard(state.lap.row->id);
     close_session_row(state, "session deleted");
 }
 

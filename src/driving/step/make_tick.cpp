@@ -63,6 +63,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, name
     state.session.impacts.step(frame, tick.now);
     tick.has_just_hit = state.session.impacts.has_just_hit(tick.now);
     tick.contact = state.session.impacts.last_contact(tick.now);
+    tick.held_up = state.traffic.step(frame, tick.track.length_m, tick.at);
     tick.place = race_place(tick.standings);
     tick.pace = state.track.pace.driven();
     tick.fuel_per_lap = state.track.fuel.shown_per_lap();

@@ -13,6 +13,7 @@
 
 #include <filesystem>
 
+class Notices;
 class Texts;
 
 namespace driving {
@@ -37,6 +38,7 @@ struct StepParts {
     Emit emit;
     BaselineTc baseline_tc;
     std::span<const Analysis> analyses = analysis_table();
+    Notices* notices = nullptr;  // hear when nothing can be recorded
 };
 
 }

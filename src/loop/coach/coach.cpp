@@ -141,7 +141,6 @@ void Coach::see(const FrameTick& tick, float lap_length) {
         queue.situation.distance_m = tick.frame->distance;
         queue.situation.lap_length_m = lap_length;
         queue.situation.driver_busy = tick.frame->driver_busy();
-        queue.set_lap(tick.frame->lap_number);
         queue.modes.set_tire_wear(
             std::ranges::max(tick.frame->tyre_wear_opt().value_or(telemetry::Wheels())));
     });

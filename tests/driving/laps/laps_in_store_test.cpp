@@ -1,5 +1,6 @@
 #include "coaching/queue/core_access.h"
 #include "database/corners/corner_lists.h"
+#include "database/upkeep/delete_session.h"
 #include "driving/driven_step.h"
 #include "driving/step/analysis.h"
 
@@ -35,6 +36,87 @@ TEST_F(LapsInStore, every_lap_gets_its_row) {
     const std::vector<LapRow> expected{
         {2, 91.0, true, std::nullopt}, {3, 91.2, true, std::nullopt}, {4, std::nullopt, true, std::nullopt}};
     EXPECT_EQ(laps(), expected);
+}
+
+struct RefusingStore : LapsInStore {
+    void refuse(bool all) {
+        ASSERT_TRUE(store.lock()->run_script(all ? database::Sql("PRAGMA query_only = ON")
+                                                 : database::Sql("PRAGMA query_only = OFF")));
+    }
+    void three_laps_and_then_it_works_again() {
+        for (const int ms : {300, 100, 200}) drive_lap({31'000 + ms, 29'500, 30'500});
+        drive(0.2);
+        EXPECT_EQ(notices.all().size(), 1U);
+        EXPECT_EQ(log.count("Nothing can be recorded"), 1U);
+        EXPECT_FALSE(log.has("Completed lap"));
+        refuse(false);
+        drive(4);
+        EXPECT_TRUE(notices.all().empty());
+        EXPECT_EQ(
+            all<double>(
+                "SELECT lap_time FROM laps WHERE lap_time > 0 AND sector_3_time > 0 ORDER BY lap_number"),
+            (std::vector{91.3, 91.1, 91.2}));
+        EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{91.1});
+        EXPECT_EQ(all<int>("SELECT COUNT(*) FROM laps WHERE lap_time > 0 AND lap_id IN (SELECT lap_id FROM "
+                           "telemetry_samples)"),
+                  std::vector{3});
+        EXPECT_EQ(all<int>("SELECT session_id FROM sessions").size(), 1U);
+    }
+};
+
+TEST_F(RefusingStore, gets_the_laps_later) {
+    tick();
+    refuse(true);
+    three_laps_and_then_it_works_again();
+}
+
+TEST_F(RefusingStore, gets_their_session_later_too) {
+    refuse(true);
+    three_laps_and_then_it_works_again();
+}
+
+TEST_F(LapsInStore, a_deleted_session_leaves_no_samples_behind) {
+    drive(1.5);
+    ASSERT_TRUE(database::delete_session(*store.lock(), 1));
+    rows.deleted_sessions.lock()->push_back(1);
+    drive(2);
+    EXPECT_EQ(all<int>("SELECT DISTINCT lap_id FROM telemetry_samples"), std::vector{2});
+}
+
+TEST_F(LapsInStore, a_lap_counter_that_is_two_ticks_late_still_ends_the_lap) {
+    game = names::GameKind::ACC;
+    for (const int sector : {0, 1, 2}) drive_sector(sector, 31'000);
+    frame.sector_index = 0;
+    tick();
+    tick();
+    cross_finish_line();
+    drive(0.2);
+    EXPECT_EQ(laps(),
+              (std::vector<LapRow>{{2, 93.0, true, std::nullopt}, {3, std::nullopt, true, std::nullopt}}));
+}
+
+TEST_F(LapsInStore, what_is_said_of_a_lap_carries_its_number) {
+    drive_lap({31'000, 31'000, 31'000});
+    drive_lap({30'000, 31'000, 31'000});
+    spoken();
+    drive(0.2);
+    std::set<std::uint32_t> numbers;
+    while (auto event = tips.second.try_receive())
+        if (const auto* queued = std::get_if<coaching::TipQueued>(&*event))
+            numbers.insert(queued->tip.lap_number.value());
+    EXPECT_EQ(numbers, std::set{3U});
+}
+
+TEST_F(LapsInStore, a_distance_beyond_any_track_does_not_become_the_reference) {
+    for (const int sector : {0, 1, 2}) {
+        for (int i = 0; i < 300; ++i, tick())
+            frame.distance = i / 3 == 50 ? 3e8F : static_cast<float>(sector * 300 + i) * 7;
+        drive_sector(sector, 31'000);
+    }
+    cross_finish_line();
+    drive(0.3);
+    ASSERT_TRUE(coaching_state.live_track.get()->references.trace);
+    EXPECT_NEAR(coaching_state.live_track.get()->references.trace->length(), 6300, 30);
 }
 
 TEST_F(LapsInStore, a_car_with_another_number_knows_what_stops_cost_here) {
@@ -341,7 +423,7 @@ TEST_F(LapsInStore, a_game_that_is_gone_ends_its_session) {
     drive(0.1);
     EXPECT_TRUE(step.finish_session());
     step.reset(telemetry::SessionBreak::disconnected);
-    step.keep_rows();
+    step.keep_rows(clock.now());
     EXPECT_EQ(laps()[0], LapRow(2, std::nullopt, false, "abandoned"));
     EXPECT_FALSE(rows.session.get() || rows.lap.get());
     EXPECT_EQ(rows.last_session.get(), 1);

@@ -66,6 +66,22 @@ TEST(Gaps, do_not_shrink_in_a_corner) {
     }
 }
 
+TEST(Gaps, do_not_grow_by_a_pause) {
+    for (const bool frames_go_on : {true, false}) {
+        Standings standings;
+        telemetry::TelemetryData frame;
+        for (double time = 0; time < 40; time += 0.033) {
+            const bool paused = time > 10 && time < 30;
+            if (paused && !frames_go_on) continue;
+            const auto place = static_cast<float>(std::min(time, 10.0) + std::max(time - 30, 0.0)) * 0.01F;
+            frame.normalized_position = place;
+            frame.opponents = {
+                .opponents = {car(1, 1, 0, place + 0.045F)}, .player_position = 2, .total_cars = 2};
+            ASSERT_NEAR(standings.step(frame, 5000, time).gap_to_ahead.value(), 4.5, 0.1) << time;
+        }
+    }
+}
+
 TEST(Standings, remember_what_a_car_has_told) {
     Standings standings;
     telemetry::TelemetryData frame;

@@ -3,7 +3,6 @@
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/damage.h"
-#include "driving/readings/traffic_hold.h"
 
 #include <algorithm>
 #include <cmath>
@@ -69,9 +68,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
                               "lap_good", {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
 
     const Comparison sectors = compare(*tick.lap);
-    if (is_held_up(tick.frame, tick.track.length_m) || sectors.has_accident()
-        || damage_score(tick.frame) >= damaged_from)
-        return;
+    if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
     const std::size_t weakest = sectors.weakest();
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
     if (tick.game != names::GameKind::ACEvo && sectors.loss(weakest) > worth_a_word)

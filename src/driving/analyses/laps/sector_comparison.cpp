@@ -5,7 +5,6 @@
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/sector_clock.h"
-#include "driving/readings/traffic_hold.h"
 #include "driving/reference/references.h"
 
 #include <algorithm>
@@ -87,7 +86,7 @@ struct SectorComparison::Sector {
 };
 
 void SectorComparison::observe(const Tick& tick) {
-    if (!is_held_up(tick.frame, tick.track.length_m))
+    if (!tick.held_up)
         held_up_since_.reset();
     else if (!held_up_since_)
         held_up_since_ = tick.at;

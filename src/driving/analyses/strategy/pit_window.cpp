@@ -131,7 +131,8 @@ PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optiona
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (tick.game != names::GameKind::ACC || !reach || !needed || !(frame.mfd_fuel_to_add >= 0))
         return std::nullopt;
-    const float to_add = std::clamp(*needed - frame.fuel, 0.0F, frame.fuel_capacity);
+    float to_add = std::max(*needed - frame.fuel, 0.0F);
+    if (frame.fuel_capacity > 0) to_add = std::min(to_add, frame.fuel_capacity);  // else it is unknown
     const std::int32_t last_lap = last_lap_with(tick, *reach);
     const bool stops_for_fuel = to_add > 0 && last_lap - frame.lap_number < 4;
     const bool stops_for_rules = stop && stop->stage != MandatoryStop::Stage::none;

@@ -1,6 +1,7 @@
 #include "driving/analyses/laps/lap_summary.h"
 #include "driving/analyses/laps/sector_comparison.h"
 #include "driving/analyses/phrases.h"
+#include "driving/readings/traffic_hold.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -59,6 +60,7 @@ TEST_F(SectorLines, blame_the_traffic) {
     set_best(30);
     frame.session.session_type = telemetry::session_type::race;
     frame.opponents.gap_to_ahead = 0.5F;
+    tick.held_up = TrafficHold().step(frame, 5000, tick.at);
     comparison.observe(tick);
     EXPECT_EQ(drive(31'200), Keys{"traffic.reframe"});
     tick.now -= 60;

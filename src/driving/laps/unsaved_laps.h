@@ -1,0 +1,25 @@
+#pragma once
+#include "base/clock.h"
+#include "database/driving/sample_writer.h"
+#include "driving/laps/lap_result.h"
+
+#include <deque>
+
+namespace driving {
+
+// Laps that are over and that the store has refused, as on a full disk. They wait here until it takes them.
+class UnsavedLaps {
+public:
+    void keep(LapResult lap);
+    [[nodiscard]] bool is_empty() const { return laps_.empty(); }
+    [[nodiscard]] bool is_due(Instant now);  // for another try: once a second
+    // The oldest one. It stays when that fails.
+    [[nodiscard]] Result<> save_one(database::Database& db, database::SampleWriter& samples);
+    void forget_session(std::int64_t id);
+
+private:
+    std::deque<LapResult> laps_;
+    Instant tried_at_;
+};
+
+}
