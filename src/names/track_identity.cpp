@@ -39,7 +39,7 @@ struct WholeName {
     std::string_view name, key, display_name;
     float length_m;
 };
-constexpr std::array<WholeName, 14> whole_names{{
+constexpr std::array<WholeName, 15> whole_names{{
     {"melbourne", "melbourne", "Melbourne", 5278},
     {"shanghai", "shanghai", "Shanghai", 5451},
     {"monaco", "monaco", "Monaco", 3337},
@@ -54,6 +54,8 @@ constexpr std::array<WholeName, 14> whole_names{{
     {"jeddah", "jeddah", "Jeddah", 6174},
     {"miami", "miami", "Miami", 5412},
     {"las vegas", "las_vegas", "Las Vegas", 6201},
+    {"austria (reverse)", "red_bull_ring_reverse", "Red Bull Ring Reverse", 4318},
+
 }};
 
 bool is_nordschleife(const Query& query) {
@@ -85,7 +87,7 @@ bool is_not_valencia(const Query& query) { return !query.names("ricardo tormo");
 // `when`. Words count anywhere in the name, inside other words too.
 struct Rule {
     std::array<std::string_view, 4> words;
-    std::array<std::string_view, 2> and_words;
+    std::array<std::string_view, 3> and_words;
     std::string_view key, display_name;
     float length_m;
     bool (*when)(const Query&) = nullptr;
@@ -98,9 +100,20 @@ struct Rule {
 };
 
 // clang-format off
-constexpr std::array<Rule, 50> rules{{
+constexpr std::array<Rule, 61> rules{{
+    {{"silverstone"}, {"reverse"}, "silverstone_reverse", "Silverstone Reverse", 5891},
+    {{"red bull", "red_bull"}, {"reverse"}, "red_bull_ring_reverse", "Red Bull Ring Reverse", 4318},
+    {{"zandvoort"}, {"reverse"}, "zandvoort_reverse", "Zandvoort Reverse", 4259},
+    {{"sebring"}, {"school"}, "sebring_school", "Sebring School", 3049},
+    {{"bahrain"}, {"paddock"}, "bahrain_paddock", "Bahrain Paddock", 3785},
+    {{"lusail"}, {"short"}, "lusail_short", "Lusail Short", 3655},
+    {{"cota", "circuit of the americas"}, {" national", "_national"}, "cota_national", "COTA National", 3644},
+    {{"silverstone"}, {"international"}, "silverstone_international", "Silverstone International", 2939},
+    {{"silverstone"}, {"national"}, "silverstone_national", "Silverstone National", 2607},
+    {{"paul ricard", "paul_ricard"}, {"3a"}, "paul_ricard_3a", "Paul Ricard 3A", 3735},
+    {{"monza"}, {"curva grande", "curva_grande"}, "monza_curva_grande", "Monza Curva Grande", 5793},
     {{"bugatti"}, {}, "le_mans_bugatti", "Le Mans Bugatti Circuit", 4180},
-    {{"le mans", "lemans", "sarthe"}, {"no chicane", "classic"}, "le_mans_no_chicanes", "Le Mans No Chicanes", 13650},
+    {{"le mans", "lemans", "sarthe"}, {"no chicane", "classic", "mulsanne"}, "le_mans_no_chicanes", "Le Mans No Chicanes", 13650},
     {{"le mans", "lemans", "sarthe"}, {}, "le_mans", "Circuit de la Sarthe", 13626},
     {{"bahrain"}, {"outer"}, "bahrain_outer", "Bahrain Outer Circuit", 3543},
     {{"bahrain"}, {"endurance", "long"}, "bahrain_endurance", "Bahrain Endurance Circuit", 6299},

@@ -39,7 +39,10 @@ constexpr std::array folded_aliases{Alias{"spa_francorchamps", "spa"},
                                     Alias{"brazil", "interlagos"},
                                     Alias{"losail", "lusail"},
                                     Alias{"sakhir_(bahrain)", "bahrain"},
-                                    Alias{"baku_(azerbaijan)", "baku"}};
+                                    Alias{"baku_(azerbaijan)", "baku"},
+                                    Alias{"silverstone_(reverse)", "silverstone_reverse"},
+                                    Alias{"austria_(reverse)", "red_bull_ring_reverse"},
+                                    Alias{"zandvoort_(reverse)", "zandvoort_reverse"}};
 
 constexpr std::array canonical_aliases{
     Alias{"spa_francorchamps", "spa"},        Alias{"barcelona_catalunya", "barcelona"},

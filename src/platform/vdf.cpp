@@ -77,6 +77,8 @@ const std::string* VdfValue::find_text(std::string_view key) const {
 }
 
 Result<VdfValue> parse_vdf(std::string_view text) {
+    constexpr std::size_t largest = 4 << 20;  // Steam's own are small, and a tree takes forty times its text
+    if (text.size() > largest) return fail("too large: {} bytes", text.size());
     VdfValue document{.is_dictionary = true};
     document.entries.push_back(TRY(Parser(text).entry()));
     return document;

@@ -61,6 +61,7 @@ TEST(Vdf, refuses_what_is_cut_short) {
         return text + std::string(depth, '}');
     };
     EXPECT_TRUE(parse_vdf(nested(64)));
+    EXPECT_FALSE(parse_vdf(nested(1) + std::string(5 << 20, ' '))) << "too large";
     for (const std::size_t depth : {std::size_t{65}, std::size_t{100'000}})
         EXPECT_EQ(parse_vdf(nested(depth)).error().text, "nested too deeply");
 

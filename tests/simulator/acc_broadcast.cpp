@@ -187,8 +187,13 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
     if (replay_)
         out.number(static_cast<float>(replay_->start + replayed))
             .number(static_cast<float>(replay_->length - replayed));
-    const float afternoon = 14 * 3'600'000;
-    out.number(afternoon + static_cast<float>(time_ * 1000)).byte(22).byte(30).byte(2).byte(0).byte(0);
+    const float afternoon = 14 * 3600;  // s, and it moves in steps
+    out.number(afternoon + static_cast<float>(std::floor(time_ / 5) * 5))
+        .byte(22)
+        .byte(30)
+        .byte(2)
+        .byte(0)
+        .byte(0);
     write_lap(out, best, 0);
     send_to_all(out.bytes);
 }

@@ -80,7 +80,8 @@ void AccPages::set_session(const Moment& moment, int session) {
     graphics_.set(graphics::session_index, session);
     graphics_.set(graphics::session_time_left, static_cast<float>(moment.time_left * 1000));
     graphics_.set(graphics::session_laps, moment.kind == Kind::race ? moment.laps : 0);
-    graphics_.set(graphics::clock, static_cast<float>(moment.time));
+    constexpr double afternoon = 14 * 3600, step = 5;  // the time of day, as coarse as in the broadcast
+    graphics_.set(graphics::clock, static_cast<float>(afternoon + std::floor(moment.time / step) * step));
     graphics_.set(graphics::flag, flag_code(moment.flag));
     graphics_.set(graphics::global_yellow, moment.flag == TrackFlag::yellow);
     graphics_.set(graphics::tyre_compound, u"dry_compound");

@@ -3,6 +3,7 @@
 #include "game.h"
 #include "published_block.h"
 #include "telemetry/ams2/page.h"
+#include "telemetry/shared/units.h"
 
 namespace simulator {
 namespace {
@@ -37,7 +38,7 @@ public:
         page_.set(page::max_rpm, 9250);
         page_.set(page::fuel_capacity, 120);
         page_.set(page::tyre_compound, "Slick");
-        page_.set(page::brake_bias, 0.57F);
+        page_.set(page::brake_bias, 0.43F);
         page_.set(page::air_temp, 22);
         page_.set(page::track_temp, 30);
         page_.set(page::cloud_brightness, 0.8F);
@@ -65,7 +66,6 @@ private:
                                     : moment.has_started ? ams2::racing
                                                          : ams2::not_started);
         page_.set(page::laps_in_event, static_cast<Count>(moment.kind == Kind::race ? moment.laps : 0));
-        page_.set(page::clock, as_float(moment.time));
         page_.set(page::time_left, as_float(moment.time_left));
         page_.set(page::flag, moment.flag == TrackFlag::yellow ? yellow : 0);
         page_.set(page::viewed_car, moment.player);
@@ -73,6 +73,7 @@ private:
 
     void set_player(const CarState& car) {
         constexpr double steering_lock = 270;
+        page_.set(page::lap_time, car.completed_laps < 0 ? -1 : as_float(car.lap_time));
         page_.set(page::last_lap, as_float(car.last_lap.value_or(-1)));
         telemetry::Vec3 sectors{-1, -1, -1};
         if (car.last_sector)
@@ -89,9 +90,10 @@ private:
         page_.set(page::steering, as_float(car.wheel_angle / steering_lock));
         page_.set(page::gear, car.gear);
         page_.set(page::heading, as_float(-car.direction));
-        page_.set(page::local_velocity, {0, 0, as_float(car.speed)});
-        page_.set(page::local_acceleration, {as_float(-car.to_right), 0, as_float(car.forward)});
-        page_.set(page::tyre_pressure, floats(car.tyre_pressure));
+        page_.set(page::local_velocity, {0, 0, as_float(-car.speed)});
+        page_.set(page::local_acceleration, {as_float(-car.to_right), 0, as_float(-car.forward)});
+        page_.set(page::tyre_pressure,
+                  telemetry::times(floats(car.tyre_pressure), 1 / telemetry::psi_of_kpa));
         page_.set(page::tyre_wear, all_wheels(as_float(car.tyre_wear)));
         page_.set(page::brake_temp, floats(car.brake_temp));
         page_.set(page::suspension_travel, all_wheels(0.04F));

@@ -104,7 +104,7 @@ void write_motion(WrittenFields entry, const CarState& car, Format format) {
     constexpr double g = 9.81;
     // To the thousandth, which is as much as the last format tells.
     const auto lateral = std::lround(-car.to_right / g * 1000),
-               longitudinal = std::lround(-car.forward / g * 1000);
+               longitudinal = std::lround(car.forward / g * 1000);
     entry.set(m::position, floats(car.coordinates));
     if (format == Format::f1_26) {
         entry.set(m::lateral_mg, static_cast<std::int16_t>(lateral));
@@ -134,7 +134,7 @@ void write_damage(WrittenFields entry, const CarState& car, Format format) {
 
 Packet session_packet(const Moment& moment, Format format) {
     namespace s = f1::session;
-    constexpr std::array<std::uint8_t, 3> types{1, 5, 10};
+    constexpr std::array<std::uint8_t, 3> types{1, 5, 15};
     constexpr std::uint8_t spa_of_the_game = 10;
     Packet packet(PacketId::session, format);
     WrittenFields fields = packet.fields();

@@ -66,7 +66,9 @@ private:
         fields.set(d::race_position, static_cast<std::uint8_t>(car.position));
         fields.set(d::throttle, pedal(car.throttle));
         fields.set(d::brake, pedal(car.brake));
-        fields.set(d::gear, static_cast<std::uint8_t>(car.gear + 1));
+        fields.set(d::gear, car.gear < 0    ? d::reverse_gear
+                            : car.gear == 0 ? d::between_gears
+                                            : static_cast<std::uint8_t>(car.gear));
         fields.set(d::steering, static_cast<std::int8_t>(std::lround(car.wheel_angle / 180 * 127)));
         fields.set(d::tyre_wear, all_wheels(as_float(car.tyre_wear)));
     }

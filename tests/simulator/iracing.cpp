@@ -163,7 +163,8 @@ private:
         row_.set("RPM", as_float(car.rpm));
         row_.set("Throttle", as_float(car.throttle));
         row_.set("Brake", as_float(car.brake));
-        row_.set("SteeringWheelAngle", as_float(car.wheel_angle * std::numbers::pi / 180));
+        row_.set("SteeringWheelAngle", as_float(-car.wheel_angle * std::numbers::pi / 180));
+        row_.set("Clutch", 1.0F);
         row_.set("LatAccel", as_float(-car.to_right));
         row_.set("LongAccel", as_float(car.forward));
         row_.set("VelocityX", as_float(car.speed));
@@ -171,20 +172,10 @@ private:
         row_.set("FuelLevel", as_float(car.fuel));
         row_.set("WaterTemp", 88.0F);
         row_.set("dcBrakeBias", 57.0F);
-        set_place(car);
         set_wheels(car);
     }
 
-    void set_place(const CarState& car) {
-        constexpr double latitude = 50.4372, longitude = 5.9714,
-                         metres_of_degree = 6'371'000 * std::numbers::pi / 180;
-        row_.set("Lat", latitude + car.coordinates[2] / metres_of_degree);
-        row_.set(
-            "Lon",
-            longitude + car.coordinates[0] / metres_of_degree / std::cos(latitude * std::numbers::pi / 180));
-        row_.set("Alt", as_float(car.coordinates[1]));
-    }
-
+    // The live memory has neither hot pressures nor a place in the world.
     void set_wheels(const CarState& car) {
         constexpr double kpa_of_psi = 6.89476;
         constexpr std::array<std::string_view, 4> wheels{"LF", "RF", "LR", "RR"};
@@ -194,7 +185,6 @@ private:
                 row_.set(wheel + part, as_float(car.tyre_temp[i]));
             for (const char* part : {"wearL", "wearM", "wearR"})
                 row_.set(wheel + part, as_float(1 - car.tyre_wear));
-            row_.set(wheel + "pressure", as_float(car.tyre_pressure[i] * kpa_of_psi));
             row_.set(wheel + "coldPressure", as_float(24.4 * kpa_of_psi));
             row_.set(wheel + "shockDefl", 0.04F);
         }

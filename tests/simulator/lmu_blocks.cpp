@@ -126,7 +126,8 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     row.set(scoring::lap_time, car.lap_time);
     row.set(scoring::pit_stops, static_cast<std::int16_t>(car.pit_stops));
     row.set(scoring::in_pits, car.place != Place::track);
-    row.set(scoring::pit_state, car.place != Place::track);
+    constexpr std::array<std::uint8_t, 5> pit_states{0, 2, 2, 3, 4};
+    row.set(scoring::pit_state, pit_states[static_cast<std::size_t>(car.place)]);
     row.set(scoring::place, static_cast<std::uint8_t>(car.position));
     const bool leads = car.position == 1;
     row.set(scoring::behind_next, leads ? 0 : seconds_behind(car, at_position(moment, car.position - 1)));

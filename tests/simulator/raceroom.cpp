@@ -17,6 +17,12 @@ constexpr Whole frj_cup = 253, aquila = 252;
 float seconds(std::optional<double> time) { return as_float(time.value_or(-1)); }
 Whole published_sector(int sector) { return (sector + 1) % 3; }
 
+Whole pit_state_of(Place place) {
+    using namespace raceroom;
+    constexpr std::array states{no_stop, entering, entering, stopped, leaving};
+    return states[static_cast<std::size_t>(place)];
+}
+
 // RaceRoom Racing Experience
 class RaceRoom final : public Game {
 public:
@@ -91,7 +97,7 @@ private:
         page_.set(page::last_lap, seconds(car.last_lap));
         page_.set(page::lap_time, car.completed_laps < 0 ? -1 : as_float(car.lap_time));
         page_.set(page::is_in_pit_lane, car.place != Place::track);
-        page_.set(page::pit_state, car.place == Place::box);
+        page_.set(page::pit_state, pit_state_of(car.place));
     }
 
     void set_car(const CarState& car) {
@@ -100,7 +106,7 @@ private:
         page_.set(page::velocity, car.velocity);
         page_.set(page::local_velocity, {0, 0, -car.speed});
         page_.set(page::local_acceleration, {car.to_right, 0, -car.forward});
-        page_.set(page::acceleration, {as_float(-car.to_right), 0, as_float(car.forward)});
+        page_.set(page::acceleration, {as_float(-car.to_right), 0, as_float(-car.forward)});
         page_.set(page::speed, as_float(car.speed));
         page_.set(page::engine_speed, as_float(car.rpm * rad_of_rpm));
         page_.set(page::gear, car.gear);

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 
 using namespace telemetry;
@@ -44,6 +45,36 @@ TEST_F(Reading, drops_positions_that_no_track_has) {
     EXPECT_TRUE(read_back->player_world_position);
     EXPECT_FALSE(read_back->opponents.opponents[0].world_position
                  || read_back->opponents.opponents[1].world_position);
+}
+
+TEST_F(Reading, takes_numbers_that_no_car_has_for_not_published) {
+    constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
+    for (const float wild : {1e7F, -1e7F, 3.4e38F, std::numeric_limits<float>::infinity(), NAN}) {
+        TelemetryData frame{.lap_number = most, .last_lap_time_ms = most, .speed = 300, .oil_temp = wild};
+        frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear =
+            frame.suspension_travel = {wild, 90, 90, 90};
+        frame.fuel = frame.fuel_capacity = frame.mfd_fuel_to_add = wild;
+        frame.opponents.player_position = most;
+        frame.opponents.gap_to_ahead = wild;
+        frame.opponents.opponents.push_back({.lap_number = -most, .race_position = most});
+        const TelemetryData got = read(frame).value();
+        for (const Wheels& wheels :
+             {got.tyre_core_temp, got.tyre_pressure, got.tyre_wear, got.suspension_travel})
+            EXPECT_EQ(wheels, (Wheels{0, 90, 90, 90})) << wild;
+        for (const float value : {got.oil_temp, got.fuel, got.fuel_capacity, got.mfd_fuel_to_add})
+            EXPECT_EQ(value, 0) << wild;
+        for (const std::int32_t count : {got.lap_number, got.last_lap_time_ms, got.opponents.player_position,
+                                         got.opponents.opponents[0].lap_number})
+            EXPECT_EQ(count, 0);
+        EXPECT_FALSE(got.opponents.gap_to_ahead || got.opponents.opponents[0].race_position);
+        EXPECT_EQ(got.speed, 300);
+    }
+    EXPECT_EQ(read(TelemetryData{.fuel_capacity = -5})->fuel_capacity, 0);
+}
+
+TEST_F(Reading, drops_a_frame_from_beyond_any_track) {
+    for (const float metres : {3e8F, -3e8F, NAN}) EXPECT_FALSE(read(TelemetryData{.distance = metres}));
+    for (const float metres : {72'000.0F, -300.0F}) EXPECT_TRUE(read(TelemetryData{.distance = metres}));
 }
 
 TEST_F(Reading, logs_a_lost_game_every_five_seconds_and_a_silent_one_never) {

@@ -1,4 +1,5 @@
 #include "names/track_identity.h"
+#include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
 
 #include <gtest/gtest.h>
@@ -20,6 +21,7 @@ struct Row {
     // m into the lap. A game that counts the metres of the whole drive leaves it to the reader to see where
     // laps begin, and it sees a frame every 100 ms here.
     float distance_error = 1;
+    bool has_pressures = true, has_brake_bias = true, has_session_type = true;
 };
 constexpr std::array rows{
     Row{.game = "acc"},
@@ -27,14 +29,17 @@ constexpr std::array rows{
     Row{.game = "ac_evo", .timed_sectors = 0, .has_standings = false},
     Row{.game = "raceroom"},
     Row{.game = "lmu"},
-    Row{.game = "iracing"},
+    Row{.game = "iracing", .has_pressures = false},
     Row{.game = "f1", .timed_sectors = 2},
     Row{.game = "ams2"},
     Row{.game = "forza",
         .track = "forza_530",
         .timed_sectors = 0,
         .has_standings = false,
-        .distance_error = 8},
+        .distance_error = 8,
+        .has_pressures = false,
+        .has_brake_bias = false,
+        .has_session_type = false},
 };
 
 std::int32_t distance(const std::set<std::int32_t>& times, std::int32_t from) {
@@ -54,6 +59,23 @@ void expect_standings(const TelemetryData& frame, const simulator::Moment& truth
         EXPECT_EQ(car.race_position, there.position);
         EXPECT_EQ(car.lap_number, there.completed_laps + 1);
         EXPECT_NEAR(car.last_lap_time_ms.value_or(0), *there.last_lap * 1000, 1);
+    }
+}
+
+void expect_conventions(const Row& row, const TelemetryData& frame, const simulator::CarState& truth) {
+    if (std::abs(truth.wheel_angle) > 10) {
+        EXPECT_GT(frame.steer_angle * truth.wheel_angle, 0);
+    }
+    EXPECT_EQ(frame.clutch, 0);
+    EXPECT_EQ(frame.gear, truth.gear);
+    EXPECT_GE(frame.lap_number, 1);
+    EXPECT_NEAR(frame.tyre_pressure[0], row.has_pressures ? truth.tyre_pressure[0] : 0, 0.1);
+    if (row.has_brake_bias) {
+        EXPECT_GT(frame.brake_bias, 50);
+        EXPECT_LT(frame.brake_bias, 80);
+    }
+    if (row.has_session_type && truth.completed_laps == 0) {
+        EXPECT_EQ(frame.session.session_type, telemetry::session_type::race);
     }
 }
 
@@ -84,6 +106,11 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         if (truth.forward < -5) {  // m/s²: the driver brakes
             ASSERT_LT(read->g_lon, -0.3) << game.time;
         }
+        expect_conventions(GetParam(), *read, truth);
+        if (lap > -2) {
+            ASSERT_NEAR(read->timestamp - before.timestamp, 0.1, 0.005) << game.time;
+        }
+        ASSERT_FALSE(HasFailure()) << game.time;
         fastest = std::max(fastest, read->speed);
         slowest = std::min(slowest, read->speed);
         if (truth.completed_laps == lap) {

@@ -48,13 +48,10 @@ void fill_wheels(TelemetryData& frame, const Page& physics) {
 
 void fill_lap(TelemetryData& frame, const Page& page) {
     namespace g = graphics;
-    frame.timestamp = page[g::clock];
     frame.lap_number = within_32_bits(std::int64_t{page[g::completed_laps]} + 1);
     frame.current_lap_time_ms = page[g::current_lap_time];
     frame.last_lap_time_ms = page[g::last_lap_time];
     frame.last_sector_time = page[g::last_sector_time];
-    frame.delta_to_best_ms = page[g::delta_to_best];
-    frame.delta_to_best_positive = page[g::delta_is_positive];
     frame.is_in_pit = page[g::in_pit];
     frame.is_in_pit_lane = page[g::in_pit_lane];
     frame.player_world_position = page.fields().as_published(g::car_position);
@@ -64,12 +61,6 @@ void fill_lap(TelemetryData& frame, const Page& page) {
     frame.tyre_compound_name = page[g::tyre_compound];
     frame.surface_grip = page[g::surface_grip];
     frame.ideal_line_on = page[g::ideal_line];
-    frame.setup_menu_visible = page[g::setup_menu_visible];
-    frame.tc_level = page[g::tc_level];
-    frame.tc2_level = page[g::tc_cut_level];
-    frame.abs_level = page[g::abs_level];
-    frame.exhaust_temperature = page[g::exhaust_temp];
-    frame.fuel_estimated_laps = page[g::laps_left_on_fuel];
 }
 
 // What the static page adds, as soon as it is filled.
@@ -126,10 +117,7 @@ void fill_session(SessionContext& session, const Pages& pages) {
     session.wind_speed = page[g::wind_speed];
     session.wind_direction = page[g::wind_direction];
     session.mandatory_pit_done = page[g::mandatory_stop_done];
-    session.missing_mandatory_pits = page[g::missing_mandatory_stops];
     session.penalty_time_seconds = when_positive(page[g::penalty_time]);
-    session.stint_time_remaining_ms = when_positive(page[g::stint_time_left]);
-    session.total_stint_time_remaining_ms = when_positive(page[g::driver_time_left]);
 }
 
 }

@@ -20,7 +20,7 @@ private:
 
 [[nodiscard]] std::optional<std::int32_t> track_grip(float surface_grip);
 
-// Everything but whether the lap counts.
+// Everything but the time, and whether the lap counts.
 [[nodiscard]] TelemetryData car_frame(const Pages& pages);
 
 }

@@ -9,7 +9,7 @@ enum GameStatus : std::int32_t { status_off, status_replay, status_live, status_
 
 namespace graphics {
 
-inline constexpr std::size_t size = 540;
+inline constexpr std::size_t size = 296;
 
 inline constexpr Field<std::int32_t> packet{0};
 inline constexpr Field<std::int32_t> status{4};
@@ -32,16 +32,6 @@ inline constexpr Flag in_pit_lane{276};
 inline constexpr Field<float> surface_grip{280};
 inline constexpr Flag mandatory_stop_done{284};
 inline constexpr Field<float> wind_speed{288}, wind_direction{292};
-inline constexpr Flag setup_menu_visible{296};
-inline constexpr Field<std::int32_t> tc_level{308}, tc_cut_level{312}, abs_level{320};
-inline constexpr Field<std::int32_t> rain_lights{328}, wiper_level{344}, rain_tyres{356};
-inline constexpr Field<float> exhaust_temp{340};
-inline constexpr Field<std::int32_t> driver_time_left{348}, stint_time_left{352};  // ms
-inline constexpr Field<std::int32_t> delta_to_best{400};                           // ms
-inline constexpr Flag delta_is_positive{440};
-inline constexpr Field<float> laps_left_on_fuel{452};
-inline constexpr Field<std::int32_t> missing_mandatory_stops{524};
-inline constexpr Field<float> clock{528};  // s
 
 }
 

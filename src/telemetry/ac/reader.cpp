@@ -3,13 +3,13 @@
 #include "base/numbers.h"
 #include "telemetry/ac/frame.h"
 #include "telemetry/ac/log_target.h"
+#include "telemetry/shared/driving_clock.h"
 #include "telemetry/shared/kunos_games.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/log_text.h"
 #include "telemetry/shared/now_and_then.h"
 #include "telemetry/shared/probes.h"
 
-#include <array>
 #include <atomic>
 #include <cmath>
 
@@ -46,7 +46,8 @@ private:
         std::optional<std::int32_t> last_packet;
         StaleTimer stale_timer;
         LapValidity lap_validity;
-        std::optional<std::array<std::int32_t, 4>> rain;  // as it was last logged
+        DrivingClock clock;
+        std::optional<std::int32_t> grip;  // percent, as it was last logged
         NowAndThen tells_of_statics{std::chrono::seconds(5)}, tells_slip_angles{std::chrono::seconds(2)};
     };
 
@@ -110,6 +111,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     follow_statics(now);
 
     TelemetryData frame = car_frame(pages_);
+    const bool is_live = changed && pages_.graphics[graphics::status] == status_live;
+    frame.timestamp = memory_.clock.timestamp(frame, {.is_live = is_live, .now = now});
     const std::int32_t wheels_off_track = pages_.physics[physics_page::wheels_off_track];
     frame.is_valid_lap =
         memory_.lap_validity.check(pages_.graphics[graphics::completed_laps], wheels_off_track, now);
@@ -128,13 +131,10 @@ void Reader::follow_statics(Instant now) {
 }
 
 void Reader::log_what_is_unsure(Instant now) {
-    const Page& page = pages_.graphics;
-    const float grip = page[graphics::surface_grip];
-    const std::array rain{page[graphics::rain_lights], page[graphics::wiper_level],
-                          page[graphics::rain_tyres], saturated<std::int32_t>(std::round(grip * 100))};
-    if (std::exchange(memory_.rain, rain) != rain)
-        target.info("[AC][RAIN] rain_lights={} wiper_lv={} rain_tyres={} surface_grip={:.3f} track_grip={}",
-                    rain[0], rain[1], rain[2], grip, option_text(track_grip(grip)));
+    const float grip = pages_.graphics[graphics::surface_grip];
+    const auto percent = saturated<std::int32_t>(std::round(grip * 100));
+    if (std::exchange(memory_.grip, percent) != percent)
+        target.info("[AC][RAIN] surface_grip={:.3f} track_grip={}", grip, option_text(track_grip(grip)));
     if (memory_.tells_slip_angles.is_due(now)) {
         const Wheels angle = pages_.physics[physics_page::slip_angle];
         target.info("[AC] CVX-4213 raw slip_angle (unit unverified): FL={:.3f} FR={:.3f} RL={:.3f} RR={:.3f}",

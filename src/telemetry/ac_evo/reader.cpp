@@ -6,6 +6,7 @@
 #include "telemetry/ac_evo/log_target.h"
 #include "telemetry/ac_evo/session_phase.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/driving_clock.h"
 
 namespace telemetry::ac_evo {
 namespace {
@@ -38,6 +39,8 @@ private:
         FinishLock finish;
         NowAndThen reads_statics{std::chrono::seconds(2)};
         CarMemory car;
+        DrivingClock clock;
+        std::optional<std::int32_t> packet;
         Diagnostics diagnostics;
     };
 
@@ -102,6 +105,10 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     frame.game_session_status = hidden    ? GameSessionStatus::MenuOrInactive
                                 : is_live ? GameSessionStatus::Active
                                           : GameSessionStatus::Unknown;
+    const std::int32_t packet = pages_.graphics[graphics::packet];
+    const bool is_new = std::exchange(memory_.packet, packet) != packet;
+    frame.timestamp = memory_.clock.timestamp(
+        frame, {.game_clock = frame.timestamp, .is_live = is_live && is_new, .now = now});
     memory_.diagnostics.log_session(pages_, frame);
     return frame;
 }

@@ -62,20 +62,31 @@ bool SessionCars::begin_if_new(const broadcasting::RealtimeUpdate& session) {
     return is_new;
 }
 
-void SessionCars::merge(const broadcasting::Client& client) {
+void SessionCars::merge(const std::vector<const broadcasting::Car*>& active,
+                        const CarTable<broadcasting::EntryListCar>& entries) {
     for (SessionCar& car : cars_) car.is_active = false;
-    for (const broadcasting::Car* heard : client.active_cars()) {
+    for (const broadcasting::Car* heard : active) {
         SessionCar& car = cars_[heard->car_index];
         car.is_active = true;
+        car.last_heard = ++heard_;
         static_cast<broadcasting::Car&>(car) = *heard;
         // Crossing the line at the start of a race ends no lap.
         const std::uint16_t laps = car.lap_state.corrected(heard->laps, heard->spline_position);
         if (heard->laps > 0) car.laps = laps;
         car.pit_stops = car.pit_stop_counter.update(heard->location, heard->speed);
-        if (const auto* entry = client.heard().entries.find(heard->car_index)) car.enter(*entry);
+        if (const auto* entry = entries.find(heard->car_index)) car.enter(*entry);
     }
     for (SessionCar& car : cars_)
         if (!car.is_active) car.lap_state = {};
+    if (cars_.size() > most_cars) forget_longest_gone();
+}
+
+void SessionCars::forget_longest_gone() {
+    std::vector<std::uint64_t> heard;
+    for (const SessionCar& car : cars_) heard.push_back(car.last_heard);
+    const auto oldest_kept = heard.end() - most_cars;
+    std::ranges::nth_element(heard, oldest_kept);
+    cars_.erase_if([&](const SessionCar& car) { return car.last_heard < *oldest_kept; });
 }
 
 std::vector<std::uint16_t> unknown_car_indices(const std::vector<const broadcasting::Car*>& cars,

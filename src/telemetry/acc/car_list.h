@@ -35,7 +35,8 @@ private:
 
 // What one session has shown of a car: its latest record, who drives it, and what only we count.
 struct SessionCar : broadcasting::Car {
-    bool is_active = false;  // heard from just now
+    bool is_active = false;        // heard from just now
+    std::uint64_t last_heard = 0;  // of two cars, the one with the lower number has been gone longer
     std::uint8_t pit_stops = 0;
     std::optional<broadcasting::EntryListCar> entry;
     std::optional<std::string_view> car_class;
@@ -46,12 +47,17 @@ struct SessionCar : broadcasting::Car {
     void enter(const broadcasting::EntryListCar& entry);
 };
 
-// A car that misses an update, or leaves, keeps its last record until the session changes.
+// A car that misses an update, or leaves, keeps its last record until the session changes, or until
+// there are more cars than on any grid: then the one gone longest makes room.
 class SessionCars {
 public:
+    static constexpr std::size_t most_cars = 200;
+
     // True for a new session, which has forgotten all cars.
     bool begin_if_new(const broadcasting::RealtimeUpdate& session);
-    void merge(const broadcasting::Client& client);
+    void merge(const std::vector<const broadcasting::Car*>& active,
+               const CarTable<broadcasting::EntryListCar>& entries);
+    void merge(const broadcasting::Client& client) { merge(client.active_cars(), client.heard().entries); }
 
     [[nodiscard]] const CarTable<SessionCar>& cars() const { return cars_; }
 
@@ -60,6 +66,9 @@ private:
         std::uint16_t index;
         float time;
     };
+    void forget_longest_gone();
+
+    std::uint64_t heard_ = 0;
     std::optional<Session> session_;
     CarTable<SessionCar> cars_;
 };

@@ -25,6 +25,12 @@ public:
         const auto place = places_.find(static_cast<std::uint16_t>(car_index));
         return place == places_.end() ? nullptr : &records_[place->second];
     }
+    template <class Predicate>
+    void erase_if(Predicate goes) {
+        std::erase_if(records_, goes);
+        places_.clear();
+        for (std::size_t i = 0; i < records_.size(); ++i) places_.emplace(records_[i].car_index, i);
+    }
     void clear() {
         records_.clear();
         places_.clear();

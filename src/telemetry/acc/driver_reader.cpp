@@ -56,6 +56,9 @@ tl::expected<TelemetryData, TelemetryError> DriverReader::read_frame() {
     memory_.heading = *frame.player_heading;
     frame.cold_tyre_pressure = memory_.cold_pressures.update(pages_.graphics, frame.speed);
     frame.game_session_status = game_session_status(pages_.graphics[graphics::status]);
+    const bool is_live = frame.game_session_status == GameSessionStatus::Active;
+    frame.timestamp =
+        memory_.clock.timestamp(frame, {.game_clock = frame.timestamp, .is_live = is_live, .now = now});
     frame.session = memory_.session.context(pages_, client);
     fill_standings(frame, now);
     memory_.diagnostics.log(pages_, frame, now);

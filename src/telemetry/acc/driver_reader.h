@@ -4,6 +4,7 @@
 #include "telemetry/acc/session.h"
 #include "telemetry/acc/standings.h"
 #include "telemetry/acc/track_length.h"
+#include "telemetry/shared/driving_clock.h"
 #include "telemetry/shared/liveness.h"
 
 namespace telemetry::acc {
@@ -33,6 +34,7 @@ private:
         std::optional<std::int32_t> stale_status;  // the game's, when it stopped writing
         bool stale_reason_logged = false;
         float heading = 0;
+        DrivingClock clock;
         TrackLength track_length;
         ColdPressures cold_pressures;
         SessionMemory session;

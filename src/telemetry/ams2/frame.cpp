@@ -31,11 +31,11 @@ void fill_controls(TelemetryData& frame, Fields page) {
     frame.local_velocity = page[page::local_velocity];
     frame.local_acceleration = page[page::local_acceleration];
     frame.g_lat = frame.local_acceleration[0] / standard_gravity;
-    frame.g_lon = frame.local_acceleration[2] / standard_gravity;
+    frame.g_lon = -frame.local_acceleration[2] / standard_gravity;  // z points backwards
     frame.oil_temp = page[page::oil_temp];
     frame.water_temp = page[page::water_temp];
     frame.turbo_pressure = page[page::turbo_boost];
-    frame.brake_bias = page[page::brake_bias] * 100;
+    if (const float rear = page[page::brake_bias]; rear >= 0) frame.brake_bias = (1 - rear) * 100;
 
     const Count flags = page[page::car_flags], drs = page[page::drs];
     frame.is_engine_running = (flags & engine_runs) != 0;
@@ -58,7 +58,7 @@ void fill_wheels(TelemetryData& frame, Fields page) {
         frame.tyre_core_temp[wheel] = (left[wheel] + centre[wheel] + right[wheel]) / 3;
     }
     frame.tyre_surface_temp = frame.tyre_core_temp;
-    frame.tyre_pressure = page[page::tyre_pressure];
+    frame.tyre_pressure = times(page[page::tyre_pressure], psi_of_kpa);
     frame.tyre_wear = times(page[page::tyre_wear], 100);
     frame.tyre_compound_name = page[page::tyre_compound];
     frame.wheel_slip = page[page::slip_speed];
@@ -84,8 +84,15 @@ void fill_fuel(TelemetryData& frame, Fields page) {
     frame.fuel = std::clamp(page[page::fuel_level], 0.0F, 1.0F) * tank;
 }
 
+bool is_off_track(std::int32_t terrain) {
+    constexpr std::array materials{7,  27, 28,      // grass
+                                   8,  9,           // gravel
+                                   15, 16, 42, 43,  // sand
+                                   17, 18, 22};     // dirt
+    return std::ranges::find(materials, terrain) != materials.end();
+}
+
 void fill_place(TelemetryData& frame, Fields page) {
-    constexpr std::int32_t off_track = 2;
     const Fields car = page.row(page::participants, viewed_car(page));
     frame.player_world_position = car.as_published(participant::position);
     frame.distance = car[participant::lap_distance];
@@ -95,7 +102,7 @@ void fill_place(TelemetryData& frame, Fields page) {
     frame.sector_index = car[participant::sector];
     const auto terrain = page[page::terrain];
     frame.track_surface = std::ranges::max(terrain);
-    frame.is_off_track = std::ranges::find(terrain, off_track) != terrain.end();
+    frame.is_off_track = std::ranges::any_of(terrain, is_off_track);
     frame.is_in_pit = page[page::pit_mode] == in_pit;
     frame.is_in_pit_lane = page[page::pit_mode] != no_pit;
 }
@@ -136,8 +143,9 @@ std::optional<std::uint8_t> session_type_of(Count code) {
 std::optional<std::uint8_t> flag_of(Count code) {
     using namespace flag_status;
     using Codes = std::array<std::optional<std::uint8_t>, 12>;
-    const Codes codes{std::nullopt, none,   blue, none, none, black,
-                      yellow,       yellow, none, none, none, chequered};
+    // 5 is red, for which the frame has no code.
+    const Codes codes{std::nullopt, none,   blue, none, none,  none,
+                      yellow,       yellow, none, none, black, chequered};
     return code < codes.size() ? codes[code] : none;
 }
 
@@ -156,7 +164,7 @@ void fill_weather(SessionContext& session, Fields page) {
     session.track_temp = whole_degrees(page[page::track_temp]);
     session.wind_speed = page[page::wind_speed];
     session.wind_direction = std::atan2(page[page::wind_x], page[page::wind_y]);
-    session.clouds = 1 - page[page::cloud_brightness];
+    session.clouds = std::clamp(1 - page[page::cloud_brightness], 0.0F, 1.0F);
 }
 
 SessionContext session_context(Fields page) {
@@ -180,7 +188,7 @@ SectorTimes::Moment sector_moment(Fields page) {
     const Fields car = page.row(page::participants, viewed_car(page));
     return {.lap = car[participant::lap],
             .sector = car[participant::sector],
-            .clock = page[page::clock],
+            .lap_time = page[page::lap_time],
             .last_lap = page[page::last_lap],
             .published_times = page[page::sector_times]};
 }
@@ -194,13 +202,12 @@ TelemetryData car_frame(Fields page, const SectorTimes& sectors) {
     fill_fuel(frame, page);
     fill_place(frame, page);
     fill_race(frame, page);
-    frame.timestamp = page[page::clock];
     const float last_lap = page[page::last_lap];
     frame.last_lap_time_ms = last_lap > 0 ? whole_milliseconds(last_lap) : -1;
     frame.is_valid_lap = page[page::lap_is_invalid] == 0;
     const SectorTimes::Moment now = sector_moment(page);
     frame.last_sector_time = sectors.last_sector(now);
-    frame.current_lap_time_ms = sectors.lap_time(now);
+    frame.current_lap_time_ms = driven_milliseconds(now.lap_time).value_or(0);
     frame.session = session_context(page);
     return frame;
 }

@@ -7,7 +7,7 @@ namespace telemetry::ams2 {
 
 [[nodiscard]] SectorTimes::Moment sector_moment(Fields published);
 
-// All but the other cars.
+// All but the time and the other cars.
 [[nodiscard]] TelemetryData car_frame(Fields published, const SectorTimes& sectors);
 
 }

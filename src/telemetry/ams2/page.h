@@ -43,8 +43,9 @@ inline constexpr Field<Count> laps_in_event{6572};
 inline constexpr Utf8Text track{6576, 64}, track_variation{6640, 64};
 inline constexpr Field<float> track_length{6704};  // m
 inline constexpr Field<std::uint8_t> lap_is_invalid{6712};
-inline constexpr Field<float> last_lap{6720}, clock{6724}, time_left{6740};  // s
-inline constexpr Field<Vec3> sector_times{6752};                             // s
+inline constexpr Field<float> last_lap{6720}, time_left{6740};  // s
+inline constexpr Field<float> lap_time{6724};                   // s; -1 in the garage and on the grid
+inline constexpr Field<Vec3> sector_times{6752};                // s
 inline constexpr Field<Count> flag{6800}, pit_mode{6808}, pit_schedule{6812}, car_flags{6816};
 inline constexpr Field<float> oil_temp{6820}, water_temp{6828};
 inline constexpr Field<float> fuel_level{6840}, fuel_capacity{6844};  // fraction, l

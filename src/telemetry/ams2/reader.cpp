@@ -3,6 +3,7 @@
 #include "telemetry/ams2/frame.h"
 #include "telemetry/ams2/log_target.h"
 #include "telemetry/ams2/standings.h"
+#include "telemetry/shared/driving_clock.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/now_and_then.h"
 #include "telemetry/shared/page.h"
@@ -36,6 +37,7 @@ private:
         std::optional<Count> sequence;
         StaleTimer stale_timer;
         Count session_state = 0;
+        DrivingClock clock;
         SectorTimes sectors;
         Standings standings;
         NowAndThen tells_of_version{std::chrono::seconds(60)};
@@ -99,6 +101,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
         return failed(Kind::GameNotRunning);
     memory_.sectors.update(sector_moment(page));
     TelemetryData frame = car_frame(page, memory_.sectors);
+    frame.timestamp = memory_.clock.timestamp(frame, {.is_live = state != paused, .now = now});
     memory_.standings.fill(frame, page, now);
     return frame;
 }

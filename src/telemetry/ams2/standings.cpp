@@ -63,7 +63,7 @@ std::optional<std::int32_t> Standings::delta_to_leader(const Car& car, const Car
 }
 
 void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
-    const double clock = page[page::clock];
+    const double clock = frame.timestamp;
     const float length = std::max(page[page::track_length], 1.0F);
     const auto count = static_cast<std::size_t>(std::clamp(page[page::cars], 0, static_cast<int>(most_cars)));
     std::vector<Car> cars;

@@ -53,7 +53,7 @@ void fill_status(TelemetryData& frame, const Entry& car) {
     frame.ers_store_energy = car[c::hybrid_charge];
     frame.ers_deploy_mode = car[c::hybrid_mode];
     frame.ers_deployed_this_lap = car[c::hybrid_deployed];
-    frame.fuel_estimated_laps = car[c::fuel_laps];
+    // The game's "fuel laps" are its display's figure, in a race the surplus: no range.
     frame.fuel = car[c::fuel];
     frame.fuel_capacity = car[c::tank];
     if (frame.fuel_capacity > 0) {  // the game counts in kg, so a fraction says more
@@ -85,11 +85,10 @@ void fill_motion(TelemetryData& frame, const Packets& packets) {
         frame.player_world_position = car[motion::position];
         frame.player_heading = car[motion::yaw];
         frame.g_lat = car.is_f1_26() ? car[motion::lateral_mg] / 1000.0F : car[motion::lateral_g];
-        frame.g_lon =
-            -(car.is_f1_26() ? car[motion::longitudinal_mg] / 1000.0F : car[motion::longitudinal_g]);
+        frame.g_lon = car.is_f1_26() ? car[motion::longitudinal_mg] / 1000.0F : car[motion::longitudinal_g];
     }
     const Entry own = packets.of(PacketId::motion_ex);
-    frame.suspension_travel = times(in_order(own[motion_ex::suspension]), mm_of_m);
+    frame.suspension_travel = in_order(own[motion_ex::suspension]);
     frame.wheel_slip = frame.slip_ratio = in_order(own[motion_ex::slip_ratio]);
     frame.slip_angle = in_order(own[motion_ex::slip_angle]);
     frame.local_velocity = own[motion_ex::local_velocity];
@@ -121,8 +120,8 @@ void fill_weather(SessionContext& session, std::uint8_t weather) {
 }
 
 std::uint8_t session_type_of(std::uint8_t code) {
-    if (code >= 5 && code <= 9) return session_type::qualifying;
-    return code >= 10 && code <= 12 ? session_type::race : session_type::practice;
+    if (code >= 5 && code <= 14) return session_type::qualifying;  // from 10 the sprint shootouts
+    return code >= 15 && code <= 17 ? session_type::race : session_type::practice;
 }
 
 std::uint8_t safety_car_of(std::uint8_t code) {
@@ -179,7 +178,7 @@ TelemetryData car_frame(const Packets& packets) {
             frame.normalized_position = std::min(frame.distance / length, 1.0F);
     }
     if (packets.has(PacketId::participants))
-        frame.car = team_name(team_of(packets.car(PacketId::participants, player)));
+        frame.car = player_car_name(team_of(packets.car(PacketId::participants, player)));
     frame.session = session_context(packets);
     frame.opponents = standings(packets);
     frame.game_session_status =

@@ -154,7 +154,7 @@ inline constexpr MovedField<std::array<std::uint8_t, 6>> body{{24, 28, 28}};
 }
 namespace motion_ex {
 
-inline constexpr Field<Wheels> suspension{29};  // m
+inline constexpr Field<Wheels> suspension{29};  // mm
 inline constexpr Field<Wheels> slip_ratio{93}, slip_angle{109};
 inline constexpr Field<Vec3> local_velocity{161};  // m/s
 

@@ -71,6 +71,17 @@ constexpr std::array<Team, 21> teams{{
     {255, "My Team", "My Team"},
 }};
 
+struct Renamed {
+    std::uint8_t id;
+    std::string_view name;
+};
+constexpr std::array<Renamed, 4> teams_today{
+    {{6, "RB"}, {9, "Sauber"}, {41, "F1 Generic"}, {104, "F1 Custom Team"}}};
+
+constexpr std::size_t first_reversed = 39;
+constexpr std::array<std::string_view, 3> reversed_tracks{"Silverstone (Reverse)", "Austria (Reverse)",
+                                                          "Zandvoort (Reverse)"};
+
 struct Compound {
     std::uint8_t id;
     std::string_view name;
@@ -80,9 +91,18 @@ constexpr std::array<Compound, 5> compounds{
 
 }
 
-std::string track_name(std::uint8_t id) { return std::string(id < tracks.size() ? tracks[id] : "Unknown"); }
+std::string track_name(std::uint8_t id) {
+    if (id < tracks.size()) return std::string(tracks[id]);
+    const bool is_reversed = id >= first_reversed && id < first_reversed + reversed_tracks.size();
+    return std::string(is_reversed ? reversed_tracks[id - first_reversed] : "Unknown");
+}
 
 std::string team_name(std::uint8_t id) {
+    const auto* team = std::ranges::find(teams_today, id, &Renamed::id);
+    return team == teams_today.end() ? player_car_name(id) : std::string(team->name);
+}
+
+std::string player_car_name(std::uint8_t id) {
     const auto* team = std::ranges::find(teams, id, &Team::id);
     return team == teams.end() ? fmt::format("Team {}", id) : std::string(team->name);
 }

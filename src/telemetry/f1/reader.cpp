@@ -3,6 +3,7 @@
 #include "telemetry/f1/frame.h"
 #include "telemetry/f1/log_target.h"
 #include "telemetry/shared/liveness.h"
+#include "telemetry/shared/refusals.h"
 #include "telemetry/shared/udp_intake.h"
 
 namespace telemetry::f1 {
@@ -36,11 +37,11 @@ private:
         Packets packets;
         StaleTimer stale_timer;
         std::optional<Instant> frame_changed_at;
-        std::string last_fault;  // logged once for each run of faulty datagrams
     };
     const std::uint16_t port_;
     const Clock& clock_;
     Memory memory_;
+    Refusals refusals_;
 };
 
 Outcome Reader::connect() {
@@ -63,10 +64,11 @@ Outcome Reader::connect() {
 
 bool Reader::take(std::span<const std::byte> datagram) {
     const auto taken = memory_.packets.take(datagram);
-    const std::string fault = taken ? "" : TelemetryError{Kind::ParseError, taken.error().text}.text();
-    if (!taken && fault != memory_.last_fault) target.info("Failed to parse F1 packet: {}", fault);
-    memory_.last_fault = fault;
-    return taken.has_value();
+    if (taken) return true;
+    if (const auto count = refusals_.count(clock_.now()))
+        target.info("Failed to parse F1 packet: {} ({} refused)",
+                    TelemetryError{Kind::ParseError, taken.error().text}.text(), *count);
+    return false;
 }
 
 tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {

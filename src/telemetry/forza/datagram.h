@@ -8,6 +8,8 @@ namespace telemetry::forza::datagram {
 inline constexpr std::size_t size = 331;
 inline constexpr std::size_t sister_games_size = 324;
 
+inline constexpr std::uint8_t reverse_gear = 0, between_gears = 11;  // any other is the gear itself
+
 inline constexpr Field<std::int32_t> is_race_on{0};
 inline constexpr Field<std::uint32_t> timestamp{4};  // ms
 inline constexpr Field<float> max_rpm{8}, rpm{16};

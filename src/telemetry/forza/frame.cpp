@@ -22,11 +22,16 @@ std::string class_name(std::int32_t code) {
     return std::string(index < classes.size() ? classes[index] : "");
 }
 
+std::int32_t gear_of(std::uint8_t code) {
+    if (code == d::reverse_gear) return -1;
+    return code == d::between_gears ? 0 : code;
+}
+
 void fill_controls(TelemetryData& frame, Fields datagram) {
     constexpr float steering_lock = 180;  // degrees to either side
     constexpr float idle = 100;           // rpm
     frame.speed = datagram[d::speed] * kmh_of_ms;
-    frame.gear = datagram[d::gear] - 1;
+    frame.gear = gear_of(datagram[d::gear]);
     frame.rpms = datagram[d::rpm];
     frame.max_rpms = datagram[d::max_rpm];
     frame.is_engine_running = frame.rpms > idle;
@@ -65,7 +70,7 @@ void fill_wheels(TelemetryData& frame, Fields datagram) {
 
 void fill_times(TelemetryData& frame, Fields datagram) {
     frame.timestamp = datagram[d::race_time];
-    frame.lap_number = datagram[d::lap];
+    frame.lap_number = datagram[d::lap] + 1;
     frame.last_lap_time_ms = whole_milliseconds(datagram[d::last_lap]);
     frame.current_lap_time_ms = whole_milliseconds(datagram[d::lap_time]);
     if (const float best = datagram[d::best_lap]; best > 0)

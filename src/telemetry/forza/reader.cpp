@@ -4,9 +4,8 @@
 #include "telemetry/forza/datagram.h"
 #include "telemetry/forza/frame.h"
 #include "telemetry/shared/liveness.h"
+#include "telemetry/shared/refusals.h"
 #include "telemetry/shared/udp_intake.h"
-
-#include <atomic>
 
 namespace telemetry::forza {
 namespace {
@@ -16,20 +15,18 @@ using Outcome = tl::expected<void, TelemetryError>;
 
 constexpr LogTarget target{"corvex_lumora_lib::telemetry::forza::reader"};
 
-// Of another format. Each size is worth one line, whichever reader meets it.
-void log_refused(std::size_t size) {
-    static std::atomic<std::size_t> last_refused;
-    if (last_refused.exchange(size) == size) return;
+// Of another format.
+void log_refused(std::size_t size, std::size_t count) {
     if (size == datagram::sister_games_size)
         target.info(
             "[FORZA] Ignoring {}-byte packet, Forza Horizon format. Expected {} bytes. Hint: select Forza "
-            "Durevarudu (2023) in-game telemetry settings",
-            size, datagram::size);
+            "Durevarudu (2023) in-game telemetry settings ({} refused)",
+            size, datagram::size, count);
     else
         target.info(
             "[FORZA] Ignoring {}-byte packet, expected {} bytes. Hint: check the in-game Data Out format "
-            "setting",
-            size, datagram::size);
+            "setting ({} refused)",
+            size, datagram::size, count);
 }
 
 class Reader final : public TelemetryReader {
@@ -56,6 +53,7 @@ private:
     const std::uint16_t port_;
     const Clock& clock_;
     Memory memory_;
+    Refusals refusals_;
 };
 
 Outcome Reader::connect() {
@@ -70,7 +68,7 @@ Outcome Reader::connect() {
 
 bool Reader::take(std::span<const std::byte> received) {
     if (received.size() != datagram::size) {
-        log_refused(received.size());
+        if (const auto count = refusals_.count(clock_.now())) log_refused(received.size(), *count);
         return false;
     }
     if (Fields(received)[datagram::is_race_on] == 1) memory_.newest.assign(received.begin(), received.end());

@@ -30,8 +30,9 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.rpms = row.real("RPM");
     frame.throttle = row.real("Throttle");
     frame.brake = row.real("Brake");
-    frame.clutch = row.real("Clutch");
-    frame.steer_angle = row.real("SteeringWheelAngle") * degrees_of_rad;
+    // The game tells how far the clutch is engaged, and steers left with a positive angle.
+    frame.clutch = 1 - row.real("Clutch");
+    frame.steer_angle = -row.real("SteeringWheelAngle") * degrees_of_rad;
     frame.local_acceleration = {row.real("LatAccel"), row.real("VertAccel"), row.real("LongAccel")};
     frame.g_lat = frame.local_acceleration[0] / standard_gravity;
     frame.g_lon = frame.local_acceleration[2] / standard_gravity;
@@ -46,7 +47,7 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.brake_bias = row.real("dcBrakeBias");
     frame.tc_level = saturated<std::int32_t>(row.real("dcTractionControl"));
     frame.abs_level = saturated<std::int32_t>(row.real("dcABS"));
-    frame.p2p_activations_remaining = when_positive(row.whole("PushToPass"));
+    frame.p2p_active = row.flag("PushToPass");
 }
 
 void fill_tyres(TelemetryData& frame, const Row& row) {
@@ -111,6 +112,8 @@ float FuelUse::laps_left(std::int32_t lap, float fuel) {
 }
 
 std::int32_t SectorClock::last_sector(std::int32_t sector, std::int32_t lap_time) {
+    constexpr std::int32_t day = 86'400'000;
+    lap_time = std::clamp(lap_time, -day, day);  // so that a difference fits
     const std::int32_t lap_time_before = std::exchange(lap_time_, lap_time);
     const std::int32_t sector_before = std::exchange(sector_, sector);
     if (sector == sector_before) return last_;

@@ -75,8 +75,9 @@ void fill_weather(SessionContext& session, const Row& row) {
 
 void fill_flags(SessionContext& session, std::int32_t flags) {
     const bool is_yellow = (flags & (yellow | caution)) != 0;
-    session.global_yellow = is_yellow;
-    session.safety_car_status = is_yellow ? safety_car::full : safety_car::none;
+    const bool is_full_course = (flags & caution) != 0;  // a plain yellow is local
+    session.global_yellow = is_full_course;
+    session.safety_car_status = is_full_course ? safety_car::full : safety_car::none;
     session.flag_status = (flags & blue) != 0 ? flag_status::blue
                           : is_yellow         ? flag_status::yellow
                                               : flag_status::green;

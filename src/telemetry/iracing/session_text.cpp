@@ -26,6 +26,30 @@ std::string from_windows_1252(std::string_view text) {
     return utf8_from_utf16(letters);
 }
 
+// The simulator writes what people call themselves without quotes, and "? ?" or "*Ace" is no YAML.
+void append_line(std::string& yaml, std::string_view line) {
+    constexpr std::array<std::string_view, 7> keys{"UserName", "TeamName",        "AbbrevName",   "Initials",
+                                                   "ClubName", "DriverSetupName", "FrequencyName"};
+    const std::size_t key = line.find_first_not_of(" -"), colon = line.find(": ");
+    const bool is_name = colon != std::string_view::npos
+                         && std::ranges::find(keys, line.substr(key, colon - key)) != keys.end();
+    const std::string_view name = is_name ? trim(line.substr(colon + 2)) : "";
+    const bool is_quoted = name.size() >= 2 && name.front() == '"' && name.find('"', 1) == name.size() - 1
+                           && name.find('\\') == std::string_view::npos;
+    if (name.empty() || is_quoted)
+        yaml.append(line);
+    else
+        yaml.append(line.substr(0, colon)).append(": '").append(replace_all(name, "'", "''")).append("'");
+    yaml += '\n';
+}
+
+std::string with_quoted_names(std::string_view text) {
+    std::string yaml;
+    yaml.reserve(text.size() + text.size() / 8);
+    for (const std::string_view line : split(text, '\n')) append_line(yaml, line);
+    return yaml;
+}
+
 template <class List, class Member, class Value>
 auto find_in(const List& list, Member member, const Value& value) {
     const auto found = std::ranges::find(list, value, member);
@@ -38,7 +62,8 @@ Result<SessionText> parse_session_text(std::span<const std::byte> published) {
     const auto end = std::ranges::find(published, std::byte{0});
     const std::string_view text(reinterpret_cast<const char*>(published.data()),
                                 static_cast<std::size_t>(end - published.begin()));
-    return is_utf8(text) ? from_yaml<SessionText>(text) : from_yaml<SessionText>(from_windows_1252(text));
+    return from_yaml<SessionText>(is_utf8(text) ? with_quoted_names(text)
+                                                : with_quoted_names(from_windows_1252(text)));
 }
 
 SectorStarts three_sectors(const SplitTimeInfo& info) {

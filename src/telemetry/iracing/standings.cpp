@@ -35,10 +35,12 @@ std::optional<std::int32_t> lap_time(float live, const ResultsEntry* results, fl
     return results ? driven_milliseconds(results->*time) : std::nullopt;
 }
 
+// The same for a place. `first`: what the results count this one from.
 std::optional<std::int32_t> place(std::int32_t live, const ResultsEntry* results,
-                                  std::int32_t ResultsEntry::*position) {
+                                  std::int32_t ResultsEntry::*position, std::int32_t first) {
     if (live > 0) return live;
-    return results ? std::optional(results->*position) : std::nullopt;
+    return results ? std::optional(within_32_bits(std::int64_t{results->*position} + 1 - first))
+                   : std::nullopt;
 }
 
 OpponentData opponent(const DriverEntry& driver, const ResultsEntry* results, const Cars& cars, bool race) {
@@ -50,13 +52,13 @@ OpponentData opponent(const DriverEntry& driver, const ResultsEntry* results, co
         .lap_number = std::max(cars.lap[car], 0),
         .lap_distance = cars.lap_fraction[car],
         .is_active = cars.surface[car] > not_in_the_world,
-        .race_position = place(cars.position[car], results, &ResultsEntry::position),
+        .race_position = place(cars.position[car], results, &ResultsEntry::position, 1),
         .last_lap_time_ms = lap_time(cars.last_lap[car], results, &ResultsEntry::last_time),
         .best_lap_time_ms = lap_time(cars.best_lap[car], results, &ResultsEntry::fastest_time),
         .current_lap_time_ms = driven_milliseconds(cars.lap_time[car]),
         .pit_status = cars.is_on_pit_road[car] ? CarLocation::InPitLane : CarLocation::OnTrack,
         .car_number = driver.car_number,
-        .class_position = place(cars.class_position[car], results, &ResultsEntry::class_position),
+        .class_position = place(cars.class_position[car], results, &ResultsEntry::class_position, 0),
         .car_class = driver.known_class(),
         .team_name = driver.team,
         .car_model = driver.short_car};

@@ -105,7 +105,7 @@ inline constexpr Field<std::int32_t> laps_behind_leader{252};
 inline constexpr Field<double> lap_start{256};
 inline constexpr Field<Vector> position{264}, velocity{288};
 inline constexpr Field<Rotation> orientation{336};
-inline constexpr Field<std::uint8_t> pit_state{457};  // 0 outside the pit lane
+inline constexpr Field<std::uint8_t> pit_state{457};  // 1 requested, 2 entering, 3 stopped, 4 leaving
 inline constexpr Field<double> lap_time{464};
 inline constexpr Field<std::uint8_t> flag{504};      // 0 green, 6 blue
 inline constexpr Field<std::uint8_t> counting{506};  // 2: lap and time count
@@ -115,7 +115,13 @@ inline constexpr Field<std::uint8_t> in_garage{507};
 
 namespace camera {
 inline constexpr std::size_t size = 276;
-inline constexpr Field<std::int32_t> car{12};  // id of the one that it follows
+inline constexpr Field<std::int32_t> car{136};  // id of the one that it follows
+}
+
+// `in_pits` covers the whole lane.
+[[nodiscard]] inline bool is_in_box(const Fields& standing) {
+    constexpr std::uint8_t stopped = 3;
+    return standing[scoring::pit_state] == stopped || standing[scoring::in_garage] == 1;
 }
 
 enum GamePhase : std::uint8_t {

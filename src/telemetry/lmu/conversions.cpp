@@ -9,7 +9,7 @@ namespace telemetry::lmu {
 
 float celsius(double temperature) {
     constexpr double hottest_celsius = 200, zero = 273.15;
-    return static_cast<float>(temperature > hottest_celsius ? temperature - zero : temperature);
+    return only_finite(static_cast<float>(temperature > hottest_celsius ? temperature - zero : temperature));
 }
 
 // Not std::hypot, which makes 0 of {0, 0, NaN}

@@ -12,14 +12,15 @@ namespace {
 
 using motion::wheel::surface_temp;
 
-float number(double value) { return static_cast<float>(value); }
+// A double that is finite may be too much for a float.
+float number(double value) { return only_finite(static_cast<float>(value)); }
 
 // What one field or rule gives for each wheel
 template <class Rule>
 Wheels each_wheel(const Fields& car, Rule rule) {
     Wheels values{};
     for (std::size_t wheel = 0; wheel < values.size(); ++wheel)
-        values[wheel] = static_cast<float>(rule(car.row(motion::wheels, wheel)));
+        values[wheel] = number(rule(car.row(motion::wheels, wheel)));
     return values;
 }
 Wheels each_wheel(const Fields& car, Field<double> field, double unit = 1) {
@@ -37,8 +38,8 @@ void fill_lap(TelemetryData& frame, const Scene& scene) {
     frame.distance = number(standing[scoring::lap_distance]);
     frame.normalized_position =
         lap_fraction(standing[scoring::lap_distance], scene.session[scoring::lap_length]);
-    frame.is_in_pit = standing[scoring::in_pits] == 1;
-    frame.is_in_pit_lane = standing[scoring::pit_state] != 0;
+    frame.is_in_pit = is_in_box(standing);
+    frame.is_in_pit_lane = frame.is_in_pit || standing[scoring::in_pits] == 1;
     if (scene.has_player)
         frame.penalty_type = static_cast<std::uint8_t>(std::clamp<int>(standing[scoring::penalties], 0, 255));
     frame.finish_status = static_cast<std::uint8_t>(std::max<int>(standing[scoring::finish], 0));

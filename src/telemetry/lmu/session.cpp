@@ -58,7 +58,7 @@ std::uint8_t flag_of(std::uint8_t flag) {
 
 SessionContext session_context(const Scene& scene, const LiveValues& live) {
     const Fields& game = scene.session;
-    const auto number = [&](Field<double> field) { return static_cast<float>(game[field]); };
+    const auto number = [&](Field<double> field) { return only_finite(static_cast<float>(game[field])); };
     const std::int8_t yellow = game[scoring::yellow];
     const bool is_yellow = yellow == 1 || yellow == 2;
 
@@ -67,7 +67,8 @@ SessionContext session_context(const Scene& scene, const LiveValues& live) {
     session.session_phase = session_phase_of(game[scoring::phase]);
     session.session_elapsed_ms = number(scoring::now) * 1000;
     if (const double end = game[scoring::end]; end > 0)
-        session.time_remaining_ms = static_cast<float>(std::max(end - game[scoring::now], 0.0) * 1000);
+        session.time_remaining_ms =
+            only_finite(static_cast<float>(std::max(end - game[scoring::now], 0.0) * 1000));
     session.total_race_laps = race_laps(game[scoring::max_laps]);
     session.safety_car_status = is_yellow ? safety_car::full : safety_car::none;
     session.global_yellow = is_yellow;

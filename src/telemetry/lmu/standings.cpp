@@ -20,7 +20,7 @@ std::optional<double> behind_leader(const Fields& car) {
 std::optional<float> gap_between(const Fields& player, const Fields& other) {
     const auto own = behind_leader(player), theirs = behind_leader(other);
     if (!own || !theirs || *own == *theirs) return std::nullopt;
-    return static_cast<float>(*own - *theirs);
+    return only_finite(static_cast<float>(*own - *theirs));
 }
 
 OpponentData opponent_of(const Scene& scene, const Fields& car) {
@@ -42,7 +42,9 @@ OpponentData opponent_of(const Scene& scene, const Fields& car) {
         .current_lap_time_ms = milliseconds(scoring::lap_time),
         .delta_to_leader_ms = milliseconds(scoring::behind_leader),
         .laps_behind_leader = car[scoring::laps_behind_leader],
-        .pit_status = car[scoring::in_pits] == 1 ? CarLocation::InPitBox : CarLocation::OnTrack,
+        .pit_status = is_in_box(car)               ? CarLocation::InPitBox
+                      : car[scoring::in_pits] == 1 ? CarLocation::InPitLane
+                                                   : CarLocation::OnTrack,
         .pit_stops = static_cast<std::uint8_t>(car[scoring::pit_stops]),
         .car_class = if_any(car[scoring::car_class]),
         .current_sector = sector_index(car[scoring::sector]),
@@ -112,8 +114,10 @@ void rank_classes(SessionOpponents& block, const Scene& scene) {
 }
 
 void fill_gaps(SessionOpponents& block, const Fields& car) {
-    if (block.player_position > 1) block.gap_to_ahead = static_cast<float>(car[scoring::behind_next]);
-    block.gap_to_leader = block.player_position >= 2 ? static_cast<float>(car[scoring::behind_leader]) : 0;
+    if (block.player_position > 1)
+        block.gap_to_ahead = only_finite(static_cast<float>(car[scoring::behind_next]));
+    block.gap_to_leader =
+        block.player_position >= 2 ? only_finite(static_cast<float>(car[scoring::behind_leader])) : 0;
     const auto behind =
         std::ranges::find(block.opponents, block.player_position + 1, &OpponentData::race_position);
     if (behind != block.opponents.end() && behind->gap_to_player_seconds)

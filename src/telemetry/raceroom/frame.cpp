@@ -19,6 +19,15 @@ std::array<float, n> floats(const std::array<double, n>& values) {
     return result;
 }
 
+// For what cannot be negative, and is -1 when the game does not have it
+float available(float value) { return std::max(value, 0.0F); }
+Wheels available(Wheels values) {
+    for (float& value : values) value = available(value);
+    return values;
+}
+// From 1 for as new
+float lost(float condition) { return condition < 0 ? 0 : 1 - std::min(condition, 1.0F); }
+
 float mean(const Wheels& values) { return std::accumulate(values.begin(), values.end(), 0.0F) / 4; }
 
 // The game says 5 while an aid acts, and its setting otherwise.
@@ -35,22 +44,22 @@ Aid aid(Whole published, std::int32_t& last_level) {
 void fill_controls(TelemetryData& frame, Fields page, CarMemory& memory) {
     constexpr float rpm_of_rad = 9.549296F;
     frame.speed = page[page::speed] * kmh_of_ms;
-    frame.gear = page[page::gear];
-    frame.rpms = page[page::engine_speed] * rpm_of_rad;
-    frame.max_rpms = page[page::max_engine_speed] * rpm_of_rad;
-    frame.shift_rpm = page[page::shift_engine_speed] * rpm_of_rad;
-    frame.throttle = page[page::throttle];
-    frame.brake = page[page::brake];
-    frame.clutch = page[page::clutch];
-    frame.steer_angle = page[page::steering] * page[page::steering_lock] / 2;
+    frame.gear = page[page::gear] < -1 ? 0 : page[page::gear];
+    frame.rpms = available(page[page::engine_speed]) * rpm_of_rad;
+    frame.max_rpms = available(page[page::max_engine_speed]) * rpm_of_rad;
+    frame.shift_rpm = available(page[page::shift_engine_speed]) * rpm_of_rad;
+    frame.throttle = available(page[page::throttle]);
+    frame.brake = available(page[page::brake]);
+    frame.clutch = available(page[page::clutch]);
+    frame.steer_angle = page[page::steering] * available(static_cast<float>(page[page::steering_lock])) / 2;
     const Vec3 acceleration = page[page::acceleration];
     frame.g_lat = acceleration[0] / standard_gravity;
-    frame.g_lon = acceleration[2] / standard_gravity;
+    frame.g_lon = -acceleration[2] / standard_gravity;
     frame.local_velocity = floats(page[page::local_velocity]);
     frame.local_acceleration = floats(page[page::local_acceleration]);
-    frame.water_temp = page[page::water_temp];
-    frame.oil_temp = page[page::oil_temp];
-    frame.turbo_pressure = page[page::turbo_pressure] * 100;
+    frame.water_temp = available(page[page::water_temp]);
+    frame.oil_temp = available(page[page::oil_temp]);
+    frame.turbo_pressure = available(page[page::turbo_pressure]) * 100;
 
     const Aid abs = aid(page[page::abs], memory.abs),
               traction = aid(page[page::traction_control], memory.traction_control);
@@ -60,11 +69,11 @@ void fill_controls(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.tc_level = traction.level;
     frame.tc_in_action = traction.acts;
     frame.tc = traction.acts ? 1.0F : 0.0F;
-    frame.speed_limiter = page[page::pit_limiter] != 0;
-    frame.drs_available = page[page::drs_available] != 0;
-    frame.drs_active = page[page::drs_engaged] != 0;
-    frame.p2p_active = page[page::push_to_pass_engaged] != 0;
-    if (page[page::push_to_pass_available] != 0)
+    frame.speed_limiter = page[page::pit_limiter] > 0;
+    frame.drs_available = page[page::drs_available] > 0;
+    frame.drs_active = page[page::drs_engaged] > 0;
+    frame.p2p_active = page[page::push_to_pass_engaged] > 0;
+    if (page[page::push_to_pass_available] > 0 && page[page::push_to_pass_left] >= 0)
         frame.p2p_activations_remaining = page[page::push_to_pass_left];
 }
 
@@ -84,15 +93,15 @@ void fill_wheels(TelemetryData& frame, Fields page) {
         frame.tyre_inner_temp[wheel] = tread_from_inside(wheel, tread);
         frame.tyre_core_temp[wheel] = (tread[0] + tread[1] + tread[2]) / 3;
         frame.wheel_slip[wheel] = slip(speeds[wheel], page[page::speed]);
-        frame.tyre_wear[wheel] = (1 - std::clamp(condition[wheel], 0.0F, 1.0F)) * 100;
-        frame.brake_temp[wheel] = brake_temps[wheel][0];
+        frame.tyre_wear[wheel] = lost(condition[wheel]) * 100;
+        frame.brake_temp[wheel] = available(brake_temps[wheel][0]);
     }
     frame.tyre_surface_temp = frame.tyre_core_temp;
     frame.slip_ratio = frame.wheel_slip;
-    frame.surface_grip = mean(page[page::tyre_grip]);
-    frame.tyre_pressure = times(page[page::tyre_pressure], psi_of_kpa);
-    frame.tyre_dirty_level = page[page::tyre_dirt];
-    frame.brake_pressure = page[page::brake_pressure];
+    frame.surface_grip = mean(available(page[page::tyre_grip]));
+    frame.tyre_pressure = times(available(page[page::tyre_pressure]), psi_of_kpa);
+    frame.tyre_dirty_level = available(page[page::tyre_dirt]);
+    frame.brake_pressure = available(page[page::brake_pressure]);
     const float rear = page[page::rear_brake_bias];
     frame.brake_bias = rear < 0 ? 50 : (1 - rear) * 100;
     const Whole subtype = page[page::tyre_subtype];
@@ -104,7 +113,7 @@ void fill_wheels(TelemetryData& frame, Fields page) {
 }
 
 void fill_damage(TelemetryData& frame, Fields page) {
-    const auto damage = [&](Field<float> condition) { return std::clamp(1 - page[condition], 0.0F, 1.0F); };
+    const auto damage = [&](Field<float> condition) { return lost(page[condition]); };
     frame.car_damage_aero = frame.car_damage_front = damage(page::aerodynamics);
     frame.car_damage_suspension = damage(page::suspension);
     frame.suspension_damage.fill(frame.car_damage_suspension / 4);
@@ -124,14 +133,15 @@ void fill_place(TelemetryData& frame, Fields page, CarMemory& memory) {
         frame.normalized_position = std::min(frame.distance / length, 1.0F);
     frame.is_off_track = std::ranges::any_of(page[page::surfaces],
                                              [](Whole material) { return material >= 2 && material <= 4; });
-    frame.is_in_pit = page[page::pit_state] != 0 || page[page::session_phase] == garage;
-    frame.is_in_pit_lane = page[page::is_in_pit_lane] != 0;
+    const Whole pit = page[page::pit_state];
+    frame.is_in_pit = pit == stopped || page[page::session_phase] == garage;
+    frame.is_in_pit_lane = page[page::is_in_pit_lane] > 0 || (pit >= entering && pit <= leaving);
 }
 
 void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     constexpr float no_delta = -999;
     frame.timestamp = page[page::simulation_time];
-    frame.lap_number = within_32_bits(std::int64_t{page[page::completed_laps]} + 1);
+    frame.lap_number = within_32_bits(std::int64_t{std::max(page[page::completed_laps], 0)} + 1);
     const auto sector = sector_index(page[page::sector]);
     frame.sector_index = memory.sector = sector.value_or(memory.sector);
     if (sector)
@@ -144,10 +154,10 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.delta_to_best_ms = delta > no_delta ? whole_milliseconds(delta) : 0;
     frame.delta_to_best_positive = frame.delta_to_best_ms > 0;
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
-    frame.penalty_time_seconds = page[page::penalty_time];
+    frame.penalty_time_seconds = available(page[page::penalty_time]);
     frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));
-    frame.fuel = page[page::fuel];
-    frame.fuel_capacity = page[page::fuel_capacity];
+    frame.fuel = available(page[page::fuel]);
+    frame.fuel_capacity = available(page[page::fuel_capacity]);
     if (const float per_lap = page[page::fuel_per_lap]; per_lap > 0 && frame.fuel >= 0)
         frame.fuel_estimated_laps = frame.fuel / per_lap;
 }
@@ -194,9 +204,9 @@ SessionContext session_context(Fields page) {
 
 }
 
-TelemetryData car_frame(Fields page, CarMemory& memory) {
+TelemetryData car_frame(Fields page, const Names& names, CarMemory& memory) {
     TelemetryData frame;
-    frame.vehicle_class = class_name(page[page::player_class]);
+    frame.vehicle_class = names.class_name(page[page::player_class]);
     fill_controls(frame, page, memory);
     fill_wheels(frame, page);
     fill_damage(frame, page);

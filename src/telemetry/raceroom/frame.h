@@ -1,5 +1,6 @@
 #pragma once
 #include "telemetry/frame/telemetry_data.h"
+#include "telemetry/raceroom/names.h"
 #include "telemetry/raceroom/page.h"
 
 namespace telemetry::raceroom {
@@ -11,6 +12,6 @@ struct CarMemory {
 };
 
 // All but the names and the other cars.
-[[nodiscard]] TelemetryData car_frame(Fields published, CarMemory& memory);
+[[nodiscard]] TelemetryData car_frame(Fields published, const Names& names, CarMemory& memory);
 
 }

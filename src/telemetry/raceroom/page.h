@@ -17,6 +17,9 @@ using WideVec3 = std::array<double, 3>;
 
 enum SessionPhase : Whole { garage = 1, grid_walk, formation, countdown, green_flag, chequered_flag };
 
+enum PitState : Whole { no_stop, stop_requested, entering, stopped, leaving };
+
+// -1 stands for "not available", except where a number has a sign.
 namespace page {
 
 inline constexpr Field<Whole> major_version{0}, minor_version{4}, driver_data_size{12};
@@ -49,12 +52,13 @@ inline constexpr Field<Whole> player_number{1260}, player_class{1264}, player_sl
 inline constexpr Field<float> speed{1392};                                                           // m/s
 inline constexpr Field<float> engine_speed{1396}, max_engine_speed{1400}, shift_engine_speed{1404};  // rad/s
 inline constexpr Field<Whole> gear{1408};
-inline constexpr Field<Vec3> acceleration{1440};  // m/s²: lateral, vertical, longitudinal
+inline constexpr Field<Vec3> acceleration{1440};  // m/s²: lateral, vertical, backwards
 inline constexpr Field<float> fuel{1456}, fuel_capacity{1460}, fuel_per_lap{1464};  // l
 inline constexpr Field<float> water_temp{1480}, oil_temp{1484}, turbo_pressure{1496};
 inline constexpr Field<float> throttle{1500}, brake{1508}, clutch{1516};
-inline constexpr Field<float> steering{1524}, steering_lock{1532};  // -1 to 1, degrees from end to end
-inline constexpr Field<Whole> abs{1536}, traction_control{1540};    // the setting, or 5 while it acts
+inline constexpr Field<float> steering{1524};                     // -1 to 1
+inline constexpr Field<Whole> steering_lock{1532};                // degrees from end to end
+inline constexpr Field<Whole> abs{1536}, traction_control{1540};  // the setting, or 5 while it acts
 inline constexpr Field<Whole> drs_available{1560}, drs_engaged{1568}, pit_limiter{1572};
 inline constexpr Field<Whole> push_to_pass_available{1576}, push_to_pass_engaged{1580},
     push_to_pass_left{1584};

@@ -1,5 +1,6 @@
 #include "telemetry/raceroom/reader.h"
 
+#include "base/slow_read.h"
 #include "telemetry/raceroom/frame.h"
 #include "telemetry/raceroom/log_target.h"
 #include "telemetry/raceroom/standings.h"
@@ -44,6 +45,9 @@ private:
     const Clock& clock_;
     Page page_;
     Memory memory_;
+    Names names_ = built_in_names();
+    SlowRead<Names> installed_names_{"RaceRoom's names"};
+    BlockingPool pool_{1};
 };
 
 Outcome Reader::connect() {
@@ -66,6 +70,7 @@ Outcome Reader::connect() {
     target.info("[R3E] Validation PASSED: lap_dist {} -> {}, in_menus={}", before->lap_distance,
                 after->lap_distance, after->is_in_menus);
     memory_.is_connected = true;
+    installed_names_.start(pool_, names_of_installed_game);
     target.info("Connected to RaceRoom Racing Experience (New API)");
     return {};
 }
@@ -103,13 +108,14 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (memory_.stale_timer.check(changed, now, std::chrono::seconds(10)))
         return failed(Kind::ConnectionStale);
 
+    if (auto read = installed_names_.take(); read && *read) names_ = **std::move(read);
     const Fields page = page_.fields();
-    TelemetryData frame = car_frame(page, memory_.car);
+    TelemetryData frame = car_frame(page, names_, memory_.car);
     frame.car = memory_.names.car;
     frame.track = memory_.names.track;
     frame.track_layout = memory_.names.extra;
     frame.is_engine_running = is_engine_running(page);
-    frame.opponents = standings(page, memory_.headings);
+    frame.opponents = standings(page, names_, memory_.headings);
     return frame;
 }
 

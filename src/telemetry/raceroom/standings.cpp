@@ -1,6 +1,5 @@
 #include "telemetry/raceroom/standings.h"
 
-#include "telemetry/raceroom/names.h"
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
@@ -16,7 +15,7 @@ std::optional<T> when_not_empty(T text) {
 std::optional<std::int32_t> lap_time(const Vec3& sectors) {
     return driven_milliseconds(sectors[0] + sectors[1] + sectors[2]);
 }
-std::optional<std::int32_t> gap(float seconds) {
+std::optional<std::int32_t> available_ms(float seconds) {
     return seconds >= 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
 }
 std::optional<float> seconds(std::optional<std::int32_t> ms) {
@@ -24,31 +23,31 @@ std::optional<float> seconds(std::optional<std::int32_t> ms) {
 }
 std::uint8_t byte(std::int32_t number) { return static_cast<std::uint8_t>(std::clamp(number, 0, 255)); }
 
-OpponentData opponent(Fields entry, float layout_length) {
+OpponentData opponent(Fields entry, const Names& names, float layout_length) {
     OpponentData car{
         .id = entry[driver::slot],
         .name = entry[driver::name],
-        .lap_number = within_32_bits(std::int64_t{entry[driver::completed_laps]} + 1),
+        .lap_number = within_32_bits(std::int64_t{std::max(entry[driver::completed_laps], 0)} + 1),
         .is_active = true,
         .race_position = entry[driver::position],
         .world_position = entry.as_published(driver::world_position),
         .speed = entry[driver::speed] * kmh_of_ms,
         .last_lap_time_ms = lap_time(entry[driver::last_sectors]),
         .best_lap_time_ms = lap_time(entry[driver::best_sectors]),
-        .current_lap_time_ms = whole_milliseconds(entry[driver::lap_time]),
-        .pit_status = entry[driver::is_in_pit_lane] != 0 ? CarLocation::InPitLane : CarLocation::OnTrack,
+        .current_lap_time_ms = available_ms(entry[driver::lap_time]),
+        .pit_status = entry[driver::is_in_pit_lane] > 0 ? CarLocation::InPitLane : CarLocation::OnTrack,
         .car_number = std::to_string(entry[driver::number]),
         .class_position = entry[driver::class_position],
-        .car_class = class_name(entry[driver::car_class]),
+        .car_class = names.class_name(entry[driver::car_class]),
         .current_sector = sector_index(entry[driver::sector]),
-        .gap_to_front_ms = gap(entry[driver::gap_to_front]),
+        .gap_to_front_ms = available_ms(entry[driver::gap_to_front]),
         .penalties_seconds = static_cast<std::uint8_t>(std::clamp(entry[driver::penalty_time], 0.0F, 255.0F)),
         .tyre_compound_name =
             when_not_empty(tyre_compound_name(entry[driver::tyre_subtype], entry[driver::tyre_type])),
         .lap_valid = entry[driver::lap_is_valid] != 0,
-        .team_name = team_name(entry[driver::team]),
-        .car_model = car_name(entry[driver::model]),
-        .gap_to_behind_ms = gap(entry[driver::gap_to_behind])};
+        .team_name = names.team_name(entry[driver::team]),
+        .car_model = names.car_name(entry[driver::model]),
+        .gap_to_behind_ms = available_ms(entry[driver::gap_to_behind])};
     if (layout_length > 0)
         car.lap_distance = std::clamp(entry[driver::lap_distance] / layout_length, 0.0F, 1.0F);
     if (const Whole stops = entry[driver::pit_stops]; stops >= 0) car.pit_stops = byte(stops);
@@ -59,13 +58,13 @@ std::size_t driver_count(Fields page) {
     return static_cast<std::size_t>(std::clamp(page[page::cars], 0, static_cast<int>(most_cars)));
 }
 
-void fill_player(SessionOpponents& standings, Fields page) {
+void fill_player(SessionOpponents& standings, Fields page, const Names& names) {
     standings.player_position = std::max(page[page::player_position], 0);
     standings.player_name = page[page::player_name];
     standings.player_class_position = when_positive(page[page::player_class_position]);
     standings.player_last_lap_time_ms = driven_milliseconds(page[page::last_lap]);
     standings.player_best_lap_time_ms = driven_milliseconds(page[page::best_lap]);
-    standings.player_car_class = class_name(page[page::player_class]);
+    standings.player_car_class = names.class_name(page[page::player_class]);
     if (const Whole number = page[page::player_number]; number >= 0)
         standings.player_car_number = std::to_string(number);
 }
@@ -102,16 +101,16 @@ std::optional<float> Headings::of(std::int32_t id, const Vec3& position) {
     return car.heading;
 }
 
-SessionOpponents standings(Fields page, Headings& headings) {
+SessionOpponents standings(Fields page, const Names& names, Headings& headings) {
     SessionOpponents standings{.total_cars = std::max(page[page::cars], 0)};
     for (std::size_t i = 0; i < driver_count(page); ++i) {
         const Fields entry = page.row(page::drivers, i);
         const Whole slot = entry[driver::slot];
         if (entry[driver::state] < 0 || slot < 0 || slot == page[page::player_slot]) continue;
-        standings.opponents.push_back(opponent(entry, page[page::layout_length]));
+        standings.opponents.push_back(opponent(entry, names, page[page::layout_length]));
         standings.opponents.back().heading = headings.of(slot, entry[driver::world_position]);
     }
-    fill_player(standings, page);
+    fill_player(standings, page, names);
     fill_gaps(standings, page);
     return standings;
 }

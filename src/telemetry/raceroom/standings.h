@@ -1,5 +1,6 @@
 #pragma once
 #include "telemetry/frame/telemetry_data.h"
+#include "telemetry/raceroom/names.h"
 #include "telemetry/raceroom/page.h"
 
 #include <unordered_map>
@@ -19,7 +20,7 @@ private:
     std::unordered_map<std::int32_t, Car> cars_;
 };
 
-[[nodiscard]] SessionOpponents standings(Fields published, Headings& headings);
+[[nodiscard]] SessionOpponents standings(Fields published, const Names& names, Headings& headings);
 [[nodiscard]] bool is_engine_running(Fields published);
 
 }

@@ -10,9 +10,9 @@
 #include "telemetry/iracing/reader.h"
 #include "telemetry/lmu/reader.h"
 #include "telemetry/raceroom/reader.h"
+#include "telemetry/reader/possible.h"
 
-#include <algorithm>
-#include <cmath>
+#include <array>
 
 namespace telemetry {
 namespace {
@@ -26,15 +26,6 @@ constexpr std::array<MakeReader, names::games.size()> readers{
     acc::make_reader,     ac::make_reader, ac_evo::make_reader, raceroom::make_reader, lmu::make_reader,
     iracing::make_reader, f1::make_reader, ams2::make_reader,   forza::make_reader,
 };
-
-void drop_impossible(std::optional<Vec3>& position) {
-    constexpr float farthest = 100'000;
-    if (!position) return;
-    // Written so that NaN fails it too
-    const bool possible =
-        std::ranges::all_of(*position, [](float part) { return std::fabs(part) <= farthest; });
-    if (!possible) position.reset();
-}
 
 // Errors repeat 30 times a second, for as long as the game is away.
 void log_now_and_then(ActiveReader& active, Instant now, const std::string& text) {
@@ -76,8 +67,12 @@ std::optional<TelemetryData> telemetry_read_frame(ActiveReader& active, Instant 
         note_failure(active, frame.error(), now);
         return std::nullopt;
     }
-    drop_impossible(frame->player_world_position);
-    for (OpponentData& opponent : frame->opponents.opponents) drop_impossible(opponent.world_position);
+    if (!is_on_a_track(*frame)) {
+        log_now_and_then(active, now,
+                         fmt::format("Telemetry frame dropped: {} m into the lap", frame->distance));
+        return std::nullopt;
+    }
+    drop_impossible(*frame);
     active.menu_context.reset();
     return std::move(*frame);
 }

@@ -16,7 +16,7 @@ namespace {
 
 struct AcFrame : testing::Test {
     std::string folder = std::filesystem::temp_directory_path() / "ac";
-    simulator::PublishedBlock graphics{folder, "acpmf_graphics", 540}, physics{folder, "acpmf_physics", 800},
+    simulator::PublishedBlock graphics{folder, "acpmf_graphics", 296}, physics{folder, "acpmf_physics", 800},
         statics{folder, "acpmf_static", 688};
 
     TelemetryData frame() {

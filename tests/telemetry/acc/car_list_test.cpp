@@ -40,6 +40,16 @@ TEST(AccCarList, counts_stops_but_not_the_one_in_progress) {
     EXPECT_EQ(car.update(Location::pit_lane, 0), 1);
 }
 
+TEST(AccCarList, lets_the_car_gone_longest_make_room) {
+    SessionCars session;
+    broadcasting::Car stays{}, visitor{};
+    for (visitor.car_index = 1; visitor.car_index <= 500; ++visitor.car_index)
+        session.merge({&stays, &visitor}, {});
+    EXPECT_EQ(session.cars().size(), SessionCars::most_cars);
+    EXPECT_TRUE(session.cars().find(0) && !session.cars().find(301));
+    EXPECT_EQ(session.cars().find(302)->car_index, 302);
+}
+
 TEST(AccReferenceLap, takes_the_best_that_can_be_true) {
     ReferenceLap lap;
     EXPECT_EQ(lap.milliseconds("Spa", 138'000, {}), 138'000);

@@ -34,7 +34,7 @@ TEST_F(Ams2Frame, is_converted_exactly) {
     fields.set(Field<Wheels>{20'584}, {80, 80, 0, 0});
     fields.set(Field<Wheels>{20'600}, {85, 85, 0, 0});
     fields.set(Field<Wheels>{20'616}, {99, 99, 0, 0});
-    fields.set(Field<std::array<std::int32_t, 4>>{7008}, {0, 2, 0, 5});
+    fields.set(Field<std::array<std::int32_t, 4>>{7008}, {0, 7, 0, 5});
     fields.set(Field<Wheels>{20'636}, {5, 7, 8, 8});
     TelemetryData read = frame();
     EXPECT_EQ(read.fuel, 60);
@@ -47,10 +47,28 @@ TEST_F(Ams2Frame, is_converted_exactly) {
     EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{99, 85, 80}));
     EXPECT_EQ(read.tyre_inner_temp[1], (Vec3{80, 85, 99}));
     EXPECT_TRUE(read.is_off_track);
-    EXPECT_EQ(read.track_surface, 5);
+    EXPECT_EQ(read.track_surface, 7);
     EXPECT_EQ(read.ride_height, (std::array<float, 2>{60, 80}));
     EXPECT_EQ(read.last_lap_time_ms, -1);
     EXPECT_FALSE(read.normalized_position || read.session.flag_status || read.session.track_grip);
+}
+
+TEST_F(Ams2Frame, means_what_the_game_meant) {
+    fields.set(page::terrain, {0, 2, 0, 0});  // a bumpy road
+    fields.set(page::tyre_pressure, {159, 0, 0, 0});
+    fields.set(page::brake_bias, -1);
+    fields.set(page::cloud_brightness, 2);
+    fields.set(page::lap_time, 3.224F);
+    fields.set(page::flag, 5);
+    const TelemetryData read = frame();
+    EXPECT_FALSE(read.is_off_track);
+    EXPECT_NEAR(read.tyre_pressure[0], 23.06, 0.01);
+    EXPECT_EQ(read.brake_bias, 0);
+    EXPECT_EQ(read.session.clouds, 0);
+    EXPECT_EQ(read.current_lap_time_ms, 3224);
+    EXPECT_EQ(read.session.flag_status, flag_status::none);
+    fields.set(page::flag, 10);
+    EXPECT_EQ(frame().session.flag_status, flag_status::black);
 }
 
 TEST_F(Ams2Frame, translates_the_codes_of_the_session) {
@@ -103,10 +121,10 @@ TEST(Ams2SectorTimes, are_those_of_the_clock_where_the_game_errs) {
             return times.last_sector(now);
         };
         at(1, 2, 90);
-        at(2, 0, 100);
-        EXPECT_EQ(at(2, 1, 130), row.first);
-        EXPECT_EQ(at(2, 2, 165), row.second);
-        EXPECT_EQ(at(3, 0, 195), row.third);
+        at(2, 0, 0);
+        EXPECT_EQ(at(2, 1, 30), row.first);
+        EXPECT_EQ(at(2, 2, 65), row.second);
+        EXPECT_EQ(at(3, 0, 0), row.third);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "base/record/json.h"
 #include "simulator/published_block.h"
 #include "telemetry/f1/frame.h"
+#include "telemetry/f1/names.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
 
@@ -74,6 +75,24 @@ TEST_F(F1Frame, is_converted_exactly) {
     EXPECT_EQ(read.fuel, 55);
     EXPECT_EQ(read.fuel_capacity, 0);
     EXPECT_EQ(read.game_session_status, GameSessionStatus::MenuOrInactive);
+}
+
+TEST_F(F1Frame, knows_the_sessions_tracks_and_teams) {
+    using namespace session_type;
+    for (const auto& [code, type] : {std::pair{4, practice},
+                                     {5, qualifying},
+                                     {10, qualifying},
+                                     {14, qualifying},
+                                     {15, race},
+                                     {17, race},
+                                     {18, practice}}) {
+        session.fields.set(f1::session::type, static_cast<std::uint8_t>(code));
+        EXPECT_EQ(frame().session.session_type, type) << code;
+    }
+    EXPECT_EQ(track_name(40), "Austria (Reverse)");
+    EXPECT_EQ(track_name(42), "Unknown");
+    EXPECT_EQ(team_name(9), "Sauber");
+    EXPECT_EQ(player_car_name(9), "Alfa Romeo");
 }
 
 TEST_F(F1Frame, lists_who_takes_part) {

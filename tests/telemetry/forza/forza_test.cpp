@@ -93,8 +93,8 @@ TEST_F(ForzaFrame, measures_no_lap_that_it_has_not_seen_whole) {
     EXPECT_EQ(log.count("Track ordinal"), 0U);
 }
 
-TEST(ForzaReader, hints_once_at_another_format) {
-    const ManualClock clock;
+TEST(ForzaReader, hints_now_and_then_at_another_format) {
+    ManualClock clock;
     ReaderOptions options;
     auto active = create_telemetry_reader(names::GameKind::Forza, options, clock);
     ASSERT_TRUE(active);
@@ -106,12 +106,17 @@ TEST(ForzaReader, hints_once_at_another_format) {
                    .sin_addr = {htonl(INADDR_LOOPBACK)},
                    .sin_zero = {}},
                   std::vector<std::byte>(size));
-        EXPECT_EQ(active->reader->read_frame().error().kind, Kind::GameNotRunning);
+        EXPECT_FALSE(active->reader->read_frame());
     };
     send(324);
     send(324);
+    EXPECT_EQ(active->reader->read_frame().error().kind, Kind::GameNotRunning);
     EXPECT_EQ(log.count("[FORZA] Ignoring 324-byte packet, Forza Horizon format."), 1U);
     send(311);
+    EXPECT_EQ(log.count("[FORZA] Ignoring"), 1U);
+    clock.advance(std::chrono::seconds(10));
+    send(311);
+    EXPECT_TRUE(log.has("setting (3 refused)"));
     EXPECT_EQ(log.count("[FORZA] Ignoring 311-byte packet, expected 331 bytes."), 1U);
     send(331);  // in a menu
 }

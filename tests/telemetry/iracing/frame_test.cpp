@@ -35,7 +35,7 @@ TEST_F(IracingFrame, is_converted_exactly) {
     values.set("LapDistPct", 1.2F);
     values.set("EngineWarnings", 0x11);
     values.set("RPM", 4000.0F);
-    values.set("PushToPass", 0);
+    values.set("PushToPass", true);
     values.set("Gear", 3.0F);  // of another type than it should be
     const TelemetryData read = frame();
     EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{99, 85, 80}));
@@ -47,9 +47,24 @@ TEST_F(IracingFrame, is_converted_exactly) {
     EXPECT_EQ(read.abs_level, 0);
     EXPECT_EQ(read.normalized_position, 1);
     EXPECT_TRUE(read.engine_overheating && read.speed_limiter && read.is_engine_running);
-    EXPECT_FALSE(read.p2p_activations_remaining);
+    EXPECT_TRUE(read.p2p_active && !read.p2p_activations_remaining);
     EXPECT_EQ(read.gear, 0);
     EXPECT_EQ(read.track, "Unknown");
+}
+
+TEST_F(IracingFrame, tells_a_local_yellow_from_a_caution) {
+    values.set("SessionFlags", 0x8);
+    EXPECT_EQ(session_context(values.row(), nullptr).flag_status, flag_status::yellow);
+    EXPECT_EQ(session_context(values.row(), nullptr).safety_car_status, safety_car::none);
+    values.set("SessionFlags", 0x4000);
+    EXPECT_EQ(session_context(values.row(), nullptr).safety_car_status, safety_car::full);
+}
+
+TEST(IracingSectorClock, survives_a_lap_time_that_saturates) {
+    SectorClock clock;
+    clock.last_sector(0, 0);
+    clock.last_sector(1, std::numeric_limits<std::int32_t>::min());
+    EXPECT_GT(clock.last_sector(2, std::numeric_limits<std::int32_t>::max()), 0);
 }
 
 TEST_F(IracingFrame, places_the_car_in_metres) {

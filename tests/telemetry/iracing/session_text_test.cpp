@@ -30,6 +30,18 @@ TEST(IracingSessionText, is_read_as_far_as_it_is_needed) {
     EXPECT_FALSE(text->driver(4) || text->results(0, 3) || text->split_times);
 }
 
+TEST(IracingSessionText, takes_a_name_for_the_rest_of_its_line) {
+    for (const std::string name :
+         {"? ?", "*Ace", "- Dash", "O'Neil: #1", "\"Doc\" Brown", "[GT] {x}", "null"}) {
+        const auto text =
+            parse("DriverInfo:\n Drivers:\n - CarIdx: 3\n   UserName: " + name + "\n   AbbrevName: " + name
+                  + "\n   TeamName: " + name + "\r\n   CarNumber: \"7\"\n   IsSpectator: 0\n");
+        ASSERT_TRUE(text) << name << ": " << text.error().text;
+        EXPECT_EQ(text->driver(3)->name, name);
+        EXPECT_EQ(text->driver(3)->team, name);
+    }
+}
+
 TEST(IracingSessionText, of_an_old_code_page_keeps_its_letters) {
     const auto text = parse(
         "WeekendInfo: {TrackName: \"O\x92"

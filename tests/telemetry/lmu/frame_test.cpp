@@ -42,6 +42,22 @@ struct LmuFrame : testing::Test {
     }
 };
 
+TEST_F(LmuFrame, tells_a_request_from_the_lane_and_the_box) {
+    for (std::uint8_t state = 0; state <= 4; ++state) {
+        scoring.set(Byte{standing + 457}, state);
+        scoring.set(Byte{standing + 198}, state >= 2);
+        EXPECT_EQ(frame().is_in_pit_lane, state >= 2);
+        EXPECT_EQ(frame().is_in_pit, state == 3);
+    }
+    scoring.set(Byte{standing + 507}, 1);
+    EXPECT_TRUE(frame().is_in_pit);
+}
+
+TEST_F(LmuFrame, has_no_number_that_a_float_cannot_hold) {
+    scoring.set(Number{standing + 104}, 1e300);
+    EXPECT_EQ(frame().distance, 0);
+}
+
 TEST_F(LmuFrame, is_converted_exactly) {
     telemetry.set(Three{car + 184}, {3, 0, -4});
     telemetry.set(Three{car + 208}, {9.81, 0, -4.905});

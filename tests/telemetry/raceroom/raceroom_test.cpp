@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <limits>
 
 using namespace telemetry;
@@ -24,8 +25,8 @@ struct RaceRoomFrame : testing::Test {
     CarMemory memory;
     Headings headings;
 
-    TelemetryData frame() { return car_frame(Fields(bytes), memory); }
-    SessionOpponents others() { return standings(Fields(bytes), headings); }
+    TelemetryData frame() { return car_frame(Fields(bytes), built_in_names(), memory); }
+    SessionOpponents others() { return standings(Fields(bytes), built_in_names(), headings); }
     void set_driver(int index, std::size_t offset, std::int32_t value) {
         fields.set(Field<Whole>{2012 + 328 * static_cast<std::size_t>(index) + offset}, value);
     }
@@ -40,7 +41,7 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     fields.set(Field<Whole>{1540}, 3);
     fields.set(Field<Whole>{1536}, 5);
     fields.set(Number{1524}, 0.5F);
-    fields.set(Number{1532}, 480);
+    fields.set(Field<Whole>{1532}, 480);
     fields.set(Number{1132}, -1000);
     fields.set(Field<Whole>{1036}, 0);
     fields.set(Number{1108}, 29.7F);
@@ -65,6 +66,35 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     EXPECT_EQ(read.last_sector_time, 0);
     EXPECT_EQ(read.tc_level, 3);
     EXPECT_TRUE(read.tc_in_action);
+}
+
+TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {
+    for (const auto& field :
+         {page::drs_available, page::drs_engaged, page::pit_limiter, page::pit_state, page::is_in_pit_lane,
+          page::push_to_pass_available, page::push_to_pass_engaged, page::completed_laps})
+        fields.set(field, -1);
+    for (const auto& field : {page::engine, page::transmission, page::aerodynamics, page::suspension,
+                              page::fuel, page::penalty_time})
+        fields.set(field, -1);
+    for (const auto& field : {page::tyre_condition, page::tyre_pressure, page::tyre_grip})
+        fields.set(field, {-1, -1, -1, -1});
+    fields.set(page::gear, -2);
+    const TelemetryData read = frame();
+    EXPECT_FALSE(read.drs_available || read.drs_active || read.speed_limiter || read.p2p_active
+                 || read.p2p_activations_remaining || read.is_in_pit || read.is_in_pit_lane
+                 || read.tyre_wear_opt());
+    for (const float value : {read.damage_total, read.fuel, read.penalty_time_seconds, read.tyre_pressure[0]})
+        EXPECT_EQ(value, 0);
+    EXPECT_EQ(read.gear, 0);
+    EXPECT_EQ(read.lap_number, 1);
+}
+
+TEST_F(RaceRoomFrame, tells_a_request_from_the_lane_and_the_box) {
+    for (Whole state = 0; state <= 4; ++state) {
+        fields.set(page::pit_state, state);
+        EXPECT_EQ(frame().is_in_pit_lane, state >= 2) << state;
+        EXPECT_EQ(frame().is_in_pit, state == 3) << state;
+    }
 }
 
 TEST_F(RaceRoomFrame, lists_the_other_drivers) {
@@ -116,11 +146,25 @@ TEST(RaceRoomHeadings, follow_from_where_a_car_moves) {
 }
 
 TEST(RaceRoomNames, have_a_way_out) {
-    EXPECT_EQ(car_name(252), "Aquila CR1 Sports GT");
-    EXPECT_FALSE(car_name(-1) || team_name(9999));
+    const Names names = built_in_names();
+    EXPECT_EQ(names.car_name(252), "Aquila CR1 Sports GT");
+    EXPECT_FALSE(names.car_name(-1) || names.team_name(9999));
     EXPECT_EQ(tyre_compound_name(4, 0), "Hard");
     EXPECT_EQ(tyre_compound_name(-1, 1), "Prime");
     EXPECT_EQ(tyre_compound_name(5, 2), "");
+}
+
+TEST(RaceRoomNames, come_from_the_file_of_the_game) {
+    const auto game = std::filesystem::temp_directory_path() / "raceroom_game";
+    const auto file = game / "Game/GameData/General/r3e-data.json";
+    std::filesystem::create_directories(file.parent_path());
+    std::ofstream(file)
+        << R"({"cars": {"7": {"Id": 7, "Name": "Seven"}}, "classes": {"1703": {"Name": "GTR 3"}}, "tracks": {}})";
+    EXPECT_EQ(names_of_game(game).class_name(1703), "GTR 3");
+    EXPECT_EQ(names_of_game(game).car_name(7), "Seven");
+    std::ofstream(file) << R"({"classes": {"1703)";
+    EXPECT_EQ(names_of_game(game).class_name(1703), "Class 1703");
+    EXPECT_EQ(names_of_game(game / "missing").class_name(253), "FRJ Cup");
 }
 
 TEST(RaceRoomReader, says_in_its_menus_what_was_chosen) {

@@ -157,7 +157,7 @@ Parsed<RealtimeUpdate> parse(std::span<const std::byte> body) {
         update.replay_session_time = in.number<float>();
         update.replay_remaining_time = in.number<float>();
     }
-    update.time_of_day = in.at("time_of_day").number<float>();
+    update.time_of_day = in.at("time_of_day").number<float>() * 1000;  // sent in seconds
     update.ambient_temp = in.at({}).number<std::uint8_t>();
     update.track_temp = in.number<std::uint8_t>();
     update.clouds = in.number<std::uint8_t>();
@@ -183,7 +183,7 @@ Parsed<RealtimeCarUpdate> parse(std::span<const std::byte> body) {
     car.position = in.number<std::uint16_t>();
     car.cup_position = in.number<std::uint16_t>();
     car.track_position = in.number<std::uint16_t>();
-    car.spline_position = in.number<float>();
+    car.spline_position = std::clamp(in.number<float>(), 0.0F, 1.0F);
     car.laps = in.number<std::uint16_t>();
     car.delta = in.number<std::int32_t>();
     car.best_session_lap = lap_record(in);
