@@ -58,6 +58,29 @@ float lap_fraction_distance(float a, float b) {
     return std::min(rest, 1 - rest);
 }
 
+// How far b lies behind a, over the line too: -0.5 to 0.5
+float way_between(float a, float b) { return std::remainder(b - a, 1.F); }
+
+// Where a lap is shifted against the references, the nearest pairs of a chicane cross. Exchanging two that
+// cross brings neither farther apart than the farther was.
+void keep_order_of_lap(std::span<std::optional<std::size_t>> matches, std::span<const float> references,
+                       std::span<const float> detected) {
+    const auto cross = [&](std::size_t a, std::size_t b) {
+        constexpr float near = 0.25F;  // across the circuit there is no before and after
+        if (!matches[a] || !matches[b]) return false;
+        const float way = way_between(detected[a], detected[b]);
+        return std::fabs(way) < near
+               && way * way_between(references[*matches[a]], references[*matches[b]]) < 0;
+    };
+    for (bool exchanged = true; std::exchange(exchanged, false);)
+        for (std::size_t a = 0; a < matches.size(); ++a)
+            for (std::size_t b = a + 1; b < matches.size(); ++b)
+                if (cross(a, b)) {
+                    std::swap(matches[a], matches[b]);
+                    exchanged = true;
+                }
+}
+
 // Where a corner's name comes from. The later source wins.
 enum class Source : std::uint8_t { none, sections, public_table };
 struct Naming {
@@ -120,8 +143,17 @@ void name_after_public_table(const CornerNameSources& track, std::span<names::Co
     for (const NamedCorner& corner : *names) references.push_back(corner.lap_fraction);
     const auto detected = fractions_of(corners, *lap_length);
     const auto matches = match_by_lap_fraction(references, detected, 0.01F);
+    // The table reaches less far than the sections. Where it finds only one half of a shifted chicane, it
+    // must not take the other half's name.
+    const auto takes_neighbour_s_name = [&](std::size_t i) {
+        const std::string& name = (*names)[*matches[i]].name;
+        const auto has_it = [&](std::size_t other) {
+            return other < corners.size() && !matches[other] && corners[other].corner_name == name;
+        };
+        return namings[i].source == Source::sections && (has_it(i - 1) || has_it(i + 1));
+    };
     for (std::size_t i = 0; i < corners.size(); ++i) {
-        if (!matches[i]) continue;
+        if (!matches[i] || takes_neighbour_s_name(i)) continue;
         corners[i].corner_name = (*names)[*matches[i]].name;
         namings[i] = {Source::public_table, lap_fraction_distance(detected[i], references[*matches[i]])};
     }
@@ -175,6 +207,7 @@ std::vector<std::optional<std::size_t>> match_by_lap_fraction(std::span<const fl
         matches[pair.detected] = pair.reference;
         taken[pair.reference] = true;
     }
+    keep_order_of_lap(matches, references, detected);
     return matches;
 }
 

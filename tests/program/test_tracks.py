@@ -54,7 +54,7 @@ class Tracks(unittest.TestCase):
             log = program.wait_for_log("Track briefings initialized") and program.log()
         self.assertIn("[CORNERS] Corner data incomplete: 0/15 tracks have corners, re-initializing all...", log)
         self.assertEqual([int(n) for n in re.findall(r"  Loaded .*: (\d+) corners", log)],
-                         [17, 15, 15, 12, 38, 15, 16, 9, 19, 10, 18, 8, 7, 10, 11])
+                         [17, 15, 15, 12, 24, 15, 16, 9, 19, 10, 18, 8, 7, 10, 11])
         self.assertIn("[CORNERS] Initialization complete: 15/15 tracks now have corners", log)
         self.assertEqual(self.rows("SELECT corner_type, COUNT(*) FROM corners GROUP BY 1"),
                          [("chicane", 6), ("fast", 77), ("medium", 77), ("slow", 60)])

@@ -64,6 +64,17 @@ TEST(CornerNames, sections_name_the_corner_that_lies_nearest) {
     EXPECT_EQ(corners[4].corner_name, "Hairpin");
 }
 
+TEST(CornerNames, keep_the_order_of_the_lap) {
+    auto corners = learned({2450, 2520, 2660, 6775, 6815});  // 30 to 40 m later than the table's
+    const SectionData data = built_in_section_data();
+    assign_corner_names({.game_id = "acc", .track_key = "spa", .sections = &data.tracks.at("spa")}, corners);
+    EXPECT_THAT(names_of(corners),
+                ElementsAre("Les Combes Right", "Les Combes Left", "Malmedy", "Bus Stop 1", "Bus Stop 2"));
+
+    const std::array references{0.995F, 0.003F}, detected{0.002F, 0.01F};  // over the line
+    EXPECT_THAT(match_by_lap_fraction(references, detected, 0.02F), ElementsAre(0U, 1U));
+}
+
 TEST(CornerLabels, follow_the_driver_s_choice) {
     const Texts texts(1, {{"en-us", {{"corner.turn_n", {"corner {n}"}}}}});
     struct Case {

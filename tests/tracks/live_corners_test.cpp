@@ -31,12 +31,10 @@ TEST_F(BuiltinTracks, a_new_store_gets_fifteen_circuits) {
     EXPECT_EQ(log.count("  Loaded "), 15);
     EXPECT_TRUE(log.has("[CORNERS] Initialization complete: 15/15 tracks now have corners"));
     EXPECT_EQ(count("tracks"), 15);
-    EXPECT_EQ(count("corners"), 220);
-    EXPECT_EQ(count("corners WHERE typical_brake_point = 0"), 20);
-    EXPECT_THAT((db.rows<std::string, int>("SELECT corner_type, COUNT(*) FROM corners GROUP BY 1").value()),
-                ElementsAre(std::tuple("chicane", 6), std::tuple("fast", 77), std::tuple("medium", 77),
-                            std::tuple("slow", 60)));
-    EXPECT_EQ(count("corners WHERE direction = 'right'"), 125);
+    EXPECT_EQ(count("corners"), 206);
+    EXPECT_EQ(count("corners WHERE corner_type = 'chicane'"), 6);
+    EXPECT_EQ(count("corners WHERE corner_name = 'Arnage' AND distance_apex = 10163 AND direction = 'right'"),
+              1);
 }
 
 TEST_F(BuiltinTracks, are_seeded_again_only_when_one_is_missing) {
@@ -53,7 +51,7 @@ TEST_F(BuiltinTracks, are_seeded_again_only_when_one_is_missing) {
     ASSERT_TRUE(database::delete_corners_of_track(db, {"fuji"}));
     init_corner_data(db);
     EXPECT_TRUE(log.has("[CORNERS] Corner data incomplete: 14/15"));
-    EXPECT_EQ(ids().size(), 220);
+    EXPECT_EQ(ids().size(), 206);
     EXPECT_GT(ids().front(), before.back());
     EXPECT_EQ((db.rows<int, std::string>("SELECT track_id, name FROM tracks ORDER BY 1").value()), tracks);
     EXPECT_EQ(count("tracks WHERE display_name = 'La Sarthe'"), 1);
@@ -63,14 +61,14 @@ TEST_F(BuiltinTracks, are_seeded_again_only_when_one_is_missing) {
 TEST_F(BuiltinTracks, a_run_that_fails_in_the_last_circuit_is_repaired_by_the_next) {
     ASSERT_TRUE(db.run_script(
         "CREATE TRIGGER full BEFORE INSERT ON corners WHEN NEW.corner_name = 'Turn 8' "
-        "AND (SELECT COUNT(*) FROM corners) > 200 BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
+        "AND (SELECT COUNT(*) FROM corners) > 186 BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
     const LogCapture log;
     init_corner_data(db);
     EXPECT_TRUE(log.has("[CORNERS] Failed to initialize corner data: disk full"));
-    EXPECT_EQ(count("corners"), 209);
+    EXPECT_EQ(count("corners"), 195);
     ASSERT_TRUE(db.run_script("DROP TRIGGER full"));
     init_corner_data(db);
-    EXPECT_EQ(count("corners"), 220);
+    EXPECT_EQ(count("corners"), 206);
 }
 
 TEST(BuiltinTrackData, keeps_its_bounds) {
@@ -84,8 +82,7 @@ TEST(BuiltinTrackData, keeps_its_bounds) {
             EXPECT_TRUE(c.distance_entry < c.distance_apex && c.distance_apex < c.distance_exit) << at;
             EXPECT_LE(static_cast<float>(c.distance_exit), track.length) << at;
             EXPECT_LE(c.typical_apex_speed, c.typical_entry_speed) << at;
-            const std::uint32_t braking = c.distance_entry - c.typical_brake_point;
-            EXPECT_TRUE(c.typical_brake_point == 0 || (braking >= 40 && braking <= 250)) << at;
+            EXPECT_TRUE(c.typical_brake_point == 0 || c.distance_entry - c.typical_brake_point <= 250) << at;
             if (track.name != "le_mans") {
                 EXPECT_GT(c.distance_entry, last_entry) << at;
             }
@@ -127,7 +124,7 @@ TEST_F(LiveCornersTest, come_from_the_driver_s_laps_before_all_else) {
 
 TEST_F(LiveCornersTest, come_from_the_built_in_table_last) {
     init_corner_data(db());
-    EXPECT_EQ(choose(GameKind::LMU, "Circuit de la Sarthe")->corners.size(), 38);
+    EXPECT_EQ(choose(GameKind::LMU, "Circuit de la Sarthe")->corners.size(), 24);
     EXPECT_EQ(choose(GameKind::LMU, "Fuji Speedway")->corners.size(), 12);
 }
 

@@ -76,7 +76,7 @@ TEST(SectionLookup, finds_a_track_by_key_then_by_name_then_by_words) {
 // A word in common must not give one circuit the corners of another.
 TEST(SectionLookup, the_built_in_names_mean_no_other_track) {
     const SectionData data = built_in_section_data();
-    EXPECT_EQ(data.tracks.size(), 8);
+    EXPECT_EQ(data.tracks.size(), 9);
     struct Case {
         GameKind game;
         const char *track, *short_name;
