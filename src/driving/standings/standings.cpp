@@ -128,7 +128,9 @@ void Standings::remember(OpponentData& car) {
         memory.pit_status = car.pit_status;
     }
     memory.pit_stops = std::max(memory.pit_stops, car.pit_stops.value_or(0));
-    if (!car.pit_stops && memory.pit_stops > 0) car.pit_stops = memory.pit_stops;
+    if (!memory.is_there_from_start) memory.is_there_from_start = car.lap_number < 2;
+    const bool all_were_seen = *memory.is_there_from_start && memory.pit_status;
+    if (!car.pit_stops && (memory.pit_stops > 0 || all_were_seen)) car.pit_stops = memory.pit_stops;
     fill_or_remember(car.best_lap_time_ms, memory.best_lap_time_ms);
     fill_or_remember(car.world_position, memory.world_position);
     fill_or_remember(car.penalties_seconds, memory.penalties_seconds);

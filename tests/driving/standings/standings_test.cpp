@@ -82,6 +82,18 @@ TEST(Gaps, do_not_grow_by_a_pause) {
     }
 }
 
+TEST(Standings, know_that_a_car_has_not_stopped_only_if_it_was_there_from_the_start) {
+    Standings standings;
+    telemetry::TelemetryData frame;
+    frame.opponents.opponents = {car(1, 1, 1, 0.5F), car(2, 2, 2, 0.4F)};
+    for (OpponentData& each : frame.opponents.opponents) each.pit_status = CarLocation::OnTrack;
+    static_cast<void>(standings.step(frame, 5000, 0));
+    frame.opponents.opponents[0].lap_number = 2;
+    const auto seen = standings.step(frame, 5000, 1).opponents;
+    EXPECT_EQ(seen[0].pit_stops, 0);
+    EXPECT_FALSE(seen[1].pit_stops);
+}
+
 TEST(Standings, remember_what_a_car_has_told) {
     Standings standings;
     telemetry::TelemetryData frame;

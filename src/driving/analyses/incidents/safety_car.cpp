@@ -122,7 +122,7 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
     const double passed = tick.now - since_;
     const auto is_near_and_has_not = [&](const OpponentData& car) {
         const auto ahead = places_ahead(car, tick);
-        return ahead && std::abs(*ahead) <= 5 && car.pit_stops.value_or(0) == 0;
+        return ahead && std::abs(*ahead) <= 5 && car.pit_stops == 0;
     };
     const auto count = std::ranges::count_if(cars, is_near_and_has_not);
     if (passed <= 30 || passed >= 90 || tick.laps_to_go.value_or(0) <= 2 || count == 0) return std::nullopt;

@@ -36,11 +36,8 @@ bool rules_ask_for_stop(const telemetry::SessionContext& session) {
            || (start && end && *start >= 0 && *end > *start);
 }
 
-// None: the game does not tell.
-std::optional<std::int32_t> stops_of(const OpponentData& car) {
-    if (car.pit_stops) return *car.pit_stops;
-    return car.pit_status ? std::optional(0) : std::nullopt;
-}
+// None: the game does not tell, or the car was first seen in mid-race.
+std::optional<std::int32_t> stops_of(const OpponentData& car) { return car.pit_stops; }
 
 bool is_short(const Tick& tick) {
     constexpr float shortest_s = 1500;

@@ -45,15 +45,16 @@ PitAdvice pit_advice(const Tick& tick) {
     if (tick.laps_to_go && *tick.laps_to_go < 3)
         return because(not_now, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
 
-    std::int64_t ahead = 0, stopped = 0;
+    std::int64_t ahead = 0, stopped = 0, yet_to_stop = 0;
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.race_position || *car.race_position >= tick.standings.player_position) continue;
         ++ahead;
         stopped += car.pit_stops.value_or(0) > 0;
+        yet_to_stop += car.pit_stops == 0;
     }
     if (tick.own_pits.stops == 0 && ahead > 0 && stopped == ahead)
         return because(not_now, "safetycar.why_track_position", stopped);
-    return ahead > stopped ? because(now, "safetycar.why_ahead_have_not", ahead - stopped)
+    return yet_to_stop > 0 ? because(now, "safetycar.why_ahead_have_not", yet_to_stop)
                            : because(now, "safetycar.why_cheap");
 }
 

@@ -24,7 +24,8 @@ struct StopOwed : InARace {
                                                 .lap_number = 14,
                                                 .is_active = true,
                                                 .race_position = position,
-                                                .pit_status = CarLocation::OnTrack});
+                                                .pit_status = CarLocation::OnTrack,
+                                                .pit_stops = 0});
         car(1).pit_stops = 1;
         tick.place = {.position = 5, .field = 20};
     }
@@ -60,6 +61,7 @@ TEST_F(WhenToStop, not_when_it_makes_no_sense) {
         {"no stops", [](StopOwed& race) { race.frame.session.missing_mandatory_pits = 0; }},
         {"no figures", [](StopOwed& race) { race.references.fresh_tyres.reset(); }},
         {"nobody stops yet", [](StopOwed& race) { race.car(1).pit_stops = 0; }},
+        {"it was first seen in mid-race", [](StopOwed& race) { race.car(4).pit_stops.reset(); }},
         {"it has stopped", [](StopOwed& race) { race.car(4).pit_stops = 1; }},
         {"it rains", [](StopOwed& race) { race.frame.session.rain_intensity = 4; }},
     };
