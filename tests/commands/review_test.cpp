@@ -22,6 +22,12 @@ TEST(DeltaTrace, compares_the_times_of_the_samples) {
     EXPECT_NEAR(data.critical_gains.at(0).delta, 0.2, 1e-5);
 }
 
+TEST(DeltaTrace, a_recording_that_began_late_is_no_gain) {
+    const database::DeltaTraces traces{.lap = {{200, 180, 0}, {1000, 180, 16.5}},
+                                       .reference = {{0, 180, 0}, {1000, 180, 20}}};
+    EXPECT_NEAR(delta_trace(1, traces, Texts(1)).value().total_delta, 0.5, 1e-5);
+}
+
 TEST(TopWeakness, has_its_stored_name_and_advice) {
     const auto record =
         record_of({.kind = "steering_smoothness", .faults = 4, .severity = 0.5F, .loss = 3}, Texts(1));

@@ -51,8 +51,14 @@ LapComparison compare_laps(TimedTrace lap, TimedTrace reference, const Reference
     LapComparison comparison;
     if (lap.empty() || reference.empty()) return comparison;
     const float length = std::min({lap.back().distance, reference.back().distance, longest_lap_m});
+    // A recording may begin well behind the line: the laps are level where both have begun
+    const float start = std::max(lap.front().distance, reference.front().distance);
+    const auto apart_at = [&](float distance) {
+        return time_at(lap, distance) - time_at(reference, distance);
+    };
+    const double head_start = apart_at(start);
     for (float distance = 0; distance <= length; distance += step_m) {
-        const auto behind = static_cast<float>(time_at(lap, distance) - time_at(reference, distance));
+        const auto behind = static_cast<float>(apart_at(std::max(distance, start)) - head_start);
         const float lost = comparison.points.empty() ? 0 : behind - comparison.points.back().behind;
         comparison.points.push_back({distance, behind});
         if (!(std::fabs(lost) > noticeable_s)) continue;

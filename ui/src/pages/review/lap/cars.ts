@@ -30,8 +30,11 @@ function heightOfTrack(trace: Moment[], { x, z }: { x: number; z: number }) {
 export function carsAt({ trace, reference }: Compared, opponents: Answer<"get_lap_opponents_3d">, distance: number): Car[] {
   const time = between(trace, byDistance, distance, (sample) => sample.t);
   const cars: Car[] = [{ id: "own", colour: "accent", ...placeAt(trace, time) }];
-  if (reference.length > 0)
-    cars.push({ id: "ghost", colour: "ink", ghost: true, ...placeAt(reference, reference[0]!.t + time - trace[0]!.t) });
+  if (reference.length > 0) {
+    const start = Math.max(trace[0]!.d, reference[0]!.d); // level where both recordings have begun
+    const [own, other] = [trace, reference].map((lap) => between(lap, byDistance, start, (sample) => sample.t));
+    cars.push({ id: "ghost", colour: "ink", ghost: true, ...placeAt(reference, other! + time - own!) });
+  }
   for (const { opponent_id, car_number, points } of opponents) {
     if (time < points[0]!.t - 1 || time > points.at(-1)!.t + 1) continue;
     const place = placeAt(points, time);
