@@ -79,9 +79,9 @@ void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
     if (needs_rows && !state.session_id()) open_session_row(state, tick, *store);
     const auto session = state.session_id();
     if (!session) return;
-    if (needs_rows && !state.lap.row)
-        state.health.note(store->files().main,
-                          state.lap_rows().open(*session, tick.frame.speed, tick, *store));
+    if (!needs_rows || state.lap.row) return;
+    const Result<> opened = state.lap_rows().open(*session, tick.frame.speed, tick, *store);
+    if (!opened || state.unsaved.is_empty()) state.health.note(store->files().main, opened);
 }
 
 void keep_session_and_lap(DrivingState& state, Tick& tick) {

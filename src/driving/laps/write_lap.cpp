@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "telemetry/frame/session_codes.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace driving {
@@ -79,9 +80,18 @@ std::optional<double> time_to_beat(const LapResult& lap) {
     return lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
 }
 
+std::optional<std::array<double, 3>> sectors_as_timed(const LapNotes& notes) {
+    std::array<double, 3> seconds{};
+    for (const database::SectorTime& sector : notes.sectors)
+        if (const auto index = static_cast<std::size_t>(sector.index); index < seconds.size())
+            seconds[index] = sector.time_ms / 1000.0;
+    return std::ranges::min(seconds) > 0 ? std::optional(seconds) : std::nullopt;
+}
+
 // Writes nothing: the coach needs this also while the store takes nothing.
 void judge(Database& db, LapResult& lap) {
     lap.best_before = best_so_far(db, lap);
+    lap.sectors = sectors_as_timed(lap.notes);  // until the store has reconciled them
     lap.exclusion = exclusion_of({.lap_time = lap.driven.lap_time,
                                   .start_speed = lap.driven.start_speed,
                                   .lap_number = lap.driven.lap_number,
