@@ -98,8 +98,7 @@ void one_tick(benchmark::State& state) {
                               .windows = {.hide_all = [] {},
                                           .restore = [] {},
                                           .layout_ready = [](bool) {},
-                                          .show_layout = [](const std::string&) {},
-                                          .end_positioning = [] {}}});
+                                          .show_layout = [](const std::string&) {}}});
     std::vector<float> microseconds;
     microseconds.reserve(static_cast<std::size_t>(state.max_iterations));
     const std::uint64_t allocated = allocations;

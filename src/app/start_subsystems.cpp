@@ -31,7 +31,7 @@ Result<> start_subsystems(AppState& state) {
     auto& game = state.start<Game>(state, settings, storage);
     auto& setups = state.start<Setups>(state, settings);
     auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups);
-    state.start<Overlays>(state, settings);
+    state.start<Overlays>(state, settings, coaching, game, driving, setups);
     state.start<LanServers>(state, settings, *game.wine.blocks());
     state.start<Loop>(state, settings, coaching, game, driving);  // last: from here on everything gets frames
     return {};

@@ -14,6 +14,7 @@ Commands all_commands() {
     add_laps(commands);
     add_main_window(commands);
     add_models(commands);
+    add_overlays(commands);
     add_program(commands);
     add_sessions(commands);
     add_settings(commands);

@@ -14,6 +14,7 @@ void add_goals(Commands& commands);
 void add_laps(Commands& commands);
 void add_main_window(Commands& commands);
 void add_models(Commands& commands);
+void add_overlays(Commands& commands);
 void add_program(Commands& commands);
 void add_sessions(Commands& commands);
 void add_settings(Commands& commands);

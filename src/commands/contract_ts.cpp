@@ -6,6 +6,8 @@
 #include "names/acc_car_models.h"
 #include "names/games.h"
 #include "names/track_identity.h"
+#include "overlays/catalogue.h"
+#include "overlays/feed_table.h"
 
 #include <algorithm>
 #include <map>
@@ -61,6 +63,9 @@ Result<std::string> contract_ts(const Commands& commands, std::span<const EventT
     for (const Command& command : calls) text += line(types, command);
     text += "}\n\nexport interface Events {\n";
     for (const EventType& event : told) text += line(types, event);
+    text += "}\n\nexport interface OverlayBroadcastData {\n";
+    for (const overlays::Feed& feed : overlays::feed_table())
+        text += fmt::format("  {}: {};\n", feed.name, types.type(*feed.type));
     return text + "}\n\n" + TRY(types.declarations());
 }
 
@@ -81,6 +86,17 @@ std::string names_ts() {
     text += "};\n\n// What the coach speaks of, by level\nexport const topics = {\n";
     for (const auto& [level, categories] : coach_topics())
         text += fmt::format("  \"{}\": {},\n", level, to_json(categories));
+    return text + "} as const;\n";
+}
+
+std::string overlays_ts() {
+    std::string text(head);
+    text += "export const catalogue = {\n";
+    for (const overlays::Overlay& overlay : overlays::catalogue()) {
+        const auto [width, height] = settings::overlay_default_size(overlay.key);
+        text += fmt::format("  {}: {{ edition: {}, width: {}, height: {} }},\n", overlay.key,
+                            to_json(overlay.edition), width, height);
+    }
     return text + "} as const;\n";
 }
 

@@ -11,5 +11,7 @@ namespace commands {
 
 // How tracks and cars are written for people, by their ids: ui/src/bridge/names.ts.
 [[nodiscard]] std::string names_ts();
+// ui/src/bridge/overlays.ts: each overlay with its edition and natural size.
+[[nodiscard]] std::string overlays_ts();
 
 }

@@ -7,7 +7,9 @@
 #include "commands/acc_broadcasting.h"
 #include "driving/step/coaching_throttle.h"
 #include "loop/events.h"
+#include "overlays/events.h"
 #include "overlays/monitor_watch.h"
+#include "overlays/virtual_safety_car.h"
 #include "settings/exchange.h"
 
 namespace commands {
@@ -25,7 +27,16 @@ std::vector<EventType> all_events() {
             loop::session_changed,
             loop::performance_status_changed,
             loop::setup_recommendations_refresh,
-            loop::always_display_overlays_changed,
+            overlays::always_display_overlays_changed,
+            overlays::overlay_data_update,
+            overlays::input_trace_update,
+            overlays::oversteer_trace_update,
+            overlays::proximity_radar_update,
+            overlays::overlay_layout_ready,
+            overlays::overlay_ctrl_positioning,
+            overlays::overlay_heartbeat_request,
+            overlays::scale_updated,
+            overlays::vsc_violation,
             loop::coaching_warning,
             coaching::coaching_tip_added,
             driving::coaching_throttle_changed};

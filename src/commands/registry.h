@@ -60,6 +60,7 @@ struct Command {
     const records::Type* failure = nullptr;  // none: a text
     std::vector<const ModuleType*> needs;
     std::function<Answer(const shell::PageCall&, const Modules&)> run;
+    bool answers_secret = false;  // only the main window may ask
 };
 
 struct AskingWindow {
@@ -167,6 +168,13 @@ public:
     template <class Arguments = NoArguments, class Body>
     void add(In in, std::string_view name, Body body) {
         all_.push_back(detail::command<Arguments>(in, name, std::function(std::move(body))));
+    }
+
+    // For one whose answer holds a PIN, a password or a token.
+    template <class Arguments = NoArguments, class Body>
+    void add_with_secret(In in, std::string_view name, Body body) {
+        add<Arguments>(in, name, std::move(body));
+        all_.back().answers_secret = true;
     }
 
     // Names the first command that needs a module which nobody offers.

@@ -11,6 +11,8 @@ Runner::Runner(Commands commands, Modules modules, Post post, const Clock& clock
 void Runner::run(shell::PageCall call) {
     const Command* command = commands_.find(call.command);
     if (!command) return call.refuse(json_quoted(fmt::format("unknown command `{}`", call.command)));
+    if (command->answers_secret && call.window != "main")
+        return call.refuse(json_quoted(fmt::format("`{}` is only for the main window", call.command)));
     auto work = [this, command, call = std::move(call)] { answer(*command, call); };
     switch (command->in) {
         case In::order: order_.run(command->name, std::move(work)); break;

@@ -17,7 +17,7 @@ constexpr auto description(Of<Updates>) { return record("Updates", field<&Update
 }
 
 void add_settings(Commands& commands) {
-    commands.add(In::order, "get_config", settings::get_config);
+    commands.add_with_secret(In::order, "get_config", settings::get_config);
     commands.add<WholeRecord>(In::settings, "save_config",
                               [](const WholeRecord& given, settings::SettingsStore& store) {
                                   return settings::save_config(store, given.config);

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/clock.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/standings/race_place.h"
 #include "telemetry/frame/telemetry_data.h"
 
@@ -9,6 +10,17 @@
 namespace driving {
 
 struct Weakness;
+
+struct SectorTime {
+    std::optional<double> time;  // s, when it was last driven
+    std::optional<double> best;  // ... and the one to beat then
+};
+
+// Corrections of the wheel a second
+struct SteeringFigures {
+    std::optional<float> rate, median;
+    float threshold = 0;
+};
 
 // The figures of the driving step and its analyses, for overlays, answers and commands on any thread:
 // `coaching_state.driving.get()`. Made anew at the end of each tick that the driver drives, whatever the
@@ -23,10 +35,17 @@ struct DrivingSnapshot {
     RacePlace place;
 
     // None until laps have shown it
-    std::optional<float> pace;                     // s, of a normal lap now
-    std::optional<float> fuel_per_lap;             // l
-    std::optional<float> laps_to_go;               // from here to the end of the race
-    std::shared_ptr<const Weakness> top_weakness;  // on this track
+    std::optional<float> pace;          // s, of a normal lap now
+    std::optional<float> fuel_per_lap;  // l
+    std::optional<float> laps_to_go;    // from here to the end of the race
+
+    float track_length_m = 0;  // 0: not known
+    FuelOutlook fuel{};
+    FuelStopPlan fuel_stop{};
+    std::array<SectorTime, 3> sectors{};
+    std::optional<SteeringFigures> steering{};
+    std::optional<float> last_brake_offset_m{};      // positive: later than on the best lap
+    std::shared_ptr<const Weakness> top_weakness{};  // on this track
 };
 
 }

@@ -281,7 +281,9 @@ void publish(Analyses& analyses, Tick tick) {
                              .place = tick.place,
                              .pace = tick.pace,
                              .fuel_per_lap = tick.fuel_per_lap,
-                             .laps_to_go = tick.laps_to_go};
+                             .laps_to_go = tick.laps_to_go,
+                             .track_length_m = tick.track.length_m,
+                             .fuel_stop = fuel_stop_plan(tick)};
     analyses.publish(tick, snapshot);
     snapshot.standings = std::move(tick.standings);
     tick.coaching_state.driving.set(std::move(snapshot));

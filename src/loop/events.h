@@ -42,7 +42,6 @@ constexpr auto description(Of<PerformanceStatus>) {
 inline constexpr PageEvent<PerformanceStatus> performance_status_changed{"performance-status-changed"};
 
 inline constexpr PageEvent<> setup_recommendations_refresh{"setup-recommendations-refresh"};
-inline constexpr PageEvent<bool> always_display_overlays_changed{"always-display-overlays-changed"};
 
 struct CoachingWarning {
     std::string type, message;

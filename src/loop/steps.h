@@ -4,6 +4,7 @@
 
 #include <array>
 #include <bitset>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -78,9 +79,11 @@ struct OverlayWindows {
     std::function<void()> hide_all = [] {};
     std::function<void()> restore = [] {};
     std::function<void(bool ready)> layout_ready = [](bool) {};
-    // ... and then says that it is ready
+    // "practice", "qualifying", "race" or none: told also while the driver arranges another layout
+    std::function<void(std::optional<std::string> kind)> live_session =
+        [](const std::optional<std::string>&) {};
+    // That of the live session; then it says that the layout is ready.
     std::function<void(std::string key)> show_layout = [](const std::string&) {};
-    std::function<void()> end_positioning = [] {};
 };
 
 }

@@ -185,6 +185,7 @@ void TelemetryLoop::choose_layout(const FrameTick& tick) {
     const auto request = layout_.step(*tick.frame, tick.at);
     if (!request) return;
     const auto kind = request->kind ? std::optional(name_of(*request->kind)) : std::nullopt;
+    parts_.windows.live_session(std::optional<std::string>(kind));
     const std::string key = settings::layout_key_for(*settings_, settings_->telemetry.selected_game, kind);
     if (settings_->ui.always_display_overlays || key == settings::active_layout_key(*settings_))
         parts_.windows.layout_ready(true);
@@ -253,8 +254,6 @@ void TelemetryLoop::publish_phase(const PhaseChange& phase, const FrameTick& tic
     if (!settings_->ui.always_display_overlays) return;
     parts_.change_settings([](settings::Config& config) { config.ui.always_display_overlays = false; });
     log_info("[CONFIG] Auto-disabled positioning mode (session started)");
-    always_display_overlays_changed.emit(parts_.emit, false);
-    parts_.windows.end_positioning();
 }
 
 // ---- the connection ---------------------------------------------------------------------------------------
@@ -289,6 +288,7 @@ void TelemetryLoop::clean_up_after_disconnect() {
     mark(LoopStage::emit_connection_event);
     tell_connected(false);
     mark(LoopStage::disconnect_cleanup);
+    parts_.connection.spectator_state.set(std::nullopt);
     parts_.windows.hide_all();
 }
 

@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/record/json.h"
 #include "base/threads.h"
-#include "overlays/windows.h"
 #include "settings/exchange.h"
 #include "shell/shell.h"
 
@@ -81,16 +80,15 @@ void MonitorWatch::look() {
     parts_.rehome(monitors_);
 }
 
-std::jthread start_monitor_watch(shell::Shell& windows, settings::SettingsStore& settings) {
+std::jthread start_monitor_watch(shell::Shell& windows, settings::SettingsStore& settings,
+                                 std::function<void()> rehome_windows) {
     const auto list = [&windows] {
         const auto answer = std::make_shared<std::promise<std::vector<shell::Monitor>>>();
         windows.post([answer] { answer->set_value(shell::monitors()); });
         return answer->get_future().get();
     };
-    const auto rehome = [&windows, &settings](const std::vector<MonitorInfo>& monitors) {
-        windows.post([&windows, &settings, monitors] {
-            rehome_overlay_windows(windows, settings.get()->ui.overlays, monitors);
-        });
+    const auto rehome = [rehome_windows = std::move(rehome_windows)](const std::vector<MonitorInfo>&) {
+        rehome_windows();
     };
     MonitorWatch watch({.list = list, .rehome = rehome, .settings = settings, .emit = windows.emitter()});
     return start_thread("monitor-watch", [watch = std::move(watch)](const std::stop_token& stop) mutable {

@@ -40,6 +40,7 @@ private:
     std::string last_set_;
 };
 
-[[nodiscard]] std::jthread start_monitor_watch(shell::Shell& windows, settings::SettingsStore& settings);
+[[nodiscard]] std::jthread start_monitor_watch(shell::Shell& windows, settings::SettingsStore& settings,
+                                               std::function<void()> rehome_windows);
 
 }

@@ -193,6 +193,8 @@ void Shell::close(std::string_view label) {
     post([this, label = std::string(label)] { windows_.erase(label); });
 }
 
+void Shell::close_now(std::string_view label) { windows_.erase(std::string(label)); }
+
 Window* Shell::find(std::string_view label) {
     const auto found = windows_.find(label);
     return found == windows_.end() ? nullptr : found->second.get();

@@ -54,7 +54,8 @@ public:
     void run();
     void stop();
     Window& open(WindowSettings settings);
-    void close(std::string_view label);
+    void close(std::string_view label);      // soon: the window may be the one that asks
+    void close_now(std::string_view label);  // so that its label is free at once
     [[nodiscard]] Window* find(std::string_view label);
     [[nodiscard]] std::vector<Window*> windows();
     [[nodiscard]] const ShellSettings& settings() const { return settings_; }

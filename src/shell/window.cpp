@@ -5,6 +5,7 @@
 #include "shell/gobject.h"
 #include "shell/window_thread.h"
 
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
@@ -54,7 +55,21 @@ void stay_on_our_pages(WebKitWebView* view) {
         nullptr);
 }
 
+GdkFilterReturn raise_when_stacking_changes(GdkXEvent* native, GdkEvent*, gpointer frame) {
+    const auto* event = static_cast<const XEvent*>(native);
+    if (event->type == PropertyNotify && gtk_widget_get_mapped(GTK_WIDGET(frame))
+        && event->xproperty.atom == gdk_x11_get_xatom_by_name("_NET_CLIENT_LIST_STACKING"))
+        gdk_window_raise(gtk_widget_get_window(GTK_WIDGET(frame)));
+    return GDK_FILTER_CONTINUE;
+}
+
+// The frame is a popup, which no window manager handles: "keep above" would still leave it under a game that
+// fills the screen.
 void lay_over_everything(GtkWindow* frame) {
+    if (GdkWindow* root = gdk_get_default_root_window(); GDK_IS_X11_WINDOW(root)) {
+        gdk_window_set_events(root, GdkEventMask(gdk_window_get_events(root) | GDK_PROPERTY_CHANGE_MASK));
+        gdk_window_add_filter(root, raise_when_stacking_changes, frame);
+    }
     GtkWidget* widget = GTK_WIDGET(frame);
     if (GdkVisual* see_through = gdk_screen_get_rgba_visual(gtk_widget_get_screen(widget)))
         gtk_widget_set_visual(widget, see_through);
@@ -110,7 +125,8 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
       closing_(settings.closing),
       page_(settings.label,
             [this, hear = std::move(hear)](PageMessage message) { hear(*this, std::move(message)); }),
-      frame_(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))),
+      frame_(GTK_WINDOW(gtk_window_new(
+          settings.kind == WindowSettings::Kind::overlay ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))),
       view_(create_view(host, page_.manager())),
       wanted_position_(settings.position) {
     const bool overlay = settings.kind == WindowSettings::Kind::overlay;
@@ -158,6 +174,7 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
 }
 
 Window::~Window() {
+    gdk_window_remove_filter(gdk_get_default_root_window(), raise_when_stacking_changes, frame_);
     g_signal_handlers_disconnect_by_data(frame_, this);
     g_signal_handlers_disconnect_by_data(view_, this);
     gtk_widget_destroy(GTK_WIDGET(frame_));
@@ -167,6 +184,8 @@ void Window::show() {
     if (wanted_position_) gtk_window_move(frame_, whole(wanted_position_->x), whole(wanted_position_->y));
     gtk_widget_show(GTK_WIDGET(frame_));
 }
+
+void Window::hide() { gtk_widget_hide(GTK_WIDGET(frame_)); }
 
 void Window::bring_to_front() {
     show();
@@ -200,5 +219,14 @@ void Window::let_clicks_through(bool through) {
     gtk_widget_input_shape_combine_region(GTK_WIDGET(frame_), nowhere);
     if (nowhere) cairo_region_destroy(nowhere);
 }
+
+void Window::show_nothing(bool nothing) {
+    const bool is_clear = gdk_screen_is_composited(gtk_window_get_screen(frame_));
+    cairo_region_t* nowhere = nothing && !is_clear ? cairo_region_create() : nullptr;
+    gtk_widget_shape_combine_region(GTK_WIDGET(frame_), nowhere);
+    if (nowhere) cairo_region_destroy(nowhere);
+}
+
+void Window::restart_page() { webkit_web_view_terminate_web_process(view_); }
 
 }

@@ -84,6 +84,7 @@ public:
     [[nodiscard]] PageObjects& objects() { return objects_; }
 
     void show();
+    void hide();
     void bring_to_front();
     [[nodiscard]] bool visible() const;
 
@@ -93,6 +94,10 @@ public:
     [[nodiscard]] Size size() const;
     // Clicks go to what lies below.
     void let_clicks_through(bool through);
+    // For a see-through window, which is black where no compositor runs.
+    void show_nothing(bool nothing);
+    // Ends the process of a page that hangs. All pages that lived in it are loaded again.
+    void restart_page();
 
 private:
     std::string label_;

@@ -29,5 +29,7 @@ TEST(Contract, the_pages_call_tracks_and_cars_as_the_program_does) {
     expect_committed("names.ts", names_ts());
 }
 
+TEST(Contract, the_pages_know_every_overlay) { expect_committed("overlays.ts", overlays_ts()); }
+
 }
 }

@@ -129,8 +129,7 @@ struct Loop : testing::Test {
             .windows = {.hide_all = count("hide"),
                         .restore = count("restore"),
                         .layout_ready = [this](bool) { ++calls["layout"]; },
-                        .show_layout = [this](const std::string&) { ++calls["show_layout"]; },
-                        .end_positioning = count("end_positioning")}};
+                        .show_layout = [this](const std::string&) { ++calls["show_layout"]; }}};
     }
 
     void run(int count) {

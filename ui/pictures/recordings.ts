@@ -1,3 +1,4 @@
+import { catalogue } from "../src/bridge/overlays";
 import type { Answer } from "../src/bridge/program";
 import { type Recording, refused, silent } from "../src/bridge/recorded";
 import { report, review } from "./review";
@@ -49,7 +50,8 @@ export const config = {
     telemetry_keep_sessions: 20,
     telemetry_size_cap_enabled: true,
   },
-  ui: { theme: "dark", transparent_overlays: true, vr_capture_mode: false, units: "metric" },
+  ui: { theme: "dark", transparent_overlays: true, vr_capture_mode: false, units: "metric",
+    broadcast_marquee: { ad_text: "Sunday League", show_ad: true, scroll_speed: "medium" } },
   coaching: {
     enabled: true,
     intensity: "medium",
@@ -162,6 +164,15 @@ const running = { get_session_stats: {} as never, get_top_weakness: { recommenda
 const damaged = refused("database disk image is malformed");
 
 // Every page in each of its states.
+const overlayLayout = {
+  selected_game: "acc",
+  active_layout: "acc:race",
+  stored_layouts: ["acc", "acc:race"],
+  positioning: false,
+  overlays: Object.fromEntries(Object.keys(catalogue).map((key) => [key, { enabled: key === "delta", opacity: 100, scale: 1 }])),
+  available: Object.keys(catalogue).filter((key) => key !== "endurance_timer"),
+} as unknown as Answer<"get_layout_editor_state">;
+
 export const pictures: Record<string, Picture> = {
   "now-waiting": { path: "/" },
   "now-other-game": { path: "/", answers: { detect_running_game: "lmu" } },
@@ -195,6 +206,8 @@ export const pictures: Record<string, Picture> = {
     },
     told: [connected],
   },
+  overlays: { path: "/drive/overlays", answers: { get_layout_editor_state: overlayLayout } },
+  "overlays-broadcast": { path: "/drive/overlays", answers: { get_layout_editor_state: overlayLayout, get_app_mode: "broadcast" } },
   "settings-coaching": { path: "/settings/coaching" },
   "settings-voice": { path: "/settings/voice" },
   "settings-ai-coach": { path: "/settings/ai-coach" },

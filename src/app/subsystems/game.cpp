@@ -38,10 +38,9 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
     game_switch.connect = [&state](names::GameKind game, const telemetry::ReaderOptions& options) {
         return telemetry::create_telemetry_reader(game, options, state.clock);
     };
-    game_switch.selected = [&state, &settings, &storage] {
+    game_switch.selected = [&settings, &storage] {
         const auto config = settings.get();
         storage.store->read.lock()->set_active_game(config->telemetry.selected_game);
-        settings::overlay_settings_update.emit(state.emit, config->ui.overlays);
     };
     connection.game_blocks = wine.blocks();
     connection.lmu_rest = std::make_shared<telemetry::lmu::RestSide>(

@@ -1,12 +1,73 @@
 #include "app/subsystems/overlays.h"
 
+#include "coaching/queue/current_line.h"
+#include "coaching/queue/message_queue.h"
 #include "overlays/monitor_watch.h"
+#include "setups/baselines/baselines.h"
 
 namespace app {
+namespace {
 
-Overlays::Overlays(AppState& state, settings::SettingsStore& settings) {
+overlays::BuilderParts builder_parts(AppState& state, Overlays& own, Coaching& coaching, Game& game,
+                                     Driving& driving) {
+    using overlays::Overlay;
+    return {.clock = state.clock,
+            .texts = coaching.texts,
+            .coaching_state = driving.coaching_state,
+            .spectator = game.connection.spectator_state,
+            .setup_engineer = own.setup_engineer,
+            .safety_car = own.safety_car,
+            .hooks = own.hooks,
+            .current_line =
+                [&coaching] {
+                    const auto queue = coaching.queue->try_lock();
+                    return queue ? coaching::current_line(*queue) : std::nullopt;
+                },
+            .emit = state.emit,
+            .visible = [&own] { return own.windows.visible(); },
+            .send = [&state](const Overlay& overlay, EventName event,
+                             const std::string& json) { state.windows.emit(event, json, overlay.label()); },
+            .tell_filled = [&own](const Overlay& overlay,
+                                  bool has_data) { own.windows.tell_filled(overlay, has_data); }};
+}
+
+}
+
+Overlays::Overlays(AppState& state, settings::SettingsStore& settings, Coaching& coaching, Game& game,
+                   Driving& driving, const Setups& setups)
+    : windows(state.windows, settings, state.pool, state.edition),
+      layouts(settings, windows, state.edition),
+      builder(builder_parts(state, *this, coaching, game, driving)) {
+    state.modules.offer(windows);
+    state.modules.offer(layouts);
+    hooks.baseline_fuel_per_lap = [&setups](const telemetry::FrameTick& tick) {
+        return setups::baseline_fuel_per_lap(*setups.baselines.loaded(tick.game), tick.frame->car,
+                                             tick.frame->track);
+    };
+    state.steps.overlays = builder.step();
+
+    const auto show_live_layout = [this, &state] {
+        state.pool.run("overlay-layout", [this] { layouts.show_live_layout(); });
+    };
+    state.overlay_windows = {
+        .hide_all = [this] { windows.hide_overlays_on_disconnect(); },
+        .restore = [this] { windows.restore_overlays_on_reconnect(); },
+        .layout_ready = [this](bool ready) { windows.emit_layout_ready(ready); },
+        .live_session =
+            [this](std::optional<std::string> kind) { layouts.note_live_session(std::move(kind)); },
+        .show_layout = [show_live_layout](const std::string&) { show_live_layout(); }};
+    // Whoever ends positioning mode: the layout of the live session returns.
+    positioning_watch =
+        settings.subscribe([&settings, show_live_layout, was_on = settings.get()->ui.always_display_overlays](
+                               const settings::SettingsChange&) mutable {
+            const bool is_on = settings.get()->ui.always_display_overlays;
+            if (std::exchange(was_on, is_on) && !is_on) show_live_layout();
+        });
+
     state.with_windows.emplace_back([this, &state, &settings] {
-        monitor_watch = overlays::start_monitor_watch(state.windows, settings);
+        windows.start();
+        monitor_watch = overlays::start_monitor_watch(state.windows, settings,
+                                                      [this] { windows.rehome_overlay_windows(); });
     });
 }
 

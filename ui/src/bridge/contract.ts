@@ -5,6 +5,8 @@ export interface Commands {
   check_piper_models_exist(): boolean;
   check_whisper_model_exists(): boolean;
   clear_cxm_account(): null;
+  clear_overlay_hotkey(given: { overlayName: string }): null;
+  clear_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
   delete_user_goal(given: { trackName: string; carName: string }): null;
@@ -40,10 +42,13 @@ export interface Commands {
   get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
   get_last_load_crash(): LastCrashInfo | null;
   get_latest_traced_lap(): TracedLap | null;
+  get_layout_editor_state(): LayoutEditorState;
   get_llm_model_info(given: { tier: string }): ModelInfo;
   get_log_folder(): string;
   get_notices(): Notice[];
   get_optimal_lap_data(given: { trackName: string; carName: string; game?: string | null }): OptimalLapData | null;
+  get_overlay_hotkeys(): OverlayHotkey[];
+  get_overlay_look(): OverlayLook;
   get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
   get_session_coaching_tips(given: { sessionId: number }): CoachingTipRow[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
@@ -70,14 +75,20 @@ export interface Commands {
   list_support_tickets(): SupportTicket[];  // throws SupportError
   list_viewer_targets(): ViewerTarget[];
   load_ai_model(): null;
+  overlay_heartbeat(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
+  restore_overlay_windows(): null;
   save_config(given: { config: Config }): null;
   save_layout_editor_position(given: { x: number; y: number }): null;
   save_main_window_position(given: { x: number; y: number }): null;
   set_acc_broadcasting_password(given: { password: string }): null;
   set_acc_broadcasting_port(given: { port: number }): null;
   set_ai_coach_model_size(given: { modelSize: string }): string;
+  set_always_display_overlays(given: { enabled: boolean }): null;
+  set_overlay_enabled(given: { overlayName: string; enabled: boolean }): null;
+  set_overlay_hotkey(given: { overlayName: string; button: PttButtonBinding }): null;
+  set_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
   set_spectator_mode(given: { enabled: boolean }): null;
   set_theme(given: { theme: string }): null;
   set_transparent_overlays(given: { enabled: boolean }): null;
@@ -87,6 +98,9 @@ export interface Commands {
   uninstall_acc_hook(): null;
   unload_ai_model(): null;
   update_config(given: { updates: unknown }): string[];
+  update_overlay_opacity(given: { overlayName: string; opacity: number }): null;
+  update_overlay_position(given: { overlayName: string; x: number; y: number }): null;
+  update_overlay_scale(given: { overlayName: string; scale: number }): null;
   upload_log_bundle(given: { appName: string; appVersion: string; os?: string | null; bugTitle?: string | null; bugDescription?: string | null; email?: string | null }): LogUploadResponse;  // throws SupportError
   verify_cxm_keys(given: { key1: string; key2: string }): LinkResult;
 }
@@ -100,14 +114,66 @@ export interface Events {
   "coaching-warning": CoachingWarning;
   "connection-status-changed": ConnectionStatus;
   "download-progress": DownloadProgress;
+  "input-trace-update": unknown;
   "model-status-changed": ModelStatusEvent;
   "monitor-set-changed": null;
   "notices-changed": Notice[];
+  "overlay-ctrl-positioning": boolean;
+  "overlay-data-update": unknown;
+  "overlay-heartbeat-request": null;
+  "overlay-layout-ready": boolean;
   "overlay-settings-update": OverlaysConfig;
+  "oversteer-trace-update": unknown;
   "performance-status-changed": PerformanceStatus;
+  "proximity-radar-update": unknown;
+  "scale-updated": ScaleUpdate;
   "session-changed": SessionChange;
   "setup-recommendations-refresh": null;
   "spectator-mode-changed": boolean;
+  "vsc-violation": VscViolation;
+}
+
+export interface OverlayBroadcastData {
+  session_coach: SessionCoachData | null;
+  coaching: CoachingMessageData | null;
+  delta: LiveDeltaData | null;
+  sector_comparison: SectorComparisonData | null;
+  corner_name: CornerNameData | null;
+  corner_approach: CornerApproachData | null;
+  brake_point_marker: BrakePointData | null;
+  corner_score: CornerScoreData | null;
+  steering_smoothness: SteeringData | null;
+  tires: TireData | null;
+  speedometer: SpeedometerData | null;
+  gforce_meter: GForceData | null;
+  wheel_slip: [number, number, number, number] | null;
+  damage_indicator: DamageData | null;
+  setup_engineer: SetupEngineerData | null;
+  input_trace: InputTraceData | null;
+  oversteer_trace: OversteerTraceData | null;
+  proximity_radar: ProximityRadarData | null;
+  fuel: FuelData | null;
+  pit_strategy: PitStrategyData | null;
+  stint: StintData | null;
+  endurance_timer: EnduranceTimerData | null;
+  weather: WeatherData | null;
+  weather_conditions: WeatherData | null;
+  race_progress: RaceProgressData | null;
+  flag_status: FlagStatusData | null;
+  standings: StandingsData | null;
+  driver_bar: DriverBarData | null;
+  timing_tower: TimingTowerData | null;
+  focus_driver: FocusDriverData | null;
+  battle_box: BattleBoxData | null;
+  driver_comparison: DriverComparisonData | null;
+  live_telemetry: LiveTelemetryData | null;
+  broadcast_marquee: MarqueeData | null;
+  pit_tracker: PitTrackerData | null;
+  track_map: TrackMapData | null;
+  race_events: RaceEvent[] | null;
+  recent_events: RaceEvent[] | null;
+  broadcast_events: BroadcastEvent[] | null;
+  camera_state: CameraStateData | null;
 }
 
 export interface AICoachConfig {
@@ -147,6 +213,22 @@ export interface AudioConfig {
   input_device: string;
 }
 export type BanterLevel = "low" | "medium" | "high";
+export interface BattleBoxData {
+  focused_driver: FocusDriverData;
+  ahead: BattleEntry | null;
+  behind: BattleEntry | null;
+}
+export interface BattleEntry {
+  position: number;
+  name: string;
+  car_number: string | null;
+  gap: number;
+  gap_trend: string;
+}
+export interface BrakePointData {
+  distance_m: number;
+  last_offset_m: number | null;
+}
 export interface BroadcastEvent {
   event_type: BroadcastEventType;
   message: string;
@@ -171,6 +253,25 @@ export interface BroadcastingSync {
   port: number;
 }
 export type ButtonAction = "PushToTalk" | "ToggleCoaching" | "ToggleRaceEngineer" | "RequestRaceUpdate" | "ToggleOverlays" | "PositionOverlays" | "TogglePositioningMode";
+export interface CameraSetData {
+  name: string;
+  cameras: string[];
+}
+export interface CameraStateData {
+  focused_car_index: number;
+  active_camera_set: string;
+  active_camera: string;
+  current_hud_page: string;
+  hud_pages: string[];
+  camera_sets: CameraSetData[];
+  is_replay_playing: boolean;
+  replay_session_time_ms: number | null;
+  replay_remaining_ms: number | null;
+  session_index: number | null;
+  session_type: string;
+  camera_control_available: boolean;
+  replay_window: ReplayWindow | null;
+}
 export type CarLocation = "OnTrack" | "PitEntry" | "InPitLane" | "InPitBox" | "PitExit";
 export interface CategoryTrend {
   category: string;
@@ -196,6 +297,14 @@ export interface CoachingLevel {
   enabled: boolean;
   intensity: string;
   categories: Record<string, boolean>;
+}
+export interface CoachingMessageData {
+  id: number;
+  text: string;
+  priority: number;
+  category: string | null;
+  corner_label: string | null;
+  reason: string | null;
 }
 export interface CoachingTipRow {
   tip_id: number;
@@ -250,6 +359,14 @@ export interface CommentaryConfig {
   car_naming: CornerNaming;
   audio_device: string;
 }
+export interface ComparedDriver {
+  position: number;
+  name: string;
+  car_number: string | null;
+  manufacturer: string | null;
+  last_lap_ms: number | null;
+  best_lap_ms: number | null;
+}
 export interface Config {
   telemetry: TelemetryConfig;
   database: DatabaseConfig;
@@ -290,6 +407,17 @@ export interface ConsistencyTrendPoint {
   lap_time_cv: number;
   valid_lap_count: number;
 }
+export interface CornerApproachData {
+  number: number;
+  name: string;
+  distance_m: number;
+  apex_speed: number | null;
+  gear: number | null;
+}
+export interface CornerNameData {
+  number: number;
+  name: string;
+}
 export type CornerNaming = "names" | "numbers" | "both";
 export interface CornerPerformance {
   id: number | null;
@@ -309,6 +437,14 @@ export interface CornerPerformance {
   time_in_corner: number;
   time_loss_vs_pb: number;
   created_at: number;
+}
+export interface CornerScoreData {
+  corner_number: number;
+  corner_name: string;
+  score: number;
+  delta: number;
+  active: boolean;
+  tc_bands: [number, number, number];
 }
 export interface CornerSpeedSummary {
   corner_number: number;
@@ -336,6 +472,14 @@ export interface CxmAccountData {
   key_2: string;
   linked_at: number;
 }
+export interface DamageData {
+  score: number;
+  front: number;
+  rear: number;
+  left: number;
+  right: number;
+  suspension: [number, number, number, number];
+}
 export interface DatabaseConfig {
   wal_enabled: boolean;
   telemetry_retention_days: number;
@@ -344,6 +488,10 @@ export interface DatabaseConfig {
   telemetry_max_gb: number;
   telemetry_keep_sessions: number;
   telemetry_size_cap_enabled: boolean;
+}
+export interface DeltaPoint {
+  x: number;
+  y: number;
 }
 export interface DeltaTraceData {
   lap_id: number;
@@ -366,6 +514,22 @@ export interface DownloadProgress {
   percentage: number;
   speed_mbps: number;
 }
+export interface DriverBarData {
+  position: number;
+  total_cars: number;
+  lap_number: number;
+  gap_ahead: number | null;
+  gap_behind: number | null;
+  last_lap_ms: number | null;
+  best_lap_ms: number | null;
+  delta_ms: number;
+}
+export interface DriverComparisonData {
+  front: ComparedDriver;
+  back: ComparedDriver;
+  gap_ms: number | null;
+  gain_ms: number | null;
+}
 export interface DriverInfo {
   verified: boolean;
   first_name: string | null;
@@ -373,6 +537,39 @@ export interface DriverInfo {
   email: string | null;
   elo: number | null;
   sr: number | null;
+}
+export interface EnduranceTimerData {
+  elapsed: string;
+  remaining: string;
+  lap_number: number;
+  total_laps: number | null;
+}
+export interface FlagStatusData {
+  flag: number | null;
+  safety_car: number | null;
+  global_yellow: boolean | null;
+}
+export interface FocusDriverData {
+  position: number;
+  id: number;
+  name: string;
+  car_number: string | null;
+  team_name: string | null;
+  car_model: string | null;
+  manufacturer: string | null;
+  last_lap: string | null;
+  best_lap: string | null;
+}
+export interface FuelData {
+  litres: number | null;
+  per_lap: number;
+  source: string;
+  laps_left: number;
+  needed: number | null;
+}
+export interface GForceData {
+  g_lat: number;
+  g_lon: number;
 }
 export type GameSessionStatus = "Active" | "Paused" | "MenuOrInactive" | "Replay" | "Unknown";
 export interface GeometryStats {
@@ -406,6 +603,12 @@ export interface HistogramBin {
   bin_start: number;
   bin_end: number;
   count: number;
+}
+export interface InputTraceData {
+  throttle: number[];
+  brake: number[];
+  clutch: number[];
+  steering: number[];
 }
 export interface LanServersConfig {
   enabled: boolean;
@@ -458,9 +661,32 @@ export interface LastCrashInfo {
   gpu_summary: string;
   os: string;
 }
+export interface LayoutEditorState {
+  selected_game: string;
+  active_layout: string;
+  stored_layouts: string[];
+  positioning: boolean;
+  overlays: OverlaysConfig;
+  available: string[];
+}
 export interface LinkResult {
   success: boolean;
   error: string | null;
+}
+export interface LiveDeltaData {
+  delta_ms: number;
+  slower: boolean;
+  valid: boolean;
+  current_lap_ms: number;
+  best_lap_ms: number | null;
+  points: DeltaPoint[];
+}
+export interface LiveTelemetryData {
+  speed: number;
+  rpms: number;
+  throttle: number;
+  brake: number;
+  gear: number;
 }
 export interface LiveryConfig {
   id_salt: string;
@@ -474,6 +700,22 @@ export interface MapPoint {
   z: number;
   speed: number;
   distance: number;
+}
+export interface MarqueeData {
+  entries: MarqueeEntry[];
+  session_type: number | null;
+  ad_text: string;
+  scroll_speed: string;
+  show_ad: boolean;
+}
+export interface MarqueeEntry {
+  position: number;
+  name: string;
+  car_number: string | null;
+  manufacturer: string | null;
+  best_lap: string | null;
+  gap: string | null;
+  in_pit: boolean;
 }
 export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
 export interface MistakeRecord {
@@ -582,6 +824,16 @@ export interface OverlayHotkey {
   overlay_name: string;
   button: PttButtonBinding;
 }
+export interface OverlayLook {
+  theme: string;
+  language: string;
+  units: DisplayUnits;
+  transparent_overlays: boolean;
+  marquee: BroadcastMarqueeSettings;
+  overlay: OverlayConfig | null;
+  layout_ready: boolean;
+  positioning: boolean;
+}
 export interface OverlayServerConfig {
   enabled: boolean;
   port: number;
@@ -642,6 +894,13 @@ export interface OverlaysConfig {
   endurance_timer: OverlayConfig;
   driver_bar: OverlayConfig;
 }
+export interface OversteerTraceData {
+  steering: number[];
+  g_lat: number[];
+  balance: number[];
+  front_slip: [number, number][];
+  rear_slip: [number, number][];
+}
 export type PacketStatus = "Stable" | "MinorDrops" | "Unstable" | "Critical";
 export type PerformanceMode = "auto" | "ultra" | "full" | "balanced" | "efficiency";
 export interface PerformanceStatus {
@@ -661,7 +920,65 @@ export interface PersonalBest {
   achieved_at: number;
 }
 export type PitLaneRule = "Closed" | "LeadLapOnly" | "Open";
+export interface PitStopRow {
+  id: number;
+  name: string;
+  car_number: string | null;
+  lap: number;
+  lane_ms: number | null;
+}
+export interface PitStrategyData {
+  feasibility: string;
+  litres_short: number;
+  save_per_lap: number;
+  splash: boolean;
+  stop_kind: number;
+  stop_lap: number;
+  litres_to_add: number;
+  window_open_s: number | null;
+  window_close_s: number | null;
+  stops_missing: number | null;
+}
+export interface PitTrackerData {
+  recent: PitStopRow[];
+  predicted: PitStopRow[];
+  window_open: boolean | null;
+  window_left_ms: number | null;
+}
+export interface ProximityRadarData {
+  cars: RadarCar[];
+}
 export type PttButtonBinding = { "Keyboard": { key_code: number; key_name: string } } | { "Gamepad": { device_id: number; button_id: number } } | "Disabled";
+export interface RaceEvent {
+  id: number;
+  event_type: string;
+  timestamp: string;
+  priority: string;
+  driver1: string | null;
+  driver2: string | null;
+  detail: string | null;
+  car_index: number;
+}
+export interface RaceProgressData {
+  elapsed_ms: number | null;
+  remaining_ms: number | null;
+  leader_lap: number;
+  total_laps: number | null;
+  fraction: number | null;
+}
+export interface RadarCar {
+  id: number;
+  right_m: number;
+  ahead_m: number;
+}
+export interface ReplayWindow {
+  lower: number;
+  upper: number;
+}
+export interface ScaleUpdate {
+  overlay_name: string;
+  scale: number;
+}
 export interface SectorBestInfo {
   sector_time: number;
   lap_id: number;
@@ -669,9 +986,25 @@ export interface SectorBestInfo {
   session_id: number;
   achieved_at: number;
 }
+export interface SectorComparisonData {
+  current: number;
+  sectors: SectorTimes[];
+}
+export interface SectorTimes {
+  time_ms: number | null;
+  best_ms: number | null;
+}
 export interface SessionChange {
   session_phase: number;
   new_session: boolean;
+}
+export interface SessionCoachData {
+  lap_number: number;
+  last_lap_ms: number | null;
+  best_lap_ms: number | null;
+  focus_state: MentalState;
+  weakness: string | null;
+  recommendation: string | null;
 }
 export interface SessionContext {
   session_type: number | null;
@@ -788,6 +1121,43 @@ export interface SetupEngineerConfig {
   auto_apply_enabled: boolean;
   pit_strategy_enabled: boolean;
 }
+export interface SetupEngineerData {
+  recommendations: SetupRecommendationData[];
+  health: number | null;
+}
+export interface SetupRecommendationData {
+  category: string;
+  issue: string;
+  recommendation: string;
+  priority: number;
+  delta_value: number | null;
+}
+export interface SpeedometerData {
+  speed: number;
+  gear: number;
+  rpms: number;
+  max_rpms: number;
+  shift_rpm: number;
+  brake_bias: number | null;
+  tc_level: number;
+  abs_level: number;
+  engine_map: number;
+  speed_limiter: boolean;
+  tc_in_action: boolean;
+  abs_in_action: boolean;
+}
+export interface StandingsData {
+  rows: StandingsRow[];
+}
+export interface StandingsRow {
+  position: number;
+  id: number;
+  name: string;
+  car_number: string | null;
+  car_model: string | null;
+  gap_to_player: number | null;
+  focused: boolean;
+}
 export interface Station {
   s: number;
   cx: number | null;
@@ -801,6 +1171,17 @@ export interface Station {
   elevation: number | null;
   sample_count: number;
   confidence: number;
+}
+export interface SteeringData {
+  rate: number | null;
+  median: number | null;
+  threshold: number;
+}
+export interface StintData {
+  stint_left_ms: number | null;
+  total_left_ms: number | null;
+  tyre_age_laps: number;
+  laps: number;
 }
 export interface StruggleArea {
   id: number;
@@ -975,6 +1356,44 @@ export interface ThrottleChange {
   performance_status: PacketStatus;
   coaching_paused: boolean;
 }
+export interface TimingTowerData {
+  track_name: string;
+  entries: TimingTowerEntry[];
+  roster: TimingTowerEntry[] | null;
+  session_type: number | null;
+  session_phase: number | null;
+}
+export interface TimingTowerEntry {
+  position: number;
+  id: number;
+  name: string;
+  last_lap: string;
+  best_lap: string;
+  car_number: string | null;
+  car_model: string | null;
+  car_class: string | null;
+  tyre: string | null;
+  class_position: number | null;
+  delta_to_leader_ms: number | null;
+  laps_behind: number | null;
+  gap_ms: number | null;
+  pit: number | null;
+  lap_distance: number;
+  stopped: boolean;
+  focused: boolean;
+  blue_flag: boolean;
+}
+export interface TireData {
+  core_temp: [number, number, number, number];
+  surface_temp: [number, number, number, number];
+  pressure: [number, number, number, number];
+  wear: [number, number, number, number];
+  brake_temp: [number, number, number, number];
+  tread_temp: [[number, number, number], [number, number, number], [number, number, number], [number, number, number]];
+  compound: string;
+  age_laps: number;
+  bands: TyreBands;
+}
 export interface TopProblemCorner {
   corner_id: string;
   tip_count: number;
@@ -1018,7 +1437,24 @@ export interface TrackGeometry {
   updated_at: number;
   stations: Station[];
 }
+export interface TrackMapCar {
+  id: number;
+  x: number;
+  z: number;
+  lap_distance: number;
+  stopped: boolean;
+}
+export interface TrackMapData {
+  cars: TrackMapCar[];
+}
 export type TrendDirection = "Improving" | "Worsening" | "Stable";
+export interface TyreBands {
+  cold: number;
+  optimal_min: number;
+  optimal_max: number;
+  hot: number;
+  critical: number;
+}
 export interface UIConfig {
   theme: string;
   overlays: OverlaysConfig;
@@ -1063,6 +1499,13 @@ export interface VirtualSafetyCarSettings {
   speed_tolerance_kmh: number;
   time_tolerance_ms: number;
 }
+export interface VscViolation {
+  car_number: string;
+  driver_name: string;
+  speed_over_kmh: number;
+  time_over_ms: number;
+  at_ms: number;
+}
 export interface Weakness {
   weakness_type: string;
   frequency: number;
@@ -1072,4 +1515,17 @@ export interface Weakness {
   locations: string[];
   recommendation: string;
   time_loss_capped: boolean;
+}
+export interface WeatherData {
+  ambient_temp: number | null;
+  track_temp: number | null;
+  rain_level: number | null;
+  wetness: number | null;
+  clouds: number | null;
+  wind_speed: number | null;
+  wind_direction: number | null;
+  rain_intensity: number | null;
+  rain_in_10min: number | null;
+  rain_in_30min: number | null;
+  track_grip: number | null;
 }

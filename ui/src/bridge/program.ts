@@ -6,7 +6,7 @@ export type { Commands, Events };
 export interface Shell {
   invoke(command: string, given?: object): Promise<unknown>;
   app: { name(): Promise<string>; version(): Promise<string> };
-  window?: { outerPosition(): Promise<{ x: number; y: number }> };
+  window?: { setPosition(x: number, y: number): Promise<null>; outerPosition(): Promise<{ x: number; y: number }> };
   events: { listen(event: string, hear: (payload: unknown) => void): Promise<() => void> };
 }
 declare global {

@@ -3,6 +3,7 @@ import type { Component } from "svelte";
 import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
 import Now from "./drive/Now.svelte";
+import Overlays from "./drive/Overlays.svelte";
 import Lap from "./review/Lap.svelte";
 import Progress from "./review/Progress.svelte";
 import Sessions from "./review/Sessions.svelte";
@@ -22,7 +23,13 @@ interface Page {
 
 // The navigation, from top to bottom. A page that is not here does not exist.
 export const sections: { title: TextKey; pages: Page[] }[] = [
-  { title: "section.drive", pages: [{ path: "/", title: "page.now", page: Now }] },
+  {
+    title: "section.drive",
+    pages: [
+      { path: "/", title: "page.now", page: Now },
+      { path: "/drive/overlays", title: "page.overlays", page: Overlays },
+    ],
+  },
   {
     title: "section.review",
     pages: [

@@ -1,6 +1,7 @@
 #include "driving/analyses/corners/brake_points.h"
 
 #include "base/texts.h"
+#include "driving/driving_snapshot.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/references.h"
 
@@ -141,6 +142,19 @@ void BrakePoints::judge_release(const Tick& tick, const BrakeReleaseRow& release
     if (line.key.empty()) return;
     release_line_.start(tick.now);
     lines.add(std::move(line));
+}
+
+void BrakePoints::observe(const Tick& tick) {
+    const auto& point = tick.brake.pressed;
+    if (!point) return;
+    const auto& reference = tick.references.brake_points;
+    const BrakePointRow* best = nearest(reference.points, point->distance, 50);
+    last_offset_m_ =
+        best ? std::optional(metres_later(*point, *best, reference.polling_rate_hz)) : std::nullopt;
+}
+
+void BrakePoints::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    snapshot.last_brake_offset_m = last_offset_m_;
 }
 
 }

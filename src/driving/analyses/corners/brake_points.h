@@ -6,12 +6,17 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Compares where the driver begins and ends to brake with the best lap, and with the apex.
 struct BrakePoints {
+    void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     void judge_release(const Tick& tick, const database::BrakeReleaseRow& release, Lines& lines);
+    std::optional<float> last_offset_m_;
     Cooldown release_line_{180};
 };
 

@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/driving_snapshot.h"
 #include "driving/laps/sector_clock.h"
 #include "driving/reference/references.h"
 
@@ -96,6 +97,8 @@ void SectorComparison::observe(const Tick& tick) {
     auto& best = best_[static_cast<std::size_t>(tick.sector->index)];
     const double time = tick.sector->time_ms / 1000.0;
     best_before_ = best;
+    last_[static_cast<std::size_t>(tick.sector->index)] = time;
+    best_before_last_[static_cast<std::size_t>(tick.sector->index)] = best;
     if (best && *best <= time) return;
     best = time;
     log_info("[SECTOR] Session best S{}: {:.3f}s", tick.sector->index + 1, time);
@@ -175,6 +178,15 @@ void SectorComparison::compare(const Tick& tick, const Sector& sector, double be
     line.values.push_back(delta);
     line.reason = tick.texts.translate(verdict.reason, {delta});
     lines.add(std::move(line));
+}
+
+void SectorComparison::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    for (std::size_t index = 0; index < sectors; ++index) {
+        auto best = sector_of(tick.references.best, index);
+        const auto of_session = best_before_last_[index];
+        if (of_session && (!best || of_session < best)) best = of_session;
+        snapshot.sectors[index] = {last_[index], best};
+    }
 }
 
 }

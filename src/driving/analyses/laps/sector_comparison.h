@@ -9,10 +9,13 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Says after each sector how it compares with the driver's best one.
 struct SectorComparison {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     static constexpr std::size_t sectors = 3;
@@ -22,6 +25,7 @@ private:
     bool repeats_loss(std::size_t sector, double loss, double threshold);
 
     std::array<std::optional<double>, sectors> best_{};  // s, of this session
+    std::array<std::optional<double>, sectors> last_{}, best_before_last_{};
     std::optional<double> best_before_;                  // ... of the sector that has just ended
     std::array<std::vector<double>, sectors> losses_{};  // s, on laps that followed each other
     std::optional<Instant> held_up_since_;

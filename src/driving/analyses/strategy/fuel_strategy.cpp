@@ -3,6 +3,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
+#include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -45,6 +46,9 @@ struct FuelStrategy::Outlook {
     float missing;  // l to the end, with a reserve
 
     [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
+    [[nodiscard]] bool stop_is_quicker(std::optional<float> pit_loss) const {
+        return laps >= 4 && pit_loss && laps * second_per_litre * to_save() > 1.2F * *pit_loss;
+    }
 };
 
 FuelStrategy::Grade FuelStrategy::grade(const Tick& tick, const Outlook& outlook) {
@@ -93,8 +97,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
         return lines.add(line("fuel.marginal", Priority::medium, "fuel_strategy_marginal", {save}));
     if (now == Grade::critical) {
         const float loss = second_per_litre * outlook.to_save();  // s a lap
-        const bool stop_is_quicker =
-            laps >= 4 && tick.references.pit_loss && laps * loss > 1.2F * *tick.references.pit_loss;
+        const bool stop_is_quicker = outlook.stop_is_quicker(tick.references.pit_loss);
         return lines.add(stop_is_quicker ? line("fuel.critical_splash_lap", Priority::high,
                                                 "fuel_strategy_critical", {lap})
                                          : line("fuel.critical_save", Priority::high,
@@ -103,6 +106,20 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     lines.add(laps > 3 ? line("fuel.impossible_splash", Priority::critical, "fuel_strategy_impossible", {lap})
                        : line("fuel.impossible_now", Priority::critical, "fuel_strategy_impossible"));
     tick.radio_calls.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
+}
+
+void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    constexpr std::array<std::string_view, 4> words{"comfortable", "marginal", "critical", "impossible"};
+    const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
+    if (!tick.race || !reach || !needed || !(tick.laps_to_go > 0.0F)) return;
+    const Outlook outlook{*tick.laps_to_go, *reach, std::max(*needed - tick.frame.fuel, 0.0F)};
+    const Grade now = grade(tick, outlook);
+    snapshot.fuel = {
+        .feasibility = words[static_cast<std::size_t>(now)],
+        .litres_short = outlook.missing,
+        .save_per_lap = outlook.to_save(),
+        .splash = outlook.laps > 3
+                  && (now == Grade::impossible || outlook.stop_is_quicker(tick.references.pit_loss))};
 }
 
 }

@@ -7,9 +7,12 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Whether the fuel in the tank will bring the car to the end of the race, and what has to be done if not.
 struct FuelStrategy {
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     enum class Grade : std::uint8_t { comfortable, marginal, critical, impossible };

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/brake_life.h"
@@ -128,13 +129,13 @@ PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
 // The amount that is set in the car for the stop, against the one that it takes.
 PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop) {
     const telemetry::TelemetryData& frame = tick.frame;
-    const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
-    if (tick.game != names::GameKind::ACC || !reach || !needed || !(frame.mfd_fuel_to_add >= 0))
+    const FuelStopPlan plan = fuel_stop_plan(tick);
+    if (tick.game != names::GameKind::ACC || plan.kind == FuelStopPlan::Kind::no_plan
+        || !(frame.mfd_fuel_to_add >= 0))
         return std::nullopt;
-    float to_add = std::max(*needed - frame.fuel, 0.0F);
-    if (frame.fuel_capacity > 0) to_add = std::min(to_add, frame.fuel_capacity);  // else it is unknown
-    const std::int32_t last_lap = last_lap_with(tick, *reach);
-    const bool stops_for_fuel = to_add > 0 && last_lap - frame.lap_number < 4;
+    const float to_add = plan.litres_to_add;
+    const std::int32_t last_lap = plan.stop_lap;
+    const bool stops_for_fuel = plan.kind == FuelStopPlan::Kind::stop && last_lap - frame.lap_number < 4;
     const bool stops_for_rules = stop && stop->stage != MandatoryStop::Stage::none;
     if (!stops_for_fuel && !stops_for_rules) return std::nullopt;
 

@@ -1,0 +1,45 @@
+#include "driving/analyses/strategy/fuel_plan.h"
+
+#include "driving/analyses/strategy/reach.h"
+#include "driving/coaching_state.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace driving {
+
+std::optional<float> fuel_needed_for_race(float per_lap, std::string_view source, float remaining_s,
+                                          float lap_time_s) {
+    constexpr std::array<std::pair<std::string_view, float>, 4> margins_s{
+        {{"session", 65.86F},
+         {"historical_track", 329.3F},
+         {"baseline", 395.16F},
+         {"historical_fallback", 593.595F}}};
+    const auto margin = std::ranges::find(margins_s, source, &decltype(margins_s)::value_type::first);
+    if (!(per_lap > 0.5F && remaining_s > 0 && lap_time_s > 0) || margin == margins_s.end())
+        return std::nullopt;
+    const float litres = per_lap * ((remaining_s + margin->second) / lap_time_s + 1);
+    return std::isfinite(litres) ? std::optional(litres) : std::nullopt;
+}
+
+FuelStopPlan fuel_stop_plan(const Tick& tick) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    const auto reach = fuel_laps(tick);
+    auto needed = fuel_to_the_end(tick);
+    if (!tick.race || !reach || !needed) return {};
+    // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
+    const bool stops = *needed > frame.fuel;
+    if (!(frame.session.total_race_laps > 0))
+        needed =
+            fuel_needed_for_race(*tick.fuel_per_lap, tick.coaching_state.fuel.get()->source(),
+                                 frame.session.time_remaining_ms.value_or(0) / 1000, tick.pace.value_or(0))
+                .value_or(*needed);
+    const float missing = std::max(*needed - frame.fuel, 0.0F);
+    return {.kind = stops ? FuelStopPlan::Kind::stop : FuelStopPlan::Kind::no_stop,
+            .stop_lap = last_lap_with(tick, *reach),
+            .litres_to_add = frame.fuel_capacity > 0 ? std::min(missing, frame.fuel_capacity) : missing,
+            .burn_per_lap = *tick.fuel_per_lap,
+            .needed = needed};
+}
+
+}

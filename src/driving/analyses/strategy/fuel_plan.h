@@ -1,0 +1,33 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+// One reckoning of the race's fuel, so that screen and voice give the same figures.
+namespace driving {
+
+struct Tick;
+
+struct FuelOutlook {
+    std::string_view feasibility = "comfortable";  // "marginal", "critical", "impossible"
+    float litres_short = 0, save_per_lap = 0;
+    bool splash = false;  // a short stop is quicker than saving
+};
+
+struct FuelStopPlan {
+    enum class Kind : std::uint8_t { no_stop, stop, no_plan };
+
+    Kind kind = Kind::no_plan;
+    std::int32_t stop_lap = 0;  // the last one that the fuel allows
+    float litres_to_add = 0, burn_per_lap = 0;
+    std::optional<float> needed;  // l to the end
+};
+
+[[nodiscard]] FuelStopPlan fuel_stop_plan(const Tick& tick);
+
+// Litres for a race by time. The less sure the source of the litres a lap (FuelTracker::source), the more
+// reserve.
+[[nodiscard]] std::optional<float> fuel_needed_for_race(float per_lap, std::string_view source,
+                                                        float remaining_s, float lap_time_s);
+
+}

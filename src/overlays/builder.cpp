@@ -1,0 +1,154 @@
+#include "overlays/builder.h"
+
+#include "base/log.h"
+#include "driving/coaching_state.h"
+#include "overlays/events.h"
+
+#include <algorithm>
+
+namespace overlays {
+namespace {
+
+constexpr std::uint32_t windows_every = 2;  // ticks
+
+bool is_due(std::uint32_t tick, std::uint32_t every) { return tick % std::max(every, 1U) == 0; }
+
+// From one known value to another
+template <class T>
+bool changes(std::optional<T>& known, std::optional<T> now) {
+    const bool changed = known && now && known != now;
+    if (now) known = now;
+    return changed;
+}
+
+void add_member(std::string& object, std::string_view name, std::string_view json) {
+    object.append(object.empty() ? "{\"" : ",\"").append(name).append("\":").append(json);
+}
+
+}
+
+// The feeds of one tick, each made when it is first asked for.
+class Builder::Feeds {
+public:
+    Feeds(const Moment& now, const Memory& memory) : now_(now), memory_(memory), made_(feed_table().size()) {}
+
+    const std::string& json(const Feed& feed) {
+        std::string& made = made_[static_cast<std::size_t>(&feed - feed_table().data())];
+        if (made.empty()) made = feed.json(now_, memory_);
+        return made;
+    }
+
+    std::string all() {
+        std::string object;
+        for (const Feed& feed : feed_table()) add_member(object, feed.name, json(feed));
+        return object + "}";
+    }
+
+private:
+    const Moment& now_;
+    const Memory& memory_;
+    std::vector<std::string> made_;
+};
+
+telemetry::Step Builder::step() {
+    telemetry::Step step;
+    step.frame = [this](const telemetry::FrameTick& tick) { build_overlay_data(tick); };
+    step.reset = [this](telemetry::SessionBreak why) {
+        // A spectator's "new session" may be no more than another car in the picture.
+        if (why == telemetry::SessionBreak::disconnected || !watching_) new_session();
+        return true;
+    };
+    return step;
+}
+
+void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
+    const telemetry::TelemetryData& frame = *tick.frame;
+    const driving::CoachingState& state = parts_.coaching_state;
+    const auto driving =
+        tick.spectator ? std::make_shared<const driving::DrivingSnapshot>() : state.driving.get();
+    const auto track = state.live_track.get();
+    const auto fuel = state.fuel.get();
+    const Field field = field_of(frame, driving->at ? driving->standings : frame.opponents, tick.spectator);
+    const Moment now{tick, frame, field, *driving, *track, *fuel, parts_.texts, state.state_of_mind};
+
+    watching_ = tick.spectator;
+    follow_session(frame.session);
+    watch_safety_car(field);
+    remember(now);
+
+    Feeds feeds(now, memory_);
+    if (parts_.hooks.stream_listens()) parts_.hooks.stream(feeds.all());
+    const auto visible = parts_.visible();
+    for (const Overlay* overlay : *visible) send_to(*overlay, tick, feeds);
+}
+
+void Builder::new_session() {
+    memory_.session = {};
+    memory_.events.new_session();
+}
+
+void Builder::follow_session(const telemetry::SessionContext& session) {
+    const bool other_index = changes(session_index_, session.session_index);
+    const bool other_type = changes(session_type_, session.session_type);
+    if (!other_index && !other_type) return;
+    new_session();
+    must_stop_safety_car_ = true;
+}
+
+void Builder::watch_safety_car(const Field& field) {
+    auto safety_car = parts_.safety_car.try_lock();
+    if (!safety_car) return;
+    const std::int64_t now_ms =
+        std::chrono::duration_cast<std::chrono::milliseconds>(parts_.clock.wall_now().time_since_epoch())
+            .count();
+    const bool stops = std::exchange(must_stop_safety_car_, false) && safety_car->status().active;
+    const auto violations = stops ? safety_car->stop_vsc(now_ms) : safety_car->check(field.cars, now_ms);
+    safety_car.unlock();
+    for (const VscViolation& violation : violations) vsc_violation.emit(parts_.emit, violation);
+    if (!stops) return;
+    log_info("[VSC] Session change detected, stopping Virtual Safety Car");
+    if (parts_.hooks.safety_car_stopped) parts_.hooks.safety_car_stopped();
+}
+
+void Builder::remember(const Moment& now) {
+    const BuilderHooks& hooks = parts_.hooks;
+    Memory::OfSession& session = memory_.session;
+    session.traces.step(now.frame);
+    session.radar.step(now.frame);
+    session.delta.step(now);
+    session.corner_score.step(parts_.coaching_state.corner_score.get(), now.tick.at);
+    session.battle = battle_box(now, session.trends);
+    session.blue_flags.step(now.field);
+    session.finish.step(now.field, now.frame.session);
+    session.pit_stops.step(now);
+    const auto stops = session.stopped.step(now.field, now.frame.session, now.tick.at);
+    memory_.events.step(now, stops);
+    memory_.subtitle.step(parts_.current_line(), now.tick.at);
+    memory_.spectator = parts_.spectator.get();
+    memory_.setup_engineer = parts_.setup_engineer.get();
+    const bool needs_baseline = hooks.baseline_fuel_per_lap && !now.fuel.shown_per_lap();
+    memory_.baseline_fuel_per_lap = needs_baseline ? hooks.baseline_fuel_per_lap(now.tick) : std::nullopt;
+    if (hooks.commentary) hooks.commentary(now, memory_, stops);
+}
+
+void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds) {
+    std::string object;
+    std::optional<bool> has_data;
+    for (const Feed& feed : feed_table()) {
+        const bool alone = !feed.own_event.empty();
+        const std::uint32_t every =
+            alone ? tick.divisors.input_traces : windows_every * tick.divisors.overlays;
+        if (!is_due(tick.tick, every) || std::ranges::count(overlay.feeds, feed.name) == 0) continue;
+        const std::string& json = feeds.json(feed);
+        has_data = has_data == true || json != "null";
+        if (alone)
+            parts_.send(overlay, {.text = feed.own_event, .newest_only = true}, json);
+        else
+            add_member(object, feed.name, json);
+    }
+    if (!object.empty())
+        parts_.send(overlay, {.text = overlay_data_update.name, .newest_only = true}, object + "}");
+    if (has_data) parts_.tell_filled(overlay, *has_data);
+}
+
+}

@@ -1,0 +1,65 @@
+#pragma once
+#include "base/guarded.h"
+#include "overlays/catalogue.h"
+#include "overlays/feed_table.h"
+#include "overlays/virtual_safety_car.h"
+#include "telemetry/step.h"
+
+#include <functional>
+
+namespace driving {
+struct CoachingState;
+}
+
+namespace overlays {
+
+// Where other subsystems join in. Set before the loop starts; called on its thread, and may not wait.
+struct BuilderHooks {
+    std::function<bool()> stream_listens = [] { return false; };
+    std::function<void(std::string json)> stream;  // all feeds, on every tick while somebody listens
+    std::function<void(const Moment&, const Memory&, const std::vector<StoppedCars::Stop>& just_stopped)>
+        commentary;
+    std::function<void()> safety_car_stopped;  // by a change of session
+    std::function<std::optional<float>(const telemetry::FrameTick&)> baseline_fuel_per_lap;
+};
+
+struct BuilderParts {
+    const Clock& clock;
+    const Texts& texts;
+    const driving::CoachingState& coaching_state;
+    const Snapshot<std::optional<telemetry::SpectatorState>>& spectator;
+    const Snapshot<std::optional<SetupEngineerData>>& setup_engineer;
+    TryOnly<VirtualSafetyCar> safety_car;
+    const BuilderHooks& hooks;
+    std::function<std::optional<coaching::CoachingMessage>()> current_line;
+
+    Emit emit;
+    std::function<std::shared_ptr<const std::vector<const Overlay*>>()> visible;
+    std::function<void(const Overlay&, EventName, const std::string& json)> send;  // to its window alone
+    std::function<void(const Overlay&, bool has_data)> tell_filled;
+};
+
+// The overlays' step of the loop: makes the feeds that somebody reads, each once, and sends them.
+class Builder {
+public:
+    explicit Builder(BuilderParts parts) : parts_(std::move(parts)) {}
+
+    [[nodiscard]] telemetry::Step step();
+    void build_overlay_data(const telemetry::FrameTick& tick);
+
+private:
+    class Feeds;
+    void new_session();
+    void follow_session(const telemetry::SessionContext& session);
+    void watch_safety_car(const Field& field);
+    void remember(const Moment& now);
+    void send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds);
+
+    BuilderParts parts_;
+    Memory memory_;
+    std::optional<std::int32_t> session_index_;
+    std::optional<std::uint8_t> session_type_;
+    bool must_stop_safety_car_ = false, watching_ = false;
+};
+
+}

@@ -1,0 +1,106 @@
+#include "overlays/feed_table.h"
+
+#include "base/record/json.h"
+#include "overlays/events.h"
+#include "overlays/feeds/session.h"
+#include "overlays/feeds/standings.h"
+
+namespace overlays {
+namespace {
+
+using Now = const Moment&;
+using Kept = const Memory&;
+
+template <auto build>
+auto call(Now now, [[maybe_unused]] Kept kept) {
+    if constexpr (std::is_invocable_v<decltype(build), Now>)
+        return build(now);
+    else
+        return build(now, kept);
+}
+
+template <auto build>
+constexpr Feed feed(std::string_view name, std::string_view own_event = {}) {
+    using Data = std::invoke_result_t<decltype(call<build>), Now, Kept>;
+    return {name, &records::type_of<Data>, [](Now now, Kept kept) { return to_json(call<build>(now, kept)); },
+            own_event};
+}
+
+auto line(Now, Kept kept) { return kept.subtitle.shown(); }
+auto delta(Now now, Kept kept) { return kept.session.delta.delta(now); }
+auto corner_score(Now now, Kept kept) { return kept.session.corner_score.corner_score(now.tick.at); }
+auto tank(Now now, Kept kept) { return fuel(now, kept.baseline_fuel_per_lap); }
+auto stint(Now now, Kept kept) { return kept.session.pit_stops.stint(now); }
+auto pit_tracker(Now now, Kept kept) { return kept.session.pit_stops.pit_tracker(now); }
+auto setup_engineer(Now, Kept kept) { return *kept.setup_engineer; }
+auto input_trace(Now, Kept kept) { return std::optional(kept.session.traces.input); }
+auto oversteer_trace(Now, Kept kept) { return std::optional(kept.session.traces.oversteer); }
+auto radar(Now now, Kept kept) { return kept.session.radar.proximity_radar(now); }
+auto places(Now now, Kept kept) { return standings(now, kept.session.finish); }
+auto bar(Now now, Kept kept) { return driver_bar(now, kept.session.delta.ms()); }
+auto tower(Now now, Kept kept) { return timing_tower(now, kept.session.blue_flags, kept.session.stopped); }
+auto battle(Now, Kept kept) { return kept.session.battle; }
+auto map(Now now, Kept kept) { return track_map(now, kept.session.stopped); }
+auto race_events(Now, Kept kept) { return kept.events.since(Instant::min()); }
+auto recent_events(Now now, Kept kept) { return kept.events.since(now.tick.at - std::chrono::seconds(30)); }
+auto broadcast_events(Now now) {
+    return now.frame.broadcast_events.empty() ? std::nullopt : std::optional(now.frame.broadcast_events);
+}
+auto camera(Now now, Kept kept) {
+    const auto& state = *kept.spectator;
+    return now.tick.spectator && state ? std::optional(camera_state(*state, now.frame.session))
+                                       : std::nullopt;
+}
+
+constexpr std::array table{
+    // The driver's lap
+    feed<session_coach>("session_coach"),
+    feed<line>("coaching"),
+    feed<delta>("delta"),
+    feed<sector_comparison>("sector_comparison"),
+    feed<corner_name>("corner_name"),
+    feed<corner_approach>("corner_approach"),
+    feed<brake_point_marker>("brake_point_marker"),
+    feed<corner_score>("corner_score"),
+    feed<steering_smoothness>("steering_smoothness"),
+    // The car
+    feed<tires>("tires"),
+    feed<speedometer>("speedometer"),
+    feed<gforce_meter>("gforce_meter"),
+    feed<overlay_wheel_slip>("wheel_slip"),
+    feed<damage_indicator>("damage_indicator"),
+    feed<setup_engineer>("setup_engineer"),
+    feed<input_trace>("input_trace", input_trace_update.name),
+    feed<oversteer_trace>("oversteer_trace", oversteer_trace_update.name),
+    feed<radar>("proximity_radar", proximity_radar_update.name),
+    // Strategy and session
+    feed<tank>("fuel"),
+    feed<pit_strategy>("pit_strategy"),
+    feed<stint>("stint"),
+    feed<endurance_timer>("endurance_timer"),
+    feed<weather>("weather"),
+    feed<weather>("weather_conditions"),
+    feed<race_progress>("race_progress"),
+    feed<flag_status>("flag_status"),
+    // The field
+    feed<places>("standings"),
+    feed<bar>("driver_bar"),
+    feed<tower>("timing_tower"),
+    feed<focus_driver>("focus_driver"),
+    feed<battle>("battle_box"),
+    feed<driver_comparison>("driver_comparison"),
+    feed<live_telemetry>("live_telemetry"),
+    feed<broadcast_marquee>("broadcast_marquee"),
+    feed<pit_tracker>("pit_tracker"),
+    feed<map>("track_map"),
+    feed<race_events>("race_events"),
+    feed<recent_events>("recent_events"),
+    feed<broadcast_events>("broadcast_events"),
+    feed<camera>("camera_state"),
+};
+
+}
+
+std::span<const Feed> feed_table() { return table; }
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+#include "overlays/feeds/battles.h"
+#include "overlays/feeds/car.h"
+#include "overlays/feeds/coach.h"
+#include "overlays/feeds/events.h"
+#include "overlays/feeds/lap.h"
+#include "overlays/feeds/strategy.h"
+#include "overlays/feeds/traces.h"
+
+#include <span>
+
+namespace overlays {
+
+// What the feeds know beyond the moment. The builder keeps it current on every tick, read or not.
+struct Memory {
+    struct OfSession {
+        Traces traces;
+        Radar radar;
+        LiveDelta delta;
+        LastCornerScore corner_score;
+        GapTrendWindows trends;
+        std::optional<BattleBoxData> battle;
+        BlueFlags blue_flags;
+        FinishTracker finish;
+        StoppedCars stopped;
+        PitStops pit_stops;
+    } session;
+    RaceEvents events;
+    Subtitle subtitle;
+
+    // From other subsystems
+    std::shared_ptr<const std::optional<telemetry::SpectatorState>> spectator;
+    std::shared_ptr<const std::optional<SetupEngineerData>> setup_engineer;
+    std::optional<float> baseline_fuel_per_lap;
+};
+
+// One member of `OverlayBroadcastData`, the record that the pages read. A new feed is a record, a function
+// that answers it or none, and a row in feed_table.cpp.
+struct Feed {
+    std::string_view name;
+    const records::Type* type;
+    std::string (*json)(const Moment&, const Memory&);  // "null" without data
+    std::string_view own_event = {};  // a trace comes to the windows by itself, at its own pace
+};
+
+[[nodiscard]] std::span<const Feed> feed_table();
+
+}

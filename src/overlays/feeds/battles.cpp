@@ -1,0 +1,78 @@
+#include "overlays/feeds/battles.h"
+
+namespace overlays {
+namespace {
+
+ComparedDriver compared(const Car& car) {
+    return {*car.race_position,
+            car.name,
+            car.car_number,
+            manufacturer_of(car),
+            plausible(car.last_lap_time_ms),
+            plausible(car.best_lap_time_ms)};
+}
+
+}
+
+std::optional<FocusDriverData> focus_driver(const Moment& now) {
+    const Car* car = now.field.focused();
+    if (!car) return std::nullopt;
+    return FocusDriverData{*car->race_position,
+                           car->id,
+                           car->name,
+                           car->car_number,
+                           car->team_name,
+                           car->car_model,
+                           manufacturer_of(*car),
+                           lap_time_text(car->last_lap_time_ms),
+                           lap_time_text(car->best_lap_time_ms)};
+}
+
+std::optional<BattleBoxData> battle_box(const Moment& now, GapTrendWindows& trends) {
+    const Car* focused = now.field.focused();
+    if (!focused) return std::nullopt;
+    const auto neighbour = [&](std::int32_t places) -> std::optional<BattleEntry> {
+        const Car* car = now.field.at(*focused->race_position + places);
+        const auto interval = car ? now.field.interval(places < 0 ? *focused : *car) : std::nullopt;
+        if (!(interval >= 0)) return std::nullopt;
+        const float gap = static_cast<float>(*interval) / 1000;
+        return BattleEntry{*car->race_position, car->name, car->car_number, gap,
+                           std::string(trends.battle_gap_trend(focused->id, car->id, gap, now.tick.at))};
+    };
+    return BattleBoxData{*focus_driver(now), neighbour(-1), neighbour(1)};
+}
+
+std::optional<DriverComparisonData> driver_comparison(const Moment& now) {
+    const Car *front = nullptr, *back = nullptr;
+    std::int32_t closest = 60'001;
+    for (const Car& car : now.field.cars) {
+        const Car* ahead = now.field.at(*car.race_position - 1);
+        if (!ahead || car.name.empty() || ahead->name.empty() || !is_on_track(car) || !is_on_track(*ahead))
+            continue;
+        const auto interval = now.field.interval(car);
+        if (!(interval >= 100 && interval < closest)) continue;
+        closest = *interval;
+        front = ahead;
+        back = &car;
+    }
+    if (!front) return std::nullopt;
+    DriverComparisonData pair{compared(*front), compared(*back), closest, {}};
+    if (pair.front.last_lap_ms && pair.back.last_lap_ms)
+        pair.gain_ms = *pair.front.last_lap_ms - *pair.back.last_lap_ms;
+    return pair;
+}
+
+std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::int32_t> delta_ms) {
+    const telemetry::SessionOpponents& standings =
+        now.driving.at ? now.driving.standings : now.frame.opponents;
+    return DriverBarData{.position = standings.player_position,
+                         .total_cars = standings.total_cars,
+                         .lap_number = now.frame.lap_number,
+                         .gap_ahead = standings.gap_to_ahead,
+                         .gap_behind = standings.gap_to_behind,
+                         .last_lap_ms = plausible(now.frame.last_lap_time_ms),
+                         .best_lap_ms = plausible(standings.player_best_lap_time_ms),
+                         .delta_ms = delta_ms.value_or(0)};
+}
+
+}

@@ -1,0 +1,84 @@
+#include "overlays/feeds/car.h"
+
+#include "driving/readings/damage.h"
+#include "driving/readings/tyre_temperatures.h"
+#include "names/raceroom_cars.h"
+#include "setups/cars/acc_catalogue.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace overlays {
+namespace {
+
+std::int32_t shown_gear(const Moment& now) {
+    return names::normalize_truck_gear(now.tick.game, now.frame.car, now.frame.gear);
+}
+
+}
+
+std::optional<TireData> tires(const Moment& now) {
+    const telemetry::TelemetryData& frame = now.frame;
+    if (!driving::mean_tyre_temperature(frame) && !(std::ranges::max(frame.tyre_pressure) > 0))
+        return std::nullopt;
+    const auto [cold, optimal_min, optimal_max, hot, critical] =
+        driving::tyre_temperatures_now(frame, now.tick.game);
+    return TireData{
+        frame.tyre_core_temp,     frame.tyre_surface_temp, frame.tyre_pressure,
+        frame.tyre_wear,          frame.brake_temp,        frame.tyre_inner_temp,
+        frame.tyre_compound_name, frame.tyre_age_laps,     {cold, optimal_min, optimal_max, hot, critical}};
+}
+
+std::optional<SpeedometerData> speedometer(const Moment& now) {
+    const telemetry::TelemetryData& frame = now.frame;
+    const auto bias = now.tick.game == names::GameKind::ACC
+                          ? setups::catalogue_value_delta(now.tick.game, frame.car, frame.brake_bias)
+                          : frame.brake_bias;
+    return SpeedometerData{.speed = frame.speed,
+                           .gear = shown_gear(now),
+                           .rpms = frame.rpms,
+                           .max_rpms = frame.max_rpms,
+                           .shift_rpm = frame.shift_rpm,
+                           .brake_bias = frame.brake_bias > 0 ? bias : std::nullopt,
+                           .tc_level = frame.tc_level,
+                           .abs_level = frame.abs_level,
+                           .engine_map = frame.engine_map,
+                           .speed_limiter = frame.speed_limiter,
+                           .tc_in_action = frame.tc_in_action,
+                           .abs_in_action = frame.abs_in_action};
+}
+
+std::optional<GForceData> gforce_meter(const Moment& now) {
+    if (!std::isfinite(now.frame.g_lat + now.frame.g_lon)) return std::nullopt;
+    return GForceData{now.frame.g_lat, now.frame.g_lon};
+}
+
+std::optional<telemetry::Wheels> overlay_wheel_slip(const Moment& now) {
+    telemetry::Wheels slip{};
+    if (!(now.frame.speed >= 5)) return slip;
+    const bool has_sign = now.tick.game == names::GameKind::LMU || now.tick.game == names::GameKind::F1;
+    std::ranges::transform(now.frame.wheel_slip, slip.begin(), [&](float wheel) {
+        return std::clamp(has_sign ? std::fabs(wheel) : wheel, 0.0F, 1.0F);
+    });
+    return slip;
+}
+
+std::optional<DamageData> damage_indicator(const Moment& now) {
+    const telemetry::TelemetryData& frame = now.frame;
+    const float score = driving::damage_score(frame);
+    if (!(score > 0)) return std::nullopt;
+    return DamageData{score,
+                      frame.car_damage_front,
+                      frame.car_damage_rear,
+                      frame.car_damage_left,
+                      frame.car_damage_right,
+                      frame.suspension_damage};
+}
+
+std::optional<LiveTelemetryData> live_telemetry(const Moment& now) {
+    const Car* car = now.field.focused();
+    return LiveTelemetryData{car ? car->speed.value_or(now.frame.speed) : now.frame.speed, now.frame.rpms,
+                             now.frame.throttle, now.frame.brake, shown_gear(now)};
+}
+
+}

@@ -1,0 +1,96 @@
+#include "overlays/feeds/events.h"
+
+#include "telemetry/frame/session_codes.h"
+
+namespace overlays {
+namespace {
+
+constexpr std::size_t most_events = 50;
+
+RaceEvent stopped_car_race_event(const StoppedCars::Stop& stop) {
+    constexpr std::uint64_t beyond_the_games_events = std::uint64_t{1} << 32;
+    return {stop.id + beyond_the_games_events,
+            "stopped",
+            format_hms(stop.time_ms),
+            "high",
+            stop.driver,
+            {},
+            "Stopped on track",
+            stop.car_index};
+}
+
+std::string session_text(const telemetry::SessionContext& session) {
+    if (session.counts_laps()) return "Race";
+    if (!session.session_type) return "Unknown";
+    return *session.session_type >= telemetry::session_type::qualifying ? "Qualifying" : "Practice";
+}
+
+}
+
+RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std::uint64_t id) {
+    // In the order of BroadcastEventType
+    constexpr std::array<std::pair<const char*, const char*>, 12> kinds{{{"flag", "medium"},
+                                                                         {"session", "low"},
+                                                                         {"penalty", "high"},
+                                                                         {"incident", "high"},
+                                                                         {"lap", "low"},
+                                                                         {"session_best", "medium"},
+                                                                         {"personal_best", "medium"},
+                                                                         {"pit_entry", "low"},
+                                                                         {"pit_exit", "low"},
+                                                                         {"overtake", "medium"},
+                                                                         {"battle", "medium"},
+                                                                         {"unknown", "low"}}};
+    const auto [type, priority] = kinds.at(static_cast<std::size_t>(event.event_type));
+    const auto driver = [](const std::optional<std::string>& name) {
+        return name ? std::optional(shown_name(*name)) : std::nullopt;
+    };
+    return {.id = id,
+            .event_type = type,
+            .timestamp = format_hms(event.time_ms),
+            .priority = priority,
+            .driver1 = driver(event.driver_name),
+            .driver2 = driver(event.driver2_name),
+            .detail = event.detail || event.message.empty() ? event.detail : event.message,
+            .car_index = event.car_index};
+}
+
+CameraStateData camera_state(const telemetry::SpectatorState& state,
+                             const telemetry::SessionContext& session) {
+    const auto& times = state.replay_times;
+    return {.focused_car_index = state.focused_car_index ? *state.focused_car_index : -1,
+            .active_camera_set = state.active_camera_set.value_or(""),
+            .active_camera = state.active_camera.value_or(""),
+            .current_hud_page = state.current_hud_page.value_or(""),
+            .hud_pages = state.hud_pages,
+            .camera_sets = state.camera_sets,
+            .is_replay_playing = state.is_replay_playing,
+            .replay_session_time_ms = times ? std::optional(times->first) : std::nullopt,
+            .replay_remaining_ms = times ? std::optional(times->second) : std::nullopt,
+            .session_index = session.session_index,
+            .session_type = session_text(session),
+            .camera_control_available = state.camera_control_available,
+            .replay_window = state.replay_window};
+}
+
+void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& stops) {
+    std::set<Mark> listed;
+    for (const telemetry::BroadcastEvent& event : now.frame.broadcast_events) {
+        const Mark mark{event.event_type, event.time_ms, event.car_index};
+        if (listed.insert(mark).second && !listed_.contains(mark))
+            events_.emplace_front(now.tick.at, race_event_from_broadcast(event, ++count_));
+    }
+    if (!listed.empty()) listed_ = std::move(listed);
+    for (const StoppedCars::Stop& stop : stops)
+        events_.emplace_front(now.tick.at, stopped_car_race_event(stop));
+    if (events_.size() > most_events) events_.resize(most_events);
+}
+
+std::optional<std::vector<RaceEvent>> RaceEvents::since(Instant from) const {
+    std::vector<RaceEvent> events;
+    for (const auto& [at, event] : events_)
+        if (at >= from) events.push_back(event);
+    return events.empty() ? std::nullopt : std::optional(std::move(events));
+}
+
+}

@@ -1,0 +1,142 @@
+#include "overlays/feeds/field.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "names/acc_car_models.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+
+namespace overlays {
+namespace {
+
+using telemetry::CarLocation;
+
+std::optional<std::int32_t> milliseconds(std::optional<float> seconds) {
+    return seconds ? std::optional(saturated<std::int32_t>(*seconds * 1000)) : std::nullopt;
+}
+
+Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings) {
+    Car car;
+    car.id = own_car_id;
+    car.name = standings.player_name;
+    car.lap_number = frame.lap_number;
+    car.lap_distance = frame.normalized_position.value_or(0);
+    car.is_active = true;
+    car.race_position = standings.player_position;
+    car.world_position = frame.player_world_position;
+    car.speed = frame.speed;
+    car.last_lap_time_ms = standings.player_last_lap_time_ms.value_or(frame.last_lap_time_ms);
+    car.best_lap_time_ms = standings.player_best_lap_time_ms;
+    car.delta_to_leader_ms = standings.player_position == 1 ? 0 : milliseconds(standings.gap_to_leader);
+    car.gap_to_front_ms = milliseconds(standings.gap_to_ahead);
+    car.gap_to_player_seconds = 0;
+    car.pit_status = frame.is_in_pit        ? CarLocation::InPitBox
+                     : frame.is_in_pit_lane ? CarLocation::InPitLane
+                                            : CarLocation::OnTrack;
+    car.car_number = standings.player_car_number;
+    car.class_position = standings.player_class_position;
+    car.car_class = standings.player_car_class;
+    car.car_model = frame.car;
+    if (!frame.tyre_compound_name.empty()) car.tyre_compound_name = frame.tyre_compound_name;
+    return car;
+}
+
+void clean(Car& car) {
+    car.name = shown_name(car.name);
+    for (auto* text :
+         {&car.car_number, &car.team_name, &car.car_model, &car.car_class, &car.tyre_compound_name}) {
+        if (*text) *text = shown_name(**text);
+        if (*text == "") text->reset();
+    }
+}
+
+auto best_lap_sort_key(const Car& car) {
+    return std::tuple(plausible(car.best_lap_time_ms).value_or(INT32_MAX), car.race_position, car.id);
+}
+
+// A driver who has rejoined is listed twice by some games. The focused car always stays.
+void keep_first_of_name(Field& field) {
+    std::set<std::string> seen;
+    std::erase_if(field.cars, [&](const Car& car) {
+        const bool is_first = seen.insert(fmt::to_string(fmt::join(words(lower(car.name)), " "))).second;
+        return !is_first && !car.name.empty() && !field.is_focused(car);
+    });
+}
+
+}
+
+const Car* Field::focused() const {
+    const auto found = std::ranges::find(cars, focused_id, &Car::id);
+    return found == cars.end() ? nullptr : &*found;
+}
+
+const Car* Field::at(std::int32_t position) const {
+    const auto found = std::ranges::find(cars, position, &Car::race_position);
+    return found == cars.end() ? nullptr : &*found;
+}
+
+std::optional<std::int32_t> Field::interval(const Car& car) const {
+    if (car.gap_to_front_ms) return car.gap_to_front_ms;
+    const Car* front = at(*car.race_position - 1);
+    const auto is_timed = [](const Car& each) {
+        return each.laps_behind_leader.value_or(0) == 0 && each.delta_to_leader_ms >= 0;
+    };
+    if (!front || !is_on_track(*front) || !is_timed(*front) || !is_timed(car)) return std::nullopt;
+    return *car.delta_to_leader_ms - *front->delta_to_leader_ms;
+}
+
+Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings,
+               bool spectator) {
+    Field field{.cars = {},
+                .focused_id = spectator ? standings.focused_car_id : own_car_id,
+                .on_best_laps = frame.session.session_type && !frame.session.counts_laps()};
+    field.cars.reserve(standings.opponents.size() + 1);
+    if (!spectator && standings.player_position > 0) field.cars.push_back(own_car(frame, standings));
+    std::set<std::int32_t> ids;
+    for (const Car& car : standings.opponents)
+        if (car.is_active && car.race_position > 0 && ids.insert(car.id).second) field.cars.push_back(car);
+    std::ranges::for_each(field.cars, clean);
+    std::ranges::stable_sort(field.cars, {}, &Car::race_position);
+    keep_first_of_name(field);
+    if (field.on_best_laps) {
+        std::ranges::sort(field.cars, {}, best_lap_sort_key);
+        for (std::int32_t position = 0; Car & car : field.cars) car.race_position = ++position;
+    }
+    return field;
+}
+
+std::optional<std::int32_t> plausible(std::optional<std::int32_t> lap_time_ms) {
+    return is_plausible_lap_time_ms(lap_time_ms.value_or(0)) ? lap_time_ms : std::nullopt;
+}
+
+std::optional<std::string> lap_time_text(std::optional<std::int32_t> ms) {
+    if (!plausible(ms)) return std::nullopt;
+    return fmt::format("{}:{:02}.{:03}", *ms / 60'000, *ms / 1000 % 60, *ms % 1000);
+}
+
+std::string format_hms(std::int32_t ms) {
+    const std::int32_t seconds = std::max(ms, 0) / 1000;
+    return fmt::format("{:02}:{:02}:{:02}", seconds / 3600, seconds % 3600 / 60, seconds % 60);
+}
+
+std::string shown_name(std::string_view name) { return std::string(first_characters(trim(name), 64)); }
+
+std::optional<std::string> manufacturer_of(const Car& car) {
+    const auto brand = car.car_model ? names::car_brand_of_model(*car.car_model) : std::nullopt;
+    return brand ? std::optional(std::string(*brand)) : std::nullopt;
+}
+
+bool is_on_track(const Car& car) {
+    return car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
+}
+
+bool is_in_pit_lane(const Car& car) {
+    return car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;
+}
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+#include "telemetry/frame/telemetry_data.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace overlays {
+
+using Car = telemetry::OpponentData;
+
+inline constexpr std::int32_t own_car_id = -1;  // the games give the driver's car none
+
+// Every placed car once, the driver's own among them, with names that are fit to show.
+struct Field {
+    std::vector<Car> cars;  // by position
+    std::optional<std::int32_t> focused_id;
+    bool on_best_laps = false;  // practice and qualifying
+
+    [[nodiscard]] const Car* focused() const;
+    [[nodiscard]] const Car* at(std::int32_t position) const;
+    [[nodiscard]] bool is_focused(const Car& car) const { return car.id == focused_id; }
+    // To the car in front of it, ms
+    [[nodiscard]] std::optional<std::int32_t> interval(const Car& car) const;
+};
+
+[[nodiscard]] Field field_of(const telemetry::TelemetryData& frame,
+                             const telemetry::SessionOpponents& standings, bool spectator);
+
+[[nodiscard]] constexpr bool is_plausible_lap_time_ms(std::int32_t ms) { return ms >= 1 && ms <= 1'200'000; }
+[[nodiscard]] std::optional<std::int32_t> plausible(std::optional<std::int32_t> lap_time_ms);
+[[nodiscard]] std::optional<std::string> lap_time_text(std::optional<std::int32_t> ms);  // "1:23.205"
+[[nodiscard]] std::string format_hms(std::int32_t ms);                                   // "01:02:05"
+[[nodiscard]] std::string shown_name(std::string_view name);
+[[nodiscard]] std::optional<std::string> manufacturer_of(const Car& car);
+[[nodiscard]] bool is_on_track(const Car& car);
+[[nodiscard]] bool is_in_pit_lane(const Car& car);  // or in its box
+
+}

@@ -1,0 +1,74 @@
+#pragma once
+#include "base/clock.h"
+#include "overlays/feeds/field.h"
+
+#include <deque>
+#include <map>
+#include <set>
+
+// What can only be seen by watching the field on every tick.
+namespace overlays {
+
+class GapTrendWindows {
+public:
+    // "closing", "stable" or "extending", by the last five seconds
+    std::string_view battle_gap_trend(std::int32_t focused, std::int32_t other, float gap, Instant now);
+
+private:
+    struct Sample {
+        Instant at;
+        float gap;
+    };
+    std::map<std::pair<std::int32_t, std::int32_t>, std::deque<Sample>> pairs_;
+};
+
+// The cars that are about to be lapped. One tick alone may be a lap counter that is late at the line.
+class BlueFlags {
+public:
+    void step(const Field& field);
+    [[nodiscard]] bool is_shown_to(std::int32_t id) const { return confirmed_.contains(id); }
+
+private:
+    std::set<std::int32_t> found_, confirmed_;
+};
+
+// Games go on counting places after the flag, while the cars roll out or leave. A car keeps the place in
+// which it has finished.
+class FinishTracker {
+public:
+    void step(const Field& field, const telemetry::SessionContext& session);
+    [[nodiscard]] std::int32_t position_of(const Car& car) const;
+
+private:
+    void note_leader(const Field& field);
+
+    std::optional<std::int32_t> leader_;
+    std::map<std::int32_t, std::int32_t> finished_;  // positions by id
+    std::map<std::int32_t, float> lap_fractions_;    // of the tick before
+};
+
+class StoppedCars {
+public:
+    struct Stop {
+        std::uint64_t id;
+        std::string driver;
+        std::int32_t car_index, time_ms;
+    };
+
+    // Answers those that have stopped just now.
+    std::vector<Stop> step(const Field& field, const telemetry::SessionContext& session, Instant now);
+    [[nodiscard]] bool is_stopped(std::int32_t id) const;
+
+private:
+    struct Standing {
+        Instant since;
+        bool told = false;
+    };
+    std::map<std::int32_t, Standing> standing_;
+    std::uint64_t count_ = 0;
+};
+
+// Before the start and after the flag everybody stands.
+[[nodiscard]] bool is_running(const telemetry::SessionContext& session);
+
+}

@@ -1,0 +1,129 @@
+#include "overlays/feeds/standings.h"
+
+#include "names/car_class.h"
+#include "settings/settings.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace overlays {
+namespace {
+
+constexpr std::size_t most_rows = 40;
+
+// The game's own word stays where it names a class that we do not know.
+std::optional<std::string> class_text(names::GameKind game, const Car& car) {
+    constexpr std::array<std::string_view, 13> texts{"GT3",   "GT4",  "GTE",    "LMH",     "LMDh",
+                                                     "LMP2",  "LMP3", "LMP1",   "Formula", "Touring",
+                                                     "Stock", "Cup",  "Unknown"};
+    if (!car.car_class) return std::nullopt;
+    const names::CarClass kind = names::car_class(game, car.car_model.value_or(""), *car.car_class);
+    return kind == names::CarClass::unknown ? *car.car_class
+                                            : std::string(texts[static_cast<std::size_t>(kind)]);
+}
+
+std::optional<std::int32_t> behind_best_lap(const Field& field, const Car& car) {
+    const auto own = plausible(car.best_lap_time_ms), best = plausible(field.cars.front().best_lap_time_ms);
+    return own && best ? std::optional(*own - *best) : std::nullopt;
+}
+
+TimingTowerEntry standings_row(const Moment& now, const Car& car) {
+    const bool on_best_laps = now.field.on_best_laps;
+    return {.position = *car.race_position,
+            .id = car.id,
+            .name = car.name,
+            .last_lap = lap_time_text(car.last_lap_time_ms).value_or("-"),
+            .best_lap = lap_time_text(car.best_lap_time_ms).value_or("-"),
+            .car_number = car.car_number,
+            .car_model = car.car_model,
+            .car_class = class_text(now.tick.game, car),
+            .tyre = car.tyre_compound_name,
+            .class_position = car.class_position,
+            .delta_to_leader_ms = on_best_laps ? behind_best_lap(now.field, car) : car.delta_to_leader_ms,
+            .laps_behind = on_best_laps ? std::nullopt : car.laps_behind_leader,
+            .gap_ms = {},
+            .pit = car.pit_status ? std::optional<std::int32_t>(!is_on_track(car)) : std::nullopt,
+            .lap_distance = car.lap_distance,
+            .focused = now.field.is_focused(car)};
+}
+
+std::optional<std::int32_t> gap_to_previous_entry(const TimingTowerEntry& entry,
+                                                  const TimingTowerEntry& previous) {
+    if (!(entry.delta_to_leader_ms >= 0 && previous.delta_to_leader_ms >= 0)) return std::nullopt;
+    return *entry.delta_to_leader_ms - *previous.delta_to_leader_ms;
+}
+
+std::optional<std::string> standings_gap_text(const Field& field, const Car& car) {
+    const auto seconds = [](std::int32_t ms) { return fmt::format("+{:.3f}", ms / 1000.0); };
+    if (car.race_position == 1) return std::nullopt;
+    if (field.on_best_laps) {
+        const auto behind = behind_best_lap(field, car);
+        return behind > 0 ? std::optional(seconds(*behind)) : std::nullopt;
+    }
+    if (car.laps_behind_leader == 1) return "+1 Lap";
+    if (car.laps_behind_leader > 1) return fmt::format("+{} Laps", *car.laps_behind_leader);
+    if (!car.delta_to_leader_ms) return std::nullopt;
+    return *car.delta_to_leader_ms < 1 ? "" : seconds(*car.delta_to_leader_ms);
+}
+
+}
+
+std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& blue_flags,
+                                            const StoppedCars& stopped) {
+    if (now.field.cars.empty()) return std::nullopt;
+    TimingTowerData tower{.track_name = now.frame.track,
+                          .entries = {},
+                          .roster = {},
+                          .session_type = now.frame.session.session_type,
+                          .session_phase = now.frame.session.session_phase};
+    for (const Car& car : now.field.cars) {
+        TimingTowerEntry entry = standings_row(now, car);
+        if (!tower.entries.empty()) entry.gap_ms = gap_to_previous_entry(entry, tower.entries.back());
+        entry.stopped = stopped.is_stopped(car.id);
+        entry.blue_flag = blue_flags.is_shown_to(car.id);
+        tower.entries.push_back(std::move(entry));
+    }
+    if (tower.entries.size() > most_rows) {
+        tower.roster = tower.entries;
+        tower.entries.resize(most_rows);
+    }
+    return tower;
+}
+
+std::optional<StandingsData> standings(const Moment& now, const FinishTracker& finish) {
+    if (now.field.cars.empty()) return std::nullopt;
+    StandingsData data;
+    for (const Car& car : now.field.cars)
+        data.rows.push_back({finish.position_of(car), car.id, car.name, car.car_number, car.car_model,
+                             car.gap_to_player_seconds, now.field.is_focused(car)});
+    std::ranges::stable_sort(data.rows, {}, &StandingsRow::position);
+    return data;
+}
+
+std::optional<MarqueeData> broadcast_marquee(const Moment& now) {
+    if (now.field.cars.empty()) return std::nullopt;
+    const settings::BroadcastMarqueeSettings& wanted = now.tick.settings->ui.broadcast_marquee;
+    MarqueeData marquee{
+        {}, now.frame.session.session_type, wanted.ad_text, wanted.scroll_speed, wanted.show_ad};
+    for (const Car& car : now.field.cars)
+        marquee.entries.push_back({*car.race_position, car.name, car.car_number, manufacturer_of(car),
+                                   lap_time_text(car.best_lap_time_ms), standings_gap_text(now.field, car),
+                                   is_in_pit_lane(car)});
+    return marquee;
+}
+
+std::optional<TrackMapData> track_map(const Moment& now, const StoppedCars& stopped) {
+    const float down = names::game(now.tick.game).map_z == names::MapZ::down ? 1 : -1;
+    TrackMapData map;
+    for (const Car& car : now.field.cars) {
+        if (!car.world_position) continue;
+        const auto [x, y, z] = *car.world_position;
+        if (std::isfinite(x + z + car.lap_distance))
+            map.cars.push_back({car.id, x, z * down, car.lap_distance, stopped.is_stopped(car.id)});
+    }
+    return map.cars.empty() ? std::nullopt : std::optional(std::move(map));
+}
+
+}

@@ -1,0 +1,131 @@
+#include "overlays/feeds/strategy.h"
+
+#include "base/numbers.h"
+#include "base/statistics.h"
+#include "driving/laps/fuel_tracker.h"
+#include "overlays/feeds/race_watch.h"
+#include "settings/settings.h"
+
+#include <algorithm>
+
+namespace overlays {
+namespace {
+
+constexpr std::size_t most_stops = 8;
+
+// Seconds from now
+struct Window {
+    float opens, closes;
+};
+
+// The game's own, else the one that the broadcaster has set.
+std::optional<Window> pit_window(const Moment& now) {
+    const telemetry::SessionContext& session = now.frame.session;
+    if (!session.counts_laps() || !session.session_elapsed_ms) return std::nullopt;
+    const auto from_now = [&](auto opens, auto closes) -> std::optional<Window> {
+        if (!opens || !(closes > opens)) return std::nullopt;
+        const float elapsed = *session.session_elapsed_ms / 1000;
+        return Window{static_cast<float>(*opens) - elapsed, static_cast<float>(*closes) - elapsed};
+    };
+    const settings::BroadcastSessionRules& rules = now.tick.settings->ui.overlay_server.session_rules;
+    const auto games = from_now(session.pit_window_start_seconds, session.pit_window_end_seconds);
+    return games ? games : from_now(rules.pit_window_open_seconds, rules.pit_window_close_seconds);
+}
+
+}
+
+std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
+    if (frame.fuel_capacity == 1) return std::nullopt;
+    const bool is_refuelling = frame.speed <= 5 && !frame.is_engine_running && frame.is_in_pit;
+    return is_refuelling && frame.mfd_fuel_to_add > 0 ? frame.mfd_fuel_to_add : frame.fuel;
+}
+
+std::optional<FuelData> fuel(const Moment& now, std::optional<float> baseline_per_lap) {
+    if (!(now.frame.fuel > 0) && !(now.frame.fuel_capacity > 0)) return std::nullopt;
+    FuelData data{.litres = displayed_fuel(now.frame),
+                  .per_lap = now.fuel.shown_per_lap().value_or(0),
+                  .source = std::string(now.fuel.source()),
+                  .laps_left = now.frame.fuel_estimated_laps,
+                  .needed = now.driving.fuel_stop.needed};
+    if (!now.fuel.shown_per_lap() && baseline_per_lap > 0.0F) {
+        data.per_lap = *baseline_per_lap;
+        data.source = "baseline";
+    }
+    if (data.litres && data.per_lap > 0) data.laps_left = *data.litres / data.per_lap;
+    return data;
+}
+
+std::optional<PitStrategyData> pit_strategy(const Moment& now) {
+    const driving::FuelOutlook& outlook = now.driving.fuel;
+    const driving::FuelStopPlan& plan = now.driving.fuel_stop;
+    const auto window = pit_window(now);
+    const auto missing = now.frame.session.missing_mandatory_pits_count();
+    if (plan.kind == driving::FuelStopPlan::Kind::no_plan && !window && !(missing > 0)) return std::nullopt;
+    return PitStrategyData{
+        .feasibility = std::string(outlook.feasibility),
+        .litres_short = outlook.litres_short,
+        .save_per_lap = outlook.save_per_lap,
+        .splash = outlook.splash,
+        .stop_kind = static_cast<std::uint32_t>(plan.kind),
+        .stop_lap = plan.stop_lap,
+        .litres_to_add = plan.litres_to_add,
+        .window_open_s = window ? std::optional(saturated<std::int32_t>(window->opens)) : std::nullopt,
+        .window_close_s = window ? std::optional(saturated<std::int32_t>(window->closes)) : std::nullopt,
+        .stops_missing = missing};
+}
+
+void PitStops::step(const Moment& now) {
+    if (now.frame.is_in_pit || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
+    for (const Car& car : now.field.cars) {
+        Stints& stints = cars_[car.id];
+        if (!is_on_track(car)) {
+            // Leaving the garage for the first time is no stop.
+            if (stints.was_on_track && !stints.in_lane_since) stints.in_lane_since = now.tick.at;
+            continue;
+        }
+        stints.was_on_track = is_running(now.frame.session);
+        const auto since = std::exchange(stints.in_lane_since, std::nullopt);
+        if (!since) continue;
+        recent_.push_front({car.id, car.name, car.car_number, car.lap_number,
+                            saturated<std::int32_t>(seconds_between(*since, now.tick.at) * 1000)});
+        if (recent_.size() > most_stops) recent_.pop_back();
+        if (car.lap_number > stints.first_lap)
+            stint_laps_.push_back(double(car.lap_number) - stints.first_lap);
+        stints.first_lap = car.lap_number;
+        stints.has_stopped = true;
+    }
+}
+
+bool PitStops::is_expected(const Car& car, bool window_open, std::optional<double> usual_laps) const {
+    const auto found = cars_.find(car.id);
+    if (found == cars_.end() || !is_on_track(car)) return false;
+    const Stints& stints = found->second;
+    if (window_open && !stints.has_stopped && !(car.pit_stops > 0)) return true;
+    return usual_laps && double(car.lap_number) - stints.first_lap >= *usual_laps;
+}
+
+std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {
+    if (now.field.cars.empty()) return std::nullopt;
+    PitTrackerData data;
+    data.recent.assign(recent_.begin(), recent_.end());
+    if (const auto window = pit_window(now)) {
+        data.window_open = window->opens <= 0 && window->closes > 0;
+        const float left = window->opens > 0 ? window->opens : window->closes;
+        if (left > 0) data.window_left_ms = saturated<std::int32_t>(left * 1000);
+    }
+    const auto usual_laps = median(stint_laps_);
+    for (const Car& car : now.field.cars)
+        if (!now.field.on_best_laps && data.predicted.size() < most_stops
+            && is_expected(car, data.window_open == true, usual_laps))
+            data.predicted.push_back({car.id, car.name, car.car_number, car.lap_number, {}});
+    return data;
+}
+
+std::optional<StintData> PitStops::stint(const Moment& now) const {
+    const telemetry::SessionContext& session = now.frame.session;
+    const auto limit = [](std::optional<std::int32_t> ms) { return ms >= 0 ? ms : std::nullopt; };
+    return StintData{limit(session.stint_time_remaining_ms), limit(session.total_stint_time_remaining_ms),
+                     now.frame.tyre_age_laps, now.frame.lap_number - own_first_lap_};
+}
+
+}

@@ -1,0 +1,101 @@
+#pragma once
+#include "overlays/feeds/moment.h"
+
+#include <deque>
+#include <map>
+
+// Fuel, stints and stops. The figures are those that the coach speaks.
+namespace overlays {
+
+struct FuelData {
+    std::optional<float> litres;  // none: the game tells only a share of the tank
+    float per_lap = 0;
+    std::string source;  // of per_lap
+    float laps_left = 0;
+    std::optional<float> needed;  // to the end of the race
+};
+constexpr auto description(Of<FuelData>) {
+    using R = FuelData;
+    return record("FuelData", field<&R::litres>(), field<&R::per_lap>(), field<&R::source>(),
+                  field<&R::laps_left>(), field<&R::needed>());
+}
+
+struct PitStrategyData {
+    std::string feasibility;
+    float litres_short = 0, save_per_lap = 0;
+    bool splash = false;
+    std::uint32_t stop_kind = 0;  // driving::FuelStopPlan::Kind
+    std::int32_t stop_lap = 0;
+    float litres_to_add = 0;
+    std::optional<std::int32_t> window_open_s, window_close_s;  // from now; below 0: that long ago
+    std::optional<std::int32_t> stops_missing;
+};
+constexpr auto description(Of<PitStrategyData>) {
+    using R = PitStrategyData;
+    return record("PitStrategyData", field<&R::feasibility>(), field<&R::litres_short>(),
+                  field<&R::save_per_lap>(), field<&R::splash>(), field<&R::stop_kind>(),
+                  field<&R::stop_lap>(), field<&R::litres_to_add>(), field<&R::window_open_s>(),
+                  field<&R::window_close_s>(), field<&R::stops_missing>());
+}
+
+struct StintData {
+    std::optional<std::int32_t> stint_left_ms, total_left_ms;
+    std::int32_t tyre_age_laps = 0, laps = 0;
+};
+constexpr auto description(Of<StintData>) {
+    using R = StintData;
+    return record("StintData", field<&R::stint_left_ms>(), field<&R::total_left_ms>(),
+                  field<&R::tyre_age_laps>(), field<&R::laps>());
+}
+
+struct PitStopRow {
+    std::int32_t id = 0;
+    std::string name;
+    std::optional<std::string> car_number;
+    std::int32_t lap = 0;
+    std::optional<std::int32_t> lane_ms;
+};
+constexpr auto description(Of<PitStopRow>) {
+    using R = PitStopRow;
+    return record("PitStopRow", field<&R::id>(), field<&R::name>(), field<&R::car_number>(), field<&R::lap>(),
+                  field<&R::lane_ms>());
+}
+
+struct PitTrackerData {
+    std::vector<PitStopRow> recent, predicted;
+    std::optional<bool> window_open;
+    std::optional<std::int32_t> window_left_ms;  // until it closes, or opens
+};
+constexpr auto description(Of<PitTrackerData>) {
+    using R = PitTrackerData;
+    return record("PitTrackerData", field<&R::recent>(), field<&R::predicted>(), field<&R::window_open>(),
+                  field<&R::window_left_ms>());
+}
+
+[[nodiscard]] std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame);
+// The baseline's litres a lap count until laps have shown better.
+[[nodiscard]] std::optional<FuelData> fuel(const Moment& now, std::optional<float> baseline_per_lap);
+[[nodiscard]] std::optional<PitStrategyData> pit_strategy(const Moment& now);
+
+// Times every car's way through the pit lane.
+class PitStops {
+public:
+    void step(const Moment& now);
+    [[nodiscard]] std::optional<PitTrackerData> pit_tracker(const Moment& now) const;
+    [[nodiscard]] std::optional<StintData> stint(const Moment& now) const;
+
+private:
+    struct Stints {
+        bool was_on_track = false, has_stopped = false;
+        std::optional<Instant> in_lane_since;
+        std::int32_t first_lap = 1;  // of this stint
+    };
+    [[nodiscard]] bool is_expected(const Car& car, bool window_open, std::optional<double> usual_laps) const;
+
+    std::map<std::int32_t, Stints> cars_;
+    std::deque<PitStopRow> recent_;  // newest first
+    std::vector<double> stint_laps_;
+    std::int32_t own_first_lap_ = 1;
+};
+
+}

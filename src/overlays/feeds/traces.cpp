@@ -1,0 +1,79 @@
+#include "overlays/feeds/traces.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace overlays {
+namespace {
+
+template <class T>
+void append(std::vector<T>& series, const T& sample) {
+    constexpr std::size_t most_samples = 150;
+    if (series.size() == most_samples) series.erase(series.begin());
+    series.push_back(sample);
+}
+
+// No screen shows more than this, and it halves the text that is sent thirty times a second.
+float drawn(float value) { return std::isfinite(value) ? std::round(value * 100) / 100 : 0; }
+
+}
+
+float Traces::balance(const telemetry::TelemetryData& frame) {
+    constexpr std::size_t remembered = 600;
+    if (track_ != frame.track) {
+        track_ = frame.track;
+        imbalances_.clear();
+    }
+    const auto slip = [&](std::size_t wheel) { return std::fabs(frame.wheel_slip[wheel]); };
+    const float imbalance = (slip(2) + slip(3) - slip(0) - slip(1)) / 2;
+    if (!std::isfinite(imbalance) || !(frame.speed >= 5)) return 0;
+    if (imbalances_.size() == remembered) imbalances_.pop_front();
+    imbalances_.push_back(std::fabs(imbalance));
+    return imbalance / std::ranges::max(imbalances_);
+}
+
+void Traces::step(const telemetry::TelemetryData& frame) {
+    append(input.throttle, drawn(frame.throttle));
+    append(input.brake, drawn(frame.brake));
+    append(input.clutch, drawn(frame.clutch));
+    append(input.steering, drawn(frame.steer_angle));
+    append(oversteer.steering, drawn(frame.steer_angle));
+    append(oversteer.g_lat, drawn(frame.g_lat));
+    append(oversteer.balance, drawn(balance(frame)));
+    append(oversteer.front_slip, {drawn(frame.wheel_slip[0]), drawn(frame.wheel_slip[1])});
+    append(oversteer.rear_slip, {drawn(frame.wheel_slip[2]), drawn(frame.wheel_slip[3])});
+}
+
+void Radar::step(const telemetry::TelemetryData& frame) {
+    constexpr float least_m = 0.5F, jump_m = 50;
+    if (!frame.player_world_position) return;
+    const Plane here{(*frame.player_world_position)[0], (*frame.player_world_position)[2]};
+    const Plane from = from_.value_or(here), way{here[0] - from[0], here[1] - from[1]};
+    const float length = std::hypot(way[0], way[1]);
+    if (from_ && length < least_m) return;
+    const float signed_length = frame.gear < 0 ? -length : length;
+    forward_ = from_ && length < jump_m ? std::optional(Plane{way[0] / signed_length, way[1] / signed_length})
+                                        : std::nullopt;
+    from_ = here;
+}
+
+std::optional<ProximityRadarData> Radar::proximity_radar(const Moment& now) const {
+    constexpr float range_m = 30, another_level_m = 5;  // a bridge
+    const auto& own = now.frame.player_world_position;
+    if (!own || !forward_) return std::nullopt;
+    const auto [forward_x, forward_z] = *forward_;
+    const float right = names::game(now.tick.game).map_z == names::MapZ::up ? 1 : -1;
+    ProximityRadarData radar;
+    // Of this very frame: a tick ago every car was two metres further back.
+    for (const Car& car : now.frame.opponents.opponents) {
+        if (!car.is_active || !car.world_position) continue;
+        const auto apart = [&](std::size_t axis) { return (*car.world_position)[axis] - (*own)[axis]; };
+        const float x = apart(0), z = apart(2);
+        if (std::hypot(x, z) <= range_m && std::fabs(apart(1)) < another_level_m)
+            radar.cars.push_back(
+                {car.id, right * (x * forward_z - z * forward_x), x * forward_x + z * forward_z});
+    }
+    return radar.cars.empty() ? std::nullopt : std::optional(std::move(radar));
+}
+
+}

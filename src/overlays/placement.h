@@ -1,0 +1,38 @@
+#pragma once
+#include "overlays/catalogue.h"
+#include "overlays/monitors.h"
+
+namespace settings {
+struct Config;
+}
+
+// Which overlay windows there should be, and where. Nothing here touches a window.
+namespace overlays {
+
+// What decides beside the settings
+struct Showing {
+    bool game_is_there = false;
+    bool hidden_by_hotkey = false;
+    bool key_held = false;  // the one that unlocks them for dragging
+};
+
+struct WantedWindow {
+    const Overlay* overlay;
+    shell::Point position;
+    shell::Size size;
+    bool visible, clicks_go_through;
+};
+
+[[nodiscard]] bool is_offered(const Overlay& overlay,
+                              const settings::Config& config);  // by the selected game
+[[nodiscard]] std::vector<const Overlay*> open_overlays(const settings::Config& config,
+                                                        names::Edition edition);
+[[nodiscard]] std::vector<WantedWindow> wanted_windows(const settings::Config& config, names::Edition edition,
+                                                       std::span<const MonitorInfo> monitors,
+                                                       Showing showing);
+
+// The overlay was dropped there: it snaps to the edges and the middle of its screen, and stays on it.
+void drop_overlay(const Overlay& overlay, settings::OverlayConfig& stored, shell::Point at,
+                  std::span<const MonitorInfo> monitors);
+
+}

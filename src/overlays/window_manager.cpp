@@ -1,0 +1,222 @@
+#include "overlays/window_manager.h"
+
+#include "base/log.h"
+#include "overlays/events.h"
+#include "settings/exchange.h"
+#include "shell/shell.h"
+
+#include <algorithm>
+
+namespace overlays {
+namespace {
+
+constexpr std::string_view layout_editor = "layout-editor";
+
+std::vector<std::string> open_labels(const settings::Config& config, names::Edition edition) {
+    std::vector<std::string> labels;
+    for (const Overlay* overlay : open_overlays(config, edition)) labels.push_back(overlay->label());
+    return labels;
+}
+
+}
+
+WindowManager::WindowManager(shell::Shell& shell, settings::SettingsStore& settings, BlockingPool& pool,
+                             names::Edition edition)
+    : shell_(shell),
+      settings_(settings),
+      pool_(pool),
+      edition_(edition),
+      emit_(shell.emitter()),
+      told_(settings.get()),
+      subscription_(
+          settings.subscribe([this](const settings::SettingsChange& change) { settings_changed(change); })) {}
+
+void WindowManager::start() {
+    started_ = true;
+    pass();
+    overlay_heartbeat_watchdog();
+}
+
+void WindowManager::refresh() {
+    if (started_ && !pass_is_posted_.exchange(true)) shell_.post([this] { pass(); });
+}
+
+void WindowManager::rehome_overlay_windows() {
+    rehome_ = true;
+    refresh();
+}
+
+void WindowManager::settings_changed(const settings::SettingsChange& change) {
+    const auto now = settings_.get(), before = std::exchange(told_, now);
+    if (!change.has("ui") && now->audio.voice_language == before->audio.voice_language
+        && now->telemetry.selected_game == before->telemetry.selected_game)
+        return;
+    const bool positioning = now->ui.always_display_overlays;
+    if (!positioning) editor_wanted_ = false;
+    if (positioning != before->ui.always_display_overlays)
+        always_display_overlays_changed.emit(emit_, positioning);
+    settings::overlay_settings_update.emit(emit_, now->ui.overlays);
+    refresh();
+}
+
+void WindowManager::hide_overlays_on_disconnect() {
+    game_is_there_ = false;
+    refresh();
+}
+
+void WindowManager::restore_overlays_on_reconnect() {
+    game_is_there_ = true;
+    hide_by_hotkey(false);
+}
+
+void WindowManager::hide_by_hotkey(bool hidden) {
+    hidden_by_hotkey_ = hidden;
+    refresh();
+}
+
+void WindowManager::set_ctrl_positioning(bool held) {
+    if (key_held_.exchange(held) == held) return;
+    refresh();
+    overlay_ctrl_positioning.emit(emit_, held);
+    if (held)
+        log_info("[OVERLAY] Ctrl held - overlays unlocked for dragging");
+    else
+        log_info("[OVERLAY] Ctrl released - overlays locked");
+}
+
+void WindowManager::emit_layout_ready(bool ready) {
+    if (layout_ready_.exchange(ready) == ready) return;
+    log_info("[OVERLAY] Layout ready: {}", ready);
+    overlay_layout_ready.emit(emit_, ready);
+}
+
+void WindowManager::want_layout_editor() {
+    editor_wanted_ = true;
+    hide_by_hotkey(false);
+}
+
+std::atomic<bool>& WindowManager::filled(const Overlay& overlay) {
+    return filled_[static_cast<std::size_t>(&overlay - catalogue().data())];
+}
+
+void WindowManager::tell_filled(const Overlay& overlay, bool has_data) {
+    if (filled(overlay).exchange(has_data) != has_data) refresh();
+}
+
+void WindowManager::pass() {
+    pass_is_posted_ = false;
+    const bool rehome = rehome_.exchange(false);
+    const auto config = settings_.get();
+    monitors_.set(known_monitors(shell::monitors()));
+    const Showing showing{game_is_there_, hidden_by_hotkey_, key_held_};
+    const auto wanted = wanted_windows(*config, edition_, *monitors(), showing);
+
+    // New ones first: they join the process of those that go.
+    std::vector<const Overlay*> visible;
+    for (const WantedWindow& window : wanted) {
+        arrange(window, rehome);
+        if (window.visible) visible.push_back(window.overlay);
+    }
+    std::erase_if(arranged_, [&](const auto& entry) {
+        if (std::ranges::count(wanted, entry.first, &WantedWindow::overlay) > 0) return false;
+        shell_.close_now(entry.first->label());
+        return true;
+    });
+    if (!std::exchange(game_was_there_, showing.game_is_there) && showing.game_is_there)
+        log_info("[OVERLAY] Restored {} overlay window(s) on reconnect", visible.size());
+    visible_.set(std::move(visible));
+    arrange_layout_editor(*config);
+    log_skipped(*config);
+    note_open_windows(*config);
+}
+
+void WindowManager::arrange(const WantedWindow& wanted, bool rehome) {
+    const Overlay& overlay = *wanted.overlay;
+    shell::Window* window = shell_.find(overlay.label());
+    if (!window) {
+        shell::WindowSettings made;
+        made.label = overlay.label();
+        made.page = fmt::format("/overlay/{}", overlay.key);
+        made.title = overlay.title;
+        made.kind = shell::WindowSettings::Kind::overlay;
+        made.size = wanted.size;
+        made.position = wanted.position;
+        window = &shell_.open(std::move(made));
+        page_answered(overlay.label());
+        log_info("[OVERLAY] Opened {}", overlay.label());
+    }
+    // Only what has changed: a window that is being dragged stays in the driver's hand.
+    WantedWindow& before = arranged_.try_emplace(&overlay, wanted).first->second;
+    if (before.size != wanted.size) window->resize(wanted.size);
+    if (before.position != wanted.position || rehome) window->move_to(wanted.position);
+    before = wanted;
+    const bool asks_for_itself = overlay.feeds.front().empty();
+    window->let_clicks_through(wanted.clicks_go_through);
+    window->show_nothing(wanted.clicks_go_through && !filled(overlay) && !asks_for_itself);
+    wanted.visible ? window->show() : window->hide();
+}
+
+void WindowManager::arrange_layout_editor(const settings::Config& config) {
+    shell::Window* editor = shell_.find(layout_editor);
+    const bool wanted = editor_wanted_ && config.ui.always_display_overlays;
+    if (editor && !wanted) {
+        pool_.run("layout-editor", [this, at = editor->position()] {
+            return settings_.change([&](settings::Config& changed) {
+                changed.ui.layout_editor_x = at.x;
+                changed.ui.layout_editor_y = at.y;
+            });
+        });
+        shell_.close_now(layout_editor);
+    }
+    if (editor || !wanted) return;
+    shell::WindowSettings made;
+    made.label = layout_editor;
+    made.page = "/layout-editor";
+    made.title = "Layout Editor";
+    made.size = {420, 720};
+    if (const auto x = config.ui.layout_editor_x, y = config.ui.layout_editor_y;
+        x && y && shell::monitor_at({*x, *y}))
+        made.position = {*x, *y};
+    made.closing = [this] {
+        pool_.run("layout-editor", [this] {
+            return settings_.change(
+                [](settings::Config& changed) { changed.ui.always_display_overlays = false; });
+        });
+    };
+    shell_.open(std::move(made)).show();
+}
+
+void WindowManager::log_skipped(const settings::Config& config) {
+    std::set<const Overlay*> skipped;
+    for (const Overlay& overlay : catalogue()) {
+        if (!config.ui.overlays.find(overlay.key)->enabled || is_offered(overlay, config)) continue;
+        skipped.insert(&overlay);
+        if (!skipped_.contains(&overlay))
+            log_info("[OVERLAY] Skipping {}: {} cannot fill it", overlay.key, config.telemetry.selected_game);
+    }
+    skipped_ = std::move(skipped);
+}
+
+void WindowManager::note_open_windows(const settings::Config& config) {
+    if (config.ui.open_overlay_windows == open_labels(config, edition_)) return;
+    pool_.run("open-overlays", [this] {
+        return settings_.change([&](settings::Config& changed) {
+            changed.ui.open_overlay_windows = open_labels(changed, edition_);
+        });
+    });
+}
+
+void WindowManager::overlay_heartbeat_watchdog() {
+    for (const auto& [overlay, arranged] : arranged_) {
+        const std::string label = overlay->label();
+        shell::Window* window = shell_.find(label);
+        if (window && pages_.lock()->has_hung(label)) {
+            log_warning("[OVERLAY] The page of {} does not answer", label);
+            window->restart_page();
+        }
+        shell_.emit({overlay_heartbeat_request.name}, "null", label);
+    }
+    shell_.post_later(std::chrono::seconds(5), [this] { overlay_heartbeat_watchdog(); });
+}
+
+}

@@ -1,0 +1,205 @@
+#include "overlays/builder_bench.h"
+#include "overlays/feeds/standings.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace overlays {
+namespace {
+
+using names::GameKind;
+using telemetry::CarLocation;
+
+struct Feeds : testing::Test, BuilderBench {
+    Feeds() { frame.session.session_type = telemetry::session_type::race; }
+    std::vector<Car>& cars() { return frame.opponents.opponents; }
+};
+
+TEST_F(Feeds, every_overlay_reads_feeds_that_exist) {
+    EXPECT_EQ(feed_table().size(), 40U);
+    for (const Overlay& overlay : catalogue())
+        for (const std::string_view name : overlay.feeds)
+            EXPECT_TRUE(name.empty() || std::ranges::count(feed_table(), name, &Feed::name) == 1) << name;
+}
+
+TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
+    visible.set({find_overlay("wheel_slip"), find_overlay("proximity_radar")});
+    run(2);
+    EXPECT_EQ(sent, (std::vector<std::string>{"proximity_radar proximity-radar-update null",
+                                              R"(wheel_slip overlay-data-update {"wheel_slip":)"
+                                                  + to_json(telemetry::Wheels{}) + "}",
+                                              "proximity_radar proximity-radar-update null"}));
+}
+
+TEST_F(Feeds, slip_has_a_sign_in_some_games_and_none_at_walking_pace) {
+    frame.wheel_slip.fill(-0.3F);
+    for (const auto& [game, speed, shown] :
+         {std::tuple(GameKind::LMU, 100.F, 0.3F), {GameKind::ACC, 100.F, 0.F}, {GameKind::LMU, 4.F, 0.F}}) {
+        tick.game = game;
+        frame.speed = speed;
+        run();
+        EXPECT_EQ(feed<telemetry::Wheels>("wheel_slip")->front(), shown);
+    }
+}
+
+TEST_F(Feeds, in_the_box_the_fuel_is_what_is_set_until_the_engine_runs) {
+    frame.fuel = 40;
+    frame.mfd_fuel_to_add = 12.5;
+    frame.is_in_pit = true;
+    hooks.baseline_fuel_per_lap = [](const telemetry::FrameTick&) { return 2.5F; };
+    run();
+    EXPECT_EQ(feed<FuelData>("fuel")->litres, 12.5);
+    frame.is_engine_running = true;
+    run();
+    const FuelData shown = *feed<FuelData>("fuel");
+    EXPECT_EQ(std::tuple(shown.litres, shown.laps_left, shown.source), std::tuple(40, 16, "baseline"));
+}
+
+TEST(Fuel, a_race_by_time_needs_a_reserve_by_how_sure_the_source_is) {
+    EXPECT_NEAR(*driving::fuel_needed_for_race(2.5, "session", 1800, 100), 49.1465, 0.001);
+    EXPECT_FALSE(driving::fuel_needed_for_race(2.5, "none", 1800, 100));
+}
+
+TEST_F(Feeds, a_gap_has_a_trend_from_its_thirtieth_tick) {
+    frame.opponents.player_position = 2;
+    add_car(7, 1);
+    for (int count = 1; count <= 30; ++count) {
+        frame.opponents.gap_to_ahead = 2 - 0.0033F * static_cast<float>(count);
+        run();
+        EXPECT_EQ(feed<BattleBoxData>("battle_box")->ahead->gap_trend, count < 30 ? "stable" : "closing");
+    }
+}
+
+TEST_F(Feeds, an_event_that_stays_in_the_games_list_is_one_row) {
+    frame.broadcast_events.push_back(
+        {.event_type = telemetry::BroadcastEventType::Penalty, .time_ms = 3'725'000});
+    run(100);
+    const auto rows = *feed<std::vector<RaceEvent>>("race_events");
+    ASSERT_EQ(rows.size(), 1U);
+    EXPECT_EQ(rows[0].event_type + " " + rows[0].priority + " " + rows[0].timestamp, "penalty high 01:02:05");
+}
+
+TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
+    add_car(1, 1).speed = 0;
+    add_car(2, 2).speed = 0;
+    cars()[1].pit_status = CarLocation::InPitBox;
+    run(150);
+    EXPECT_FALSE(feed<std::vector<RaceEvent>>("race_events"));
+    run(200);
+    const auto rows = *feed<std::vector<RaceEvent>>("race_events");
+    ASSERT_EQ(rows.size(), 1U);
+    EXPECT_EQ(rows[0].driver1, "Driver 1");
+}
+
+TEST_F(Feeds, a_blue_flag_needs_two_ticks_in_a_row) {
+    add_car(1, 1).lap_number = 6;
+    add_car(2, 2).lap_number = 5;
+    cars()[1].lap_distance = 0.5F;
+    for (const auto& [close, flag] : {std::pair(true, false), {false, false}, {true, false}, {true, true}}) {
+        cars()[0].lap_distance = close ? 0.49F : 0.48F;
+        run();
+        EXPECT_EQ(feed<TimingTowerData>("timing_tower")->entries.at(1).blue_flag, flag);
+    }
+}
+
+TEST_F(Feeds, the_safety_car_reports_who_was_too_fast_for_long_enough) {
+    safety_car.lock()->start_vsc({60, 5, 1000}, 0);
+    add_car(12, 1);
+    for (const auto& [speed, ticks] : {std::pair(70.F, 20), {65.9F, 40}, {70.F, 40}}) {
+        EXPECT_TRUE(events.empty());
+        cars()[0].speed = speed;
+        run(ticks);
+        cars()[0].speed = 60;
+        run();
+    }
+    ASSERT_EQ(events.size(), 1U);
+    const auto told = from_json<VscViolation>(events[0]).value();
+    EXPECT_EQ(std::tuple(told.car_number, told.speed_over_kmh, told.time_over_ms),
+              std::tuple("112", 10, 1287U));
+}
+
+TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_fast) {
+    int stopped = 0;
+    hooks.safety_car_stopped = [&] { ++stopped; };
+    safety_car.lock()->start_vsc({}, 0);
+    add_car(12, 1).speed = 90;
+    frame.session.session_index = 1;
+    run(40);
+    frame.session.session_index.reset();
+    run();
+    EXPECT_EQ(stopped, 0);
+    frame.session.session_index = 2;
+    run(2);
+    EXPECT_EQ(stopped, 1);
+    EXPECT_EQ(safety_car.lock()->status().violations.at(0).driver_name, "Driver 12");
+}
+
+TEST_F(Feeds, the_radar_goes_by_the_way_that_the_car_drives_and_the_games_axes) {
+    add_car(1, 1).world_position = {3, 0, 12};
+    for (const auto& [game, right] : {std::pair(GameKind::LMU, 3.F), {GameKind::ACC, -3.F}}) {
+        tick.game = game;
+        for (const float z : {8.F, 10.F}) {
+            frame.player_world_position = {0, 0, z};
+            run();
+        }
+        const RadarCar car = feed<ProximityRadarData>("proximity_radar")->cars.at(0);
+        EXPECT_EQ(std::pair(car.right_m, car.ahead_m), std::pair(right, 2.F));
+    }
+}
+
+TEST_F(Feeds, the_delta_says_in_which_piece_of_the_lap_the_time_went) {
+    for (const auto& [fraction, ms] : {std::pair(0.01F, 100), {0.1F, 400}, {0.15F, 300}}) {
+        frame.normalized_position = fraction;
+        frame.delta_to_best_ms = ms;
+        run();
+    }
+    const auto points = feed<LiveDeltaData>("delta")->points;
+    ASSERT_EQ(points.size(), 2U);
+    EXPECT_NEAR(points[0].y, 0.3, 1e-5);
+    EXPECT_NEAR(points[1].y, -0.1, 1e-5);
+}
+
+TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
+    add_car(1, 1);
+    for (const CarLocation place :
+         {CarLocation::InPitBox, CarLocation::OnTrack, CarLocation::InPitLane, CarLocation::OnTrack}) {
+        cars()[0].pit_status = place;
+        run(100);
+    }
+    const auto stops = feed<PitTrackerData>("pit_tracker")->recent;
+    ASSERT_EQ(stops.size(), 1U);
+    EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
+}
+
+TEST_F(Feeds, a_line_stays_five_seconds_after_it_was_said) {
+    line.emplace().text = "Brake later";
+    run();
+    line.reset();
+    run(150);
+    EXPECT_EQ(feed<CoachingMessageData>("coaching")->text, "Brake later");
+    run(2);
+    EXPECT_FALSE(feed<CoachingMessageData>("coaching"));
+}
+
+TEST_F(Feeds, a_wild_field_is_cleaned) {
+    for (int id = 1; id <= 200; ++id) add_car(id, id + 1);
+    cars()[0].name = std::string(500, 'x');
+    cars()[1].race_position = 0;
+    cars()[2].id = 1;
+    cars()[4].name = " driver   4";
+    frame.opponents.player_name = "Driver 6";
+    frame.opponents.player_position = 10;
+    frame.speed = frame.g_lat = frame.throttle = NAN;
+    run();
+    const TimingTowerData tower = *feed<TimingTowerData>("timing_tower");
+    EXPECT_EQ(tower.entries.size(), 40U);
+    EXPECT_EQ(tower.roster->size(), 198U);
+    EXPECT_EQ(tower.entries[0].name.size(), 64U);
+    EXPECT_EQ(std::ranges::find(tower.entries, true, &TimingTowerEntry::focused)->position, 10);
+}
+
+}
+}

@@ -1,0 +1,107 @@
+#include "overlays/placement.h"
+
+#include "overlays/page_watch.h"
+#include "settings/settings.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace overlays {
+namespace {
+
+using names::Edition;
+using shell::Point;
+using shell::Size;
+
+struct Placement : testing::Test {
+    settings::Config config;
+    std::vector<MonitorInfo> monitors = known_monitors({{.size = {1920, 1080}}});
+
+    Placement() { config.telemetry.selected_game = "acc"; }
+    settings::OverlayConfig& on(std::string_view key) {
+        config.ui.overlays.find(key)->enabled = true;
+        return *config.ui.overlays.find(key);
+    }
+    WantedWindow only(Showing showing = {}, Edition edition = Edition::coaching) {
+        return wanted_windows(config, edition, monitors, showing).at(0);
+    }
+    std::string open(Edition edition = Edition::coaching) {
+        std::string labels;
+        for (const Overlay* overlay : open_overlays(config, edition)) labels += overlay->label() + " ";
+        return labels;
+    }
+};
+
+TEST_F(Placement, every_overlay_has_its_settings_and_is_found_by_its_window) {
+    for (const Overlay& overlay : catalogue()) {
+        EXPECT_TRUE(config.ui.overlays.find(overlay.key)) << overlay.key;
+        EXPECT_EQ(overlay_in_window(overlay.label()), &overlay) << overlay.key;
+    }
+    EXPECT_EQ(std::ranges::count(catalogue(), Edition::broadcast, &Overlay::edition), 15);
+    EXPECT_FALSE(overlay_in_window("main"));
+}
+
+TEST_F(Placement, edition_game_and_the_last_exit_decide_which_open) {
+    for (const char* key : {"delta", "pit_weather", "standings", "track_map"}) on(key);
+    EXPECT_EQ(open(), "overlay-pit-weather overlay-standings ");
+    EXPECT_EQ(open(Edition::broadcast), "overlay-track_map ");
+    config.telemetry.selected_game = "ac_evo";
+    config.ui.open_overlay_windows = {"overlay-delta"};
+    EXPECT_EQ(open(), "overlay-delta ");
+}
+
+TEST_F(Placement, one_that_was_never_placed_stands_in_the_middle) {
+    on("pit_weather");
+    EXPECT_EQ(only().position, (Point{630, 518}));
+}
+
+TEST_F(Placement, it_comes_back_from_a_monitor_that_went) {
+    on("fuel") = {.enabled = true, .x = 3000, .y = 20, .monitor = "fp:gone"};
+    EXPECT_EQ(only().position, (Point{1720, 20}));
+}
+
+TEST_F(Placement, a_window_is_neither_tiny_nor_larger_than_its_monitor) {
+    for (const auto& [scale, size] : {std::pair(0.0, Size{40, 20}), {2, {400, 700}}, {50, {1920, 1080}}}) {
+        on("fuel").scale = scale;
+        EXPECT_EQ(only().size, size) << scale;
+    }
+}
+
+TEST_F(Placement, they_show_with_the_game_or_while_they_are_arranged) {
+    on("fuel");
+    config.ui.always_display_overlays = true;
+    EXPECT_TRUE(only().visible && !only().clicks_go_through);
+    config.ui.always_display_overlays = false;
+    EXPECT_FALSE(only().visible);
+    EXPECT_TRUE(only({.game_is_there = true}).visible && only().clicks_go_through);
+    EXPECT_FALSE(only({.game_is_there = true, .hidden_by_hotkey = true}).visible);
+    EXPECT_FALSE(only({.key_held = true}).clicks_go_through);
+}
+
+TEST_F(Placement, a_dropped_one_snaps_and_stays_on_its_screen) {
+    monitors = known_monitors({{.size = {1920, 1080}}, {.position = {1920, 0}, .size = {1280, 1024}}});
+    const std::pair<Point, Point> drops[] = {{{1710, 300}, {1720, 300}},
+                                             {{850, 370}, {860, 365}},
+                                             {{-500, 5000}, {0, 730}},
+                                             {{100, 100}, {101, 100}},
+                                             {{1900, 300}, {1920, 300}}};
+    for (const auto& [dropped, stands] : drops) {
+        drop_overlay(*find_overlay("fuel"), on("fuel"), dropped, monitors);
+        EXPECT_EQ(only().position, stands) << dropped.x;
+    }
+    EXPECT_EQ(on("fuel").monitor, monitors[1].fingerprint);
+}
+
+TEST(PageWatch, a_page_has_hung_after_three_questions_without_an_answer) {
+    PageWatch watch;
+    for (int round = 0; round < 3; ++round) {
+        EXPECT_FALSE(watch.has_hung("silent") || watch.has_hung("alive"));
+        watch.answered("alive");
+    }
+    EXPECT_TRUE(watch.has_hung("silent"));
+    EXPECT_FALSE(watch.has_hung("silent")) << "it has time to load";
+}
+
+}
+}

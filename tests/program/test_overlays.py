@@ -1,0 +1,87 @@
+import subprocess
+import tempfile
+import unittest
+
+from program import Program, Refused, wait_until
+from test_game import simulator
+
+
+def xdotool(*arguments):
+    return subprocess.run(["xdotool", *map(str, arguments)], capture_output=True, text=True).stdout
+
+
+def shown(title):
+    """Place and size of the visible window of that title."""
+    told = xdotool("search", "--onlyvisible", "--name", f"^{title}$", "getwindowgeometry", "--shell")
+    values = dict(line.split("=") for line in told.split())
+    return tuple(int(values[key]) for key in ("X", "Y", "WIDTH", "HEIGHT")) if values else None
+
+
+class Overlays(unittest.TestCase):
+    def start(self, process):
+        self.enterContext(process)
+        self.addCleanup(process.kill)
+        return process
+
+    def race(self):
+        return self.start(simulator("acc", "--kind", "race", "--cars", "8", named="AC2-Win64-Shipping.exe"))
+
+    def setUp(self):
+        for helper in ("openbox", "xcompmgr"):
+            self.start(subprocess.Popen([helper], stderr=subprocess.DEVNULL))
+        self.data = tempfile.mkdtemp()
+
+    def expect(self, title, geometry):
+        wait_until(lambda: shown(title) == geometry, what=f"{title} at {geometry}")
+
+    def test_one_is_switched_on_scaled_dragged_and_found_there_again(self):
+        with Program(data=self.data) as program:
+            program.command("update_config", updates={"ui": {"overlay_server": {"race_control_pin": "481516"}}})
+            program.command("set_always_display_overlays", enabled=True)
+            for name in ("delta", "fuel"):
+                program.command("set_overlay_enabled", overlayName=name, enabled=True)
+            self.expect("Fuel Monitor", (860, 365, 200, 350))
+            program.command("update_overlay_scale", overlayName="fuel", scale=9)
+            self.expect("Fuel Monitor", (760, 190, 400, 700))
+
+            for label in ("layout-editor", "overlay-fuel"):
+                program.window(label)
+                with self.assertRaisesRegex(Refused, "only for the main window"):
+                    program.command("get_config")
+                self.assertNotIn("481516", str(program.command("get_overlay_look")))
+            wait_until(lambda: "laps of fuel" in program.script("return document.body.textContent"), what="samples")
+
+            xdotool("mousemove", 780, 220, "mousedown", 1)
+            wait_until(lambda: xdotool("mousemove", 1530, 220, "mousemove_relative", 0, 1, "mousemove", 1530, 220) or
+                       shown("Fuel Monitor")[0] == 1510, what="the drag")
+            xdotool("mouseup", 1)
+            self.expect("Fuel Monitor", (1520, 190, 400, 700))
+
+        with Program(data=self.data) as program:
+            program.command("set_always_display_overlays", enabled=True)
+            self.expect("Fuel Monitor", (1520, 190, 400, 700))
+            wait_until(lambda: shown("Delta Timer"), what="the delta")
+
+    def test_they_follow_the_session_and_the_game(self):
+        with Program(data=self.data) as program:
+            program.command("set_always_display_overlays", enabled=True)
+            program.command("set_overlay_enabled", overlayName="fuel", enabled=True)
+            wait_until(lambda: shown("Fuel Monitor"), what="the fuel")
+            program.command("set_overlay_layout", gameId="acc", sessionType="race")
+            for name, enabled in (("fuel", False), ("tires", True), ("standings", True)):
+                program.command("set_overlay_enabled", overlayName=name, enabled=enabled)
+            program.command("update_overlay_position", overlayName="standings", x=5, y=5)
+            program.command("set_overlay_layout", gameId="acc")
+            program.command("set_always_display_overlays", enabled=False)
+            self.expect("Fuel Monitor", None)
+
+            game = self.race()
+            self.expect("Standings", (0, 0, 500, 270))
+            self.assertIsNone(shown("Fuel Monitor"))
+            program.window("overlay-standings")
+            wait_until(lambda: program.script("return document.querySelector('.focused')?.textContent"), what="the own row")
+
+            game.kill()
+            self.expect("Standings", None)
+            self.race()
+            self.expect("Standings", (0, 0, 500, 270))

@@ -1,0 +1,25 @@
+import type { TimingTowerEntry as Car } from "../bridge/contract";
+
+// The top three always, and the cars round the focused one.
+export function rowsThatFit(cars: Car[], room: number): Car[] {
+  const focused = cars.findIndex((car) => car.focused);
+  if (focused < room) return cars.slice(0, room);
+  const rest = Math.max(room - 3, 1);
+  const from = Math.min(focused - Math.floor(rest / 2), cars.length - rest);
+  return [...cars.slice(0, room - rest), ...cars.slice(from, from + rest)];
+}
+
+// A colour's token for each class; none while all cars are of one.
+export function classTokens(cars: Car[]) {
+  const classes = [...new Set(cars.map((car) => car.car_class))].sort();
+  const tokens = ["loss", "cold", "gain", "warning", "best"];
+  return (car: Car) => (classes.length > 1 ? tokens[classes.indexOf(car.car_class) % tokens.length] : undefined);
+}
+
+export function classColours(cars: Car[]) {
+  const token = classTokens(cars);
+  return (car: Car) => token(car) && `var(--${token(car)})`;
+}
+
+// "dry_compound" -> "D"
+export const tyreLetter = (compound: string) => [...compound][0]!.toUpperCase();

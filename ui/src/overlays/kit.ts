@@ -1,0 +1,63 @@
+import type { DisplayUnits, OverlayBroadcastData, TrackBriefing } from "../bridge/contract";
+
+export interface Penalty {
+  id: string;
+  car_number: string;
+  driver_name: string;
+  penalty: string;
+  reason: string;
+}
+
+// What the builder sends, and what the frame asks for beside it.
+export type Feeds = Partial<OverlayBroadcastData> & {
+  briefing?: TrackBriefing | null;
+  race_control?: { penalties: Penalty[]; safety_car: boolean } | null;
+};
+
+// All that an overlay gets. `data` is its first feed: without it the overlay is not drawn.
+export interface Shown<Name extends keyof Feeds> {
+  data: NonNullable<Feeds[Name]>;
+  feeds: Feeds;
+  kit: Kit;
+  width: number; // of its place, at scale 1
+  height: number;
+}
+
+type Value = number | null | undefined; // what is no number comes as null
+export const within = (value: Value, from = 0, to = 1) => Math.min(Math.max(value || 0, from), to);
+export const gainOrLoss = (lost: Value) => (!lost ? "var(--ink)" : lost < 0 ? "var(--gain)" : "var(--loss)");
+export const gearText = (gear: number) => (gear < 0 ? "R" : gear === 0 ? "N" : String(gear));
+export const medal = (position: number) => ["#ffd700", "#c9ced6", "#d9914f"][position - 1] ?? "var(--ink)";
+
+const two = (value: number) => String(Math.floor(value)).padStart(2, "0");
+
+// 3725000 -> "1:02:05"
+export function clock(ms: number): string {
+  const s = Math.max(ms, 0) / 1000;
+  return s < 3600 ? `${Math.floor(s / 60)}:${two(s % 60)}` : `${Math.floor(s / 3600)}:${two((s / 60) % 60)}:${two(s % 60)}`;
+}
+export const lapTime = (ms: Value) => (ms ? `${Math.floor(ms / 60000)}:${((ms % 60000) / 1000).toFixed(3).padStart(6, "0")}` : "");
+export const signed = (value: Value, decimals = 2) =>
+  value == null ? "" : `${value < 0 ? "−" : "+"}${Math.abs(value).toFixed(decimals)}`;
+
+// Words and units. Values come metric; one that is not known is left out.
+export type Kit = ReturnType<typeof makeKit>;
+export function makeKit(find: (key: string) => string | undefined, language: string, units: DisplayUnits) {
+  const imperial = units === "imperial";
+  const formats = [0, 1, 2].map((digits) =>
+    new Intl.NumberFormat(language, { minimumFractionDigits: digits, maximumFractionDigits: digits, useGrouping: false }));
+  const number = (value: Value, decimals = 0) => (value == null ? "" : formats[decimals]!.format(value));
+  const converted = (value: Value, factor: number, decimals = 0, offset = 0) =>
+    number(value != null && imperial ? value * factor + offset : value, decimals);
+  return {
+    say: (key: string, values: Record<string, string | number> = {}) =>
+      (find(`overlay.${key}`) ?? "").replace(/\{(\w+)\}/g, (gap, name) => String(values[name] ?? gap)),
+    number,
+    speed: (kmh: Value) => converted(kmh, 1 / 1.609344),
+    speedUnit: imperial ? "mph" : "km/h",
+    degrees: (celsius: Value) => (celsius == null ? "" : `${converted(celsius, 1.8, 0, 32)}°`),
+    fuel: (litres: Value, decimals = 1) => (litres == null ? "" : `${converted(litres, 1 / 3.785, decimals)} ${imperial ? "gal" : "L"}`),
+    metres: (metres: number) => `${converted(metres, 1.0936)} ${imperial ? "yd" : "m"}`,
+    kilometres: (km: number) => `${converted(km, 1 / 1.609344, 2)} ${imperial ? "mi" : "km"}`,
+  };
+}

@@ -1,0 +1,42 @@
+import type { TrackMapCar } from "../bridge/contract";
+
+interface Point {
+  bin: number;
+  x: number;
+  z: number;
+}
+const [bins, mostSamples, leastAgreeing, withinMetres] = [1000, 50, 5, 15];
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
+
+// The shape of a track, learned from where the cars drive. One car that is off the road cannot bend it.
+export class Outline {
+  #samples = new Map<number, TrackMapCar[]>();
+  #confirmed: (Point | undefined)[] = [];
+  #key: string;
+
+  constructor(track: string) {
+    this.#key = `track-outline:${track}`;
+    try {
+      for (const point of JSON.parse(localStorage.getItem(this.#key) ?? "[]") as Point[]) this.#confirmed[point.bin] = point;
+    } catch {
+      // It is learned anew.
+    }
+  }
+
+  learn(cars: TrackMapCar[]) {
+    for (const car of cars) {
+      const bin = Math.min(Math.max(Math.floor(car.lap_distance * bins), 0), bins - 1);
+      const samples = [...(this.#samples.get(bin) ?? []), car].slice(-mostSamples);
+      this.#samples.set(bin, samples);
+      const [x, z] = [median(samples.map(({ x }) => x)), median(samples.map(({ z }) => z))];
+      const agreeing = samples.filter((sample) => Math.hypot(sample.x - x, sample.z - z) <= withinMetres);
+      if (agreeing.length >= leastAgreeing && agreeing.some(({ id }) => id !== agreeing[0]!.id)) this.#confirmed[bin] = { bin, x, z };
+    }
+  }
+
+  points = () => this.#confirmed.filter((point) => point !== undefined);
+
+  save() {
+    if (this.#confirmed.length) localStorage.setItem(this.#key, JSON.stringify(this.points()));
+  }
+}

@@ -1,0 +1,98 @@
+import { render } from "@testing-library/svelte";
+import { flushSync, tick } from "svelte";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+
+import german from "../../../assets/texts/pages/de.json";
+import type { OverlayLook, TimingTowerEntry } from "../bridge/contract";
+import { catalogue } from "../bridge/overlays";
+import { load, type OverlayKey } from "./all";
+import { rowsThatFit } from "./field";
+import Frame from "./Frame.svelte";
+import Instrument from "./Instrument.svelte";
+import { type Feeds, makeKit } from "./kit";
+import { Outline } from "./outline";
+import { pitOrder } from "./rules";
+import { samples } from "./samples";
+import type { Source } from "./source";
+
+const keys = Object.keys(catalogue) as OverlayKey[];
+const texts: Record<string, string> = german;
+const kit = makeKit((key) => texts[key] ?? expect.fail(`no text ${key}`), "de", "metric");
+const changed = (change: (key: string, value: unknown) => unknown): Feeds => JSON.parse(JSON.stringify(samples), change);
+const settled = () => vi.dynamicImportSettled().then(tick);
+
+beforeAll(async () => {
+  HTMLCanvasElement.prototype.getContext = () => null;
+  await Promise.all(keys.map(load));
+}, 120_000);
+afterEach(() => void vi.useRealTimers());
+
+async function drawn(key: OverlayKey, feeds: Feeds) {
+  const { width, height } = catalogue[key];
+  const { container } = render(Instrument, { key, feeds, kit, width, height, transparent: true });
+  await settled();
+  return container.querySelector(".instrument")!;
+}
+
+test.each(keys)("%s draws nothing without data, and takes names as text", async (key) => {
+  expect(texts[`overlay.title.${key}`]).toBeTruthy();
+  expect((await drawn(key, {})).children).toHaveLength(0);
+
+  const markup = "<img src=x onerror=alert(1)>";
+  const overlay = await drawn(key, changed((field, value) => (/^(name|driver1|driver_name)$/.test(field) ? markup : value)));
+  expect(overlay.children.length).toBeGreaterThan(0);
+  expect(overlay.querySelector("img")).toBeNull();
+  if (key === "standings") expect(overlay.textContent).toContain(markup);
+
+  // What is no number comes as null.
+  const broken = await drawn(key, changed((_, value) => (typeof value === "number" && !Number.isInteger(value) ? null : value)));
+  expect(broken.innerHTML).not.toMatch(/NaN|null|undefined/);
+});
+
+test("a frame follows the units, waits for the layout, fades and forgets", async () => {
+  let to!: Parameters<Source["listen"]>[0];
+  const source: Source = { listen: async (hear) => void (to = hear), texts: async () => texts, briefing: async () => null };
+  const { container } = render(Frame, { key: "speedometer", source });
+  const look = { language: "de", units: "metric", layout_ready: true, positioning: false } as OverlayLook;
+  const drive = () => to.feeds({ speedometer: { ...samples.speedometer!, speed: 100 } });
+  async function after(told: () => void) {
+    told();
+    await settled();
+    return container.textContent!.trim();
+  }
+
+  expect(await after(() => (to.look({ ...look, layout_ready: false }), drive()))).toBe("");
+  expect(await after(() => to.look(look))).toContain("100 km/h");
+  expect(await after(() => to.look({ ...look, units: "imperial" }))).toContain("62 mph");
+  expect(await after(to.newSession)).toBe("");
+
+  vi.useFakeTimers();
+  drive();
+  vi.advanceTimersByTime(3000);
+  flushSync();
+  expect(container.querySelector("main")!.style.opacity).toBe("0");
+});
+
+test("a tower that is too short keeps the top three and the own car", () => {
+  const cars = Array.from({ length: 30 }, (_, index) => ({ position: index + 1, focused: index === 19 }) as TimingTowerEntry);
+  expect(rowsThatFit(cars, 6).map((car) => car.position)).toEqual([1, 2, 3, 19, 20, 21]);
+});
+
+test.each([
+  [{ stop_kind: 0 }, "Sprit reicht bis ins Ziel"],
+  [{ feasibility: "marginal", save_per_lap: 0.4, stops_missing: 0 }, "Spar 0,40 L pro Runde"],
+  [{ feasibility: "critical", splash: true, stops_missing: 0 }, "Box in Runde 14, 42 L tanken"],
+  [{ stop_kind: 2 }, undefined],
+])("the order for %o", (plan, words) => {
+  expect(pitOrder({ ...samples.pit_strategy!, ...plan }, kit)?.words).toBe(words);
+});
+
+test("the outline is what two cars agree on, and is kept", () => {
+  const outline = new Outline("spa");
+  const car = (id: number, x: number) => ({ id, x, z: 0, lap_distance: 0.5, stopped: false });
+  outline.learn([...Array(6).fill(car(1, 10)), car(2, 80)]);
+  expect(outline.points()).toEqual([]);
+  outline.learn([car(3, 12)]);
+  outline.save();
+  expect(new Outline("spa").points()).toEqual([{ bin: 500, x: 10, z: 0 }]);
+});

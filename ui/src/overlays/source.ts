@@ -1,0 +1,10 @@
+import type { OverlayLook, TrackBriefing } from "../bridge/contract";
+import type { Feeds } from "./kit";
+
+// Where the frame of an overlay gets everything from: the program's bridge in a window, a socket on a stream page.
+export interface Source {
+  listen(to: { feeds(feeds: Feeds): void; look(look: OverlayLook): void; newSession(): void }): Promise<void>;
+  texts(language: string): Promise<Record<string, string>>;
+  briefing(track: string): Promise<TrackBriefing | null>;
+  drag?(start: PointerEvent): void;
+}
