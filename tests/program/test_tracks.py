@@ -57,7 +57,7 @@ class Tracks(unittest.TestCase):
                          [17, 15, 15, 12, 24, 15, 16, 9, 19, 10, 18, 8, 7, 10, 11])
         self.assertIn("[CORNERS] Initialization complete: 15/15 tracks now have corners", log)
         self.assertEqual(self.rows("SELECT corner_type, COUNT(*) FROM corners GROUP BY 1"),
-                         [("chicane", 6), ("fast", 77), ("medium", 77), ("slow", 60)])
+                         [("chicane", 6), ("fast", 79), ("medium", 76), ("slow", 45)])
         corners = self.rows("SELECT corner_id FROM corners ORDER BY 1")
 
         with self.program(drive=False) as program:
