@@ -14,6 +14,7 @@
 #include "app/subsystems/setups.h"
 #include "app/subsystems/storage.h"
 #include "app/subsystems/tracks.h"
+#include "app/subsystems/voice.h"
 
 namespace app {
 
@@ -25,6 +26,7 @@ Result<> start_subsystems(AppState& state) {
     state.start<Account>(state, loaded.secrets.keyring());
     auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
     auto& coaching = state.start<Coaching>(state, settings, storage);
+    auto& voice = state.start<Voice>(state, settings, coaching.voice.idle).voice;
     state.start<Models>(state, coaching.texts, TRY(model_catalogue()));
     state.start<LanguageModel>(state, settings, coaching.texts);
     auto& tracks = state.start<Tracks>(state, storage);
@@ -33,7 +35,8 @@ Result<> start_subsystems(AppState& state) {
     auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups);
     state.start<Overlays>(state, settings, coaching, game, driving, setups);
     state.start<LanServers>(state, settings, *game.wine.blocks());
-    state.start<Loop>(state, settings, coaching, game, driving);  // last: from here on everything gets frames
+    state.start<Loop>(state, settings, coaching, voice, game,
+                      driving);  // last: from here on everything gets frames
     return {};
 }
 

@@ -13,6 +13,7 @@
 #include "commands/run.h"
 #include "database/sqlite/error.h"
 #include "platform/folders.h"
+#include "platform/sdl.h"
 #include "shell/message_box.h"
 
 namespace packed {
@@ -89,6 +90,7 @@ void log_hand_over(const Progress& progress) {
 Result<> live(const AppContext& context, names::Edition edition, const AppFolders& folders,
               Arguments arguments, CrashReports& reports) {
     const Progress progress;
+    platform::prepare_sdl();
     const LogFiles logs = TRY(start_logging(folders, edition));
     // Never taken apart: its threads run until the process ends.
     AppState& state =

@@ -20,6 +20,7 @@ Commands all_commands() {
     add_settings(commands);
     add_tips(commands);
     add_tracks(commands);
+    add_voice(commands);
     return commands;
 }
 

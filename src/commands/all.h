@@ -20,6 +20,7 @@ void add_sessions(Commands& commands);
 void add_settings(Commands& commands);
 void add_tips(Commands& commands);
 void add_tracks(Commands& commands);
+void add_voice(Commands& commands);
 
 [[nodiscard]] Commands all_commands();
 

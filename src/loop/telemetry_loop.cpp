@@ -209,7 +209,8 @@ void TelemetryLoop::follow_session(FrameTick& tick) {
 
     const RaceFinish::Decision finish = race_finish_.step(frame, tick.spectator, now_);
     with_coach([&](Coach& coach) { coach.follow(tick, phase, race_finish_); });
-    if (finish.coaching == RaceFinish::Coaching::closed) with_coach([&](Coach& coach) { coach.close(); });
+    if (finish.coaching == RaceFinish::Coaching::closed)
+        with_coach([&](Coach& coach) { coach.close(!race_finish_.is_announced()); });
     if (finish.announce) {
         with_coach([&](Coach& coach) { coach.announce(*finish.announce); });
         race_finish_.announced();

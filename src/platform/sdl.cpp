@@ -18,6 +18,8 @@ Result<> start_sdl(std::uint32_t part) {
     return {};
 }
 
+void prepare_sdl() { std::ignore = start_sdl(0); }
+
 void stop_sdl(std::uint32_t part) {
     const std::lock_guard guard(starting);
     if (SDL_WasInit(part) != 0) SDL_QuitSubSystem(part);

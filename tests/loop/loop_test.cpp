@@ -65,6 +65,8 @@ struct Loop : testing::Test {
     std::vector<std::pair<int, std::string>> events;  // tick, "name payload"
     std::vector<std::string> spoken, prepared;
     std::function<void()> in_driving = [] {};
+    std::uint64_t epoch_of_last_line = 0;
+    std::vector<std::size_t> stops;  // after how many lines
     int ticks = 0;
     std::unique_ptr<TelemetryLoop> loop;
 
@@ -103,20 +105,22 @@ struct Loop : testing::Test {
                                   return tl::unexpected(TelemetryError{TelemetryError::Kind::GameNotRunning});
                               return reader();
                           }),
-            .coach = Coach(
-                {.profiler = profiler,
-                 .queue = queue,
-                 .texts = texts,
-                 .log = coaching_log,
-                 .coaching_state = coaching_state,
-                 .speak =
-                     [this](const coaching::SpokenLine& line) {
-                         spoken.push_back(line.text);
-                         voice.line_in_flight = false;
-                         voice.idle = true;
-                     },
-                 .prepare_speech =
-                     [this](const coaching::PresynthesisLine& line) { prepared.push_back(line.text); }}),
+            .coach =
+                Coach({.profiler = profiler,
+                       .queue = queue,
+                       .texts = texts,
+                       .log = coaching_log,
+                       .coaching_state = coaching_state,
+                       .speak =
+                           [this](const coaching::SpokenLine& line) {
+                               spoken.push_back(line.text);
+                               epoch_of_last_line = line.epoch;
+                               voice.line_in_flight = false;
+                               voice.idle = true;
+                           },
+                       .prepare_speech =
+                           [this](const coaching::PresynthesisLine& line) { prepared.push_back(line.text); },
+                       .stop_playback = [this] { stops.push_back(spoken.size()); }}),
             .steps = {.focus = count_frames("focus"),
                       .setup = count_frames("setup"),
                       .overlays = count_frames("overlays"),
@@ -281,6 +285,14 @@ TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {
     run(300);
     EXPECT_EQ(spoken.size(), 1U);
     EXPECT_TRUE(queue.lock()->is_closed());
+    EXPECT_EQ(voice.delivery_epoch, epoch_of_last_line) << "or the voice would discard the result";
+}
+
+TEST_F(Loop, the_stop_for_a_critical_line_goes_out_before_the_line) {
+    queue.lock()->push({.priority = coaching::Priority::critical, .trigger = "test", .text = "Car left!"}, 0);
+    run(5);
+    EXPECT_EQ(spoken, std::vector<std::string>{"Car left!"});
+    EXPECT_EQ(stops, std::vector<std::size_t>{0});
 }
 
 TEST_F(Loop, the_engineer_greets_the_driver_and_then_says_what_help_there_will_be) {

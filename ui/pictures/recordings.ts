@@ -1,4 +1,5 @@
 import { catalogue } from "../src/bridge/overlays";
+import firstNames from "../../assets/voices/first_names.json";
 import type { Answer } from "../src/bridge/program";
 import { type Recording, refused, silent } from "../src/bridge/recorded";
 import { report, review } from "./review";
@@ -130,6 +131,12 @@ export const everything: Recording = {
   get_last_load_crash: null,
   get_llm_model_info: ({ tier }) =>
     model(`bartowski/Llama-3.2-${tier}-Instruct-GGUF`, tier === "3B" ? 1925 : 770, "Llama 3.2 Community License", tier === "3B"),
+  get_voice_status: { state: "ready", error: "" },
+  localize_voice_names: [...firstNames.en.male, ...firstNames.en.female],
+  get_audio_output_devices: [
+    { name: "Built-in Audio Analog Stereo", is_default: true },
+    { name: "Headset", is_default: false },
+  ],
   get_notices: [],
   detect_running_game: null,
   connect_to_game: null,
@@ -175,6 +182,7 @@ const overlayLayout = {
 
 export const pictures: Record<string, Picture> = {
   "now-waiting": { path: "/" },
+  "now-no-voice": { path: "/", answers: { get_voice_status: { state: "missing", error: "" } } },
   "now-other-game": { path: "/", answers: { detect_running_game: "lmu" } },
   "now-connected": { path: "/", told: [connected] },
   "now-driving": { path: "/", answers: { ...running, get_telemetry: frame }, told: [connected] },

@@ -3,26 +3,33 @@
 #include "loop/events.h"
 #include "loop/loop_thread.h"
 #include "loop/watchdog.h"
+#include "voice/speaker.h"
+#include "voice/voice.h"
 
 namespace app {
 
 namespace {
 
-loop::CoachParts coach_parts(AppState& state, Coaching& coaching, Game& game, Driving& driving) {
-    const coaching::Speak speak = [](const coaching::SpokenLine&) -> Result<> {
-        return fail("TTS engine not initialized");
-    };
+loop::CoachParts coach_parts(AppState& state, Coaching& coaching, voice::Voice& voice, Game& game,
+                             Driving& driving) {
     return {.profiler = game.profiler,
             .queue = *coaching.queue,
             .texts = coaching.texts,
             .log = *coaching.log,
             .coaching_state = driving.coaching_state,
             .speak =
-                [&state, &coaching, speak](coaching::SpokenLine line) {
-                    state.pool.run("in-car-line", [&state, &coaching, speak, line = std::move(line)] {
-                        coaching::speak_line(line, *coaching.queue, speak, state.clock);
+                [&](coaching::SpokenLine line) {
+                    state.pool.run("in-car-line", [&, line = std::move(line)] {
+                        coaching::speak_line(line, *coaching.queue, voice::speaker_of(voice), state.clock);
                     });
                 },
+            .prepare_speech =
+                [&](coaching::PresynthesisLine line) {
+                    state.pool.run("presynthesis", [&, line = std::move(line)] {
+                        coaching::presynthesize_line(line, *coaching.queue, voice::presynthesizer_of(voice));
+                    });
+                },
+            .stop_playback = [&voice] { std::ignore = voice.tell(voice::Stop()); },
             .warn_no_features =
                 [&state] {
                     loop::coaching_warning.emit(
@@ -34,8 +41,8 @@ loop::CoachParts coach_parts(AppState& state, Coaching& coaching, Game& game, Dr
 
 }
 
-Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coaching, Game& game,
-           Driving& driving) {
+Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coaching, voice::Voice& voice,
+           Game& game, Driving& driving) {
     const auto change_settings = [&state, &settings](std::function<void(settings::Config&)> edit) {
         state.pool.run("change-settings",
                        [&settings, edit = std::move(edit)] { return settings.change(edit); });
@@ -51,7 +58,7 @@ Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coachin
                             .change_settings = change_settings,
                             .emit = state.emit,
                             .connector = loop::Connector(state.pool, game.game_switch.connect),
-                            .coach = loop::Coach(coach_parts(state, coaching, game, driving)),
+                            .coach = loop::Coach(coach_parts(state, coaching, voice, game, driving)),
                             .steps = state.steps,
                             .windows = state.overlay_windows,
                             .heartbeat = &heartbeat,

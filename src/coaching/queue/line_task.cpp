@@ -1,5 +1,6 @@
 #include "coaching/queue/line_task.h"
 
+#include "base/contain.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "coaching/queue/core_access.h"
@@ -9,10 +10,10 @@ namespace coaching {
 
 namespace {
 
-double pause_before(const CoachingMessage& line, std::string_view voice_id) {
-    constexpr std::string_view voice_without_pauses = "M13";
-    if (voice_id == voice_without_pauses) return 0;
-    if (line.trigger == "lap_personal_best" || line.trigger == "celebration") return 1.5;
+float expression(const CoachingMessage& line, std::string_view voice_id) {
+    constexpr std::string_view always_even = "M13";
+    if (voice_id == always_even) return 0;
+    if (line.trigger == "lap_personal_best" || line.trigger == "celebration") return 1.5F;
     return line.priority == Priority::critical ? 1 : 0;
 }
 
@@ -43,36 +44,164 @@ std::optional<SpokenLine> hand_over(MessageQueue& message_queue, std::string_vie
                       .voice = std::string(voice_id),
                       .sound = sound_of(host ? *host : line),
                       .said_first = host ? sound_of(line) : nullptr,
-                      .pause_s = pause_before(line, voice_id),
+                      .expression = expression(line, voice_id),
                       .number = ++voice.generation,
                       .epoch = voice.delivery_epoch,
                       .in_car_rows = std::exchange(line.in_car_rows, {})};
 }
 
-void speak_line(const SpokenLine& line, Guarded<MessageQueue>& queue, const Speak& speak,
+namespace {
+
+enum class Outcome : std::uint8_t { played, refused, closed, timeout };
+
+// Each kind of line has its own way to the output. All of them test the epoch and send with the queue in
+// hand: a line that is cut is either never sent, or sent before the stop that silences it.
+class LineTask {
+public:
+    LineTask(const SpokenLine& line, Guarded<MessageQueue>& queue, const Speaker& speaker, const Clock& clock)
+        : line_(line), shared_(queue), speaker_(speaker), clock_(clock), rows_(line.in_car_rows) {}
+
+    void run() {
+        const Instant began = clock_.now();
+        const Result<Sound> own = line_.sound ? line_.sound : speaker_.synthesize(line_);
+        if (!own) return fail_line(own.error());
+        sound_ = line_.said_first ? std::make_shared<const std::string>(*line_.said_first + **own) : *own;
+        const auto ms = (clock_.now() - began) / std::chrono::milliseconds(1);
+        const std::string_view quoted = first_characters(line_.text, 50);
+
+        lock().log->write("TTS_DONE", fmt::format("\"{}\" ({}ms)", quoted, ms));
+        log_info("[TTS] Synthesis complete in {}ms, sending to audio: {}", ms, quoted);
+        if (queue().voice->delivery_epoch != line_.epoch)
+            return log_info("[TTS] Discarding preempted synthesis: {}", quoted);
+        queue().log->write("AUDIO_SENT", fmt::format("\"{}\" ({} bytes)", quoted, sound_->size()));
+        deliver(*own);
+    }
+
+    void finish() {
+        std::ranges::move(rows_, std::back_inserter(lock().unspoken_rows));
+        if (!sent_) mark_line_played();
+        if (is_newest()) queue().voice->line_in_flight = false;
+    }
+
+private:
+    void deliver(const Sound& own) {
+        if (!rows_.empty()) return deliver_setup_line();
+        if (!is_current()) return deliver_plain_line();
+        CoachingMessage& line = queue().current->host ? *queue().current->host : queue().current->line;
+        if (is_pb_line(line)) return deliver_personal_best();
+        if (!is_segment_line(line) || !line.segment_loop) return deliver_plain_line();
+        line.segment_loop->speech.sound = own;  // from here on the queue knows how long it really is
+        line.segment_loop->target ? deliver_approach_line() : deliver_optional_line();
+    }
+
+    void deliver_setup_line() {
+        if (send_and_await("[TTS]") != Outcome::played) return;
+        rows_.clear();
+        if (is_current() && is_segment_line(queue().current->line)) confirm_segment_line(queue());
+    }
+
+    void deliver_approach_line() {
+        if (!approach_still_timely(queue(), sound_seconds(*sound_))) {
+            log_info("[LOOP] In-car line not acknowledged as played (refused: stale approach)");
+            return refuse("loop_decode_approach_refused");
+        }
+        const auto outcome = send_and_await("[LOOP]");
+        if (!outcome) log_info("[LOOP] In-car line not acknowledged as played (closed: audio channel)");
+        book(outcome, "loop_audio_unacknowledged");
+    }
+
+    void deliver_optional_line() {
+        const std::string_view obstacle = optional_line_obstacle(queue(), sound_seconds(*sound_));
+        if (obstacle.empty()) return book(send_and_await("[LOOP]"), "loop_optional_audio_unacknowledged");
+        log_info("[LOOP] Refused stale non-approach PCM id={}", queue().current->line.trigger);
+        refuse(obstacle);
+    }
+
+    void deliver_personal_best() {
+        if (!has_passed_braking_point(queue())) return deliver_plain_line();
+        log_info("[LOOP] Routine PB decoded past its brake point, dropped remaining=0.000");
+        cut_current(queue(), "routine_pb_window_missed");
+    }
+
+    void deliver_plain_line() {
+        if (!send(std::nullopt)) return;
+        queue().voice->last_sound = clock_.now();
+        if (is_current() && is_segment_line(queue().current->line)) confirm_segment_line(queue());
+    }
+
+    bool send(std::optional<Sender<bool>> played) {
+        if (is_newest()) queue().voice->idle = false;  // the end of the line before may have set it meanwhile
+        return sent_ = speaker_.play(sound_, std::move(played));
+    }
+
+    // Lets go of the queue while it waits. None: there is no audio output.
+    std::optional<Outcome> send_and_await(std::string_view tag) {
+        auto [played, answers] = make_channel<bool>();
+        if (!send(std::move(played))) return std::nullopt;
+        locked_.reset();
+        const std::optional<bool> answer = answers.receive_for(speaker_.longest_wait_for_answer);
+        lock();
+        if (answer == true) {
+            queue().voice->last_sound = clock_.now();
+            return Outcome::played;
+        }
+        const Outcome outcome = answer            ? Outcome::refused
+                                : answers.ended() ? Outcome::closed
+                                                  : Outcome::timeout;
+        constexpr std::string_view reasons[] = {"", "refused", "closed", "timeout"};
+        log_info("{} In-car line not acknowledged as played ({})", tag, reasons[static_cast<int>(outcome)]);
+        if (outcome != Outcome::timeout) mark_line_played();  // else it may be playing all the same
+        return outcome;
+    }
+
+    void book(std::optional<Outcome> outcome, std::string_view unacknowledged) {
+        if (!outcome) return refuse("loop_audio_channel_closed");
+        if (outcome == Outcome::timeout) return refuse("loop_ack_timeout");
+        if (outcome != Outcome::played) return refuse(unacknowledged);
+        if (is_current()) confirm_segment_line(queue());
+    }
+
+    void refuse(std::string_view reason) {
+        if (is_current()) queue().refuse_loop_line(queue().current->line.trigger, reason);
+    }
+
+    void fail_line(const Error& error) {
+        log_info("[TTS] Synthesis failed for dynamic message: {}", error.text);
+        lock().log->error(
+            fmt::format("TTS synthesis failed: {} | msg: {}", error.text, first_characters(line_.text, 60)));
+        refuse("loop_audio_unacknowledged");
+    }
+
+    // The audio output will not report the end of this line.
+    void mark_line_played() {
+        if (is_newest()) queue().voice->idle = true;
+    }
+    bool is_newest() { return queue().voice->generation == line_.number; }
+    bool is_current() { return queue().current && queue().current->line.id == line_.line_id; }
+
+    QueueCore& lock() {
+        if (!locked_) locked_.emplace(shared_.lock());
+        return queue();
+    }
+    QueueCore& queue() { return core_of(**locked_); }
+
+    const SpokenLine& line_;
+    Guarded<MessageQueue>& shared_;
+    const Speaker& speaker_;
+    const Clock& clock_;
+    std::optional<Guarded<MessageQueue>::Locked> locked_;
+    std::vector<InCarRow> rows_;  // until the driver has heard of them
+    Sound sound_;
+    bool sent_ = false;
+};
+
+}
+
+void speak_line(const SpokenLine& line, Guarded<MessageQueue>& queue, const Speaker& speaker,
                 const Clock& clock) {
-    const Result<> spoken = speak(line);
-    if (!spoken) log_info("[TTS] Synthesis failed for dynamic message: {}", spoken.error().text);
-    queue.with([&](MessageQueue& locked) {
-        QueueCore& q = core_of(locked);
-        VoiceLink& voice = *q.voice;
-        if (spoken) {
-            voice.last_sound = clock.now();
-        } else {
-            q.log->error(fmt::format("TTS synthesis failed: {} | msg: {}", spoken.error().text,
-                                     first_characters(line.text, 60)));
-            q.unspoken_rows.insert(q.unspoken_rows.end(), line.in_car_rows.begin(), line.in_car_rows.end());
-        }
-        if (q.current && q.current->line.id == line.line_id && is_segment_line(q.current->line)) {
-            if (spoken)
-                confirm_segment_line(q);
-            else
-                q.refuse_loop_line(q.current->line.trigger, "loop_audio_unacknowledged");
-        }
-        if (voice.generation != line.number) return;  // a newer line is on its way
-        if (!spoken) voice.idle = true;
-        voice.line_in_flight = false;
-    });
+    LineTask task(line, queue, speaker, clock);
+    contain("in-car-line", [&] { task.run(); });
+    task.finish();
 }
 
 }

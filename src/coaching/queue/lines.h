@@ -75,6 +75,7 @@ void add_dynamic_line(QueueCore& queue, CoachingMessage line);
 // personal_best_lines.cpp: a new best lap, announced while the segment loop runs. Only the newest counts.
 [[nodiscard]] bool is_pb_line(const CoachingMessage& line);
 [[nodiscard]] bool is_time_for_pb(const QueueCore& queue);
+[[nodiscard]] bool has_passed_braking_point(const QueueCore& queue);  // before which it had to be said
 void follow_pb_window(QueueCore& queue);
 
 // position_lines.cpp: a newer position makes the older ones pointless. Both let the new line live as long as

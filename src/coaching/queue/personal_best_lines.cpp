@@ -4,7 +4,7 @@
 
 namespace coaching {
 
-static bool has_passed_braking_point(const QueueCore& queue) {
+bool has_passed_braking_point(const QueueCore& queue) {
     constexpr double tolerance_m = 50;
     const Situation& car = queue.situation;
     return queue.pb_window && knows_place(car)
@@ -39,7 +39,12 @@ Answer supersede_personal_best(Offer& offer) {
 
 // It is said on the straight after the line, before the driver brakes again.
 void follow_pb_window(QueueCore& queue) {
-    if (std::ranges::none_of(queue.waiting, is_pb_line)) return queue.pb_window.reset();
+    if (std::ranges::none_of(queue.waiting, is_pb_line)) {
+        const bool being_made = queue.current && is_pb_line(queue.current->line)
+                                && (!queue.current->handed_over || queue.voice->line_in_flight);
+        if (!being_made) queue.pb_window.reset();
+        return;
+    }
     if (has_passed_braking_point(queue))
         for (const CoachingMessage& line : take_if(queue.waiting, is_pb_line)) {
             log_info("[LOOP] Routine PB missed its start/finish window seq={}", line.id);

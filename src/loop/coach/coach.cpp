@@ -68,11 +68,11 @@ void Coach::serve(const settings::Config& config, LapPhase phase, double session
     queue->next_message(now_);
     if (config.telemetry.spectator_mode) {
         queue->clear();
+        stop_if_asked(*queue);
     } else {
         hand_line_to_voice(*queue, config.audio.voice_pack, now);
         prepare_speech(*queue, config.audio.voice_pack);
     }
-    if (queue->take_interrupt() && parts_.stop_playback) parts_.stop_playback();
     watch_voice(*queue, phase, now);
     if (auto rows = queue->take_unspoken_rows(); !rows.empty() && parts_.reopen_rows)
         parts_.reopen_rows(std::move(rows));
@@ -104,11 +104,16 @@ void Coach::offer_mental_line(MessageQueue& queue, const settings::CoachingConfi
 void Coach::hand_line_to_voice(MessageQueue& queue, const std::string& voice, Instant now) {
     const std::string key = queue.current_key();
     auto line = coaching::hand_over(queue, voice);
+    stop_if_asked(queue);  // first: a critical line whose sound is ready would cut itself
     if (!line) return;
     mark(parts_.profiler, telemetry::LoopStage::tts_dispatch);
     mental_lines_.handed_over(key, now_);
     watchdog_.line_handed_over(now);
     parts_.speak(std::move(*line));
+}
+
+void Coach::stop_if_asked(MessageQueue& queue) {
+    if (queue.take_interrupt() && parts_.stop_playback) parts_.stop_playback();
 }
 
 void Coach::prepare_speech(MessageQueue& queue, const std::string& voice) {
@@ -164,9 +169,9 @@ void Coach::react(Liveness::Change change, bool race_finish_announced) {
     log_info("[COACHING] Session ended (menu/inactive/replay) - cleared message queue and reset cooldowns");
 }
 
-void Coach::close() {
-    with_queue([](MessageQueue& queue) {
-        queue.clear();
+void Coach::close(bool result_pending) {
+    with_queue([result_pending](MessageQueue& queue) {
+        if (result_pending) queue.clear();  // afterwards that would silence the result itself
         queue.close_after_session();
     });
 }

@@ -50,7 +50,7 @@ public:
     void react(Liveness::Change change, bool race_finish_announced);
     void follow(const telemetry::FrameTick& tick, const telemetry::PhaseChange& phase,
                 const RaceFinish& race);
-    void close();
+    void close(bool result_pending);
     void announce(const RaceFinish::Result& result);
     void reset(telemetry::SessionBreak why);
 
@@ -60,6 +60,7 @@ private:
     void run_pending(Queue& queue);
     void offer_mental_line(Queue& queue, const settings::CoachingConfig& config);
     void hand_line_to_voice(Queue& queue, const std::string& voice, Instant now);
+    void stop_if_asked(Queue& queue);
     void prepare_speech(Queue& queue, const std::string& voice);
     void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
     void set_off(const telemetry::FrameTick& tick);

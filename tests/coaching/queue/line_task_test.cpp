@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "coaching/queue/coach.h"
+#include "coaching/queue/fake_speaker.h"
 #include "coaching/tips_writer.h"
 #include "database/coaching/tips.h"
 #include "database/store.h"
@@ -58,11 +59,10 @@ struct LineTask : testing::Test {
     Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
     TipsWriter writer{store, [] { return 1; }, [](std::string_view, const std::string&) {}};
     std::vector<std::string> heard;
-    Speak speak = [this](const SpokenLine& line) -> Result<> {
-        heard.push_back(line.text);
+    Speaker speak = fake_speaker([this](const std::string& text) {
+        heard.push_back(text);
         coach.voice.idle = true;  // as the audio output does when it has run dry
-        return {};
-    };
+    });
     double now = 100;
 };
 
@@ -75,7 +75,7 @@ TEST_F(LineTask, a_line_goes_from_the_frame_to_the_voice_and_into_the_list_of_ti
 }
 
 TEST_F(LineTask, without_an_engine_each_line_fails_alone) {
-    speak = [](const SpokenLine&) -> Result<> { return fail("TTS engine not initialized"); };
+    speak.synthesize = [](const SpokenLine&) -> Result<Sound> { return fail("TTS engine not initialized"); };
     offer(rain);
     CoachingMessage setup = line("Brake bias one click back.", Priority::high, "setup");
     setup.in_car_rows = {{.issue_id = 7}};
@@ -87,6 +87,62 @@ TEST_F(LineTask, without_an_engine_each_line_fails_alone) {
     EXPECT_EQ(std::get<0>(tips().at(0)) + std::get<0>(tips().at(1)), "playedplayed");
     EXPECT_THAT(queue.lock()->take_unspoken_rows(), ElementsAre(InCarRow{7, {}}));
     EXPECT_TRUE(coach.voice.idle && !coach.voice.line_in_flight);
+}
+
+TEST_F(LineTask, a_line_that_is_cut_while_its_sound_is_made_is_never_heard) {
+    speak.synthesize = [&](const SpokenLine& line) {
+        queue.lock()->clear();
+        return sound_of_text(line.text);
+    };
+    offer(rain);
+    drive(1);
+    EXPECT_THAT(heard, ElementsAre());
+    EXPECT_TRUE(main_log.has("[TTS] Discarding preempted synthesis: "));
+    EXPECT_THAT(coach.log_text(), testing::AllOf(HasSubstr("[TTS_DONE]"), Not(HasSubstr("[AUDIO_SENT]"))));
+    EXPECT_TRUE(coach.voice.idle && !coach.voice.line_in_flight);
+}
+
+TEST_F(LineTask, setup_changes_are_open_again_unless_their_line_was_heard) {
+    for (const std::string_view answer : {"played", "refused", "closed", "timeout"}) {
+        std::optional<Sender<bool>> kept;
+        speak.longest_wait_for_answer = {};
+        speak.play = [&](const Sound&, const std::optional<Sender<bool>>& played) {
+            if (answer == "timeout") kept = played;
+            if (answer == "played" || answer == "refused") played.value().send(answer == "played");
+            return true;
+        };
+        speak_line({.text = "Brake bias back.", .in_car_rows = {{.issue_id = 7}}}, queue, speak, coach.clock);
+        EXPECT_EQ(queue.lock()->take_unspoken_rows().empty(), answer == "played") << answer;
+        EXPECT_EQ(coach.voice.idle, answer == "refused" || answer == "closed") << answer;
+        EXPECT_EQ(main_log.has(fmt::format("not acknowledged as played ({})", answer)), answer != "played");
+    }
+}
+
+TEST_F(LineTask, a_personal_best_whose_sound_comes_after_the_braking_point_is_not_said) {
+    const auto place = [&](double distance_m) {
+        queue.with([&](MessageQueue& q) {
+            q.situation = {.frame_at = now,
+                           .distance_m = distance_m,
+                           .lap_length_m = 5000,
+                           .driving = true,
+                           .corners = {{600, 700}, {2000, 2100}}};
+            q.next_message(now);
+        });
+    };
+    speak.synthesize = [&](const SpokenLine& line) {
+        for (const double distance_m : {400, 620, 900}) place(distance_m);
+        return sound_of_text(line.text);
+    };
+    place(50);
+    offer({.priority = Priority::medium,
+           .expiry_s = 8,
+           .trigger = "celebration",
+           .category = "pb",
+           .text = "Personal best."});
+    drive(1);
+    EXPECT_THAT(heard, ElementsAre());
+    EXPECT_TRUE(main_log.has("[LOOP] Routine PB decoded past its brake point"));
+    EXPECT_TRUE(coach.voice.idle);
 }
 
 TEST_F(LineTask, speaks_english_where_the_language_lacks_the_line) {
@@ -106,8 +162,8 @@ TEST_F(LineTask, an_old_task_does_not_touch_the_flags_of_a_newer_line) {
         EXPECT_FALSE(hand_over(q, "F2"));
     });
     ++coach.voice.generation;
-    speak_line(
-        old, queue, [](const SpokenLine&) -> Result<> { return fail("late"); }, coach.clock);
+    speak_line(old, queue, {.synthesize = [](const SpokenLine&) -> Result<Sound> { return fail("late"); }},
+               coach.clock);
     EXPECT_TRUE(coach.voice.line_in_flight);
     EXPECT_FALSE(coach.voice.idle);
 }

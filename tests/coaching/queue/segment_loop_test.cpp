@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "coaching/queue/coach.h"
+#include "coaching/queue/fake_speaker.h"
 #include "coaching/queue/line_task.h"
 #include "coaching/queue/segment_loop/presynthesis.h"
 
@@ -135,20 +136,12 @@ struct SegmentLoop : testing::Test {
     double now = 100, car_m = 0, silent_at = 0;
     std::vector<std::string> heard;
     static double seconds(const std::string& text) { return 0.06 * static_cast<double>(text.size()); }
-    Speak speak = [this](const SpokenLine& line) -> Result<> {
-        std::string words;
-        if (line.said_first) words = line.said_first->substr(0, line.said_first->find('\0')) + " ";
-        heard.push_back(words + line.text);
-        silent_at = now + seconds(heard.back());
-        return {};
-    };
-    // Its sound begins with its text.
+    Speaker speak = fake_speaker([this](const std::string& text) {
+        heard.push_back(text);
+        silent_at = now + seconds(text);
+    });
     bool makes_speech_ahead = true;
-    Synthesize synthesize = [](const PresynthesisLine& line) -> Result<std::string> {
-        std::string sound = line.text;
-        sound.resize(static_cast<std::size_t>(seconds(line.text) * 44'100) * 4);
-        return sound;
-    };
+    Synthesize synthesize = [](const PresynthesisLine& line) { return sound_of_text(line.text); };
 };
 
 TEST_F(SegmentLoop, speaks_before_a_corner_and_after_it) {
@@ -205,7 +198,7 @@ TEST_F(SegmentLoop, feedback_and_the_next_instruction_are_said_in_one_breath) {
     EXPECT_THAT(drive_to(3500), ElementsAre("Better.")) << "on the next straight";
 
     makes_speech_ahead = true;
-    speak = [](const SpokenLine&) -> Result<> { return fail("no device"); };
+    speak.play = [](const Sound&, const std::optional<Sender<bool>>& played) { return played->send(false); };
     offer_both();
     drive_to(3250);
     EXPECT_EQ(coach.last_reason(), "loop_merged_audio_cut");
@@ -285,8 +278,7 @@ TEST_F(SegmentLoop, gives_way_in_a_battle) {
 }
 
 TEST_F(SegmentLoop, a_line_counts_when_it_was_heard) {
-    const Speak working =
-        std::exchange(speak, [](const SpokenLine&) -> Result<> { return fail("no device"); });
+    speak.play = [](const Sound&, const std::optional<Sender<bool>>& played) { return played->send(false); };
     drive_to(850);
     offer(before_corner(1, "Brake later."));
     tick();
@@ -326,8 +318,28 @@ TEST_F(SegmentLoop, speech_that_is_of_no_use_any_more_is_not_kept) {
     EXPECT_TRUE(has_speech([] {}));
     EXPECT_FALSE(has_speech([&] { (void)next_presynthesis_line(*queue.lock(), "M13"); }));
     EXPECT_FALSE(has_speech([&] { explain(false); }));
-    synthesize = [](const PresynthesisLine&) { return "odd"; };
+    synthesize = [](const PresynthesisLine&) { return std::make_shared<const std::string>("odd"); };
     EXPECT_FALSE(has_speech([] {}));
+}
+
+TEST_F(SegmentLoop, speech_is_asked_for_again_when_the_voice_was_busy) {
+    drive_to(500);
+    offer(before_corner(1));
+    for (const NoSpeech why : {voice_busy, no_voice}) {
+        const auto line = next_presynthesis_line(*queue.lock(), "F2");
+        presynthesize_line(line.value(), queue, [&](auto&) -> Result<Sound> { return fail_with(why, ""); });
+    }
+    EXPECT_FALSE(next_presynthesis_line(*queue.lock(), "F2"));
+}
+
+TEST_F(SegmentLoop, a_line_that_turns_out_too_long_for_its_corner_is_not_begun) {
+    speak.synthesize = [](const SpokenLine&) { return sound_of_text(std::string(200, 'a')); };
+    drive_to(850);
+    offer(before_corner(1, "Brake later."));
+    tick();
+    EXPECT_THAT(heard, IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "loop_decode_approach_refused");
+    EXPECT_TRUE(coach.voice.idle && !coach.voice.line_in_flight);
 }
 
 TEST_F(SegmentLoop, only_some_corners_of_a_lap_get_a_line) {

@@ -21,6 +21,8 @@ export interface Commands {
   get_ai_coach_status(): AICoachStatus;
   get_all_coaching_tips(given: { limit: number; includeSkipped: boolean }): CoachingTipWithContext[];
   get_app_mode(): AppMode;
+  get_audio_input_devices(): AudioDevice[];
+  get_audio_output_devices(): AudioDevice[];
   get_coaching_languages(): [string, string][];
   get_coaching_tip_stats(given: { sessionId: number }): CoachingTipStats;
   get_coaching_tip_trends(given: { trackName: string; carName: string; limit: number; game?: string | null }): CategoryTrend[];
@@ -67,6 +69,7 @@ export interface Commands {
   get_user_games(): string[];
   get_user_goals(given?: { trackName?: string | null; carName?: string | null }): UserGoalRow[];
   get_voice_model_info(): ModelInfo;
+  get_voice_status(): VoiceStatus;
   get_whisper_model_info(): ModelInfo;
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
   install_acc_hook(): string;
@@ -75,9 +78,12 @@ export interface Commands {
   list_support_tickets(): SupportTicket[];  // throws SupportError
   list_viewer_targets(): ViewerTarget[];
   load_ai_model(): null;
+  load_tts(): null;
+  localize_voice_names(given: { ids: string[]; lang: string }): string[];
   overlay_heartbeat(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
+  reload_tts_engine(): null;
   restore_overlay_windows(): null;
   save_config(given: { config: Config }): null;
   save_layout_editor_position(given: { x: number; y: number }): null;
@@ -86,6 +92,8 @@ export interface Commands {
   set_acc_broadcasting_port(given: { port: number }): null;
   set_ai_coach_model_size(given: { modelSize: string }): string;
   set_always_display_overlays(given: { enabled: boolean }): null;
+  set_audio_enabled(given: { enabled: boolean }): null;
+  set_audio_output_device(given: { device: string }): null;
   set_overlay_enabled(given: { overlayName: string; enabled: boolean }): null;
   set_overlay_hotkey(given: { overlayName: string; button: PttButtonBinding }): null;
   set_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
@@ -94,9 +102,15 @@ export interface Commands {
   set_transparent_overlays(given: { enabled: boolean }): null;
   set_user_goal(given: { trackName: string; carName: string; targetLapTime: number }): null;
   show_main_window(): null;
+  shutdown_tts_engine(): null;
+  speak_text(given: { text: string }): string;
+  speak_text_direct(given: { text: string }): null;
+  stop_voice_preview(): null;
   sync_acc_broadcasting(given: { create: boolean }): BroadcastingSync;
+  test_voice_preview(given: { voiceId: string; text: string; lang?: string | null }): number;
   uninstall_acc_hook(): null;
   unload_ai_model(): null;
+  unload_tts(): null;
   update_config(given: { updates: unknown }): string[];
   update_overlay_opacity(given: { overlayName: string; opacity: number }): null;
   update_overlay_position(given: { overlayName: string; x: number; y: number }): null;
@@ -131,49 +145,6 @@ export interface Events {
   "setup-recommendations-refresh": null;
   "spectator-mode-changed": boolean;
   "vsc-violation": VscViolation;
-}
-
-export interface OverlayBroadcastData {
-  session_coach: SessionCoachData | null;
-  coaching: CoachingMessageData | null;
-  delta: LiveDeltaData | null;
-  sector_comparison: SectorComparisonData | null;
-  corner_name: CornerNameData | null;
-  corner_approach: CornerApproachData | null;
-  brake_point_marker: BrakePointData | null;
-  corner_score: CornerScoreData | null;
-  steering_smoothness: SteeringData | null;
-  tires: TireData | null;
-  speedometer: SpeedometerData | null;
-  gforce_meter: GForceData | null;
-  wheel_slip: [number, number, number, number] | null;
-  damage_indicator: DamageData | null;
-  setup_engineer: SetupEngineerData | null;
-  input_trace: InputTraceData | null;
-  oversteer_trace: OversteerTraceData | null;
-  proximity_radar: ProximityRadarData | null;
-  fuel: FuelData | null;
-  pit_strategy: PitStrategyData | null;
-  stint: StintData | null;
-  endurance_timer: EnduranceTimerData | null;
-  weather: WeatherData | null;
-  weather_conditions: WeatherData | null;
-  race_progress: RaceProgressData | null;
-  flag_status: FlagStatusData | null;
-  standings: StandingsData | null;
-  driver_bar: DriverBarData | null;
-  timing_tower: TimingTowerData | null;
-  focus_driver: FocusDriverData | null;
-  battle_box: BattleBoxData | null;
-  driver_comparison: DriverComparisonData | null;
-  live_telemetry: LiveTelemetryData | null;
-  broadcast_marquee: MarqueeData | null;
-  pit_tracker: PitTrackerData | null;
-  track_map: TrackMapData | null;
-  race_events: RaceEvent[] | null;
-  recent_events: RaceEvent[] | null;
-  broadcast_events: BroadcastEvent[] | null;
-  camera_state: CameraStateData | null;
 }
 
 export interface AICoachConfig {
@@ -211,6 +182,10 @@ export interface AudioConfig {
   voice_language: string;
   output_device: string;
   input_device: string;
+}
+export interface AudioDevice {
+  name: string;
+  is_default: boolean;
 }
 export type BanterLevel = "low" | "medium" | "high";
 export interface BattleBoxData {
@@ -812,6 +787,49 @@ export interface OptimalLapData {
   pb_sector_2: number | null;
   pb_sector_3: number | null;
 }
+export interface OverlayBroadcastData {
+  session_coach: SessionCoachData | null;
+  coaching: CoachingMessageData | null;
+  delta: LiveDeltaData | null;
+  sector_comparison: SectorComparisonData | null;
+  corner_name: CornerNameData | null;
+  corner_approach: CornerApproachData | null;
+  brake_point_marker: BrakePointData | null;
+  corner_score: CornerScoreData | null;
+  steering_smoothness: SteeringData | null;
+  tires: TireData | null;
+  speedometer: SpeedometerData | null;
+  gforce_meter: GForceData | null;
+  wheel_slip: [number, number, number, number] | null;
+  damage_indicator: DamageData | null;
+  setup_engineer: SetupEngineerData | null;
+  input_trace: InputTraceData | null;
+  oversteer_trace: OversteerTraceData | null;
+  proximity_radar: ProximityRadarData | null;
+  fuel: FuelData | null;
+  pit_strategy: PitStrategyData | null;
+  stint: StintData | null;
+  endurance_timer: EnduranceTimerData | null;
+  weather: WeatherData | null;
+  weather_conditions: WeatherData | null;
+  race_progress: RaceProgressData | null;
+  flag_status: FlagStatusData | null;
+  standings: StandingsData | null;
+  driver_bar: DriverBarData | null;
+  timing_tower: TimingTowerData | null;
+  focus_driver: FocusDriverData | null;
+  battle_box: BattleBoxData | null;
+  driver_comparison: DriverComparisonData | null;
+  live_telemetry: LiveTelemetryData | null;
+  broadcast_marquee: MarqueeData | null;
+  pit_tracker: PitTrackerData | null;
+  track_map: TrackMapData | null;
+  race_events: RaceEvent[] | null;
+  recent_events: RaceEvent[] | null;
+  broadcast_events: BroadcastEvent[] | null;
+  camera_state: CameraStateData | null;
+}
+
 export interface OverlayConfig {
   enabled: boolean;
   opacity: number;
@@ -1498,6 +1516,11 @@ export interface VirtualSafetyCarSettings {
   speed_limit_kmh: number;
   speed_tolerance_kmh: number;
   time_tolerance_ms: number;
+}
+export type VoiceState = "missing" | "unloaded" | "loading" | "ready" | "failed";
+export interface VoiceStatus {
+  state: VoiceState;
+  error: string;
 }
 export interface VscViolation {
   car_number: string;

@@ -1,4 +1,5 @@
 import { type Answer, type Events, listen, program } from "../bridge/program";
+import { voice } from "./voice.svelte";
 
 export type Model = "voice" | "speech" | "1B" | "3B";
 type Info = Answer<"get_voice_model_info">;
@@ -16,7 +17,7 @@ const commands: Record<Model, Commands> = {
   voice: {
     info: () => program.get_voice_model_info(),
     check: () => program.check_piper_models_exist(),
-    download: () => program.download_piper_models(),
+    download: () => program.download_piper_models().then(() => voice.reload()),
   },
   speech: {
     info: () => program.get_whisper_model_info(),

@@ -1,5 +1,6 @@
 import { type Answer, listen, program } from "../bridge/program";
 import type { TextKey } from "./texts.svelte";
+import { whenEngineIsFree } from "./voice.svelte";
 
 export type Config = Answer<"get_config">;
 
@@ -15,6 +16,7 @@ export type ValueOf<Path extends string, T = Config> = Path extends `${infer Key
 // What else a setting asks for, besides being written.
 const afterwards: { [Path in Setting]?: () => Promise<unknown> } = {
   "ai_coach.force_cpu_mode": () => program.unload_ai_model(), // it holds from the next load
+  "audio.enabled": () => whenEngineIsFree(() => program.set_audio_enabled({ enabled: settings.config.audio.enabled })),
   "telemetry.acc_broadcasting_port": () => program.reload_acc_broadcasting(),
   "telemetry.acc_broadcasting_password": () => program.reload_acc_broadcasting(),
   "telemetry.f1_udp_port": () => reconnect("f1"),

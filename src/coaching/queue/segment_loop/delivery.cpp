@@ -110,6 +110,21 @@ void begin_segment_line(QueueCore& queue, CurrentLine& current, double now) {
     }
 }
 
+// A line is started at the last moment, so the car's own uncertainty does not count against it.
+bool approach_still_timely(const QueueCore& queue, double seconds) {
+    const CoachingMessage& line = queue.current->host ? *queue.current->host : queue.current->line;
+    const double left_s =
+        line.segment_loop->target->seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m);
+    return reason_not_due(queue, line).empty() && seconds <= left_s + cadence_s(queue);
+}
+
+std::string_view optional_line_obstacle(const QueueCore& queue, double seconds) {
+    const CoachingMessage& line = queue.current->line;
+    if (!fault_of(queue, line, queue.clock).empty()) return "loop_decode_optional_refused";
+    if (!action_line_overruns(queue, line, seconds)) return {};
+    return line.segment_loop->on_straight ? "loop_straight_no_room" : "loop_decode_optional_refused";
+}
+
 void confirm_segment_line(QueueCore& queue) {
     CurrentLine& current = *queue.current;
     current.heard = true;

@@ -1,5 +1,6 @@
 #include "coaching/queue/segment_loop/presynthesis.h"
 
+#include "base/contain.h"
 #include "base/log.h"
 #include "coaching/queue/core_access.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
@@ -8,7 +9,7 @@ namespace coaching {
 
 namespace {
 
-void keep_sound(QueueCore& queue, const PresynthesisLine& made, std::string sound) {
+void keep_sound(QueueCore& queue, const PresynthesisLine& made, Sound sound) {
     constexpr std::size_t frame_bytes = 4, most_bytes = 64 << 20;
     std::size_t kept = 0;
     for (const CoachingMessage& line : queue.waiting)
@@ -17,8 +18,13 @@ void keep_sound(QueueCore& queue, const PresynthesisLine& made, std::string soun
     const auto line = std::ranges::find(queue.waiting, made.line_id, &CoachingMessage::id);
     const bool wanted =
         line != queue.waiting.end() && line->text == made.text && queue.segment_loop.voice == made.voice;
-    if (wanted && !sound.empty() && sound.size() % frame_bytes == 0 && kept + sound.size() <= most_bytes)
-        line->segment_loop->speech.sound = std::make_shared<const std::string>(std::move(sound));
+    if (wanted && !sound->empty() && sound->size() % frame_bytes == 0 && kept + sound->size() <= most_bytes)
+        line->segment_loop->speech.sound = std::move(sound);
+}
+
+void give_back(QueueCore& queue, const PresynthesisLine& request) {
+    const auto line = std::ranges::find(queue.waiting, request.line_id, &CoachingMessage::id);
+    if (line != queue.waiting.end()) line->segment_loop->speech.requested = false;
 }
 
 }
@@ -45,11 +51,18 @@ std::optional<PresynthesisLine> next_presynthesis_line(MessageQueue& message_que
 
 void presynthesize_line(const PresynthesisLine& line, Guarded<MessageQueue>& queue,
                         const Synthesize& synthesize) {
-    Result<std::string> sound = synthesize(line);
-    if (!sound) log_info("[LOOP] Pre-synthesis failed for line {}: {}", line.line_id, sound.error().text);
+    Result<Sound> sound = fail_with(voice_busy, "something more important has come");
+    if (queue.lock()->loop_idle())
+        if (const auto thrown = contain("presynthesis", [&] { sound = synthesize(line); }))
+            sound = fail("{}", *thrown);
+    if (!sound && sound.error().code == 0)
+        log_info("[LOOP] Pre-synthesis failed for line {}: {}", line.line_id, sound.error().text);
     queue.with([&](MessageQueue& q) {
         q.segment_loop.presynthesis_busy = false;
-        if (sound) keep_sound(core_of(q), line, std::move(*sound));
+        if (sound)
+            keep_sound(core_of(q), line, std::move(*sound));
+        else if (sound.error().code == voice_busy)
+            give_back(core_of(q), line);
     });
 }
 

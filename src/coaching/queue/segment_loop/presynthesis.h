@@ -25,7 +25,9 @@ struct PresynthesisLine {
                                                                      std::string_view voice_id);
 
 // Turns text into sound; see Sound for its form. It must not wait for a voice that is busy with another line.
-using Synthesize = std::function<Result<std::string>(const PresynthesisLine& line)>;
+using Synthesize = std::function<Result<Sound>(const PresynthesisLine& line)>;
+// As the code of its error. A busy voice is asked again on a later tick.
+enum NoSpeech : std::uint8_t { voice_busy = 1, no_voice };
 
 // On a thread that may wait. The line may have gone or changed its words by the time that its speech is
 // ready.

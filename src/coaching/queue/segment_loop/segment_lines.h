@@ -42,7 +42,11 @@ bool defer(QueueCore& queue, CoachingMessage& line, Deferral how, double now);
 // Why it is too late for the line; empty when it is not.
 [[nodiscard]] std::string_view segment_line_missed(const QueueCore& queue, const CoachingMessage& line);
 void begin_segment_line(QueueCore& queue, CurrentLine& current, double now);
-void confirm_segment_line(QueueCore& queue);  // it was heard
+// Of the current line, now that its sound is made and lasts so long.
+[[nodiscard]] bool approach_still_timely(const QueueCore& queue, double seconds);
+[[nodiscard]] std::string_view optional_line_obstacle(const QueueCore& queue,
+                                                      double seconds);  // empty: it fits
+void confirm_segment_line(QueueCore& queue);                            // it was heard
 
 // interruption.cpp: it was not.
 void close_unheard(QueueCore& queue, CurrentLine& current, std::string_view reason);

@@ -1,0 +1,141 @@
+#include "voice/text/other_languages.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/unicode.h"
+#include "voice/text/number_words.h"
+#include "voice/text/ranges_and_clock.h"
+#include "voice/text/spoken_words.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace voice {
+
+namespace {
+
+using Match = const Pattern::Match&;
+using std::string, std::string_view;
+
+// The first two passes leave the digits; the last one speaks them, knowing the noun behind each.
+string expand_times(string_view text, string_view language) {
+    static const Pattern lap_time(R"(\b(\d+):(\d{2})(?:\.(\d)\d*)?\b)"), seconds(R"(\b(\d+)\.(\d)\d*s\b)");
+    const SpokenWords& w = spoken_words(language);
+    const string timed = lap_time.replace(text, [&](Match m) {
+        if (m[3].empty() && is_clock_time_context(m, language)) return string(m[0]);
+        const auto minutes = number_from<std::uint32_t>(m[1]).value_or(0);
+        const string whole = fmt::format("{} {} {}", minutes, w.unit("min", minutes == 1),
+                                         m[2].substr(m[2].starts_with('0') ? 1 : 0));
+        return m[3].empty() ? whole : fmt::format("{} {} {}", whole, w.decimal, m[3]);
+    });
+    return seconds.replace(timed, [&](Match m) {
+        return fmt::format("{} {} {} {}", m[1], w.decimal, m[2], w.unit("s", false));
+    });
+}
+
+string expand_units(string_view text, string_view language) {
+    static const Pattern unit(R"((\d+(?:\.\d+)?) ?(km/h|ms|s|m|%))"), psi(R"(\bPSI\b)");
+    const string expanded = unit.replace(text, [&](Match m) {
+        const char32_t next = first_code_point(m.after);
+        if (is_unicode_letter(next) || is_unicode_digit(next) || is_unicode_letter(last_code_point(m.before)))
+            return string(m[0]);
+        return fmt::format("{} {}", m[1], spoken_words(language).unit(m[2], m[1] == "1"));
+    });
+    return language == "pt" ? psi.replace(expanded, "pê ésse í") : expanded;
+}
+
+// ----- Numerals agree with their noun
+
+bool has(const std::vector<string>& nouns, const string& noun) {
+    return std::ranges::find(nouns, noun) != nouns.end();
+}
+
+// Not a decimal, nor part of a label, and a word may follow.
+bool may_count_a_noun(Match number, const SpokenWords& w) {
+    const string_view before = number.before.substr(0, number.before.find_last_not_of(' ') + 1);
+    return before.substr(before.rfind(' ') + 1) != w.decimal
+           && !is_unicode_letter(last_code_point(number.before)) && number.after.starts_with(' ');
+}
+
+string noun_behind(Match number) { return lower(leading_letters(number.after.substr(1))); }
+
+string italian_one(Match number, const SpokenWords& w) {
+    static const Pattern takes_uno(R"(\A(?:s[^aeiouàèéìòù]|z|gn|ps))");
+    if (!may_count_a_noun(number, w)) return "uno";
+    const bool range =
+        number.after.starts_with(" a ") && is_unicode_digit(first_code_point(number.after.substr(3)));
+    const string noun = noun_behind(number);
+    if (range || noun.empty() || noun == w.decimal) return "uno";
+    if (has(w.feminine, noun)) return "una";
+    return takes_uno.matches(noun).empty() ? "un" : "uno";
+}
+
+// Of "1 bis 2 Runden"
+std::optional<string> noun_behind_range(Match number, const SpokenWords& w) {
+    const std::vector<string_view> next = words(number.after);
+    if (next.size() < 3 || next[0] != w.range || !number_from<double>(replace_all(next[1], ",", ".")))
+        return std::nullopt;
+    string_view noun = next[2];
+    while (!noun.empty() && !is_unicode_letter(last_code_point(noun))) noun = without_last_character(noun);
+    return lower(noun);
+}
+
+// Spanish, French and Portuguese
+string in_gender(const string& numeral, string_view language, bool feminine) {
+    static const Pattern hundreds(R"(entos\b)"), um(R"(\bum\b)"), dois(R"(\bdois\b)"), un(R"(\bun\z)"),
+        uno(R"(\buno\z)"), veintiuno(R"(\bveintiuno\z)");
+    if (language == "es") {
+        const string one = uno.replace(veintiuno.replace(numeral, feminine ? "veintiuna" : "veintiún"),
+                                       feminine ? "una" : "un");
+        return feminine ? hundreds.replace(one, "entas") : one;
+    }
+    if (!feminine) return numeral;
+    if (language == "fr") return un.replace(numeral, "une");
+    return dois.replace(um.replace(hundreds.replace(numeral, "entas"), "uma"), "duas");
+}
+
+string agreeing_numeral(Match number, std::uint64_t value, string_view language) {
+    const SpokenWords& w = spoken_words(language);
+    const string plain = number_words(value, language);
+    if (language == "it") return number[1] == "1" ? italian_one(number, w) : plain;
+    if (value > largest_number_in_words || !may_count_a_noun(number, w)) return plain;
+
+    const std::optional<string> of_range = value == 1 ? noun_behind_range(number, w) : std::nullopt;
+    const string noun = of_range.value_or(noun_behind(number));
+    const bool feminine = has(w.feminine, noun);
+    if (!feminine && !has(w.masculine, noun)) return plain;
+    if (language == "de") return value != 1 ? plain : feminine && !of_range ? "eine" : "ein";
+    return of_range && !feminine ? plain : in_gender(plain, language, feminine);
+}
+
+string unsigned_number(Match number, string_view language) {
+    const auto value = number_from<std::uint64_t>(number[1]);
+    if (number[2].empty() && value) return agreeing_numeral(number, *value, language);
+    const string whole = value ? number_words(*value, language) : spell_digits(number[1], language);
+    if (number[2].empty()) return whole;
+    return fmt::format("{} {} {}", whole, spoken_words(language).decimal, spell_digits(number[2], language));
+}
+
+string speak_number_token(Match number, string_view language) {
+    const char32_t before = last_code_point(number.before), after = first_code_point(number.after);
+    const bool clock_time =
+        (before == ':' && is_unicode_digit(last_code_point(without_last_character(number.before))))
+        || (after == ':' && is_unicode_digit(first_code_point(number.after.substr(1))));
+    if (clock_time) return string(number[0]);
+
+    const string spoken = unsigned_number(number, language) + (is_unicode_letter(after) ? " " : "");
+    if (!number[0].starts_with('-')) return (is_unicode_letter(before) ? " " : "") + spoken;
+    const bool minus = number.before.empty() || is_unicode_space(before) || before == '(' || before == ':';
+    return (minus ? spoken_words(language).minus + " " : "-") + spoken;
+}
+
+}
+
+string normalize_other_language(string_view text, string_view language) {
+    static const Pattern number(R"(-?(\d+)(?:[.,](\d+))?)");
+    return number.replace(expand_units(expand_times(expand_ranges(text, language), language), language),
+                          [&](Match m) { return speak_number_token(m, language); });
+}
+
+}

@@ -1,0 +1,223 @@
+"""The real program speaks with the stand-in voice, which spells: what was heard can be read."""
+import array
+import functools
+import hashlib
+import http.server
+import json
+import os
+import pathlib
+import re
+import subprocess
+import tempfile
+import threading
+import unittest
+
+from program import BUILD, DATA, ROOT, Program, Refused, wait_until
+from test_driving import drive
+
+CHARACTER = 882  # frames
+
+
+class Speaking(Program):
+    """What it plays goes into a file, unless another driver is named."""
+
+    def __init__(self, model=True, **environment):
+        data = pathlib.Path(tempfile.mkdtemp())
+        self.heard_file, self.model = data / "heard", data / DATA / "Corvex Lumora/data/models/supertonic"
+        self.cache = data / "CorvexLumora/cache/tts/supertonic3"
+        self.has_model = model
+        if model:
+            write_voice(self.model)
+        super().__init__(data=data, **{"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(self.heard_file)} | environment)
+
+    def __enter__(self):
+        super().__enter__()
+        self.set_audio(volume=1.0)
+        if self.has_model:
+            self.wait_for_log("Native TTS engine loaded")
+        return self
+
+    def set_audio(self, **settings):
+        self.command("update_config", updates={"audio": settings})
+
+    def preview(self, text, voice="M13", **more):
+        return self.command("test_voice_preview", voiceId=voice, text=text, **more)
+
+    def heard(self):
+        return self.heard_file.read_bytes()
+
+    def hears(self, text, offset=0, seconds=30):
+        wait_until(lambda: text in read(self.heard(), offset), seconds, f"the sound of {text!r}")
+
+    def coaching_log(self):
+        return "".join(file.read_text() for file in self.data.glob(f"{DATA}/*/data/logs/*coaching*"))
+
+
+def write_voice(folder):
+    subprocess.run([BUILD / "write-voice", folder], check=True)
+
+
+def left_side(sound):
+    return array.array("h", sound[:len(sound) // 4 * 4])[::2]
+
+
+def runs(sound):
+    """The stretches between silences."""
+    return re.findall(r"[^\0]+", left_side(sound).tobytes().decode("utf-16-le", "replace"))
+
+
+def read(sound, offset=0):
+    return "".join(chr(max(ord(sample) - offset, 0)) for run in runs(sound) for sample in run[::CHARACTER])
+
+
+def race():
+    return drive("acc", "--kind", "race", "--laps", "40", named="AC2-Win64-Shipping.exe")
+
+
+class Voice(unittest.TestCase):
+    def refused(self, text, ask):
+        with self.assertRaises(Refused) as caught:
+            ask()
+        self.assertIn(text, caught.exception.error)
+
+    def test_previews_and_answers(self):
+        with Speaking(model=False) as program:
+            self.refused("TTS engine not loaded. Download models first.", lambda: program.preview("Box now."))
+            self.refused(f"Supertonic model files not found at {program.model}",
+                         lambda: program.command("reload_tts_engine"))
+            write_voice(program.model)
+            self.assertIsNone(program.command("reload_tts_engine"))
+            for voice in "../M13", "/dev/zero", str(program.model / "voice_styles/M1.json"):
+                self.refused("not found", lambda: program.preview("Box now.", voice))
+            self.assertEqual(sorted(os.listdir(program.cache.parent)), ["M13", "supertonic3"])
+
+            self.assertEqual(program.preview("Box now."), 0.34)
+            clip = (program.cache / "f3f2597757975a2f9b933f3f8f56f8ce065b039192c76df7993095b27eae556b.pcm").read_bytes()
+            self.assertEqual((len(clip), read(clip)), (59_976, "<en>Box now.</en>"))
+            wait_until(lambda: clip in program.heard(), what="the clip")
+            for text, more, seconds, heard in [
+                ("Pit in 2 laps, +0.35s, 1:05 left", {}, 1.62,
+                 "<en>Pit in 2 laps, plus zero point three five seconds, one minute five left.</en>"),
+                ("1:23.4", {"lang": "de"}, 0.94, "<de>eine Minute dreiundzwanzig Komma vier.</de>"),
+                ("Final lap. Push!", {}, 0.96, "<en>Final lap.</en><en>Push!</en>"),
+            ]:
+                self.assertEqual(program.preview(text, **more), seconds)
+                program.hears(heard)
+            self.assertEqual(program.preview("Final lap. Push!", "F5"), 0.96)
+            program.wait_for_log("[TTS] CVX-5229 retry: Final lap. rendered at seed 1000 "
+                                 "(tail cliff inf dB, no seed was clean, kept the lowest)")
+
+            program.command("stop_voice_preview")
+            program.script("for (const text of ['Stay out for one more lap, the tyres are fine.', 'Two.'])"
+                           "  await shell.invoke('speak_text', {text})")
+            program.hears("fine.</en><en>Two.</en>")
+            self.assertIn(b">\0>\0" + bytes(17_640 * 4) + b"<\0<\0", program.heard())
+
+            program.command("speak_text", text="Box now. " * 60)
+            program.command("speak_text", text="Never.")
+            program.preview("Instead.")
+            program.hears("Instead.</en>")
+            program.command("speak_text", text="Last.")
+            program.hears("Instead.</en><en>Last.</en>")
+            self.assertNotIn("Never", read(program.heard()))
+            self.assertNotIn("too large", program.log())
+
+    def test_the_coach_is_heard_in_a_race(self):
+        with Speaking() as program:
+            program.set_audio(voice_pack="M5")
+            with race() as game:
+                self.addCleanup(game.kill)
+                word = wait_until(lambda: re.search(r'\[AUDIO_SENT\] "([A-Za-z]+)', program.coaching_log()), 90, "a line")[1]
+                program.hears(f"<en>{word}", offset=4)
+                wait_until(lambda: program.coaching_log().count("[AUDIO_SENT]") >= 2, 90, "the next line")
+                game.kill()
+            states = re.findall(r'\[(PLAYING|TTS_DONE|AUDIO_SENT)\](?: \[TTS\])? "([A-Za-z]+)', program.coaching_log())
+            self.assertEqual(states[:3], [("PLAYING", word), ("TTS_DONE", word), ("AUDIO_SENT", word)])
+
+    def test_without_a_sound_card_the_coach_goes_on(self):
+        with Speaking(SDL_AUDIODRIVER="alsa", ALSA_CONFIG_PATH="/dev/null") as program:
+            self.assertEqual([program.command(f"get_audio_{way}_devices") for way in ("output", "input")], [[], []])
+            with race() as game:
+                self.addCleanup(game.kill)
+                wait_until(lambda: program.coaching_log().count("[PLAYING]") >= 3, 90, "three lines")
+                game.kill()
+
+    def test_speech_moves_to_the_default_device_when_the_headset_goes(self):
+        def pactl(*arguments):
+            return subprocess.run(["pactl", *arguments], capture_output=True, text=True)
+
+        def sink(name):
+            return pactl("load-module", "module-null-sink", f"sink_name={name}", "rate=44100",
+                         f"sink_properties=device.description={name}").stdout.strip()
+
+        def background(*command, **more):
+            process = subprocess.Popen(command, stderr=subprocess.DEVNULL, **more)
+            self.addCleanup(process.wait)
+            self.addCleanup(process.kill)
+
+        background("pulseaudio", "-n", "--exit-idle-time=-1", "--use-pid-file=no", "-L", "module-native-protocol-unix")
+        wait_until(lambda: pactl("info").returncode == 0, what="the sound server")
+        sink("Speakers")
+        headset = sink("Headset")
+        with Speaking(SDL_AUDIODRIVER="pulseaudio") as program, program.heard_file.open("wb") as heard:
+            background("parec", "--device=Speakers.monitor", "--latency-msec=20", stdout=heard)
+            self.assertEqual(program.command("get_audio_output_devices"),
+                             [{"name": "Speakers", "is_default": True}, {"name": "Headset", "is_default": False}])
+            program.command("set_audio_output_device", device="Headset")
+            program.wait_for_log("Audio output switched to device: Headset")
+            program.preview("This line is long enough to be still playing when the plug is pulled.")
+            pactl("unload-module", headset)
+            program.wait_for_log("Output device disconnected", 40)
+            program.command("speak_text", text="Box now.")
+            program.hears("Box")
+            self.assertNotIn("plug", read(program.heard()))
+            self.assertEqual(program.stop(), 0)
+
+    def test_by_clicks_alone_from_no_voice_to_a_chosen_one(self):
+        with Hub() as hub, Speaking(model=False, CORVEX_MODEL_CATALOGUE=str(hub.catalogue)) as program:
+            def click(selector):
+                wait_until(lambda: program.script("const found = document.querySelector(arguments[0]); found?.click();"
+                                                  "return found !== null", selector), 60, selector)
+
+            program.skip_first_start()
+            click("[role=status] a[href='/settings/voice']")
+            click(".model button")
+            click("button[aria-label='Listen to James']:enabled")
+            program.hears("<en>Radio check, this is James.</en>")
+            click("input[value=M15]")
+            program.wait_for_log("Voice ID updated: M15")
+            program.hears("tenths in it.</en>")
+            with race() as game:
+                self.addCleanup(game.kill)
+                program.hears("<en>", offset=2, seconds=90)
+                game.kill()
+
+
+class Hub(http.server.ThreadingHTTPServer):
+    """Has the stand-in voice."""
+
+    def __init__(self):
+        folder = pathlib.Path(tempfile.mkdtemp())
+        write_voice(folder)
+        (folder / "LICENSE").write_text("Free")
+        super().__init__(("127.0.0.1", 0), functools.partial(HubRequest, directory=folder))
+        catalogue = json.loads((ROOT / "assets/models/catalogue.json").read_text())
+        catalogue["hub"] = f"http://127.0.0.1:{self.server_port}"
+        for file in catalogue["voice"]["files"]:
+            content = (folder / file["path"]).read_bytes()
+            file.update(bytes=len(content), sha256=hashlib.sha256(content).hexdigest())
+        self.catalogue = folder / "catalogue.json"
+        self.catalogue.write_text(json.dumps(catalogue))
+        threading.Thread(target=self.serve_forever, daemon=True).start()
+
+
+class HubRequest(http.server.SimpleHTTPRequestHandler):
+    def translate_path(self, path):
+        return super().translate_path(re.sub(r".*/resolve/\w+", "", path))
+
+    def log_message(self, *_):
+        pass
+
+
+if __name__ == "__main__":
+    unittest.main()
