@@ -162,6 +162,8 @@ const TrackSections* lookup_track_sections(const SectionData& data, names::GameK
             return sections;
         if (has_layout_specific_keys(data, id, track_name)) return nullptr;
     }
+    // Driven the other way round, a circuit keeps its name but none of its corners' places.
+    if (lower(track_name).find("reverse") != std::string::npos) return nullptr;
     return find_sections_by_name(data, id, track_name, layout);
 }
 

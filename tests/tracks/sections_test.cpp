@@ -92,6 +92,8 @@ TEST(SectionLookup, the_built_in_names_mean_no_other_track) {
         {GameKind::F1, "Silverstone Short", ""},
         {GameKind::F1, "Catalunya", ""},
         {GameKind::F1, "Austria", "Red Bull Ring"},
+        {GameKind::F1, "Austria (Reverse)", ""},
+        {GameKind::F1, "Zandvoort (Reverse)", ""},
         {GameKind::LMU, "Circuit de la Sarthe", ""},
         {GameKind::LMU, "Autodromo Jose Carlos Pace", ""},
         {GameKind::LMU, "Autodromo Enzo e Dino Ferrari", "Imola"},
