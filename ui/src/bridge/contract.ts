@@ -147,6 +147,49 @@ export interface Events {
   "vsc-violation": VscViolation;
 }
 
+export interface OverlayBroadcastData {
+  session_coach: SessionCoachData | null;
+  coaching: CoachingMessageData | null;
+  delta: LiveDeltaData | null;
+  sector_comparison: SectorComparisonData | null;
+  corner_name: CornerNameData | null;
+  corner_approach: CornerApproachData | null;
+  brake_point_marker: BrakePointData | null;
+  corner_score: CornerScoreData | null;
+  steering_smoothness: SteeringData | null;
+  tires: TireData | null;
+  speedometer: SpeedometerData | null;
+  gforce_meter: GForceData | null;
+  wheel_slip: [number, number, number, number] | null;
+  damage_indicator: DamageData | null;
+  setup_engineer: SetupEngineerData | null;
+  input_trace: InputTraceData | null;
+  oversteer_trace: OversteerTraceData | null;
+  proximity_radar: ProximityRadarData | null;
+  fuel: FuelData | null;
+  pit_strategy: PitStrategyData | null;
+  stint: StintData | null;
+  endurance_timer: EnduranceTimerData | null;
+  weather: WeatherData | null;
+  weather_conditions: WeatherData | null;
+  race_progress: RaceProgressData | null;
+  flag_status: FlagStatusData | null;
+  standings: StandingsData | null;
+  driver_bar: DriverBarData | null;
+  timing_tower: TimingTowerData | null;
+  focus_driver: FocusDriverData | null;
+  battle_box: BattleBoxData | null;
+  driver_comparison: DriverComparisonData | null;
+  live_telemetry: LiveTelemetryData | null;
+  broadcast_marquee: MarqueeData | null;
+  pit_tracker: PitTrackerData | null;
+  track_map: TrackMapData | null;
+  race_events: RaceEvent[] | null;
+  recent_events: RaceEvent[] | null;
+  broadcast_events: BroadcastEvent[] | null;
+  camera_state: CameraStateData | null;
+}
+
 export interface AICoachConfig {
   enabled: boolean;
   model_path: string;
@@ -787,49 +830,6 @@ export interface OptimalLapData {
   pb_sector_2: number | null;
   pb_sector_3: number | null;
 }
-export interface OverlayBroadcastData {
-  session_coach: SessionCoachData | null;
-  coaching: CoachingMessageData | null;
-  delta: LiveDeltaData | null;
-  sector_comparison: SectorComparisonData | null;
-  corner_name: CornerNameData | null;
-  corner_approach: CornerApproachData | null;
-  brake_point_marker: BrakePointData | null;
-  corner_score: CornerScoreData | null;
-  steering_smoothness: SteeringData | null;
-  tires: TireData | null;
-  speedometer: SpeedometerData | null;
-  gforce_meter: GForceData | null;
-  wheel_slip: [number, number, number, number] | null;
-  damage_indicator: DamageData | null;
-  setup_engineer: SetupEngineerData | null;
-  input_trace: InputTraceData | null;
-  oversteer_trace: OversteerTraceData | null;
-  proximity_radar: ProximityRadarData | null;
-  fuel: FuelData | null;
-  pit_strategy: PitStrategyData | null;
-  stint: StintData | null;
-  endurance_timer: EnduranceTimerData | null;
-  weather: WeatherData | null;
-  weather_conditions: WeatherData | null;
-  race_progress: RaceProgressData | null;
-  flag_status: FlagStatusData | null;
-  standings: StandingsData | null;
-  driver_bar: DriverBarData | null;
-  timing_tower: TimingTowerData | null;
-  focus_driver: FocusDriverData | null;
-  battle_box: BattleBoxData | null;
-  driver_comparison: DriverComparisonData | null;
-  live_telemetry: LiveTelemetryData | null;
-  broadcast_marquee: MarqueeData | null;
-  pit_tracker: PitTrackerData | null;
-  track_map: TrackMapData | null;
-  race_events: RaceEvent[] | null;
-  recent_events: RaceEvent[] | null;
-  broadcast_events: BroadcastEvent[] | null;
-  camera_state: CameraStateData | null;
-}
-
 export interface OverlayConfig {
   enabled: boolean;
   opacity: number;
