@@ -137,6 +137,7 @@ CrashReports::CrashReports(std::optional<ReportService> service) : service_(std:
         if (service_) send(event_of(report, *scope));
     });
     if (service_) fmt::print("[Sentry] Initialized - error tracking and performance monitoring enabled\n");
+    std::fflush(stdout);
 }
 
 CrashReports::~CrashReports() { set_report_listener({}); }

@@ -3,6 +3,7 @@
 #include "base/log_writer.h"
 #include "base/text.h"
 
+#include <ext/stdio_filebuf.h>
 #include <spdlog/logger.h>
 #include <spdlog/sinks/basic_file_sink.h>
 
@@ -12,6 +13,7 @@
 #include <ctime>
 #include <memory>
 #include <mutex>
+#include <ostream>
 #include <set>
 #include <vector>
 
@@ -52,9 +54,10 @@ std::string gap_line(std::size_t count) {
                            fmt::format("[LOG] {} lines dropped: this output did not keep up", count));
 }
 
+// Past stdio: an output that blocks would hold its lock, and with it every library that flushes.
 void write_to_screen(const std::string& line) {
-    std::puts(line.c_str());
-    std::fflush(stdout);
+    static auto& screen = *new __gnu_cxx::stdio_filebuf<char>(fileno(stdout), std::ios::out);
+    std::ostream(&screen) << line << std::endl;
 }
 
 }
