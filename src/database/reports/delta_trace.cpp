@@ -47,9 +47,10 @@ Result<Trace> trace_of(Database& db, std::int64_t lap_id) {
 Result<std::optional<DeltaTraces>> get_delta_traces(Database& db, std::int64_t lap_id, const TrackName& track,
                                                     const CarName& car) {
     constexpr std::uint32_t least_samples = 10;
+    // A lap without a time was not finished: its total would be that of a piece of the track
     const auto driven = TRY((db.first_row<MaybeText, MaybeText, bool>(
         {"SELECT l.track_layout, s.game,", is_wet_lap,
-         "FROM laps l LEFT JOIN sessions s USING (session_id) WHERE l.lap_id = ?1"},
+         "FROM laps l LEFT JOIN sessions s USING (session_id) WHERE l.lap_id = ?1 AND l.lap_time > 0"},
         lap_id)));
     if (!driven) return std::nullopt;
     const auto& [layout, game, was_wet] = *driven;

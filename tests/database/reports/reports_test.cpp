@@ -85,6 +85,7 @@ TEST_F(Reports, a_lap_is_measured_against_the_best_other_one_with_samples) {
     EXPECT_EQ(reference_of(third), second);
     EXPECT_EQ(reference_of(wet), 0);
     EXPECT_EQ(reference_of(999), 0);
+    EXPECT_EQ(reference_of(drive({.time = 0, .samples = 12})), 0) << "not finished";
 }
 
 TEST_F(Reports, samples_from_the_other_side_of_the_line_are_left_out) {
