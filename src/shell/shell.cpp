@@ -96,11 +96,13 @@ struct Shell::Engine {
 
     Owned<WebKitWebContext> context{webkit_web_context_new()};
     // The main window draws with the graphics card. Without one, OpenGL in software would cost more than
-    // twice as much as drawing plainly. Sixteen small overlays are cheaper without it in any case.
+    // twice as much as drawing plainly.
     Owned<WebKitSettings> framed =
         page_settings(has_graphics_card() ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
                                           : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
-    Owned<WebKitSettings> overlay = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    // Plain drawing would be cheaper, but lays each see-through picture over the last one: what an overlay
+    // has shown once never goes away.
+    Owned<WebKitSettings> overlay = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     // Whoever starts the program with an inspector's address wants to drive its pages.
     bool driven_by_test = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
 

@@ -123,7 +123,7 @@ std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {
 
 std::optional<StintData> PitStops::stint(const Moment& now) const {
     const telemetry::SessionContext& session = now.frame.session;
-    const auto limit = [](std::optional<std::int32_t> ms) { return ms >= 0 ? ms : std::nullopt; };
+    const auto limit = [](std::optional<std::int32_t> ms) { return ms > 0 ? ms : std::nullopt; };
     return StintData{limit(session.stint_time_remaining_ms), limit(session.total_stint_time_remaining_ms),
                      now.frame.tyre_age_laps, now.frame.lap_number - own_first_lap_};
 }
