@@ -120,7 +120,7 @@ private:
     void deliver_personal_best() {
         if (!has_passed_braking_point(queue())) return deliver_plain_line();
         log_info("[LOOP] Routine PB decoded past its brake point, dropped remaining=0.000");
-        cut_current(queue(), "routine_pb_window_missed");
+        withdraw([&] { cut_current(queue(), "routine_pb_window_missed"); });
     }
 
     void deliver_plain_line() {
@@ -162,7 +162,15 @@ private:
     }
 
     void refuse(std::string_view reason) {
-        if (is_current()) queue().refuse_loop_line(queue().current->line.trigger, reason);
+        if (is_current()) withdraw([&] { queue().refuse_loop_line(queue().current->line.trigger, reason); });
+    }
+
+    // A line that was never sent needs no stop: that would only silence another, such as an answer.
+    template <class Cut>
+    void withdraw(Cut cut) {
+        const bool stop_asked = queue().interrupt;
+        cut();
+        if (!sent_) queue().interrupt = stop_asked;
     }
 
     void fail_line(const Error& error) {
