@@ -17,16 +17,11 @@ constexpr auto description(Of<TypedKeys>) {
     return record("TypedKeys", field<&TypedKeys::key1>(), field<&TypedKeys::key2>());
 }
 
-// The liveries' commands take the keys as arguments. No overlay has a use for them.
-Result<std::optional<account::CxmAccountData>> get_cxm_account(const LinkedAccount& linked,
-                                                               AskingWindow window) {
-    if (window.label != "main") return fail("Only the main window may ask for the account");
-    return linked.current_account();
-}
-
 void add_link(Commands& commands) {
     commands.add(In::order, "is_cxm_linked", [](const LinkedAccount& linked) { return linked.is_linked(); });
-    commands.add(In::order, "get_cxm_account", get_cxm_account);
+    // The liveries' commands take the keys as arguments. No overlay has a use for them.
+    commands.add_with_secret(In::order, "get_cxm_account",
+                             [](const LinkedAccount& linked) { return linked.current_account(); });
     commands.add(In::order, "get_cxm_profile_url",
                  [](const account::Service& service) { return service.address_of("/profile"); });
     commands.add<TypedKeys>(In::pool, "verify_cxm_keys",
