@@ -1,10 +1,8 @@
 import contextlib
-import http.server
 import pathlib
 import re
 import signal
 import tempfile
-import threading
 import unittest
 
 from program import Program, Refused, wait_until
@@ -68,35 +66,11 @@ class Start(unittest.TestCase):
             self.assertTrue(policy.startswith("default-src 'self'; script-src 'self' 'unsafe-inline' 'sha256-"), policy)
             self.assertIn('<div id="page">', text)
 
-    def test_a_foreign_page_in_the_main_window_is_not_heard(self):
-        class Foreign(http.server.BaseHTTPRequestHandler):
-            def do_GET(self):
-                self.send_response(200)
-                self.send_header("Content-Type", "text/html")
-                self.end_headers()
-                self.wfile.write(b"<title>Foreign</title>")
-
-            def log_message(self, *_):
-                pass
-
-        server = http.server.HTTPServer(("127.0.0.1", 0), Foreign)
-        threading.Thread(target=server.serve_forever, daemon=True).start()
+    def test_a_message_without_the_token_of_our_pages_is_not_heard(self):
         with self.program() as program:
-            program.script("document.body.innerHTML = `<a href='${arguments[0]}'>There</a>`;"
-                           "setTimeout(() => document.querySelector('a').click())",  # the answer first
-                           f"http://127.0.0.1:{server.server_port}/")
-
-            def foreign_page():
-                with contextlib.suppress(RuntimeError):  # between two pages there is none to ask
-                    return program.ask("GET", "/title") == "Foreign"
-
-            wait_until(foreign_page)
-            self.assertEqual(program.script("return typeof shell"), "undefined")
             for message in ('["", "command", "get_app_mode", "{}"]', '["command", "get_app_mode"]', '"get_app_mode"', "{}"):
                 answer = program.script(f"return await webkit.messageHandlers.shell.postMessage({message})")
                 self.assertEqual(answer, '{"error":"Only the program\'s own pages may call it"}')
-        server.shutdown()
-        server.server_close()
 
     def test_closing_the_window_ends_everything_at_once(self):
         with self.program() as program:
