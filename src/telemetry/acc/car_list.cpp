@@ -68,6 +68,7 @@ void SessionCars::merge(const std::vector<const broadcasting::Car*>& active,
     for (const broadcasting::Car* heard : active) {
         SessionCar& car = cars_[heard->car_index];
         car.is_active = true;
+        if (car.last_heard == 0) car.is_seen_late = heard->laps > 0;
         car.last_heard = ++heard_;
         static_cast<broadcasting::Car&>(car) = *heard;
         // Crossing the line at the start of a race ends no lap.

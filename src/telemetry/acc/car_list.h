@@ -38,6 +38,7 @@ struct SessionCar : broadcasting::Car {
     bool is_active = false;        // heard from just now
     std::uint64_t last_heard = 0;  // of two cars, the one with the lower number has been gone longer
     std::uint8_t pit_stops = 0;
+    bool is_seen_late = false;  // first in mid-race: it may have stopped before
     std::optional<broadcasting::EntryListCar> entry;
     std::optional<std::string_view> car_class;
     CarLapState lap_state;

@@ -84,6 +84,7 @@ OpponentData opponent_of(const Runner& runner) {
                           .pit_status = location_of(car.location),
                           .pit_stops = car.pit_stops,
                           .class_position = runner.class_position};
+    if (car.is_seen_late && car.pit_stops == 0) opponent.pit_stops.reset();
     opponent.car_class = car.car_class;
     if (car.entry) {
         opponent.car_number = std::to_string(car.entry->race_number);

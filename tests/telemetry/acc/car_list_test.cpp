@@ -50,6 +50,17 @@ TEST(AccCarList, lets_the_car_gone_longest_make_room) {
     EXPECT_EQ(session.cars().find(302)->car_index, 302);
 }
 
+TEST(AccCarList, knows_whose_stops_it_has_not_seen) {
+    SessionCars session;
+    broadcasting::Car starter{}, late{};
+    session.merge({&starter}, {});
+    late.car_index = 1;
+    starter.laps = late.laps = 12;
+    session.merge({&starter, &late}, {});
+    EXPECT_FALSE(session.cars().find(0)->is_seen_late);
+    EXPECT_TRUE(session.cars().find(1)->is_seen_late);
+}
+
 TEST(AccReferenceLap, takes_the_best_that_can_be_true) {
     ReferenceLap lap;
     EXPECT_EQ(lap.milliseconds("Spa", 138'000, {}), 138'000);

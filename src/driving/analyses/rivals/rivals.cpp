@@ -109,10 +109,11 @@ Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
     if (stops_required_ == 0 || tick.frame.session.missing_mandatory_pits_count() != 0) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
+        if (!car.pit_stops) continue;  // nobody knows
         Rival& rival = rivals_[car.id];
         const auto name = rival_name(car);
         const auto places = places_behind(car, tick);
-        const std::int32_t stops = std::max<std::int32_t>(rival.stops, car.pit_stops.value_or(0));
+        const std::int32_t stops = std::max<std::int32_t>(rival.stops, *car.pit_stops);
         if (!car.is_active || rival.must_stop_told || stops >= stops_required_ || !name || !places
             || std::abs(*places) > near)
             continue;

@@ -54,11 +54,13 @@ TEST_F(RaceRivals, who_comes_back_from_a_stop) {
     EXPECT_THAT(stop(2, 30, 12), IsEmpty()) << "far behind";
 }
 
-TEST_F(RaceRivals, who_still_has_to_stop_once_he_has_done_so) {
+TEST_F(RaceRivals, who_still_has_to_stop_once_the_driver_has_done_so) {
     frame.session.missing_mandatory_pits = 1;
     wait(30);
     EXPECT_THAT(ask(rivals), IsEmpty());
     frame.session.missing_mandatory_pits = 0;
+    EXPECT_THAT(ask(rivals), IsEmpty()) << "nobody knows who has stopped";
+    wait(30);
     for (auto& other : tick.standings.opponents) other.pit_stops = other.id == 6 ? 0 : 1;
     EXPECT_THAT(ask(rivals), ElementsAre("compintel.must_pit"));
     wait(30);
