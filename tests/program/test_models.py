@@ -84,7 +84,7 @@ class Downloads(unittest.TestCase):
         with Hub() as hub, Program(CORVEX_MODEL_CATALOGUE=str(hub.catalogue)) as program:
             go_to(program, "/settings/ai-coach")
             wait_for_words(program, "4 MB from 127.0.0.1")
-            wait_for_words(program, "Licence: Apache 2.0")
+            wait_for_words(program, "License: Apache 2.0")
             self.assertEqual(hub.asked, [])
 
             press(program, "Download")

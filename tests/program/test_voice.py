@@ -154,6 +154,7 @@ class Voice(unittest.TestCase):
             process = subprocess.Popen(command, stderr=subprocess.DEVNULL, **more)
             self.addCleanup(process.wait)
             self.addCleanup(process.kill)
+            return process
 
         background("pulseaudio", "-n", "--exit-idle-time=-1", "--use-pid-file=no", "-L", "module-native-protocol-unix")
         wait_until(lambda: pactl("info").returncode == 0, what="the sound server")
@@ -165,7 +166,13 @@ class Voice(unittest.TestCase):
                              [{"name": "Speakers", "is_default": True}, {"name": "Headset", "is_default": False}])
             program.command("set_audio_output_device", device="Headset")
             program.wait_for_log("Audio output switched to device: Headset")
-            program.preview("This line is long enough to be still playing when the plug is pulled.")
+            in_the_ear = program.data / "headset"
+            with in_the_ear.open("wb") as sound:
+                listener = background("parec", "--device=Headset.monitor", "--latency-msec=20", stdout=sound)
+            program.preview("This line is long enough to be still playing. " * 15 + "Then the plug is pulled.")
+            # One that has not begun yet would rightly be played whole on the other device.
+            wait_until(lambda: "playing" in read(in_the_ear.read_bytes()), 60, "sound in the headset")
+            listener.kill()
             pactl("unload-module", headset)
             program.wait_for_log("Output device disconnected", 40)
             program.command("speak_text", text="Box now.")
