@@ -54,6 +54,7 @@ def measure(with_game, prepare):
         program = running.enter_context(Program())
         program.wait_for_log("Main window shown")
         program.skip_first_start()
+        program.skip_first_start()
         if with_game:
             wait_until(lambda: program.command("get_telemetry"), 60, "a frame")
         subprocess.run(["xdotool", "windowactivate", "--sync", program.window_number()], check=True)
