@@ -80,6 +80,20 @@ Everything full() {
     return e;
 }
 
+struct Verdict {
+    std::optional<bool> ok;
+    std::optional<std::string> error;
+};
+constexpr auto description(Of<Verdict>) {
+    return record("Verdict", field<&Verdict::ok>(only_if_present), field<&Verdict::error>(only_if_present));
+}
+
+TEST(Records, a_marked_member_is_left_out_while_it_is_absent) {
+    EXPECT_EQ(to_json(Verdict{}), "{}");
+    EXPECT_EQ(to_json(Verdict{.error = "no"}), R"({"error":"no"})");
+    EXPECT_EQ(to_json(Verdict{false, "no"}), R"({"ok":false,"error":"no"})");
+}
+
 TEST(Records, every_kind_of_field_reads_back_equal_whatever_the_locale) {
     // GTK sets the user's locale, and in German 0.8 is 0,8.
     ASSERT_NE(setlocale(LC_ALL, "de_DE.UTF-8"), nullptr) << "the test script makes it with localedef";

@@ -436,11 +436,13 @@ void write_json(const Type& type, const void* value, std::string& out) {
         case Kind::record: {
             char before = '{';
             for (const Field& field : type.fields) {
+                const void* member = field.member(const_cast<void*>(value));
+                if (field.only_if_present && field.type->size(member) == 0) continue;
                 ((out += before) += '"').append(field.key).append("\":");
-                write_json(*field.type, field.member(const_cast<void*>(value)), out);
+                write_json(*field.type, member, out);
                 before = ',';
             }
-            out += type.fields.empty() ? "{}" : "}";
+            out += before == '{' ? "{}" : "}";
         }
     }
 }

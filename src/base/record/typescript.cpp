@@ -47,7 +47,8 @@ std::string TypeScript::type(const Type& type) {
     if (type.kind == Kind::record) {
         text = "export interface " + name + " {\n";
         for (const Field& field : type.fields)
-            text.append("  ").append(field.key).append(": ").append(this->type(*field.type)).append(";\n");
+            text += fmt::format("  {}{}: {};\n", field.key, field.only_if_present ? "?" : "",
+                                this->type(*field.type));
         text += "}\n";
     } else {
         text = "export type " + name + " =";
