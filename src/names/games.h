@@ -52,4 +52,13 @@ constexpr std::optional<GameKind> game_id_from_str(std::string_view id) {
     return std::nullopt;
 }
 
+// Whether the program writes setup files for it. The id is that of a stored session: old ones have none, or
+// spell it differently.
+constexpr bool is_setup_export_game(std::string_view id) {
+    for (const std::string_view each : {"", "acc", "ac", "ac_evo", "acevo", "lmu", "raceroom", "r3e"})
+        if (each == id) return true;
+    return false;
+}
+constexpr bool is_setup_export_game(GameKind kind) { return is_setup_export_game(game(kind).id); }
+
 }

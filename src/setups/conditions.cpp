@@ -1,0 +1,76 @@
+#include "setups/conditions.h"
+
+#include "base/text.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <fmt/core.h>
+
+namespace setups {
+
+using telemetry::TelemetryData;
+
+std::string_view tyre_condition_as_str(TyreCondition tyres) {
+    return std::array{"dry", "wet", "soft", "medium", "hard", "unknown"}[static_cast<std::size_t>(tyres)];
+}
+
+CompoundClass compound_class(const TelemetryData& frame) {
+    using enum CompoundClass;
+    if (frame.on_wet_compound()) return frame.has_wet_compound_word() ? intermediate : wet;
+    const std::string name = lower_ascii(trim(frame.tyre_compound_name));
+    for (const auto& [word, compound] : {std::pair{"soft", soft}, {"medium", medium}, {"hard", hard}})
+        if (name.find(word) != name.npos) return compound;
+    return name.empty() ? unknown : dry;
+}
+
+TyreCondition tyre_condition(const TelemetryData& frame) {
+    using enum TyreCondition;
+    const CompoundClass named = compound_class(frame);
+    if (is_rain_tyre(named)) return wet;
+    if (named == CompoundClass::soft) return soft;
+    if (named == CompoundClass::medium) return medium;
+    if (named == CompoundClass::hard) return hard;
+    if (lower_ascii(frame.tyre_compound_name).find("dry") != std::string::npos) return dry;
+    switch (frame.tyre_compound) {
+        case 0: return dry;
+        case 1: return named == CompoundClass::unknown ? wet : unknown;  // beside a name: a place in a list
+        case 7:
+        case 8: return wet;
+        case 16: return soft;
+        case 17: return medium;
+        case 18: return hard;
+        default: return unknown;
+    }
+}
+
+FittedTyres fitted_tyre_kind(const TelemetryData& frame) {
+    if (frame.on_wet_compound()) return FittedTyres::wet;
+    return frame.runs_wet() ? FittedTyres::unknown : FittedTyres::dry;
+}
+
+SessionKind session_kind(const telemetry::SessionContext& session) {
+    if (session.session_type >= telemetry::session_type::race) return SessionKind::race;
+    return session.session_type >= telemetry::session_type::qualifying ? SessionKind::qualifying
+                                                                       : SessionKind::practice;
+}
+
+bool setup_conditions_wet(const TelemetryData& frame) {
+    const auto& session = frame.session;
+    return session.is_wet()
+           || (session.track_grip_is_surface && session.track_grip == damp_track_grip
+               && frame.on_wet_compound());
+}
+
+VariantKey variant_of(const TelemetryData& frame) {
+    return {session_kind(frame.session), setup_conditions_wet(frame)};
+}
+
+std::string condition_suffix(bool wet, TyreCondition tyres) {
+    return fmt::format("_{}_{}", wet ? "wet" : "dry", tyre_condition_as_str(tyres));
+}
+
+std::string condition_key(VariantKey variant, TyreCondition tyres) {
+    return std::string(session_kind_as_str(variant.session)) + condition_suffix(variant.wet, tyres);
+}
+
+}
