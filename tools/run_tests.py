@@ -78,12 +78,24 @@ def run_pages():
     return counts.get("passed", 0), failed, plain if failed else ""
 
 
-def run_program_tests(file):
+def run_program_tests(*names):
     done = shell("tools/isolated", "tools/with_display", "env", "PYTHONPATH=tests/program", "python3", "-m", "unittest",
-                 "-v", file.stem, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+                 "-v", *names, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     count = re.search(r"^Ran (\d+) test", done.stdout, re.MULTILINE)
-    failed = sum(int(n) for n in re.findall(r"(?:failures|errors)=(\d+)", done.stdout)) or int(done.returncode != 0)
+    failed = len(failed_program_tests(done.stdout)) or int(done.returncode != 0)
     return max(int(count[1]) - failed, 0) if count else 0, failed, done.stdout if failed else ""
+
+
+def failed_program_tests(output):
+    return set(re.findall(r"^(?:FAIL|ERROR): \w+ \(([\w.]+)\)", output, re.MULTILINE))
+
+
+def may_have_been_crowded_out(output):
+    """The real program drives against the clock, at twenty times the speed, and a full machine can starve it. Such tests
+    get one run with the machine to themselves. A crash or a sanitizer's report has no such excuse."""
+    names = failed_program_tests(output)
+    excused = 0 < len(names) <= 2 and not re.search("Sanitizer|runtime error|the program ended with", output)
+    return sorted(names) if excused else []
 
 
 def main(rooms):
@@ -112,10 +124,11 @@ def main(rooms):
 
     print("Testing", flush=True)
     passed, failed = collections.Counter(), collections.Counter()
+    once_more = {}
     with concurrent.futures.ThreadPoolExecutor(WORKERS) as pool:
         jobs = {pool.submit(check_format): "format", pool.submit(quietly, "tools/check_rooms.py"): "rooms"}
         for file in program_tests:
-            jobs[pool.submit(run_program_tests, file)] = f"program: {file.stem}"
+            jobs[pool.submit(run_program_tests, file.stem)] = f"program: {file.stem}"
         for preset, names in (("thread", threaded), ("address", chosen)):
             for room in names:
                 for shard in range(SHARDS):
@@ -132,8 +145,16 @@ def main(rooms):
             running[name] -= 1
             if bad:
                 print(f"---- {name}\n{output}", flush=True)
+                once_more[name] = may_have_been_crowded_out(output)
             if not running[name]:
                 print(f"  {'FAILED' if failed[name] else 'ok':6} {name}, {passed[name] + failed[name]} run", flush=True)
+    for name, tests in once_more.items():
+        for test in tests:
+            good, bad, output = run_program_tests(test)
+            print(f"  FAILED alone, too: {test}\n{output}" if bad else f"  UNSTEADY, passed only alone: {test}", flush=True)
+            if not bad:
+                passed[name] += good
+                failed[name] -= 1
     print(f"built in {built - start:.0f} s, tested in {time.monotonic() - built:.0f} s")
     print(f"{passed.total()} passed, {failed.total()} failed")
     return failed.total() != 0

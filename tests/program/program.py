@@ -40,7 +40,7 @@ def free_port():
         return probe.getsockname()[1]
 
 
-def wait_until(condition, seconds=20, what="the condition"):
+def wait_until(condition, seconds=60, what="the condition"):
     """What `condition` answers as soon as it is true of something."""
     end = time.monotonic() + seconds
     while time.monotonic() < end:
@@ -89,7 +89,7 @@ class Program:
             self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={port}", f"--target={inspector}"],
                                            stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
             with contextlib.suppress(TimeoutError):  # rarely, on a busy machine, it misses the program's answer
-                self.session = wait_until(self._attach, what="a page to drive")
+                self.session = wait_until(self._attach, 20, what="a page to drive")
                 return
             self._end_driver()
         raise TimeoutError("no page could be driven")
@@ -110,7 +110,7 @@ class Program:
         """Its exit code."""
         if self.process.poll() is None:
             self.process.send_signal(how)
-        code = self.process.wait(20)
+        code = self.process.wait(60)
         self._end_driver()
         return code
 
@@ -122,13 +122,14 @@ class Program:
 
     def window_number(self):
         """Of the main window, as the screen's other programs know it."""
-        return subprocess.run(["xdotool", "search", "--all", "--pid", str(self.process.pid), "--name", " - v1"],
-                              check=True, capture_output=True, text=True).stdout.split()[0]
+        search = ["xdotool", "search", "--all", "--pid", str(self.process.pid), "--name", " - v1"]
+        return wait_until(lambda: subprocess.run(search, capture_output=True, text=True).stdout.split(),
+                          what="the main window")[0]
 
     def close_window(self):
         """As the user does with the button of the frame. Answers the program's exit code."""
         ask_to_close(int(self.window_number()))
-        return self.process.wait(20)
+        return self.process.wait(60)
 
     def printed(self):
         return self.output.read_text(errors="replace")
@@ -139,7 +140,7 @@ class Program:
         newest = max(files, key=lambda file: file.stat().st_mtime, default=None)
         return newest.read_text() if newest else ""
 
-    def wait_for_log(self, text, seconds=20):
+    def wait_for_log(self, text, seconds=60):
         try:
             return wait_until(lambda: text in self.log(), seconds, f"the log line {text!r}")
         except TimeoutError as error:
@@ -174,6 +175,15 @@ class Program:
     def command(self, name, **arguments):
         return self.script("return await shell.invoke(arguments[0], arguments[1])", name, arguments)
 
+    def connect(self, game):
+        """As soon as that game, which may still be starting, lets it."""
+        def connected():
+            with contextlib.suppress(Refused):
+                self.command("connect_to_game", gameId=game)
+                return True
+
+        wait_until(connected, what=f"the connection to {game}")
+
     def skip_first_start(self):
         """For a test of the page Now, in whose place a new driver sees the first steps."""
         wait_until(lambda: self.script("const skip = document.querySelector('main .skip'); skip?.click();"
@@ -183,13 +193,14 @@ class Program:
         """The label of every window that can be driven, with its handle."""
         handles = {}
         for handle in self.ask("GET", "/window/handles"):
-            self.ask("POST", "/window", {"handle": handle})
-            handles[self.script("return window.shell?.label")] = handle
+            with contextlib.suppress(RuntimeError):  # it has closed meanwhile, or its page is still loading
+                self.ask("POST", "/window", {"handle": handle})
+                handles[self.script("return window.shell?.label")] = handle
         return handles
 
     def window(self, label):
-        wait_until(lambda: label in self.windows(), what=f"the window {label}")
-        self.ask("POST", "/window", {"handle": self.windows()[label]})
+        handle = wait_until(lambda: self.windows().get(label), what=f"the window {label}")
+        self.ask("POST", "/window", {"handle": handle})
 
     def screenshot(self, file):
         """The page of the current window, as a picture."""

@@ -57,7 +57,7 @@ class Driving(unittest.TestCase):
         with self.program() as program:
             with drive("lmu", "--kind", "race", "--laps", "4", named="Le Mans Ultimate.exe") as game:
                 tell(game, "menu")  # until the program is there
-                program.command("connect_to_game", gameId="lmu")
+                program.connect("lmu")
                 tell(game, "resume")
                 with store(program) as db:
                     for each in map(json.loads, game.stdout):

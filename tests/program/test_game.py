@@ -1,4 +1,3 @@
-import contextlib
 import subprocess
 import unittest
 
@@ -34,9 +33,9 @@ class Game(unittest.TestCase):
 
             game.kill()
             game.communicate()
-            self.assertIsNone(program.command("detect_running_game"))
             program.wait_for_log("Assetto Corsa Competizione disconnected (stale data detected)")
-            self.assertIsNone(program.command("get_telemetry"))
+            wait_until(lambda: program.command("detect_running_game") is None and program.command("get_telemetry") is None,
+                       what="the game's end")
 
             self.start("acc", named="AC2-Win64-Shipping.exe")
             program.wait_for_log("Successfully connected to Assetto Corsa Competizione after")
@@ -46,9 +45,9 @@ class Game(unittest.TestCase):
         with Program() as program:
             self.start("ac", "--cars", "4", named="acs.exe")
             program.wait_for_log("Attempting Assetto Corsa Competizione connection")
-            self.assertEqual(program.command("detect_running_game"), "ac")
+            wait_until(lambda: program.command("detect_running_game") == "ac", what="the detection")
             self.assertIsNone(program.command("get_telemetry"))
-            program.command("connect_to_game", gameId="ac")
+            program.connect("ac")
             self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
             with self.assertRaisesRegex(Refused, "Failed to connect to lmu: "):
                 program.command("connect_to_game", gameId="lmu")
@@ -59,13 +58,7 @@ class Game(unittest.TestCase):
     def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):
         with Program() as program:
             self.start("lmu", "--kind", "race", "--cars", "20")
-
-            def connected():
-                with contextlib.suppress(Refused):  # it is still starting
-                    program.command("connect_to_game", gameId="lmu")
-                    return True
-
-            wait_until(connected, what="the game")
+            program.connect("lmu")
             program.wait_for_log("[LMU_API] live poller started for")
             frame = wait_until(lambda: (frame := program.command("get_telemetry")) and frame["session"]["ve_fraction"]
                                and frame, what="a frame with virtual energy")

@@ -53,7 +53,7 @@ class Overlays(unittest.TestCase):
 
             xdotool("mousemove", 780, 220, "mousedown", 1)
             wait_until(lambda: xdotool("mousemove", 1530, 220, "mousemove_relative", 0, 1, "mousemove", 1530, 220) or
-                       shown("Fuel Monitor")[0] == 1510, what="the drag")
+                       (shown("Fuel Monitor") or [0])[0] == 1510, what="the drag")
             xdotool("mouseup", 1)
             self.expect("Fuel Monitor", (1520, 190, 400, 700))
 
@@ -77,7 +77,7 @@ class Overlays(unittest.TestCase):
 
             game = self.race()
             self.expect("Standings", (0, 0, 500, 270))
-            self.assertIsNone(shown("Fuel Monitor"))
+            self.expect("Fuel Monitor", None)
             program.window("overlay-standings")
             wait_until(lambda: program.script("return document.querySelector('.focused')?.textContent"), what="the own row")
 

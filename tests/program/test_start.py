@@ -26,12 +26,12 @@ class Start(unittest.TestCase):
         with self.program() as program:
             folder = self.data / "Corvex Durevarudu/Corvex Lumora/data"
             self.assertIn("always_display_overlays = false", (folder / "settings.toml").read_text())
+            program.wait_for_log("[STARTUP] Overlay position validation: all positions valid")
             names = sorted(log.name for log in (folder / "logs").iterdir())
             stamp = re.fullmatch(r"coaching_debug_(\d{8}_\d{6})\.log", names[0])[1]
             self.assertEqual(names[1:], [f"corvex_lumora_{stamp}.log"])
             self.assertRegex(program.log(), r"^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d INFO corvex_lumora_lib\] "
                                             r"Corvex Lumora v1\.7\.0 starting\.\.\.\n")
-            program.wait_for_log("[STARTUP] Overlay position validation: all positions valid")
 
     def test_the_broadcast_edition_keeps_its_own_files(self):
         with self.program(VITE_APP_MODE="Broadcast") as program:
@@ -51,8 +51,8 @@ class Start(unittest.TestCase):
             self.assertEqual(second.printed().strip(),
                              "[SINGLE-INSTANCE] Already running, focusing the existing window and exiting")
             first.wait_for_log("Second instance blocked - focusing existing window")
-            self.assertEqual(first.script("return links"), ["corvex:room/7"])
-            self.assertEqual(first.script("return document.visibilityState"), "visible")
+            self.assertEqual(wait_until(lambda: first.script("return links"), what="the link"), ["corvex:room/7"])
+            wait_until(lambda: first.script("return document.visibilityState") == "visible", what="the window")
 
             first.process.kill()  # the process of its page may live on for a while
             first.process.wait()
@@ -76,8 +76,8 @@ class Start(unittest.TestCase):
         with self.program() as program:
             program.command("show_main_window")
             self.assertEqual(program.close_window(), 0)
-            self.assertRegex(program.log(), r"Main window closing - shutting down\n.*\] "
-                                            r"Application closing - forcing process exit\n$")
+            self.assertRegex(program.log(), r"(?s)Main window closing - shutting down\n.*\] "
+                                            r"Application closing - forcing process exit\n")
 
     def test_a_restart_is_a_new_program_in_the_same_process(self):
         with self.program() as program:

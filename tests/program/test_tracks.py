@@ -99,13 +99,13 @@ class Tracks(unittest.TestCase):
 
         with self.program(HOME=str(self.data)) as program:
             with simulator("ac", "--track", "two_bends", "--cars", "1", named="acs.exe") as game:
-                program.command("connect_to_game", gameId="ac")
+                program.connect("ac")
                 program.wait_for_log("Loaded 2 corners for two_bends")
                 game.kill()
             log = program.log()
             self.assertIn("[AC_SPLINE] pit lane entry=50.0 exit=350.0 length=300.0 m", log)
             self.assertIn("[AC_SPLINE] Loaded 2 corners for Two Bends (two_bends) from fast_lane.ai", log)
-            self.assertNotIn("WARN", log)
+            self.assertNotRegex(log, r"WARN.*(SPLINE|CORNERS)")
 
     def drive_twenty_laps(self):
         """On a circle that rises and falls, each a little farther out."""

@@ -37,9 +37,10 @@ class ReportService:
         self.server.shutdown()
         self.server.server_close()
 
-    def wait_for(self, tag, seconds=20):
-        return wait_until(lambda: next((report for report in self.reports if tag in report.get("tags", {})), None),
-                          seconds, f"a report with {tag}")
+    def wait_for(self, **tags):
+        """A busy machine files others, too."""
+        return wait_until(lambda: next((report for report in self.reports if tags.items() <= report.get("tags", {}).items()),
+                                       None), what=f"a report with {tags}")
 
 
 @contextlib.contextmanager
@@ -76,12 +77,12 @@ class Trouble(unittest.TestCase):
             with self.assertRaises(Refused):  # it waits a second and a half for a race to watch
                 program.command("connect_to_game", gameId="acc")
             program.wait_for_log("[IPC] connect_to_game took ")
-            slow = service.wait_for("slow_ipc")
+            slow = service.wait_for(ipc_command="connect_to_game")
             self.assertEqual(slow["tags"], {"slow_ipc": "true", "ipc_command": "connect_to_game"})
             self.assertGreater(slow["extra"]["duration_ms"], 1000)
 
             with frozen_thread(program.process.pid, "telemetry-loop"):
-                frozen = service.wait_for("freeze_type")
+                frozen = service.wait_for(freeze_type="telemetry_loop")
             self.assertIn("[WATCHDOG] Telemetry loop frozen for 3s!", program.log())
             self.assertEqual(frozen["extra"]["frozen_seconds"], 6)
             self.assertEqual(frozen["fingerprint"], ["telemetry-loop-frozen"])

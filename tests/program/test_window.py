@@ -17,7 +17,7 @@ class Window(unittest.TestCase):
                     program.script(refused)
             with contextlib.suppress(RuntimeError):  # the page goes before it can answer
                 program.script("return await shell.process.exit()")
-            self.assertEqual(program.process.wait(20), 0)
+            self.assertEqual(program.process.wait(60), 0)
             self.assertIn("[SHUTDOWN] ExitRequested received - forcing clean process exit", program.log())
 
     def test_a_page_cannot_end_or_freeze_the_program_nor_leave_it(self):
@@ -38,8 +38,7 @@ class Window(unittest.TestCase):
         self.addCleanup(desktop.wait)
         self.addCleanup(desktop.kill)
         with Program() as program:
-            program.command("show_main_window")
-            subprocess.run(["xdotool", "windowactivate", "--sync", program.window_number()], check=True, timeout=20)
+            self.wait_until_seen(program)
             for shown, hidden in (("1", True), ("0", False)):
                 subprocess.run(["xdotool", "set_desktop", shown], check=True)
                 wait_until(lambda: program.script("return document.hidden") == hidden, what=f"desktop {shown}")
@@ -49,9 +48,18 @@ class Window(unittest.TestCase):
         self.addCleanup(desktop.wait)
         self.addCleanup(desktop.kill)
         with Program() as program:
-            program.command("show_main_window")
-            subprocess.run(["xdotool", "windowminimize", "--sync", program.window_number()], check=True, timeout=20)
-            self.assertTrue(program.script("return await shell.window.isMinimised()"))
-            self.assertEqual(Program().start(drive=False).process.wait(20), 0)
-            wait_until(lambda: program.script("return await shell.window.isFocused()"), what="the window")
-            self.assertFalse(program.script("return await shell.window.isMinimised()"))
+            self.wait_until_seen(program)
+            subprocess.run(["xdotool", "windowminimize", program.window_number()], check=True)
+            wait_until(lambda: program.script("return await shell.window.isMinimised()"), what="the minimised window")
+            self.assertEqual(Program().start(drive=False).process.wait(60), 0)
+            wait_until(lambda: program.script("return await shell.window.isFocused() && !await shell.window.isMinimised()"),
+                       what="the window")
+
+    def wait_until_seen(self, program):
+        """The page shows its window when it stands; until then that would undo what a test does to it."""
+        def active():
+            subprocess.run(["xdotool", "windowactivate", program.window_number()], capture_output=True)
+            return program.script("return !!document.querySelector('main *') && !document.hidden &&"
+                                  "await shell.window.isFocused()")
+
+        wait_until(active, what="the window in front")

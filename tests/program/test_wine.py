@@ -9,7 +9,7 @@ import subprocess
 import tempfile
 import unittest
 
-from program import ROOT, Program, Refused, wait_until
+from program import ROOT, Program, wait_until
 from test_driving import store, tell
 from test_game import simulator
 
@@ -18,12 +18,6 @@ BUILD = ROOT / "build/address"
 ACC, BRIDGE = "AC2-Win64-Shipping.exe", "corvex-bridge.exe"
 GAMES = {"acc": ACC, "ac": "acs.exe", "ac_evo": "AssettoCorsaEVO.exe", "lmu": "Le Mans Ultimate.exe",
          "iracing": "iRacingSim64DX11.exe", "ams2": "AMS2AVX.exe", "raceroom": "RRRE64.exe"}
-
-
-def connects(program, game):
-    with contextlib.suppress(Refused):  # its blocks are still to come
-        program.command("connect_to_game", gameId=game)
-        return True
 
 
 class Wine(unittest.TestCase):
@@ -85,6 +79,13 @@ class Wine(unittest.TestCase):
         return wait_until(lambda: (frame := program.command("get_telemetry")) and frame["speed"] != first["speed"]
                           and frame, what="another speed")
 
+    def files_of_the_prefix(self, program):
+        found = []
+        for file in pathlib.Path(f"/proc/{program.process.pid}/fd").iterdir():
+            with contextlib.suppress(OSError):  # closed meanwhile
+                found.append(os.readlink(file))
+        return [file for file in found if str(self.temporary) in file]
+
     def wait_for_game(self, program, game):
         wait_until(lambda: program.command("detect_running_game") == game, 60, f"the detection of {game}")
 
@@ -96,7 +97,7 @@ class Wine(unittest.TestCase):
                     self.play(name)
                     try:
                         self.wait_for_game(program, game)
-                        wait_until(lambda: connects(program, game), 60, "the connection")
+                        program.connect(game)
                         self.assertIn("spa", self.moving_frame(program)["track"].lower())
                         self.assertFalse(set(os.listdir(self.blocks)) & set(os.listdir("/dev/shm")))
                     finally:
@@ -120,8 +121,7 @@ class Wine(unittest.TestCase):
             self.wait_for_game(program, None)
             self.wine("wineserver64", "-w")  # as Steam does before the next launch
             self.assertEqual(self.processes(BRIDGE), [])
-            files = pathlib.Path(f"/proc/{program.process.pid}/fd").iterdir()
-            self.assertEqual([file for file in map(os.path.realpath, files) if str(self.temporary) in file], [])
+            wait_until(lambda: not self.files_of_the_prefix(program), what="the end of the open blocks")
             self.assertNotIn("cannot be reached", program.log())
 
             self.play(ACC)
@@ -164,7 +164,7 @@ class Wine(unittest.TestCase):
             (self.blocks / "$R3E").unlink()
             self.wait_for_game(program, None)
             self.start(simulator("raceroom", "--folder", self.blocks))
-            wait_until(lambda: connects(program, "raceroom"), 60, "the connection")
+            program.connect("raceroom")
             self.moving_frame(program)
 
     def test_the_list_of_servers_is_shown_inside_the_prefix(self):
@@ -194,7 +194,7 @@ class Wine(unittest.TestCase):
             self.play("AMS2AVX.exe")  # by now the program has looked at both
             program.wait_for_log("[WINE] Bridge started for Automobilista 2")
             self.assertEqual(program.log().count("[WINE]"), 1)
-            self.assertEqual(program.command("detect_running_game"), "ams2")
+            self.wait_for_game(program, "ams2")
 
 
 if __name__ == "__main__":
