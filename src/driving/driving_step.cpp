@@ -72,6 +72,7 @@ void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
         close_session_row(state, "session fork");
     tick.is_settling = state.settle.is_open();
     const bool needs_rows = !tick.is_settling && (!state.session_id() || !state.lap.row);
+    if (needs_rows && !state.lap.start_speed) state.lap.start_speed = tick.frame.speed;
     if (!needs_rows && state.writes.is_empty()) return;
     auto store = try_lock_database(state.parts.store);
     if (!store) return;
@@ -80,7 +81,7 @@ void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
     const auto session = state.session_id();
     if (!session) return;
     if (!needs_rows || state.lap.row) return;
-    const Result<> opened = state.lap_rows().open(*session, tick.frame.speed, tick, *store);
+    const Result<> opened = state.lap_rows().open(*session, *state.lap.start_speed, tick, *store);
     if (!opened || state.unsaved.is_empty()) state.health.note(store->files().main, opened);
 }
 
@@ -185,9 +186,10 @@ void analyse_driving(DrivingState& state, Tick& tick) {
 LapResult write_next_lap(DrivingState& state, database::Database& store) {
     LapResult lap = std::move(state.finished.front());
     state.finished.pop_front();
-    const Result<> written = write_lap(store, state.parts.samples, lap, [&] {
-        state.history.lap_done(store, lap, state.parts.texts, state.session.lines);
-    });
+    state.history.lap_done(lap);
+    const Result<> written = write_lap(store, state.parts.samples, lap);
+    state.unsaved.correct_best_before(lap);
+    state.history.celebrate(lap, state.parts.texts, state.session.lines);
     state.health.note(store.files().main, written);
     if (!written) state.unsaved.keep(lap);
     state.track.references_are_wet.reset();
@@ -232,7 +234,9 @@ void complete_laps(DrivingState& state, Tick& tick) {
 void save_unsaved_lap(DrivingState& state) {
     auto store = try_lock_database(state.parts.store);
     if (!store) return;
+    const auto recorded_game = store->session_game;  // a lap of another game may have to open its session
     const Result<> saved = state.unsaved.save_one(*store, state.parts.samples);
+    if (state.session_id()) store->session_game = recorded_game;
     state.health.note(store->files().main, saved);
     if (!saved) return;
     state.track.references_are_wet.reset();

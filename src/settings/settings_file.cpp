@@ -53,7 +53,8 @@ LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
         const std::string& reason = config.error().text;
         const auto backup =
             platform::set_aside(path_, reason + " - starting on defaults", clock_->wall_now());
-        return {.may_save = backup.has_value(), .unusable = UnusableFile{backup.value_or(path_), reason}};
+        return {.may_save = backup.has_value(),
+                .unusable = UnusableFile{backup.value_or(path_), reason, backup.has_value()}};
     }
     config_log.info("Loaded config from: {}", path_);
     for (const std::string& key : notes.not_finite)

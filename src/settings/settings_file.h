@@ -10,6 +10,7 @@ namespace settings {
 struct UnusableFile {
     std::string file;  // where it lies now
     std::string reason;
+    bool was_moved = true;
 };
 
 struct LoadedSettings {

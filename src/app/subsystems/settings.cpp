@@ -12,8 +12,9 @@ Settings::Settings(AppState& state)
       store((state.folders.data / "settings.toml").string(), secrets, state.clock) {
     state.progress.reached("Config loaded");
     if (const auto& unusable = store.unusable_file())
-        state.notices.raise(
-            {.kind = Notice::Kind::set_aside, .reason = unusable->reason, .file = unusable->file});
+        state.notices.raise({.kind = unusable->was_moved ? Notice::Kind::set_aside : Notice::Kind::unreadable,
+                             .reason = unusable->reason,
+                             .file = unusable->file});
     correct_settings(store, state.edition);
     pages_hear_of_changes = settings::tell_pages(store, state.emit);
     state.modules.offer(store, state.emit);

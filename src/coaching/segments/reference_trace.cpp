@@ -1,5 +1,7 @@
 #include "coaching/segments/reference_trace.h"
 
+#include "telemetry/reader/possible.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -102,7 +104,7 @@ std::optional<float> bend(const Plane& from, const Plane& at, const Plane& to) {
 
 std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryData> lap, float length,
                                                     std::int64_t lap_id) {
-    if (!(length > 0 && length <= longest_lap)) return std::nullopt;
+    if (!(length > 0 && length <= telemetry::longest_lap_m)) return std::nullopt;
     const std::vector<Point> points = points_of(lap, length);
     if (points.size() < fewest_points) return std::nullopt;
 

@@ -16,8 +16,6 @@ namespace coaching {
 // too.
 class ReferenceTrace {
 public:
-    static constexpr float longest_lap = 100'000;  // m; a distance beyond it is a fault of the data
-
     // None: the lap has too few samples.
     static std::optional<ReferenceTrace> build(std::span<const telemetry::TelemetryData> lap, float length,
                                                std::int64_t lap_id);

@@ -86,7 +86,8 @@ Result<bool> update_personal_best(Database& db, const BestCandidate& lap) {
                                                  .car = lap.car,
                                                  .session_type = lap.session_type,
                                                  .wet = lap.is_wet,
-                                                 .layout = Layout{layout}}));
+                                                 .layout = Layout{layout},
+                                                 .game = lap.game}));
     if (best && !(lap.lap_time < best->best_lap_time)) return false;
 
     const auto& [s1, s2, s3] = lap.sectors;
@@ -102,7 +103,7 @@ Result<bool> update_personal_best(Database& db, const BestCandidate& lap) {
                "best_sector_2, best_sector_3, lap_id, achieved_at, session_type, is_wet, game, track_layout) "
                "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12)",
                track, car, lap.lap_time, sectors, lap.lap_id, db.now(), lap.session_type, lap.is_wet,
-               db.session_game, layout));
+               lap.game ? lap.game : db.session_game, layout));
     return true;
 }
 

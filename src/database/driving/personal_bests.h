@@ -47,6 +47,7 @@ struct BestCandidate {
     std::array<double, 3> sectors{};
     std::optional<std::uint8_t> session_type = {};
     bool is_wet = false;
+    std::optional<std::string> game = {};  // none: that of the session being recorded
 };
 // Whether the lap is the new best of its kind. A lap that is excluded from coaching never is.
 Result<bool> update_personal_best(Database& db, const BestCandidate& lap);

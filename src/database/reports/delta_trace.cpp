@@ -14,13 +14,30 @@ namespace {
 using Trace = std::vector<DistanceSpeed>;
 using MaybeText = std::optional<std::string>;
 
+// A single sample far from both its neighbours is a fault of the data, not a way that the car went.
+Trace without_strays(const Trace& trace) {
+    constexpr float far_m = 300;
+    const auto apart = [&](std::size_t a, std::size_t b) {
+        return std::abs(trace[a].distance - trace[b].distance);
+    };
+    Trace kept;
+    kept.reserve(trace.size());
+    for (std::size_t i = 0; i < trace.size(); ++i) {
+        const bool is_between = i > 0 && i + 1 < trace.size();
+        if (!is_between || std::min(apart(i - 1, i), apart(i, i + 1)) < far_m + apart(i - 1, i + 1))
+            kept.push_back(trace[i]);
+    }
+    return kept;
+}
+
 // A stored lap may begin a few metres before the line, and end behind it. Its own samples are the longest run
 // in which the distance does not leap by half a lap.
 Trace between_the_lines(Trace trace) {
     std::erase_if(trace, [](const DistanceSpeed& sample) { return sample.distance < 0; });
     if (trace.empty()) return trace;
-    const float half_a_lap = std::ranges::max(trace, {}, &DistanceSpeed::distance).distance / 2;
     std::ranges::stable_sort(trace, {}, &DistanceSpeed::timestamp);
+    trace = without_strays(trace);
+    const float half_a_lap = std::ranges::max(trace, {}, &DistanceSpeed::distance).distance / 2;
     const auto leaps = [&](const DistanceSpeed& from, const DistanceSpeed& to) {
         return std::abs(to.distance - from.distance) > half_a_lap;
     };

@@ -1,6 +1,7 @@
 #include "driving/laps/lap_comparison.h"
 
 #include "coaching/segments/reference_trace.h"
+#include "telemetry/reader/possible.h"
 
 #include <algorithm>
 #include <cmath>
@@ -47,10 +48,9 @@ float speed_at(TimedTrace trace, float distance) {
 
 LapComparison compare_laps(TimedTrace lap, TimedTrace reference, const ReferenceTrace* shape) {
     constexpr float step_m = 50, noticeable_s = 0.1F;
-    constexpr float longest_lap_m = 1'000'000;  // a stored distance may be any number
     LapComparison comparison;
     if (lap.empty() || reference.empty()) return comparison;
-    const float length = std::min({lap.back().distance, reference.back().distance, longest_lap_m});
+    const float length = std::min({lap.back().distance, reference.back().distance, telemetry::longest_lap_m});
     // A recording may begin well behind the line: the laps are level where both have begun
     const float start = std::max(lap.front().distance, reference.front().distance);
     const auto apart_at = [&](float distance) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "database/coaching/driver_history.h"
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
 #include "driving/laps/chassis_figures.h"
@@ -58,15 +59,17 @@ struct LapResult {
     double pace = 0;                 // s, of a normal lap in this session
     bool is_outlier = false;         // far off that pace
     bool ended_out_lap = false;
-    bool is_deferred = false;  // the store was busy at the line
+    bool is_deferred = false;     // the store was busy at the line
+    bool is_for_history = false;  // not a lap number that was counted already
 
     // Known once the lap has been written
     std::optional<database::PersonalBest> best_before;
     std::optional<std::array<double, 3>> sectors;  // s
     std::optional<Exclusion> exclusion;
-    bool may_be_best = false;  // good enough to be the driver's best lap
-    bool is_clean = false;     // good enough to learn from
-    bool celebrated = false;   // the driver has heard of it
+    std::optional<database::DriverTrackStats> history;  // at this track, with this lap
+    bool may_be_best = false;                           // good enough to be the driver's best lap
+    bool is_clean = false;                              // good enough to learn from
+    bool celebrated = false;                            // the driver has heard of it
 };
 
 }

@@ -12,7 +12,8 @@ namespace driving {
 
 // The lap that is being driven.
 struct PerLap {
-    std::optional<OpenLap> row;  // none while the store is busy or fails, or the game settles
+    std::optional<OpenLap> row;        // none while the store is busy or fails, or the game settles
+    std::optional<float> start_speed;  // km/h, when the row was first due
     LapNotes notes;
     HeldBack held_back;
 };

@@ -27,13 +27,35 @@ bool UnsavedLaps::is_due(Instant now) {
 }
 
 Result<> UnsavedLaps::save_one(database::Database& db, database::SampleWriter& samples) {
-    TRY(write_lap(db, samples, laps_.front()));
-    laps_.pop_front();
-    return {};
+    const auto save = [&](std::size_t index) -> Result<> {
+        TRY(write_lap(db, samples, laps_[index]));
+        laps_.erase(laps_.begin() + static_cast<std::ptrdiff_t>(index));
+        return {};
+    };
+    Result<> oldest = save(0);
+    return oldest || laps_.size() == 1 ? oldest : save(1 + turn_++ % (laps_.size() - 1));
 }
 
-void UnsavedLaps::forget_session(std::int64_t id) {
-    std::erase_if(laps_, [&](const LapResult& lap) { return lap.session_row->id == id; });
+void UnsavedLaps::forget_session(std::int64_t id, database::SampleWriter& samples) {
+    const auto is_of_it = [&](const LapResult& lap) { return lap.session_row->id == id; };
+    for (const LapResult& lap : laps_)
+        if (is_of_it(lap) && lap.row.id != 0) samples.discard(lap.row.id);
+    std::erase_if(laps_, is_of_it);
+}
+
+void UnsavedLaps::correct_best_before(LapResult& lap) const {
+    const auto kind = [](const LapResult& of) {
+        return std::tuple(of.game, of.track.text, of.frame->track_layout, of.frame->car, of.frame->is_wet());
+    };
+    for (const LapResult& other : laps_) {
+        if (!other.may_be_best || kind(other) != kind(lap)) continue;
+        if (lap.best_before && lap.best_before->best_lap_time <= other.driven.lap_time) continue;
+        const auto [first, second, third] = *other.sectors;
+        lap.best_before = database::PersonalBest{.best_lap_time = other.driven.lap_time,
+                                                 .best_sector_1 = first,
+                                                 .best_sector_2 = second,
+                                                 .best_sector_3 = third};
+    }
 }
 
 }

@@ -13,13 +13,16 @@ public:
     void keep(LapResult lap);
     [[nodiscard]] bool is_empty() const { return laps_.empty(); }
     [[nodiscard]] bool is_due(Instant now);  // for another try: once a second
-    // The oldest one. It stays when that fails.
+    // The oldest one. It stays when that fails; then one of the others has its turn, in case it is to blame.
     [[nodiscard]] Result<> save_one(database::Database& db, database::SampleWriter& samples);
-    void forget_session(std::int64_t id);
+    void forget_session(std::int64_t id, database::SampleWriter& samples);
+    // The store's best may have been beaten by a lap that waits here.
+    void correct_best_before(LapResult& lap) const;
 
 private:
     std::deque<LapResult> laps_;
     Instant tried_at_;
+    std::size_t turn_ = 0;
 };
 
 }

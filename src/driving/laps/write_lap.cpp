@@ -13,6 +13,8 @@ using telemetry::SessionContext;
 
 namespace {
 
+std::string game_of(const LapResult& lap) { return std::string(names::game(lap.game).id); }
+
 Result<> make_missing_rows(Database& db, database::SampleWriter& samples, LapResult& lap) {
     if (lap.row.id != 0) return {};
     const telemetry::TelemetryData& frame = *lap.frame;
@@ -21,7 +23,7 @@ Result<> make_missing_rows(Database& db, database::SampleWriter& samples, LapRes
         session = TRY(create_session(db, {.track = lap.track,
                                           .car = {frame.car},
                                           .session_type = frame.session.session_type,
-                                          .game = std::string(names::game(lap.game).id)}));
+                                          .game = game_of(lap)}));
     lap.session = lap.row.session = *session;
     lap.row.id = TRY(create_lap(db, {.session_id = *session,
                                      .lap_number = lap.driven.lap_number,
@@ -72,7 +74,8 @@ std::optional<database::PersonalBest> best_so_far(Database& db, const LapResult&
     return get_personal_best(db, {.track = lap.track,
                                   .car = {lap.frame->car},
                                   .wet = lap.frame->is_wet(),
-                                  .layout = database::Layout{lap.frame->track_layout}})
+                                  .layout = database::Layout{lap.frame->track_layout},
+                                  .game = game_of(lap)})
         .value_or(std::nullopt);
 }
 
@@ -86,6 +89,11 @@ std::optional<std::array<double, 3>> sectors_as_timed(const LapNotes& notes) {
         if (const auto index = static_cast<std::size_t>(sector.index); index < seconds.size())
             seconds[index] = sector.time_ms / 1000.0;
     return std::ranges::min(seconds) > 0 ? std::optional(seconds) : std::nullopt;
+}
+
+bool may_be_best(const LapResult& lap) {
+    return !lap.exclusion && lap.notes.is_valid && lap.sectors && lap.driven.start_speed >= 50
+           && !lap.is_outlier;
 }
 
 // Writes nothing: the coach needs this also while the store takes nothing.
@@ -103,6 +111,20 @@ void judge(Database& db, LapResult& lap) {
                                   .signals = lap.notes.activity.signals()});
     lap.is_clean = !lap.exclusion && lap.notes.is_valid
                    && !is_pit_lap(lap.driven.start_speed, lap.driven.visited_pit_lane);
+    lap.may_be_best = may_be_best(lap);
+}
+
+// A lap is not given up for its statistics.
+std::optional<database::DriverTrackStats> count_in_history(Database& db, const LapResult& lap) {
+    if (!lap.is_for_history) return std::nullopt;
+    const database::DrivenLap driven{
+        .lap_time = lap.driven.lap_time, .is_valid = lap.notes.is_valid, .time_counts = !lap.is_outlier};
+    if (const auto done = record_driver_lap(db, driven); !done)
+        log_info("[DRIVER_HISTORY] Failed to record lap: {}", done.error().text);
+    auto stats = record_track_lap(db, lap.track, driven);
+    if (stats) return std::move(*stats);
+    log_info("[DRIVER_HISTORY] Failed to record lap: {}", stats.error().text);
+    return std::nullopt;
 }
 
 void log_stored(const LapResult& lap) {
@@ -136,13 +158,13 @@ Result<bool> promote_best(Database& db, const LapResult& lap) {
                                      .lap_time = lap.driven.lap_time,
                                      .sectors = *lap.sectors,
                                      .session_type = lap.frame->session.session_type,
-                                     .is_wet = lap.frame->is_wet()});
+                                     .is_wet = lap.frame->is_wet(),
+                                     .game = game_of(lap)});
 }
 
 }
 
-Result<> write_lap(Database& db, database::SampleWriter& samples, LapResult& lap,
-                   const std::function<void()>& along) {
+Result<> write_lap(Database& db, database::SampleWriter& samples, LapResult& lap) {
     const Result<> has_rows = make_missing_rows(db, samples, lap);
     judge(db, lap);
     TRY(Result<>(has_rows));
@@ -154,11 +176,11 @@ Result<> write_lap(Database& db, database::SampleWriter& samples, LapResult& lap
         TRY(exclude_lap_from_coaching(db, lap.row.id, reason, mask));
     }
     lap.sectors = get_lap_sectors(db, lap.row.id).value_or(std::nullopt);
-    lap.may_be_best = !lap.exclusion && lap.notes.is_valid && lap.sectors && lap.driven.start_speed >= 50
-                      && !lap.is_outlier;
-    along();
+    lap.may_be_best = may_be_best(lap);
+    auto history = count_in_history(db, lap);
     const bool is_best = TRY(promote_best(db, lap));
     TRY(transaction.commit());
+    lap.history = std::move(history);
 
     log_stored(lap);
     if (is_best)

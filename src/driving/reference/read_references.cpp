@@ -5,6 +5,7 @@
 #include "database/driving/lap_samples.h"
 #include "database/driving/reference_laps.h"
 #include "database/driving/sessions_and_laps.h"
+#include "telemetry/reader/possible.h"
 
 #include <algorithm>
 #include <cmath>
@@ -117,7 +118,7 @@ std::optional<std::int64_t> choose_reference_lap(const References& references, c
 
 std::shared_ptr<const ReferenceTrace> build_trace(std::vector<telemetry::TelemetryData> frames,
                                                   std::int64_t lap_id) {
-    std::erase_if(frames, [](const auto& frame) { return !(frame.distance <= ReferenceTrace::longest_lap); });
+    std::erase_if(frames, [](const auto& frame) { return !(frame.distance <= telemetry::longest_lap_m); });
     float length = 0;
     for (const telemetry::TelemetryData& frame : frames) length = std::max(length, frame.distance);
     auto trace = ReferenceTrace::build(frames, length, lap_id);

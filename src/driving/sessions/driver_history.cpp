@@ -130,32 +130,24 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
     return context;
 }
 
-void DriverHistory::lap_done(Database& db, LapResult& lap, const Texts& texts, Lines& lines) {
+void DriverHistory::lap_done(LapResult& lap) {
     if (lap.is_outlier)
         log_info(
             "[DRIVER_HISTORY] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) from PB tracking",
             lap.driven.lap_time, lap.pace);
-    if (visit_ && lap.driven.lap_number > last_lap_) {
-        last_lap_ = lap.driven.lap_number;
-        count_lap(db, lap, texts, lines);
-    }
-    const double time = lap.driven.lap_time;
-    const bool is_best =
-        lap.may_be_best && !lap.is_outlier && (!lap.best_before || time < lap.best_before->best_lap_time);
-    if (!is_best || !lap.best_before) return;
-    log_info("[DRIVER_HISTORY] New PB recorded at {}", lap.track.text);
-    lap.celebrated |= celebrate_best(time, lap.best_before->best_lap_time, texts, lines);
+    lap.is_for_history = lap.driven.lap_number > last_lap_;
+    last_lap_ = std::max(last_lap_, lap.driven.lap_number);
 }
 
-void DriverHistory::count_lap(Database& db, LapResult& lap, const Texts& texts, Lines& lines) {
-    const database::DrivenLap driven{
-        .lap_time = lap.driven.lap_time, .is_valid = lap.notes.is_valid, .time_counts = !lap.is_outlier};
-    if (const auto done = record_driver_lap(db, driven); !done)
-        log_info("[DRIVER_HISTORY] Failed to record lap: {}", done.error().text);
-    auto stats = record_track_lap(db, {visit_->track}, driven);
-    if (!stats) return log_info("[DRIVER_HISTORY] Failed to record lap: {}", stats.error().text);
-    visit_->stats = std::move(*stats);
-    lap.celebrated = celebrate_milestone(visit_->stats, texts, lines);
+void DriverHistory::celebrate(LapResult& lap, const Texts& texts, Lines& lines) {
+    if (lap.history) {
+        if (visit_) visit_->stats = *lap.history;
+        lap.celebrated = celebrate_milestone(*lap.history, texts, lines);
+    }
+    const double time = lap.driven.lap_time;
+    if (!lap.may_be_best || !lap.best_before || time >= lap.best_before->best_lap_time) return;
+    log_info("[DRIVER_HISTORY] New PB recorded at {}", lap.track.text);
+    lap.celebrated |= celebrate_best(time, lap.best_before->best_lap_time, texts, lines);
 }
 
 }

@@ -47,7 +47,8 @@ public:
     // The session has begun. When the game only changed its mind about the last one, the driver has not come
     // anew.
     DriverSessionContext begin(database::Database& db, const Session& session);
-    void lap_done(database::Database& db, LapResult& lap, const Texts& texts, Lines& lines);
+    void lap_done(LapResult& lap);                                     // before it is written
+    void celebrate(LapResult& lap, const Texts& texts, Lines& lines);  // after that, whether or not it worked
     void session_over() { is_counted_ = false; }
 
 private:
@@ -59,7 +60,6 @@ private:
         database::DriverTrackStats stats;
     };
     static Result<Visit> record_visit(database::Database& db, const names::TrackName& track);
-    void count_lap(database::Database& db, LapResult& lap, const Texts& texts, Lines& lines);
 
     std::optional<Visit> visit_;
     bool is_counted_ = false;  // the visit stands for the session that runs

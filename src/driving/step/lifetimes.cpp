@@ -78,7 +78,7 @@ void forget_session_row(DrivingState& state, std::int64_t id) {
     if (rows.last_session.get() == id) rows.last_session.set(std::nullopt);
     for (const LapResult& lap : state.finished)
         if (lap.session == id) state.parts.samples.discard(lap.row.id);
-    state.unsaved.forget_session(id);
+    state.unsaved.forget_session(id, state.parts.samples);
     std::erase_if(state.finished, [&](const LapResult& lap) { return lap.session == id; });
     if (state.session_id() != id) return;
     log_info("[SESSION] Session {} was deleted; the loop stops writing to it", id);

@@ -4,6 +4,7 @@
 #include "driving/driven_step.h"
 #include "driving/step/analysis.h"
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -61,6 +62,7 @@ struct RefusingStore : LapsInStore {
                            "telemetry_samples)"),
                   std::vector{3});
         EXPECT_EQ(all<int>("SELECT session_id FROM sessions").size(), 1U);
+        EXPECT_EQ(all<int>("SELECT lap_count FROM driver_track_stats"), std::vector{3});
     }
 };
 
@@ -73,6 +75,59 @@ TEST_F(RefusingStore, gets_the_laps_later) {
 TEST_F(RefusingStore, gets_their_session_later_too) {
     refuse(true);
     three_laps_and_then_it_works_again();
+}
+
+TEST_F(RefusingStore, a_best_is_celebrated_at_once_and_holds_against_the_next_lap) {
+    drive_lap({31'000, 30'000, 30'000});
+    drive(0.2);
+    refuse(true);
+    const auto bests_in_a_lap_of = [&](int last_sector_ms) {
+        queue.lock()->clear();
+        clock.advance(std::chrono::minutes(5));
+        spoken();
+        drive_lap({30'000, 30'000, last_sector_ms});
+        drive(0.2);
+        return std::ranges::count_if(spoken(), [](const std::string& line) {
+            return line.starts_with("pb ") || line.starts_with("lap_personal_best ");
+        });
+    };
+    EXPECT_EQ(bests_in_a_lap_of(29'000), 1);
+    EXPECT_EQ(bests_in_a_lap_of(30'000), 0);
+}
+
+TEST_F(RefusingStore, a_lap_that_it_never_takes_does_not_keep_the_others_out) {
+    tick();
+    ASSERT_TRUE(store.lock()->run_script(R"sql(
+        CREATE TRIGGER never BEFORE UPDATE OF lap_time ON laps WHEN NEW.lap_number = 2
+        BEGIN SELECT RAISE(ABORT, 'not this one'); END)sql"));
+    refuse(true);
+    for (const int ms : {300, 100, 200}) drive_lap({31'000 + ms, 29'500, 30'500});
+    drive(0.2);
+    refuse(false);
+    drive(4);
+    EXPECT_EQ(all<double>("SELECT lap_time FROM laps WHERE lap_time > 0 ORDER BY lap_number"),
+              (std::vector{91.1, 91.2}));
+}
+
+TEST_F(RefusingStore, a_late_lap_is_a_best_of_its_own_game) {
+    refuse(true);
+    drive_lap({31'000, 30'000, 30'000});
+    drive(0.2);
+    step.reset(telemetry::SessionBreak::disconnected);
+    refuse(false);
+    game = names::GameKind::AMS2;
+    drive(3);
+    EXPECT_EQ(all<std::string>("SELECT game FROM personal_bests"), std::vector<std::string>{"raceroom"});
+    EXPECT_EQ(store.lock()->last_game(), "ams2");
+}
+
+TEST_F(RefusingStore, a_row_that_comes_late_has_the_speed_of_the_start) {
+    refuse(true);
+    drive(0.2);
+    frame.speed = 40;
+    refuse(false);
+    drive(0.2);
+    EXPECT_EQ(all<double>("SELECT start_speed FROM laps"), std::vector{180.0});
 }
 
 TEST_F(LapsInStore, a_deleted_session_leaves_no_samples_behind) {

@@ -772,7 +772,7 @@ export interface Notice {
   reason: string;
   file: string;
 }
-export type NoticeKind = "not_recording" | "set_aside";
+export type NoticeKind = "not_recording" | "set_aside" | "unreadable";
 export interface OpponentData {
   id: number;
   name: string;
