@@ -8,6 +8,7 @@
 #include "driving/sessions/session_review.h"
 #include "driving/step/lifetimes.h"
 #include "driving/step/make_tick.h"
+#include "driving/step/watch_arrival.h"
 #include "settings/settings.h"
 #include "telemetry/loop_stage.h"
 
@@ -18,7 +19,6 @@ namespace driving {
 
 using telemetry::FrameTick;
 using telemetry::LoopStage;
-using telemetry::PacketStatus;
 using telemetry::SessionBreak;
 using telemetry::TelemetryData;
 
@@ -122,16 +122,6 @@ coaching::TechniqueMoment technique_moment(const Tick& tick) {
             .gear = frame.gear,
             .tc = tick.tells_tc ? std::optional(frame.tc) : std::nullopt,
             .corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt};
-}
-
-void watch_arrival(DrivingState& state, Tick& tick) {
-    if (!tick.analysis_enabled) return;
-    const auto arrival =
-        tick.coaching.auto_throttle_performance ? tick.frame_tick.arrival : PacketStatus::Stable;
-    const auto change = state.throttle.step(arrival, tick.at);
-    if (!change) return;
-    tick.throttle_level = state.throttle.level();
-    coaching_throttle_changed.emit(state.parts.emit, *change);
 }
 
 void follow_sectors(DrivingState& state, Tick& tick) {

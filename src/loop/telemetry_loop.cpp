@@ -164,21 +164,19 @@ void TelemetryLoop::publish_frame(const FrameTick& tick, ActiveReader& reader) {
 }
 
 void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
-    const auto snapshot = parts_.packet_monitor.try_with([&](telemetry::PacketMonitor& monitor) {
-        monitor.record(tick.at, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
-        return monitor.snapshot();
-    });
-    if (!snapshot) return;
-    if (snapshot->telemetry_rate_hz >= 1) tick.rate_hz = snapshot->telemetry_rate_hz;
-    tick.arrival = snapshot->status;
-    if (snapshot->status == told_status_) return;
-    told_status_ = snapshot->status;
-    log_info("[PERFORMANCE] Status: {} (stability={:.1f}, rate={:.1f}Hz)", name_of(snapshot->status),
-             snapshot->stability_score, snapshot->telemetry_rate_hz);
-    performance_status_changed.emit(parts_.emit, {.status = snapshot->status,
-                                                  .stability_score = snapshot->stability_score,
-                                                  .telemetry_rate_hz = snapshot->telemetry_rate_hz,
-                                                  .jitter_ms = snapshot->packet_jitter_ms});
+    auto monitor = parts_.packet_monitor.try_lock();
+    if (!monitor) return;
+    monitor->record(tick.at, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
+    const telemetry::PerformanceSnapshot& snapshot = tick.arrival.emplace(monitor->snapshot());
+    if (snapshot.telemetry_rate_hz >= 1) tick.rate_hz = snapshot.telemetry_rate_hz;
+    if (!monitor->tell(snapshot.status)) return;
+    monitor.unlock();
+    log_info("[PERFORMANCE] Status: {} (stability={:.1f}, rate={:.1f}Hz)", name_of(snapshot.status),
+             snapshot.stability_score, snapshot.telemetry_rate_hz);
+    performance_status_changed.emit(parts_.emit, {.status = snapshot.status,
+                                                  .stability_score = snapshot.stability_score,
+                                                  .telemetry_rate_hz = snapshot.telemetry_rate_hz,
+                                                  .jitter_ms = snapshot.packet_jitter_ms});
 }
 
 void TelemetryLoop::choose_layout(const FrameTick& tick) {

@@ -98,7 +98,6 @@ private:
     telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
     std::optional<SessionBreak> reset_pending_;
     StepRunner::Done have_reset_, have_finished_;
-    std::optional<telemetry::PacketStatus> told_status_;
     std::string track_;  // of the last frame, with its layout: the length is looked up only when they change
     std::optional<std::string> layout_name_;
     float lap_length_ = 0;

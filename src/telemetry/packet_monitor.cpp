@@ -70,6 +70,10 @@ PerformanceSnapshot PacketMonitor::snapshot() const {
             .is_raining = raining_};
 }
 
-void PacketMonitor::reset() { *this = PacketMonitor(target_ms_, tolerance_ms_, window_); }
+void PacketMonitor::reset() {
+    PacketMonitor fresh(target_ms_, tolerance_ms_, window_);
+    fresh.told_ = told_;
+    *this = std::move(fresh);
+}
 
 }

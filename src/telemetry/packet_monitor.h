@@ -6,6 +6,7 @@
 #include <deque>
 #include <map>
 #include <optional>
+#include <utility>
 
 namespace telemetry {
 
@@ -51,6 +52,10 @@ public:
     }
     void reset();
 
+    // The pages hear of a status once. True: this one is news, and counts as told from now on.
+    [[nodiscard]] bool tell(PacketStatus status) { return std::exchange(told_, status) != status; }
+    void forget_told_status() { told_.reset(); }
+
 private:
     [[nodiscard]] float mean() const;
     void note_late(float lap_position);
@@ -64,6 +69,7 @@ private:
     std::uint32_t late_ = 0;
     float last_position_ = 0;
     bool raining_ = false;
+    std::optional<PacketStatus> told_;
 };
 
 }

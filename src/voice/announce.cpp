@@ -14,6 +14,11 @@ Result<TtsEngine> copy_of_engine(Voice& voice, bool wait) {
     return **slot;
 }
 
+void interject(Voice& voice, const Texts& texts, std::string_view key) {
+    std::ignore =
+        announce(voice, {.text = texts.translate(key), .language = texts.language(), .interrupt = true});
+}
+
 }
 
 Result<Clip> make_speech(Voice& voice, const Announcement& announcement) {
@@ -35,10 +40,12 @@ Result<Clip> announce(Voice& voice, const Announcement& announcement) {
     return clip;
 }
 
+void speak_coaching_paused(Voice& voice, const Texts& texts) {
+    interject(voice, texts, "perf.coaching_paused");
+}
+
 void speak_coaching_resumed(Voice& voice, const Texts& texts) {
-    std::ignore = announce(
-        voice,
-        {.text = texts.translate("perf.coaching_resumed"), .language = texts.language(), .interrupt = true});
+    interject(voice, texts, "perf.coaching_resumed");
 }
 
 }

@@ -26,7 +26,8 @@ struct Announcement {
 // Makes the speech and sends it to the audio thread; answers when it has been sent.
 [[nodiscard]] Result<Clip> announce(Voice& voice, const Announcement& announcement);
 
-// Says nothing when the engine is busy or missing.
+// They say nothing when the engine is busy or missing.
+void speak_coaching_paused(Voice& voice, const Texts& texts);
 void speak_coaching_resumed(Voice& voice, const Texts& texts);
 
 }

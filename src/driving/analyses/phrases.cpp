@@ -25,6 +25,11 @@ std::string lap_time_phrase(std::int64_t ms) {
     return fmt::format("{}:{:02}.{}", tenths / 600, tenths / 10 % 60, tenths % 10);
 }
 
+std::string format_duration_ms(std::int64_t ms) {
+    return ms < 1000 ? fmt::format("{}ms", std::max<std::int64_t>(ms, 0))
+                     : fmt::format("{:.1f}s", static_cast<double>(ms) / 1000);
+}
+
 std::string seconds_phrase(std::int64_t ms) { return fmt::format("{:.2f}s", static_cast<double>(ms) / 1000); }
 
 std::optional<std::string> gap_phrase(float seconds) {

@@ -13,6 +13,8 @@ namespace driving {
 [[nodiscard]] std::string delta_phrase(const Texts& texts, double seconds);
 // "1:28.9"; "58.9s"
 [[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
+// "450ms"; "1.5s"
+[[nodiscard]] std::string format_duration_ms(std::int64_t ms);
 // "0.42s"
 [[nodiscard]] std::string seconds_phrase(std::int64_t ms);
 // "2.4"; none for less than a tenth, nor for what is no figure

@@ -2,26 +2,64 @@
 
 #include "base/log.h"
 
-#include <utility>
+#include <algorithm>
+#include <array>
 
 namespace driving {
 
-std::optional<ThrottleChange> CoachingThrottle::step(telemetry::PacketStatus arrival, Instant now) {
-    using telemetry::PacketStatus;
+using telemetry::PacketStatus;
+
+void RecentGrades::note(const telemetry::PerformanceSnapshot& arrival) {
+    constexpr std::size_t window = 10;
+    if (!(arrival.stability_score > 0)) return;
+    were_bad_.push_back(arrival.status >= PacketStatus::Unstable);
+    if (were_bad_.size() > window) were_bad_.pop_front();
+}
+
+bool RecentGrades::perf_flags_majority() const {
+    return were_bad_.size() > 4 && std::ranges::count(were_bad_, true) * 2 > std::ssize(were_bad_);
+}
+
+std::optional<ThrottleChange> CoachingThrottle::step(PacketStatus arrival, bool may_pause, Instant now) {
     constexpr double patience_s = 10;
-    const int wanted = arrival == PacketStatus::Stable ? 1 : arrival == PacketStatus::MinorDrops ? 2 : 4;
-    if (wanted >= level_) {
+    constexpr std::array<int, 4> levels{1, 2, 4, pause};
+    const int wanted = std::min(levels[static_cast<std::size_t>(arrival)], may_pause ? pause : pause / 2);
+    if (wanted > level_) return change_to(wanted, arrival, now);
+    if (wanted == level_)
         better_since_.reset();
-        if (wanted == level_) return std::nullopt;
-    } else {
-        if (!better_since_) better_since_ = now;
-        if (seconds_between(*better_since_, now) < patience_s) return std::nullopt;
-        better_since_.reset();
-    }
-    const int before = std::exchange(level_, wanted > level_ ? wanted : level_ / 2);
-    log_info("[PERFORMANCE] Coaching throttle {}: {} -> {} (status: {})",
-             level_ > before ? "escalated" : "stepped down", before, level_, name_of(arrival));
-    return ThrottleChange{.throttle_level = level_, .previous_level = before, .performance_status = arrival};
+    else if (!better_since_)
+        better_since_ = now;
+    else if (seconds_between(*better_since_, now) >= patience_s)
+        return change_to(level_ / 2, arrival, now);
+    return std::nullopt;
+}
+
+std::optional<ThrottleChange> CoachingThrottle::release(PacketStatus arrival, Instant now) {
+    return level_ == 1 ? std::nullopt : std::optional(change_to(1, arrival, now));
+}
+
+ThrottleChange CoachingThrottle::change_to(int next, PacketStatus arrival, Instant now) {
+    constexpr double between_announcements_s = 60;
+    const int before = level();
+    const bool was_paused = is_paused(), escalates = next > level_;
+    level_ = next;
+    better_since_.reset();
+    if (escalates)
+        log_info("[PERFORMANCE] Coaching throttle escalated: {} -> {} (paused: {}, status: {})", before,
+                 level(), is_paused(), name_of(arrival));
+    else
+        log_info("[PERFORMANCE] Coaching throttle stepped down: {} -> {} (was_paused: {}, status: {})",
+                 before, level(), was_paused, name_of(arrival));
+
+    const bool is_announced =
+        was_paused != is_paused()
+        && (!announced_at_ || seconds_between(*announced_at_, now) >= between_announcements_s);
+    if (is_announced) announced_at_ = now;
+    return {.throttle_level = level(),
+            .previous_level = before,
+            .performance_status = arrival,
+            .coaching_paused = is_paused(),
+            .is_announced = is_announced};
 }
 
 }

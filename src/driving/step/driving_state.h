@@ -76,6 +76,7 @@ struct DrivingState {
     std::uint32_t ticks = 0;
     std::shared_ptr<const settings::Config> settings;  // as of the last tick
     std::optional<coaching::AllowedTopics> topics;     // by those
+    RecentGrades grades;
     CoachingThrottle throttle;
     TrafficHold traffic;
     LiveContext context;

@@ -38,7 +38,9 @@ struct StepParts {
     Emit emit;
     BaselineTc baseline_tc;
     std::span<const Analysis> analyses = analysis_table();
-    Notices* notices = nullptr;  // hear when nothing can be recorded
+    Notices* notices = nullptr;                                     // hear when nothing can be recorded
+    std::function<bool()> is_weak_machine = [] { return false; };   // asked every tick; false while unknown
+    std::function<void(bool begins)> announce_pause = [](bool) {};  // at once, past the queue
 };
 
 }
