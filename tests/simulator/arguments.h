@@ -13,9 +13,11 @@ namespace simulator {
 class Arguments {
 public:
     explicit Arguments(std::span<char*> words) {
-        for (std::size_t i = 1; i + 1 < words.size(); i += 2) given_[words[i]] = words[i + 1];
+        for (std::size_t i = 1; i + 1 < words.size(); i += 2) given_.emplace(words[i], words[i + 1]);
         if (words.size() % 2 == 0) refuse(words.back());
     }
+    [[nodiscard]] bool has(const std::string& name) const { return given_.contains(name); }
+    // Takes it; of a name that was given several times, one after the other.
     std::string text(const std::string& name, const std::string& otherwise) {
         const auto found = given_.extract(name);
         return found ? found.mapped() : otherwise;
@@ -37,7 +39,7 @@ public:
     }
 
 private:
-    std::map<std::string, std::string> given_;
+    std::multimap<std::string, std::string> given_;
 };
 
 }

@@ -9,31 +9,28 @@ namespace {
 
 using std::numbers::pi;
 
-struct Corner {
-    double middle, turn, length;  // m, degrees (positive to the right), m
-};
 constexpr int lap_length = 7004;
-constexpr std::array<Corner, 17> corners{{{360, 156.48, 120},
-                                          {1060, -33.22, 70},
-                                          {1153, 41.48, 110},
-                                          {1240, -28.32, 70},
-                                          {2412, 80.73, 72},
-                                          {2482, -68.46, 72},
-                                          {2618, 72.34, 120},
-                                          {3028, 167.29, 200},
-                                          {3240, -49.83, 110},
-                                          {3822, -142.33, 400},
-                                          {4505, 80.94, 122},
-                                          {4630, -62.85, 122},
-                                          {4929, 100.89, 200},
-                                          {5120, 57.00, 150},
-                                          {6195, -47.98, 460},
-                                          {6735, 100.62, 56},
-                                          {6786, -64.78, 56}}};
+constexpr std::array<Bend, 17> corners{{{360, 156.48, 120},
+                                        {1060, -33.22, 70},
+                                        {1153, 41.48, 110},
+                                        {1240, -28.32, 70},
+                                        {2412, 80.73, 72},
+                                        {2482, -68.46, 72},
+                                        {2618, 72.34, 120},
+                                        {3028, 167.29, 200},
+                                        {3240, -49.83, 110},
+                                        {3822, -142.33, 400},
+                                        {4505, 80.94, 122},
+                                        {4630, -62.85, 122},
+                                        {4929, 100.89, 200},
+                                        {5120, 57.00, 150},
+                                        {6195, -47.98, 460},
+                                        {6735, 100.62, 56},
+                                        {6786, -64.78, 56}}};
 
 double curvature_at(double metres) {
     double curvature = 0;
-    for (const Corner& corner : corners) {
+    for (const Bend& corner : corners) {
         const double from_middle = metres - corner.middle;
         if (std::fabs(from_middle) <= corner.length / 2)
             curvature +=
@@ -76,6 +73,8 @@ Circuit::Point Circuit::at(double metres) const {
     return {between(a.x, b.x), between(a.y, b.y), between(a.z, b.z), between(a.direction, b.direction),
             between(a.curvature, b.curvature)};
 }
+
+std::span<const Bend> spa_bends() { return corners; }
 
 const Circuit& spa() {
     static const Circuit circuit = lay_out();

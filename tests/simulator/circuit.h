@@ -1,4 +1,5 @@
 #pragma once
+#include <span>
 #include <vector>
 
 // The simulated track: Spa, as 17 corners that close to a loop.
@@ -18,5 +19,11 @@ struct Circuit {
 };
 
 [[nodiscard]] const Circuit& spa();
+
+// What it is laid out from. Each is tightest in its middle.
+struct Bend {
+    double middle, turn, length;  // m, degrees (positive to the right), m
+};
+[[nodiscard]] std::span<const Bend> spa_bends();
 
 }

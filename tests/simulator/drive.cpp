@@ -32,8 +32,7 @@ void fill_place(CarState& car) {
     car.direction = std::remainder(point.direction, 2 * std::numbers::pi);
     car.velocity = {std::sin(point.direction) * car.speed, 0, std::cos(point.direction) * car.speed};
     car.to_right = car.speed * car.speed * point.curvature;
-    constexpr double wheelbase = 2.7, steering_ratio = 15, degrees = 57.2958;
-    car.wheel_angle = point.curvature * wheelbase * steering_ratio * degrees;
+    car.wheel_angle = wheel_angle(point.curvature);
 }
 
 void fill_pedals(CarState& car) {
@@ -41,14 +40,15 @@ void fill_pedals(CarState& car) {
     car.throttle = std::clamp(wanted / best_acceleration(car.speed), 0.0, 1.0);
     car.brake = std::clamp(-wanted / best_braking(car.speed), 0.0, 1.0);
     if (car.place == Place::box) car.throttle = car.brake = 0;
+    car.gear = gear_for(car.speed);
 }
 
-void fill_engine(CarState& car) {
-    constexpr std::array<double, 6> top_of_gear{24, 33, 42, 52, 63, 80};  // m/s
-    constexpr double idle = 1500, shift = 8200;
-    const auto gear = std::ranges::upper_bound(top_of_gear, car.speed);
-    car.gear = static_cast<int>(gear - top_of_gear.begin()) + 1;
-    car.rpm = std::max(idle, shift * car.speed / *gear);
+void fill_controls(CarState& car, const Controls& controls) {
+    car.throttle = controls.throttle;
+    car.brake = controls.brake;
+    car.gear = controls.gear;
+    car.coordinates[0] += std::cos(car.direction) * controls.to_right;
+    car.coordinates[2] -= std::sin(car.direction) * controls.to_right;
 }
 
 void fill_tyres(CarState& car) {
@@ -98,14 +98,25 @@ void Drive::plan_laps(std::size_t index) {
 
     std::mt19937 random(plan_.seed * 1000 + static_cast<std::uint32_t>(index));
     const double crosses_line = start_ + place * (race ? 0.7 : 5);
-    car.laps.push_back({&profiles.flying, crosses_line - profiles.flying.duration(), 1});
+    std::optional<Player> driver;
+    if (plan_.habits && static_cast<int>(index) == player()) driver.emplace(*plan_.habits, plan_.seed);
+    const auto flying = [&](std::size_t lap) {
+        if (!driver) return &profiles.flying;
+        driven_.push_back(
+            std::make_shared<const SpeedProfile>(driver->drive(static_cast<int>(lap), passes_)));
+        return driven_.back().get();
+    };
+    const SpeedProfile* to_the_line = flying(0);
+    car.laps.push_back({to_the_line, crosses_line - to_the_line->duration(), 1});
     constexpr std::size_t after_the_end = 2;
     for (std::size_t lap = 1; lap <= laps + after_the_end; ++lap) {
         const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
-        const SpeedProfile* profile = &profiles.flying;
-        if (car.stops_in == lap) profile = &profiles.into_pit;
-        if (car.stops_in && *car.stops_in + 1 == lap) profile = &profiles.out;
-        car.laps.push_back({profile, car.laps.back().end(), 1 + 0.002 * static_cast<double>(index) + noise});
+        const bool comes_out = car.stops_in && *car.stops_in + 1 == lap;
+        const SpeedProfile* profile = car.stops_in == lap ? &profiles.into_pit
+                                      : comes_out         ? &profiles.out
+                                                          : flying(lap);
+        const double pace = driver ? 1 : 1 + 0.002 * static_cast<double>(index) + noise;
+        car.laps.push_back({profile, car.laps.back().end(), pace});
     }
 }
 
@@ -153,8 +164,11 @@ CarState Drive::state_of(const Car& car, double time) const {
     state.fuel = std::max(0.5, fuel_per_lap * (stint_end + spare_laps - driven));
 
     fill_place(state);
-    fill_pedals(state);
-    fill_engine(state);
+    if (const std::vector<Controls>& controls = lap->profile->controls; controls.empty())
+        fill_pedals(state);
+    else
+        fill_controls(state, controls[std::min(static_cast<std::size_t>(at.metres), controls.size() - 1)]);
+    state.rpm = rpm_in(state.gear, state.speed);
     fill_tyres(state);
     fill_times(state, car, index);
     return state;
@@ -220,7 +234,7 @@ Moment Drive::at(double time) const {
                   .has_started = time >= start_,
                   .is_over = time >= first_finish_,
                   .flag = flag_at(time),
-                  .player = std::min(4, plan_.cars - 1)};
+                  .player = player()};
     const std::vector<int> places = positions(time);
     for (std::size_t car = 0; car < cars_.size(); ++car) {
         moment.cars.push_back(state_of(cars_[car], time));

@@ -1,8 +1,11 @@
 #pragma once
 #include "base/record/describe.h"
+#include "player.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -19,6 +22,8 @@ struct Plan {
     int cars = 20;
     int laps = 20;
     std::uint32_t seed = 1;
+    // Of the driver of the player's car. None: it keeps to the same speed profile as the others.
+    std::optional<Habits> habits;
 };
 
 enum class Place : std::uint8_t { track, pit_entry, pit_lane, box, pit_exit };
@@ -103,8 +108,6 @@ struct Driver {
 };
 [[nodiscard]] Driver driver_of(int car);
 
-struct SpeedProfile;
-
 class Drive {
 public:
     explicit Drive(const Plan& plan);
@@ -112,6 +115,8 @@ public:
     [[nodiscard]] Moment at(double time) const;
     [[nodiscard]] double end() const { return end_; }
     [[nodiscard]] const std::vector<Happening>& happenings() const { return happenings_; }  // by time
+    // Of the player's driver, in their order
+    [[nodiscard]] const std::vector<Pass>& passes() const { return passes_; }
 
 private:
     struct Lap {
@@ -127,6 +132,7 @@ private:
         std::size_t finished_laps = 0;
     };
 
+    [[nodiscard]] int player() const { return std::min(4, plan_.cars - 1); }
     void plan_laps(std::size_t car);
     void finish_race();
     void note_happenings();
@@ -141,6 +147,8 @@ private:
     std::vector<Car> cars_;
     double start_ = 0, first_finish_ = 0, end_ = 0;
     std::vector<Happening> happenings_;
+    std::vector<std::shared_ptr<const SpeedProfile>> driven_;  // the laps of the player's driver
+    std::vector<Pass> passes_;
 };
 
 }

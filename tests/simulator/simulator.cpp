@@ -1,12 +1,12 @@
 // Drives a field of cars round a track and publishes what a simulator would, so that the program can be run
 // and tested without one:
 //     simulator --game acc --kind race --cars 20 --laps 5 --seed 1 [--folder /dev/shm --port 9000 --password
-//     x --track spa]
+//     x --track spa --scatter 1 --plant brakes_early,360,30,4-7]
 // Standard output tells what really happened, a JSON line for every lap, sector, pass, pit stop and flag.
 // Lines on standard input change the state, see `obey`.
-#include "arguments.h"
 #include "base/record/json.h"
 #include "game.h"
+#include "plan_arguments.h"
 
 #include <poll.h>
 #include <unistd.h>
@@ -96,12 +96,7 @@ std::string next_line(std::chrono::steady_clock::time_point until) {
 int main(int count, char** words) {
     Arguments arguments({words, static_cast<std::size_t>(count)});
     const std::string id = arguments.text("--game", "acc");
-    const std::string kind = arguments.text("--kind", "race");
-    const Plan usual;
-    Plan plan{.kind = named<Kind>(kind).value_or(usual.kind),
-              .cars = arguments.number("--cars", usual.cars),
-              .laps = arguments.number("--laps", usual.laps),
-              .seed = arguments.number("--seed", usual.seed)};
+    const Plan plan = plan_from(arguments);
     const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
                           .port = arguments.number<std::uint16_t>("--port", 0),
                           .password = arguments.text("--password", ""),
@@ -110,8 +105,6 @@ int main(int count, char** words) {
     arguments.done();
     const auto* row = std::ranges::find(games, id, &GameOf::id);
     if (row == games.end()) Arguments::refuse(id);
-    if (!named<Kind>(kind)) Arguments::refuse(kind);
-    if (plan.cars < 1 || plan.laps < 1) Arguments::refuse("a race without cars or laps");
 
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { told_to_quit = 1; });
     const std::unique_ptr<Game> game = row->make(outlets);

@@ -3,19 +3,15 @@
 #include "circuit.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 
 namespace simulator {
 namespace {
 
-constexpr double top_speed = 75, pit_speed = 50 / 3.6;
-
-double corner_speed(double curvature) {
-    constexpr double straight = 0.002, grip = 18;
-    const double tightness = std::fabs(curvature) - straight;
-    return tightness > 0 ? std::min(top_speed, std::sqrt(grip / tightness)) : top_speed;
-}
+constexpr double pit_speed = 50 / 3.6;
+constexpr std::array<double, gears> top_of_gear{24, 33, 42, 52, 63, 80};  // m/s
 
 // Speed at every metre of laps that follow each other: first nobody leaves a corner faster than the engine
 // allows, then nobody arrives at one faster than the brakes allow.
@@ -65,6 +61,26 @@ SpeedProfiles drive_them() {
     return profiles;
 }
 
+}
+
+double corner_speed(double curvature) {
+    constexpr double straight = 0.002, grip = 18;
+    const double tightness = std::fabs(curvature) - straight;
+    return tightness > 0 ? std::min(top_speed, std::sqrt(grip / tightness)) : top_speed;
+}
+
+double wheel_angle(double curvature) {
+    constexpr double wheelbase = 2.7, steering_ratio = 15, degrees = 57.2958;
+    return curvature * wheelbase * steering_ratio * degrees;
+}
+
+int gear_for(double speed) {
+    return static_cast<int>(std::ranges::upper_bound(top_of_gear, speed) - top_of_gear.begin()) + 1;
+}
+
+double rpm_in(int gear, double speed) {
+    constexpr double idle = 1500;
+    return std::max(idle, shift_rpm * speed / top_of_gear[static_cast<std::size_t>(gear - 1)]);
 }
 
 double drag(double speed) { return 0.0006 * speed * speed; }

@@ -7,11 +7,23 @@ namespace simulator {
 inline constexpr double pit_entry = 6850, pit_exit = 250;  // m into the lap
 inline constexpr double pit_box = 6950;
 
+inline constexpr double top_speed = 75;  // m/s
+inline constexpr double shift_rpm = 8200;
+inline constexpr int gears = 6;
+
+struct Controls {
+    double throttle = 0, brake = 0;  // 0 to 1
+    int gear = 1;
+    double to_right = 0;  // m off the line
+};
+
 // How a car gets round one lap, as fast as corners, engine and brakes allow.
 struct SpeedProfile {
     std::vector<double> speed, time;  // at every metre: m/s, s since the start of the lap
     std::optional<double> stop;       // where it stands, m
     double stop_length = 0;           // s
+
+    std::vector<Controls> controls;  // from every metre to the next; empty: they follow from the speed
 
     struct At {
         double metres, speed, acceleration;  // m, m/s, m/s²
@@ -27,6 +39,10 @@ struct SpeedProfiles {
 };
 [[nodiscard]] const SpeedProfiles& speed_profiles();
 
+[[nodiscard]] double corner_speed(double curvature);
+[[nodiscard]] double wheel_angle(double curvature);  // degrees
+[[nodiscard]] int gear_for(double speed);
+[[nodiscard]] double rpm_in(int gear, double speed);
 [[nodiscard]] double drag(double speed);               // m/s²
 [[nodiscard]] double best_acceleration(double speed);  // without drag
 [[nodiscard]] double best_braking(double speed);

@@ -76,6 +76,39 @@ TEST(StandInDrive, is_the_same_for_the_same_seed) {
     EXPECT_NE(story(7), story(8));
 }
 
+Drive practice(std::vector<Mistake> mistakes, double scatter = 0) {
+    return Drive(
+        {.kind = Kind::practice, .cars = 1, .laps = 3, .habits = Habits{scatter, std::move(mistakes)}});
+}
+Pass at_la_source(const Drive& drive, int lap) {
+    return *std::ranges::find_if(drive.passes(), [&](const Pass& pass) { return pass.lap == lap; });
+}
+
+TEST(StandInDriver, every_mistake_costs_time_on_its_laps_alone) {
+    for (const char* text : {"brakes_early,360,30,2-2", "brakes_late,360,25,2-2", "holds_brake,360,20,2-2",
+                             "too_slow,360,9,2-2", "brakes_turning,360,0.5,2-2", "lifts_early,360,1.2,2-2",
+                             "coasts,360,1,2-2", "late_throttle,360,20,2-2", "wrong_gear,360,1,2-2",
+                             "early_upshift,360,2000,2-2", "wide_apex,360,2,2-2", "off_line,360,-2,2-2"}) {
+        const Drive drive = practice({mistake_from(text).value()});
+        EXPECT_GT(at_la_source(drive, 2).seconds, at_la_source(drive, 1).seconds + 0.1) << text;
+        EXPECT_NEAR(at_la_source(drive, 3).seconds, at_la_source(drive, 1).seconds, 0.005) << text;
+    }
+    for (const char* text : {"", "sleeps,360,1,2", "coasts,360,1", "coasts,360,1,2-3-4", "coasts,x,1,2"})
+        EXPECT_FALSE(mistake_from(text)) << text;
+}
+
+TEST(StandInDriver, the_frames_show_what_the_passes_tell) {
+    const Drive drive = practice({{MistakeKind::brakes_early, 360, 30, 2}}, 1);
+    const Pass pass = at_la_source(drive, 2);
+    EXPECT_NEAR(at_la_source(practice({}), 2).brake_m - pass.brake_m, 30, 10);
+    auto lap = lap_as_frames(drive, 2);
+    lap.resize(600);
+    const auto braking = std::ranges::find_if(lap, [](const auto& frame) { return frame.brake > 0.1F; });
+    EXPECT_NEAR(braking->distance, pass.brake_m + 1, 1.5);
+    const auto slowest = std::ranges::min(lap, {}, &telemetry::TelemetryData::speed);
+    EXPECT_NEAR(slowest.speed, pass.lowest_speed * 3.6, 0.5);
+}
+
 TEST(StandInDrive, gives_a_lap_as_frames) {
     const auto lap = lap_as_frames(Drive({.cars = 5, .laps = 2}), 2);
     EXPECT_NEAR(static_cast<double>(lap.size()) * 0.033, 140.9, 1);

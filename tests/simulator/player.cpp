@@ -1,0 +1,334 @@
+#include "player.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "circuit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace simulator {
+namespace {
+
+constexpr double usual_pedal = 0.8, lightest_pedal = 0.2, steady_throttle = 0.15, kmh = 1 / 3.6;
+constexpr double usual_hold = 0.5;  // of the braking zone, before the pedal begins to come up
+constexpr double shortest_release_s = 0.4;
+constexpr double crawl = 8;  // m/s; no mistake makes the car slower
+
+// What the driver means to do in a corner. Places are metres into the lap.
+struct Intent {
+    double brake = 0, release = 0, throttle = 0;
+    double turned = 0;  // from here the wheel is turned in earnest
+    double pedal = usual_pedal, hold = usual_hold;
+    double lowest = 0;  // m/s
+    int gear = 1;
+    double upshift_rpm = shift_rpm;
+    double entry_right = 0, apex_wide = 0;
+
+    bool softer = false;        // the pedal gives way to the brake point, not the easing off
+    double lift_before = 0;     // m of rolling up to the brake point
+    double held_on = 0;         // m of brake behind the point at which the speed was right
+    double hard_turning_m = 0;  // on the brake, from `turned`
+    double rolling_s = 0;       // behind the release
+};
+
+struct Place : BrakingCorner {
+    Bend first, last;
+    Intent usual;
+};
+
+// ---- feet -------------------------------------------------------------------------------------------------
+
+double trail(const Intent& intent, double metres) {
+    constexpr double last_of_it = 0.1, bite = 0.3, bite_m = 5;
+    if (metres < intent.brake || metres >= intent.release + intent.held_on) return 0;
+    if (metres >= intent.release) return 2 * last_of_it;
+    const double through = (metres - intent.brake) / (intent.release - intent.brake);
+    const double eased = std::max(0.0, (through - intent.hold) / (1 - intent.hold));
+    const double end = intent.held_on > 0 ? 2 * last_of_it : last_of_it;
+    return std::min(std::lerp(intent.pedal, end, eased), bite + (metres - intent.brake) / bite_m);
+}
+
+double brake_at(const Intent& intent, double metres) {
+    if (intent.hard_turning_m == 0 || metres < intent.brake) return trail(intent, metres);
+    const double slope_m = 0.7 * shortest_release_s * intent.lowest;
+    const double outside =
+        std::max({intent.turned - metres, metres - intent.turned - intent.hard_turning_m, 0.0});
+    return std::max(trail(intent, metres), usual_pedal * (1 - outside / slope_m));
+}
+
+double after_a_metre(double speed, const Controls& controls) {
+    constexpr double engine_brake = 1, best_rpm = 7000, strength = 1.25;
+    const double pull = strength * std::pow(std::min(1.0, rpm_in(controls.gear, speed) / best_rpm), 2);
+    const double forward = controls.throttle * pull * best_acceleration(speed) - drag(speed)
+                           - controls.brake * best_braking(speed)
+                           - (controls.throttle == 0 ? engine_brake : 0);
+    return std::clamp(std::sqrt(std::max(0.0, speed * speed + 2 * forward)), crawl, top_speed);
+}
+
+// With which the car would arrive at the release, coming to the brake point at `speed`
+double speed_at_release(const Intent& intent, double speed) {
+    for (double metres = std::ceil(intent.brake); metres < intent.release; ++metres)
+        speed = after_a_metre(speed, {.brake = brake_at(intent, metres)});
+    return speed;
+}
+
+// Sets `value` to the least between the two that slows the car down enough.
+void find_by_halving(Intent& intent, double Intent::*value, double too_little, double enough, double speed) {
+    for (int i = 0; i < 16; ++i) {
+        intent.*value = (too_little + enough) / 2;
+        (speed_at_release(intent, speed) > intent.lowest ? too_little : enough) = intent.*value;
+    }
+}
+
+// The driver feels how long the pedal has to stay down; who brakes too late has to brake on.
+void judge_braking(Intent& intent, double speed) {
+    intent.lowest = std::max(intent.lowest, crawl);
+    if (intent.softer) return find_by_halving(intent, &Intent::pedal, lightest_pedal, intent.pedal, speed);
+    const auto longest_hold = [&] {
+        return std::clamp(1 - shortest_release_s * intent.lowest / (intent.release - intent.brake), 0.0, 0.8);
+    };
+    for (intent.hold = longest_hold(); speed_at_release(intent, speed) > intent.lowest + kmh;
+         intent.hold = longest_hold())
+        ++intent.release;
+    find_by_halving(intent, &Intent::hold, 0, longest_hold(), speed);
+}
+
+// ---- hands ------------------------------------------------------------------------------------------------
+
+// 1 between `from` and `to`, and 0 farther than `fade` from there
+double plateau(double metres, double from, double to, double fade) {
+    const double outside = std::clamp(std::max(from - metres, metres - to) / fade, 0.0, 1.0);
+    return (1 + std::cos(std::numbers::pi * outside)) / 2;
+}
+
+double right_of_line(const Place& place, const Intent& intent, double metres) {
+    const Bend& bend = place.first;
+    const double quarter = bend.length / 4, outside = bend.turn > 0 ? -1 : 1;
+    const double way_in = plateau(metres, std::min(place.usual.brake, bend.middle - 2 * quarter),
+                                  bend.middle - 1.5 * quarter, quarter);
+    const double apex = plateau(metres, bend.middle - quarter / 2, bend.middle + quarter / 2, quarter);
+    return intent.entry_right * way_in + outside * intent.apex_wide * apex;
+}
+
+// ---- a lap ------------------------------------------------------------------------------------------------
+
+// Drives on from the end of `lap` to the end of the corner's stretch.
+Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
+    constexpr double throttle_opens_per_s = 1.8, first_push = 0.25;
+    Pass pass{
+        .lowest_speed = top_speed, .entry_right_m = intent.entry_right, .apex_wide_m = intent.apex_wide};
+    const double began = lap.time.back();
+    std::optional<double> released_at;
+    Controls now = lap.controls.empty() ? Controls{.throttle = 1, .gear = gear_for(lap.speed.back())}
+                                        : lap.controls.back();
+    for (auto metres = static_cast<double>(lap.controls.size()); metres < place.to_m; ++metres) {
+        const double speed = lap.speed.back(), time = lap.time.back();
+        if (pass.brake_m == 0 && metres >= intent.brake) {
+            pass.brake_m = intent.brake = metres;
+            judge_braking(intent, speed);
+        }
+        now.brake = pass.brake_m == 0 ? 0 : brake_at(intent, metres);
+        if (now.brake < 0.1) now.brake = 0;
+        if (pass.brake_m != 0 && now.brake == 0 && !released_at) {
+            pass.release_m = metres;
+            released_at = time;
+        }
+        const bool rolls = released_at ? time < *released_at + intent.rolling_s
+                                       : metres >= intent.brake - intent.lift_before;
+        const bool opens = !released_at || metres >= intent.throttle;
+        now.throttle = rolls   ? 0
+                       : opens ? std::clamp(now.throttle + throttle_opens_per_s / speed, first_push, 1.0)
+                               : steady_throttle;
+        if (released_at && !rolls && opens && pass.throttle_m == 0) pass.throttle_m = metres;
+
+        const bool first_shift = pass.throttle_m != 0 && pass.upshift_rpm == 0;
+        if (now.brake > 0) {
+            now.gear = std::max(intent.gear, std::min(now.gear, gear_for(speed)));
+        } else if (now.throttle > steady_throttle && now.gear < gears
+                   && rpm_in(now.gear, speed) >= (first_shift ? intent.upshift_rpm : shift_rpm)) {
+            if (first_shift) pass.upshift_rpm = rpm_in(now.gear, speed);
+            ++now.gear;
+        }
+        now.to_right = right_of_line(place, intent, metres);
+        if (metres == place.first_apex_m) pass.gear = now.gear;
+        pass.pedal = std::max(pass.pedal, now.brake);
+        if (pass.brake_m != 0) pass.lowest_speed = std::min(pass.lowest_speed, speed);
+
+        lap.controls.push_back(now);
+        lap.speed.push_back(after_a_metre(speed, now));
+        lap.time.push_back(time + 2 / (speed + lap.speed.back()));
+    }
+    pass.seconds = lap.time.back() - began;
+    return pass;
+}
+
+// ---- the corners, and how they are usually taken
+// -----------------------------------------------------------
+
+std::vector<Place> group_bends() {
+    constexpr double linked_m = 130, turned_degrees = 26;
+    std::vector<Place> places;
+    for (const Bend& bend : spa_bends()) {
+        const double speed = corner_speed(spa().at(bend.middle).curvature);
+        if (speed >= top_speed) continue;
+        if (places.empty() || bend.middle - places.back().last.middle >= linked_m)
+            places.push_back({.first = bend, .usual = {.lowest = speed}});
+        places.back().last = bend;
+    }
+    for (Place& place : places) {
+        place.first_apex_m = place.first.middle;
+        place.last_apex_m = place.last.middle;
+        place.usual.turned = place.first.middle - place.first.length / 2;
+        while (place.usual.turned < place.first.middle
+               && std::fabs(wheel_angle(spa().at(place.usual.turned).curvature)) < turned_degrees)
+            ++place.usual.turned;
+        Intent& usual = place.usual;
+        usual.release = std::round(place.first.middle - 0.18 * place.first.length);
+        // Only once the wheel opens
+        usual.throttle = std::round(place.last.middle + 0.35 * usual.lowest + 0.1 * place.last.length);
+    }
+    return places;
+}
+
+// The latest at which the usual braking still does it, for a car that comes flat out from the end of `lap`.
+void find_brake_point(Place& place, const SpeedProfile& lap) {
+    constexpr double shortest_zone_m = 40, least_loss = 7;
+    Intent& usual = place.usual;
+    Place flat_out = place;
+    flat_out.to_m = usual.release;
+    SpeedProfile approach = lap;
+    drive_through(flat_out, {.brake = spa().length()}, approach);
+    const auto arrival = [&] {
+        return speed_at_release(usual, approach.speed[static_cast<std::size_t>(usual.brake)]);
+    };
+    for (usual.brake = usual.release - shortest_zone_m; arrival() > usual.lowest;) --usual.brake;
+    // A dab is enough between two corners.
+    const double speed = approach.speed[static_cast<std::size_t>(usual.brake)];
+    usual.lowest = std::min(usual.lowest, speed - least_loss);
+    find_by_halving(usual, &Intent::pedal, lightest_pedal, usual_pedal, speed);
+    usual.gear = gear_for(usual.lowest + 3);
+}
+
+struct Track {
+    std::vector<Place> places = group_bends();
+    std::vector<BrakingCorner> corners;
+    double speed_at_line = 50;
+
+    Track() {
+        constexpr double run_up_m = 230, clear_of_throttle_m = 45;
+        for (std::size_t i = 1; i < places.size(); ++i)
+            places[i - 1].to_m = places[i].from_m = std::max(
+                places[i - 1].usual.throttle + clear_of_throttle_m, places[i].usual.release - run_up_m);
+        places.back().to_m = spa().length();
+        for (int round = 0; round < 2; ++round) {  // the first one shows the speed at the line
+            SpeedProfile lap{.speed = {speed_at_line}, .time = {0}};
+            for (Place& place : places) {
+                find_brake_point(place, lap);
+                drive_through(place, place.usual, lap);
+            }
+            speed_at_line = lap.speed.back();
+        }
+        corners.assign(places.begin(), places.end());
+    }
+};
+const Track& track() {
+    static const Track track;
+    return track;
+}
+
+void make(const Mistake& mistake, double speed_before, Intent& intent) {
+    constexpr double slower_per_metre = 0.02;  // off the line the corner is tighter
+    const double size = mistake.size;
+    switch (mistake.kind) {
+        case MistakeKind::brakes_early:
+            intent.brake -= size;
+            intent.softer = true;
+            return;
+        case MistakeKind::brakes_late:
+            intent.brake = std::min(intent.brake + size, intent.release - 10);
+            intent.apex_wide += size / 15;
+            intent.throttle += 1.5 * size;
+            intent.lowest *= 1 - slower_per_metre * size / 15;
+            return;
+        case MistakeKind::holds_brake: intent.held_on = size; return;
+        case MistakeKind::too_slow:
+            intent.pedal = std::min(intent.pedal + 0.2, 1.0);
+            intent.lowest -= size * kmh;
+            return;
+        case MistakeKind::brakes_turning:
+            intent.lowest *= 0.92;
+            intent.hard_turning_m = size * intent.lowest * 1.2;
+            intent.softer = true;
+            return;
+        case MistakeKind::lifts_early: intent.lift_before = size * speed_before; return;
+        case MistakeKind::coasts: intent.rolling_s = size; return;
+        case MistakeKind::late_throttle: intent.throttle += size; return;
+        case MistakeKind::wrong_gear:
+            intent.gear = std::min(intent.gear + saturated<int>(size), gears);
+            return;
+        case MistakeKind::early_upshift: intent.upshift_rpm -= size; return;
+        case MistakeKind::wide_apex:
+        case MistakeKind::off_line:
+            (mistake.kind == MistakeKind::wide_apex ? intent.apex_wide : intent.entry_right) += size;
+            intent.lowest *= 1 - slower_per_metre * std::fabs(size);
+            return;
+    }
+}
+
+}
+
+std::optional<Mistake> mistake_from(std::string_view text) {
+    const auto words = split(text, ',');
+    if (words.size() != 4) return std::nullopt;
+    const auto laps = split(words[3], '-');
+    if (laps.empty() || laps.size() > 2) return std::nullopt;
+    const auto kind = named<MistakeKind>(words[0]);
+    const auto metres = number_from<double>(words[1]), size = number_from<double>(words[2]);
+    const auto first = number_from<int>(laps[0]);
+    const auto last = laps.size() == 2 ? number_from<int>(laps[1]) : Mistake().last_lap;
+    if (!kind || !metres || !size || !first || !last) return std::nullopt;
+    return Mistake{*kind, *metres, *size, *first, *last};
+}
+
+const std::vector<BrakingCorner>& braking_corners() { return track().corners; }
+
+std::size_t braking_corner_near(double metres) {
+    const auto& corners = braking_corners();
+    const auto nearest = std::ranges::min_element(corners, {}, [&](const BrakingCorner& corner) {
+        return std::max(corner.first_apex_m - metres, metres - corner.last_apex_m);
+    });
+    return static_cast<std::size_t>(nearest - corners.begin());
+}
+
+Player::Player(Habits habits, std::uint32_t seed)
+    : habits_(std::move(habits)), chance_(seed), speed_at_line_(track().speed_at_line) {}
+
+SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
+    SpeedProfile lap{.speed = {speed_at_line_}, .time = {0}};
+    std::normal_distribution<double> normal;
+    const auto off = [&](double deviation) { return habits_.scatter * deviation * normal(chance_); };
+    for (std::size_t corner = 0; corner < track().places.size(); ++corner) {
+        const Place& place = track().places[corner];
+        Intent intent = place.usual;
+        intent.brake += off(3);
+        intent.release += off(2);
+        intent.throttle += off(2);
+        intent.pedal = std::min(intent.pedal + off(0.03), 1.0);
+        intent.lowest += off(kmh);
+        intent.entry_right = off(0.3);
+        intent.apex_wide = off(0.3);
+        for (const Mistake& mistake : habits_.mistakes)
+            if (braking_corner_near(mistake.metres) == corner && number >= mistake.first_lap
+                && number <= mistake.last_lap)
+                make(mistake, lap.speed.back(), intent);
+        Pass& pass = passes.emplace_back(drive_through(place, intent, lap));
+        pass.lap = number;
+        pass.corner = corner;
+    }
+    speed_at_line_ = lap.speed.back();
+    return lap;
+}
+
+}
