@@ -1,6 +1,7 @@
 #pragma once
 #include "base/clock.h"
 #include "driving/analyses/strategy/fuel_plan.h"
+#include "driving/session_figures.h"
 #include "driving/standings/race_place.h"
 #include "telemetry/frame/telemetry_data.h"
 
@@ -46,6 +47,7 @@ struct DrivingSnapshot {
     std::optional<SteeringFigures> steering{};
     std::optional<float> last_brake_offset_m{};      // positive: later than on the best lap
     std::shared_ptr<const Weakness> top_weakness{};  // on this track
+    SessionFigures figures{};
 };
 
 }

@@ -270,7 +270,7 @@ bool is_readable(const TelemetryData& frame) {
            && std::isfinite(frame.normalized_position.value_or(0)) && frame.lap_number >= 0;
 }
 
-void publish(Analyses& analyses, Tick tick) {
+void publish(DrivingState& state, Tick tick) {
     DrivingSnapshot snapshot{.at = tick.at,
                              .place = tick.place,
                              .pace = tick.pace,
@@ -278,7 +278,8 @@ void publish(Analyses& analyses, Tick tick) {
                              .laps_to_go = tick.laps_to_go,
                              .track_length_m = tick.track.length_m,
                              .fuel_stop = fuel_stop_plan(tick)};
-    analyses.publish(tick, snapshot);
+    snapshot.figures.worst_corners = state.track.corners.scores.worst_three();
+    state.analyses.publish(tick, snapshot);
     snapshot.standings = std::move(tick.standings);
     tick.coaching_state.driving.set(std::move(snapshot));
 }
@@ -344,7 +345,7 @@ void DrivingStep::run(const FrameTick& frame) {
         telemetry::mark(state.parts.profiler, stage.name);
         stage.run(state, tick);
     }
-    publish(state.analyses, std::move(tick));
+    publish(state, std::move(tick));
 }
 
 bool DrivingStep::finish_session() {

@@ -62,19 +62,26 @@ CornerPass CornerScores::judge(const CornerSampler& corner, const Driven& driven
     Losses& losses = losses_[number];
     ++losses.passes;
     losses.sum += pass.row.time_loss_vs_pb;
+    rank();
     if (const auto last = last_lap_.find(number); last != last_lap_.end()) pass.last_lap = last->second;
     this_lap_[number] = pass.row;
     return pass;
+}
+
+void CornerScores::rank() {
+    worst_three_ = {};
+    std::ranges::transform(worst_corners(worst_three_.size(), 0.01F), worst_three_.begin(),
+                           [&](std::uint8_t number) {
+                               return CornerLoss{number, losses_[number].mean()};
+                           });
 }
 
 void CornerScores::begin_lap() { last_lap_ = std::exchange(this_lap_, {}); }
 
 std::vector<std::uint8_t> CornerScores::worst_corners(std::size_t most, float least_loss) const {
     std::vector<std::pair<float, std::uint8_t>> corners;
-    for (const auto& [number, losses] : losses_) {
-        const float mean = losses.sum / static_cast<float>(losses.passes);
-        if (mean > least_loss) corners.emplace_back(-mean, number);
-    }
+    for (const auto& [number, losses] : losses_)
+        if (losses.mean() > least_loss) corners.emplace_back(-losses.mean(), number);
     std::ranges::sort(corners);
     std::vector<std::uint8_t> worst;
     for (const auto& [loss, number] : corners)

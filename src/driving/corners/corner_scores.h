@@ -1,6 +1,7 @@
 #pragma once
 #include "database/corners/corner_performance.h"
 #include "driving/corners/corner_sampler.h"
+#include "driving/session_figures.h"
 
 #include <array>
 #include <cstddef>
@@ -46,15 +47,21 @@ public:
 
     // By mean loss, the worst first.
     [[nodiscard]] std::vector<std::uint8_t> worst_corners(std::size_t most, float least_loss) const;
+    [[nodiscard]] const std::array<std::optional<CornerLoss>, 3>& worst_three() const { return worst_three_; }
 
 private:
     struct Losses {
         std::uint32_t passes = 0;
         float sum = 0;
+
+        [[nodiscard]] float mean() const { return sum / static_cast<float>(passes); }
     };
+    void rank();
+
     std::map<std::uint8_t, double> best_;  // s, of valid passes
     std::map<std::uint8_t, Losses> losses_;
     std::map<std::uint8_t, database::CornerPerformance> this_lap_, last_lap_;
+    std::array<std::optional<CornerLoss>, 3> worst_three_;
 };
 
 // None while there is nothing to compare the pass with.

@@ -1,13 +1,13 @@
 #include "driving/sessions/session_review.h"
 
 #include "base/log.h"
-#include "base/statistics.h"
 #include "coaching/levels.h"
 #include "database/driving/session_history.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/optimal_lap.h"
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
+#include "driving/sessions/improvement.h"
 #include "driving/step/analyses.h"
 
 #include <algorithm>
@@ -25,31 +25,24 @@ bool is_on(const SessionReview& review, std::string_view category) {
     return coaching::coaching_level_category_allowed(review.coaching, 5, category);
 }
 
-float best_lap(const SessionLapTimes& session) { return std::ranges::min(session.lap_times); }
-
 std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>& sessions) {
-    constexpr std::size_t fewest = 3;
-    constexpr double noticeable = 0.1;  // s a session
-    if (sessions.size() < fewest) return std::nullopt;
-    // Seconds from one session to the next; negative: faster
-    const auto number = [&](const SessionLapTimes& session) {
-        return static_cast<double>(&session - sessions.data());
-    };
-    const double trend = slope(sessions, number, best_lap);
+    using enum Improvement::Trend;
+    const auto [trend, per_session] = improvement_of(sessions);
+    if (trend == insufficient) return std::nullopt;
     CoachingMessage line{.key = "improve.plateau",
                          .values = {{"sessions", std::to_string(sessions.size())}},
                          .priority = Priority::medium,
                          .expiry_s = 8,
                          .trigger = "session_review",
                          .category = "improvement"};
-    if (trend < -noticeable) {
-        const double gained = -trend * static_cast<double>(sessions.size() - 1);
+    if (trend == improving) {
+        const double gained = -per_session * static_cast<double>(sessions.size() - 1);
         line.key = "improve.improving";
         line.values.push_back({"delta", fmt::format("{:.2f}", gained)});
         line.priority = Priority::low;
-    } else if (trend > noticeable) {
+    } else if (trend == declining) {
         line.key = "improve.declining";
-        line.values.push_back({"rate_abs", fmt::format("{:.3f}", trend)});
+        line.values.push_back({"rate_abs", fmt::format("{:.3f}", per_session)});
         line.priority = Priority::high;
         line.expiry_s = 10;
     }

@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "driving/corners/corner_scores.h"
+#include "driving/driving_snapshot.h"
 #include "tracks/corner_position.h"
 
 #include <fmt/core.h>
@@ -25,6 +26,7 @@ void GripUse::judge(const Tick& tick, Lines& lines) {
     const float used = std::exchange(now_[corner.corner_number], 0.0F);
     if (used < a_corner) return;
     float& best = best_[corner.corner_number];
+    if (tick.corner->lap_valid && best >= a_corner) shares_.add(std::min(used / best, 1.0F));
     if (tick.corner->lap_valid) best = std::max(best, used);
     if (best < a_corner || used >= enough * best || !line_.start_if_due(tick.now)) return;
 
@@ -38,6 +40,10 @@ void GripUse::judge(const Tick& tick, Lines& lines) {
                .trigger = "grip_underutilization",
                .category = "level4_grip",
                .reason = tick.texts.translate("reason.physics.loaded_harder_earlier", {{"pct", percent}})});
+}
+
+void GripUse::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    snapshot.figures.grip_used = shares_.value();
 }
 
 }

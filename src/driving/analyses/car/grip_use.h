@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
@@ -8,15 +9,19 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Compares how hard the car was leaned on in a corner with the most that the driver has dared there.
 struct GripUse {
     static bool matters(const Tick& tick);
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     using ByCorner = std::map<std::uint8_t, float>;  // g, to the side
     ByCorner now_, best_;
+    RunningMean shares_;  // of the best
     Cooldown line_{120};
 };
 

@@ -1,6 +1,7 @@
 #include "driving/analyses/car/suspension.h"
 
 #include "driving/corners/corner_scores.h"
+#include "driving/driving_snapshot.h"
 
 #include <fmt/core.h>
 
@@ -15,10 +16,19 @@ void Suspension::observe(const Tick& tick) {
     if (!tick.in_corner || !tick.analysis_enabled) return;
     Corner& corner = corners_[tick.in_corner->corner_number];
     ++corner.frames;
+    std::array<bool, 4> is_at_stop{};
     for (std::size_t wheel = 0; wheel < corner.at_stops.size(); ++wheel) {
         const float stop = 0.9F * tick.frame.max_suspension_travel[wheel];  // the last bit is rubber
-        if (stop > 0 && tick.frame.suspension_travel[wheel] > stop) ++corner.at_stops[wheel];
+        is_at_stop[wheel] = stop > 0 && tick.frame.suspension_travel[wheel] > stop;
+        if (is_at_stop[wheel]) ++corner.at_stops[wheel];
     }
+    front_.observe(is_at_stop[0] || is_at_stop[1]);
+    rear_.observe(is_at_stop[2] || is_at_stop[3]);
+}
+
+void Suspension::lap_done(const Tick&) {
+    front_.lap_done();
+    rear_.lap_done();
 }
 
 void Suspension::judge(const Tick& tick, Lines& lines) {
@@ -50,6 +60,10 @@ void Suspension::judge(const Tick& tick, Lines& lines) {
 void Suspension::accepted(const coaching::CoachingMessage&, double now) {
     line_.start(now);
     if (const auto corner = std::exchange(offered_, std::nullopt)) corners_[*corner] = {.line = {120, now}};
+}
+
+void Suspension::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    snapshot.figures.bottoming_per_lap = front_.value() + rear_.value();
 }
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
@@ -10,10 +11,14 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Corners in which the suspension hits its stops. Not in a race, where nothing can be done about it.
 struct Suspension {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void lap_done(const Tick& tick);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
     void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
@@ -25,6 +30,7 @@ private:
     std::map<std::uint8_t, Corner> corners_;  // by number
     std::optional<std::uint8_t> offered_;
     Cooldown line_{180};
+    TimesPerLap front_, rear_;  // at the stops
 };
 
 }

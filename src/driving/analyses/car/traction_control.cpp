@@ -1,6 +1,7 @@
 #include "driving/analyses/car/traction_control.h"
 
 #include "driving/corners/corner_scores.h"
+#include "driving/driving_snapshot.h"
 #include "names/acc_car_models.h"
 #include "names/car_keys.h"
 #include "tracks/corner_position.h"
@@ -81,6 +82,21 @@ void TractionControl::tell_low(const Tick& tick, Lines& lines) {
         line(tick, is_far_up ? "electronics.tc_low_lower_2" : "electronics.tc_low_lower_1", Priority::low);
     less.values.push_back({"n", std::to_string(level)});
     lines.add(std::move(less));
+}
+
+void TractionControl::observe(const Tick& tick) {
+    tc_.observe(tick.frame.tc > 0);
+    abs_.observe(tick.frame.abs > 0);
+}
+
+void TractionControl::lap_done(const Tick&) {
+    tc_.lap_done();
+    abs_.lap_done();
+}
+
+void TractionControl::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    snapshot.figures.tc_per_lap = tc_.value();
+    snapshot.figures.abs_per_lap = abs_.value();
 }
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
@@ -10,10 +11,15 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // How hard traction control worked in the corner just driven: what to do about it depends on the driver's
 // right foot. When it has had nothing to do for a whole lap, less of it would do.
 struct TractionControl {
+    void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void lap_done(const Tick& tick);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     enum class Skill : std::uint8_t { beginner, intermediate, advanced };
@@ -29,6 +35,7 @@ private:
     std::map<std::uint8_t, Cooldown> corner_lines_;
     std::size_t quiet_corners_ = 0;  // one after the other
     Cooldown low_line_{300};
+    TimesPerLap tc_, abs_;  // that they step in
 };
 
 }

@@ -1,9 +1,12 @@
 #include "driving/analyses/car/tyre_balance.h"
 
+#include "driving/driving_snapshot.h"
+
 #include <fmt/core.h>
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -37,7 +40,7 @@ void TyreBalance::judge(const Tick& tick, Lines& lines) {
     if (tick.game == names::GameKind::IRacing) return;     // it tells temperatures only in the pits
     if (samples_.size() == enough) samples_.pop_front();
     samples_.push_back(tick.frame.tyre_core_temp);
-    if (samples_.size() < enough || !line_.is_due(tick.now)) return;
+    if (samples_.size() < enough) return;
 
     telemetry::Wheels mean{};
     for (const telemetry::Wheels& sample : samples_)
@@ -49,9 +52,15 @@ void TyreBalance::judge(const Tick& tick, Lines& lines) {
     const std::array found{
         left > 0 ? Side{0, "left", "LeftHotter", left} : Side{1, "right", "RightHotter", -left},
         front > 0 ? Side{2, "front", "FrontHotter", front} : Side{3, "rear", "RearHotter", -front}};
+    const auto is_a_fault = [&](const Side& side) {
+        return side.hotter >= moderate && !comes_from_track(side);
+    };
+    if (std::exchange(judged_lap_, tick.frame.lap_number) != tick.frame.lap_number)
+        for (const Side& side : found)
+            if (is_a_fault(side)) remember(side);
+    if (!line_.is_due(tick.now)) return;
     for (const Side& side : found) {
-        if (side.hotter < moderate || comes_from_track(side)) continue;
-        if (!sides_[side.index].start_if_due(tick.now)) continue;
+        if (!is_a_fault(side) || !sides_[side.index].start_if_due(tick.now)) continue;
         line_.start(tick.now);
         const bool is_severe = side.hotter >= severe;
         return lines.add({.key = fmt::format("tirebal.{}_{}", is_severe ? "severe" : "moderate", side.name),
@@ -60,6 +69,15 @@ void TyreBalance::judge(const Tick& tick, Lines& lines) {
                           .trigger = fmt::format("tire_balance_{}", side.trigger),
                           .category = "level4_tire_balance"});
     }
+}
+
+void TyreBalance::remember(const Side& side) {
+    const bool is_left_or_front = side.index % 2 == 0;
+    (side.index < 2 ? left_hotter_ : front_hotter_).add(is_left_or_front ? side.hotter : -side.hotter);
+}
+
+void TyreBalance::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    if (judged_lap_) snapshot.figures.tyre_spread = {left_hotter_.value().value_or(0), front_hotter_.value()};
 }
 
 }

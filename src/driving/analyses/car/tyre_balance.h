@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
@@ -9,18 +10,24 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // One side or one end of the car whose tyres run hotter than the others.
 struct TyreBalance {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     struct Side;
     [[nodiscard]] bool comes_from_track(const Side& side) const;
+    void remember(const Side& side);
 
     std::deque<telemetry::Wheels> samples_;  // °C, one a corner
     double left_s_ = 0, right_s_ = 0;        // in which the corners loaded the tyres of that side
     std::optional<double> last_;
+    std::optional<std::int32_t> judged_lap_;
+    RunningMean left_hotter_, front_hotter_;  // °C, of what was found, once a lap
     Cooldown line_{300};
     std::array<Cooldown, 4> sides_{Cooldown{600}, Cooldown{600}, Cooldown{600}, Cooldown{600}};
 };

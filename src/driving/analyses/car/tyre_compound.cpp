@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "driving/driving_snapshot.h"
 #include "driving/readings/tyre_temperatures.h"
 
 #include <algorithm>
@@ -191,6 +192,10 @@ TyreCompound::Line TyreCompound::about_stint(const TelemetryData& frame) {
                  {"C", std::string(facts(compound_).name)},
                  {"R", fmt::format("{:.1f}", wear_per_lap_)},
                  {"E", std::to_string(*left)}});
+}
+
+void TyreCompound::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    if (last_lap_ > 0) snapshot.figures.tyre_stint = {facts(compound_).name, laps_, laps_left(tick.frame)};
 }
 
 }

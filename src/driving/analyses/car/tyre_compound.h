@@ -8,12 +8,15 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 enum class Compound : std::uint8_t { soft, medium, hard, intermediate, wet, unknown };
 [[nodiscard]] Compound compound_of(const telemetry::TelemetryData& frame);
 
 // Follows the stints of a race: how long the tyres will last, and whether they suit the track.
 struct TyreCompound {
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     using Line = std::optional<coaching::CoachingMessage>;

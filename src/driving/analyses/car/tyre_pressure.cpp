@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/driving_snapshot.h"
 
 #include <algorithm>
 #include <array>
@@ -125,6 +126,10 @@ void TyrePressure::tell(const Tick& tick, CoachingMessage line, Lines& lines) {
     line.category = "level4_tire_pressure";
     line.reason = tick.texts.translate("reason.pressure.reduces_grip");
     lines.add(std::move(line));
+}
+
+void TyrePressure::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    snapshot.figures.pressure_window = window_of(tick.game, wet_);
 }
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
@@ -10,14 +11,15 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Hot tyre pressures outside their window, uneven ones, and a tyre that loses air.
 struct TyrePressure {
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    struct Window {
-        float low, high;  // psi
-    };
+    using Window = SessionFigures::PressureWindow;
     [[nodiscard]] static Window window_of(names::GameKind game, bool wet);
     void follow_tyres(const Tick& tick);
     void tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines);

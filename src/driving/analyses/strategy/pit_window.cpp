@@ -5,6 +5,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/brake_life.h"
 #include "driving/reference/references.h"
@@ -20,6 +21,8 @@ using coaching::CoachingMessage;
 using coaching::Priority;
 
 namespace {
+
+constexpr float critical_laps = 2, window_laps = 6;  // that the car can still go
 
 CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
                      NamedValues values = {}) {
@@ -38,6 +41,13 @@ Reach reach_of(const Tick& tick) {
     const float by_game = tick.frame.fuel_estimated_laps;
     const auto laps = tells_litres(tick.frame) && by_game > 0 ? std::optional(by_game) : fuel_laps(tick);
     return reach_with(laps, tick.frame.session).value_or(Reach{std::numeric_limits<float>::max()});
+}
+
+// Per cent of the thinnest, when that is little
+std::optional<float> worn_pads(const Tick& tick) {
+    const auto pads = brake_life(tick.frame, tick.game).pads;
+    if (!pads || std::ranges::min(*pads) > 25) return std::nullopt;
+    return std::ranges::min(*pads);
 }
 
 }
@@ -88,10 +98,10 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
 PitWindow::Line PitWindow::about_stint(const Tick& tick) {
     const Reach reach = reach_of(tick);
     if (reach.is_enough(tick.laps_to_go)) return std::nullopt;
-    if (reach.laps < 2) return about_fuel(tick, reach);
+    if (reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
-    if (reach.laps > 6 || stint_.told_open) return std::nullopt;
+    if (reach.laps > window_laps || stint_.told_open) return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     return line("pitwin.open", Priority::high, 6, "open",
                 {{"open", std::to_string(std::max(last - 2, now))},
@@ -108,22 +118,27 @@ PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
                 "critical", {{"suffix", how_long}});
 }
 
-PitWindow::Line PitWindow::about_tyres(const Tick& tick) const {
-    const float loss = stint_.pace.loss_per_lap();  // s, each lap more
+std::optional<float> PitWindow::costly_tyres(const Tick& tick) const {
+    if (stint_.pace.laps() < 8) return std::nullopt;
+    const float loss = stint_.pace.loss_per_lap();
     const bool pays = !tick.laps_to_go || *tick.laps_to_go * loss >= tick.references.pit_loss.value_or(25);
-    if (stint_.told_tyres || loss <= 0.3F || stint_.pace.laps() < 8 || !pays) return std::nullopt;
+    if (loss <= 0.3F || !pays) return std::nullopt;
+    return loss;
+}
+
+PitWindow::Line PitWindow::about_tyres(const Tick& tick) const {
+    const auto loss = costly_tyres(tick);
+    if (stint_.told_tyres || !loss) return std::nullopt;
     return line("pitwin.tire_deg", Priority::medium, 5, "tire_deg",
-                {{"deg", fmt::format("{:.1f}", loss)}, {"laps", std::to_string(stint_.pace.laps())}});
+                {{"deg", fmt::format("{:.1f}", *loss)}, {"laps", std::to_string(stint_.pace.laps())}});
 }
 
 PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
-    const auto pads = brake_life(tick.frame, tick.game).pads;
-    if (stint_.told_brakes || !pads) return std::nullopt;
-    const float left = std::ranges::min(*pads);
-    if (left > 25) return std::nullopt;
-    const NamedValue pct{"pct", whole(std::floor(left))};
-    return left <= 10 ? line("pitwin.brake_critical", Priority::critical, 5, "brake_wear_critical", {pct})
-                      : line("pitwin.brake_high", Priority::high, 5, "brake_wear", {pct});
+    const auto left = worn_pads(tick);
+    if (stint_.told_brakes || !left) return std::nullopt;
+    const NamedValue pct{"pct", whole(std::floor(*left))};
+    return *left <= 10 ? line("pitwin.brake_critical", Priority::critical, 5, "brake_wear_critical", {pct})
+                       : line("pitwin.brake_high", Priority::high, 5, "brake_wear", {pct});
 }
 
 // The amount that is set in the car for the stop, against the one that it takes.
@@ -157,6 +172,23 @@ void PitWindow::accepted(const CoachingMessage& line, double) {
     if (line.trigger == "pit_window_tire_deg") stint_.told_tyres = true;
     if (line.trigger.starts_with("pit_window_brake_wear")) stint_.told_brakes = true;
     if (line.trigger == "pit_window_fuel_add_mfd") stint_.told_fuel_to_add = stint_.offered_fuel_to_add;
+}
+
+PitCall PitWindow::pit_call(const Tick& tick) const {
+    using enum PitCall::Kind;
+    const Reach reach = reach_of(tick);
+    if (reach.is_enough(tick.laps_to_go)) return {};
+    if (reach.laps < critical_laps)
+        return {.kind = critical, .value = reach.laps, .by_energy = reach.by_energy};
+    if (const auto loss = costly_tyres(tick))
+        return {.kind = tyres, .value = *loss, .stint_laps = static_cast<std::int32_t>(stint_.pace.laps())};
+    if (const auto left = worn_pads(tick)) return {.kind = brakes, .value = *left};
+    if (reach.laps > window_laps) return {};
+    return {.kind = window_open, .value = reach.laps, .by_energy = reach.by_energy};
+}
+
+void PitWindow::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    snapshot.figures.pit_call = pit_call(tick);
 }
 
 }

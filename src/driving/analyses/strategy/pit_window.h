@@ -2,6 +2,7 @@
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/analyses/strategy/stint_pace.h"
+#include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
@@ -10,15 +11,21 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Tells when to stop: for fuel, tyres, brakes or because the rules ask for it.
 struct PitWindow {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick);
     void accepted(const coaching::CoachingMessage& line, double now);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     using Line = std::optional<coaching::CoachingMessage>;
+    [[nodiscard]] PitCall pit_call(const Tick& tick) const;
+    // The seconds that each lap takes longer, when new tyres would pay for the stop
+    [[nodiscard]] std::optional<float> costly_tyres(const Tick& tick) const;
     Line about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop);
     Line about_stint(const Tick& tick);
     Line about_fuel(const Tick& tick, const Reach& reach);

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/driving_snapshot.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>
@@ -24,6 +25,7 @@ double longest_allowed(const Tick& tick) {
 }
 
 void BrakeGap::watch(const Tick& tick, Lines& lines) {
+    has_watched_ = true;
     tick.technique.watched_for(coaching::LoopAction::brake_into_turn_in);
     if (tick.frame.brake > 0.15F) {
         is_braking_ = true;
@@ -47,6 +49,7 @@ void BrakeGap::judge(const Tick& tick, const Release& release, Lines& lines) {
 
     const auto corner = tick.technique.now().corner;
     const float metres = static_cast<float>(gap) * release.speed / 3.6F;
+    metres_.add(metres);
     if (corner && (!longest_ || metres >= longest_->metres)) longest_ = {metres, *corner};
     if (!line_.is_to_be_told(tick)) return;
     lines.add({.key = key,
@@ -74,6 +77,10 @@ void BrakeGap::lap_done(const Tick& tick, Lines& lines) {
                .expiry_s = 10,
                .trigger = "trail_braking_lap_summary",
                .category = "level2_trail_braking_summary"});
+}
+
+void BrakeGap::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    if (has_watched_) snapshot.figures.dead_zone_m = metres_.value().value_or(0);
 }
 
 }

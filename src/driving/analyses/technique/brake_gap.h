@@ -1,5 +1,6 @@
 #pragma once
 #include "driving/analyses/technique/once_a_lap.h"
+#include "driving/session_figures.h"
 #include "driving/step/lines.h"
 
 #include <cstdint>
@@ -7,10 +8,13 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Notices a car that nobody holds: off the brake, and the driver does not turn in yet.
 struct BrakeGap {
     void watch(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     struct Release {
@@ -23,7 +27,8 @@ private:
     };
     void judge(const Tick& tick, const Release& release, Lines& lines);
 
-    bool is_braking_ = false;
+    bool has_watched_ = false, is_braking_ = false;
+    RunningMean metres_;
     std::optional<Release> released_;
     std::optional<Longest> longest_;  // of the lap, in a corner
     OnceALap line_{.cooldown = {30}};

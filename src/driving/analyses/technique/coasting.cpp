@@ -1,6 +1,7 @@
 #include "driving/analyses/technique/coasting.h"
 
 #include "base/texts.h"
+#include "driving/driving_snapshot.h"
 
 #include <cmath>
 #include <utility>
@@ -17,6 +18,7 @@ void Coasting::extend(std::optional<Stretch>& stretch, const Tick& tick) {
 void Coasting::watch(const Tick& tick, Lines& lines) {
     using enum coaching::LoopAction;
     const telemetry::TelemetryData& frame = tick.frame;
+    if (!all_) all_.emplace();
     for (std::optional<Stretch>* open : {&rolling_, &half_throttle_})
         if (tick.asked_to_save || (*open && tick.now - (*open)->to > 1)) open->reset();
     if (tick.asked_to_save) return;
@@ -41,7 +43,9 @@ void Coasting::watch(const Tick& tick, Lines& lines) {
 void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch, Lines& lines) {
     const double seconds = tick.now - stretch.from;
     const float lost = stretch.speed_before - tick.frame.speed;
-    if (seconds < 0.3 || lost < 1) return;
+    if (seconds < 0.3) return;
+    count(seconds);
+    if (lost < 1) return;
     const bool may_speak = line_.start_if_due(tick.now, tick.cooldown_factor());
     if (lost > 30) return;  // not by rolling alone
     const char* key = tick.frame.brake >= 0.05F ? "coasting.lift_to_brake"
@@ -59,7 +63,9 @@ void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch, Lines& li
 
 void Coasting::judge_half_throttle(const Tick& tick, const Stretch& stretch, Lines& lines) {
     const double seconds = stretch.to - stretch.from;
-    if (seconds < 0.5 || stretch.speed_lost() <= 2) return;
+    if (seconds < 0.5) return;
+    count(seconds);
+    if (stretch.speed_lost() <= 2) return;
     const bool may_speak = line_.start_if_due(tick.now, tick.cooldown_factor());
     if (stretch.speed_lost() > 30 * seconds) return;
     if (stretch.at.corner)
@@ -73,5 +79,12 @@ void Coasting::judge_half_throttle(const Tick& tick, const Stretch& stretch, Lin
                .corner_number = stretch.at.corner,
                .reason = tick.texts.translate("reason.coasting.lifting_without_committing")});
 }
+
+void Coasting::count(double seconds) {
+    ++all_->count;
+    all_->seconds += static_cast<float>(seconds);
+}
+
+void Coasting::publish(const Tick&, DrivingSnapshot& snapshot) const { snapshot.figures.coasting = all_; }
 
 }

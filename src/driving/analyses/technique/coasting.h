@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
@@ -7,10 +8,13 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Notices time between the pedals: a car that rolls, or a throttle that neither drives it nor lets it slow
 // down. A driver who was asked to save fuel does that on purpose.
 struct Coasting {
     void watch(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     struct Stretch {
@@ -23,7 +27,9 @@ private:
     static void extend(std::optional<Stretch>& stretch, const Tick& tick);
     void judge_rolling(const Tick& tick, const Stretch& stretch, Lines& lines);
     void judge_half_throttle(const Tick& tick, const Stretch& stretch, Lines& lines);
+    void count(double seconds);
 
+    std::optional<SessionFigures::Coasts> all_;  // none: it has not watched yet
     std::optional<Stretch> rolling_, half_throttle_;
     Cooldown line_{20};
 };

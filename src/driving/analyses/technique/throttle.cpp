@@ -1,11 +1,14 @@
 #include "driving/analyses/technique/throttle.h"
 
+#include "driving/driving_snapshot.h"
+
 #include <algorithm>
 #include <string>
 
 namespace driving {
 
 void Throttle::watch(const Tick& tick, Lines& lines) {
+    has_watched_ = true;
     history_.add(tick);
     wheelspin_.watch(tick, history_, lines);
     hesitation_.watch(tick, lines);
@@ -15,6 +18,7 @@ void Throttle::watch(const Tick& tick, Lines& lines) {
 
 // One word for the lap, about what happened more often.
 void Throttle::lap_done(const Tick&, Lines& lines) {
+    motion_.pumps = 0;
     const std::uint32_t spikes = wheelspin_.spike_line.lap_done(), hesitations = hesitation_.line.lap_done();
     if (std::max(spikes, hesitations) < 2) return;
     const bool is_spikes = spikes >= hesitations;
@@ -23,6 +27,11 @@ void Throttle::lap_done(const Tick&, Lines& lines) {
                .expiry_s = 10,
                .trigger = is_spikes ? "throttle_spike_lap_summary" : "throttle_hesitation_lap_summary",
                .category = "throttle_summary"});
+}
+
+void Throttle::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    if (has_watched_)
+        snapshot.figures.throttle = {wheelspin_.spike_line.count, hesitation_.line.count, motion_.pumps};
 }
 
 }

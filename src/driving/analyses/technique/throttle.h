@@ -6,10 +6,13 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // The way of the throttle pedal out of a corner and down the straight.
 struct Throttle {
     void watch(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
     // How often the foot has done what it should not, in this session
     struct Spells {
@@ -20,6 +23,7 @@ struct Throttle {
     }
 
 private:
+    bool has_watched_ = false;
     ThrottleHistory history_;
     Wheelspin wheelspin_;
     Hesitation hesitation_;

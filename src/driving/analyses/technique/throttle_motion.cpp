@@ -49,8 +49,10 @@ void ThrottleMotion::watch_pumping(const Tick& tick, const ThrottleHistory& hist
     const double turns = share_of_turns(samples);
     if (turns <= 0.75 || variance_of_changes(samples) <= hectic) return;
     const char* key = turns > 0.85 ? "throttle.jerky_med" : "throttle.jerky_mild";
-    if (pumping_.is_due(tick.now))
+    if (pumping_.is_due(tick.now)) {
+        ++pumps;
         tick.technique.add_fault(key, {"throttle_oscillation_fraction", "fraction", turns});
+    }
     pumping_.start(tick.now);
     if (!pumping_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     ++pumping_spells;

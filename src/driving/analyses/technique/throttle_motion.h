@@ -9,6 +9,7 @@ namespace driving {
 struct ThrottleMotion {
     void watch(const Tick& tick, const ThrottleHistory& history, Lines& lines);
 
+    std::uint32_t pumps = 0;           // of this lap
     std::uint32_t pumping_spells = 0;  // of this session
 
 private:

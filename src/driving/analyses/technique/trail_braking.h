@@ -16,6 +16,7 @@ struct TrailBraking {
         gap_.lap_done(tick, lines);
         release_.lap_done(lines);
     }
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const { gap_.publish(tick, snapshot); }
 
 private:
     BrakeWhileTurning turning_;

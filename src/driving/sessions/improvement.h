@@ -1,0 +1,23 @@
+#pragma once
+#include "database/driving/session_history.h"
+
+#include <span>
+
+namespace driving {
+
+// Where the best laps of a driver's sessions on one track are heading.
+struct Improvement {
+    enum class Trend : std::uint8_t { insufficient, improving, plateau, declining };
+
+    Trend trend = Trend::insufficient;
+    double per_session = 0;  // s; negative: faster
+};
+constexpr auto description(Of<Improvement::Trend>) {
+    return enumeration("ImprovementTrend", "insufficient", "improving", "plateau", "declining");
+}
+
+// `sessions`: oldest first, each with a lap.
+[[nodiscard]] Improvement improvement_of(std::span<const database::SessionLapTimes> sessions);
+[[nodiscard]] float best_lap(const database::SessionLapTimes& session);
+
+}
