@@ -35,6 +35,7 @@ void restart_on_request(AppState& state) {
     flush_log();
     const Error failure = platform::restart_program();
     log_error("[SHUTDOWN] Failed to restart: {}", failure.text);
+    for (const auto& work : state.after_failed_restart) contain("shutdown", work);
 }
 
 }

@@ -38,6 +38,7 @@ struct AppState {
     std::vector<std::function<void()>>
         with_windows;  // run in order on the window thread, once it has the main one
     std::vector<std::function<void()>> before_exit;  // quick work; also before a restart, which may fail
+    std::vector<std::function<void()>> after_failed_restart;
 
     std::vector<std::shared_ptr<void>> subsystems;
 
