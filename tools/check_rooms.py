@@ -6,7 +6,7 @@ import sys
 
 SYSTEM = re.compile(
     r"^(unistd|fcntl|dlfcn|pthread|poll|spawn|pwd|dirent|termios|syslog|signal|windows|ifaddrs)\.h$"
-    r"|^(sys|linux|net|netinet|arpa|gtk|gdk|glib|gio|webkit2|X11|libsecret|dbus|SDL2)/")
+    r"|^(sys|linux|net|netinet|arpa|gtk|gdk|glib|gio|webkit2|X11|xcb|libsecret|dbus|SDL2)/")
 MAY_CALL_THE_SYSTEM = ("platform", "shell")
 
 

@@ -1,0 +1,23 @@
+#pragma once
+#include "base/result.h"
+
+#include <cstdint>
+#include <functional>
+#include <stop_token>
+
+namespace platform {
+
+struct KeyWatcher {
+    std::function<void()> watching = [] {};  // from now on no key is missed
+    // With the virtual-key code of Windows. A held key does not repeat.
+    std::function<void(std::uint32_t code, bool pressed)> key;
+};
+
+// Tells of every key, whichever window has the focus, and takes none away from it. Under Wayland that holds
+// while an X11 window has the focus. Returns when it is asked to stop; fails without a display or when that
+// goes away.
+//
+// This sees all that is typed, passwords too: what it tells belongs in no log and no report.
+[[nodiscard]] Result<> watch_keys(const std::stop_token& stop, const KeyWatcher& watcher);
+
+}
