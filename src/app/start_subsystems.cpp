@@ -5,6 +5,7 @@
 #include "app/subsystems/coaching.h"
 #include "app/subsystems/driving.h"
 #include "app/subsystems/game.h"
+#include "app/subsystems/input.h"
 #include "app/subsystems/lan_servers.h"
 #include "app/subsystems/language_model.h"
 #include "app/subsystems/loop.h"
@@ -33,7 +34,8 @@ Result<> start_subsystems(AppState& state) {
     auto& game = state.start<Game>(state, settings, storage);
     auto& setups = state.start<Setups>(state, settings);
     auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups);
-    state.start<Overlays>(state, settings, coaching, game, driving, setups);
+    auto& overlays = state.start<Overlays>(state, settings, coaching, game, driving, setups);
+    state.start<Input>(state, settings, driving.coaching_state, overlays);
     state.start<LanServers>(state, settings, *game.wine.blocks());
     state.start<Loop>(state, settings, coaching, voice, game,
                       driving);  // last: from here on everything gets frames

@@ -7,14 +7,17 @@ Commands all_commands() {
     add_acc_broadcasting(commands);
     add_acc_hook(commands);
     add_account(commands);
+    add_buttons(commands);
     add_driver(commands);
     add_game_connection(commands);
     add_language_model(commands);
     add_goals(commands);
+    add_haptics(commands);
     add_laps(commands);
     add_main_window(commands);
     add_models(commands);
     add_overlays(commands);
+    add_pedals(commands);
     add_program(commands);
     add_sessions(commands);
     add_settings(commands);

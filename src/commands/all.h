@@ -7,14 +7,17 @@ namespace commands {
 void add_acc_broadcasting(Commands& commands);
 void add_acc_hook(Commands& commands);
 void add_account(Commands& commands);
+void add_buttons(Commands& commands);
 void add_driver(Commands& commands);
 void add_game_connection(Commands& commands);
 void add_language_model(Commands& commands);
 void add_goals(Commands& commands);
+void add_haptics(Commands& commands);
 void add_laps(Commands& commands);
 void add_main_window(Commands& commands);
 void add_models(Commands& commands);
 void add_overlays(Commands& commands);
+void add_pedals(Commands& commands);
 void add_program(Commands& commands);
 void add_sessions(Commands& commands);
 void add_settings(Commands& commands);

@@ -3,9 +3,11 @@
 #include "ai_coach/language_model/load.h"
 #include "ai_coach/models/events.h"
 #include "base/notices.h"
+#include "coaching/coaching_warning.h"
 #include "coaching/tips_writer.h"
 #include "commands/acc_broadcasting.h"
 #include "driving/step/coaching_throttle.h"
+#include "input/buttons/actions.h"
 #include "loop/events.h"
 #include "overlays/events.h"
 #include "overlays/monitor_watch.h"
@@ -37,7 +39,9 @@ std::vector<EventType> all_events() {
             overlays::overlay_heartbeat_request,
             overlays::scale_updated,
             overlays::vsc_violation,
-            loop::coaching_warning,
+            coaching::coaching_warning,
+            input::race_update_requested,
+            input::overlay_hotkey_fired,
             coaching::coaching_tip_added,
             driving::coaching_throttle_changed};
 }

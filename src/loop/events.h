@@ -43,12 +43,4 @@ inline constexpr PageEvent<PerformanceStatus> performance_status_changed{"perfor
 
 inline constexpr PageEvent<> setup_recommendations_refresh{"setup-recommendations-refresh"};
 
-struct CoachingWarning {
-    std::string type, message;
-};
-constexpr auto description(Of<CoachingWarning>) {
-    return record("CoachingWarning", field<&CoachingWarning::type>(), field<&CoachingWarning::message>());
-}
-inline constexpr PageEvent<CoachingWarning> coaching_warning{"coaching-warning"};
-
 }

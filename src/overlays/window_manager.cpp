@@ -74,6 +74,12 @@ void WindowManager::hide_by_hotkey(bool hidden) {
     refresh();
 }
 
+std::size_t WindowManager::windows_to_show() const {
+    const auto wanted =
+        wanted_windows(*settings_.get(), edition_, *monitors(), {.game_is_there = game_is_there_});
+    return static_cast<std::size_t>(std::ranges::count(wanted, true, &WantedWindow::visible));
+}
+
 void WindowManager::set_ctrl_positioning(bool held) {
     if (key_held_.exchange(held) == held) return;
     refresh();

@@ -37,6 +37,8 @@ public:
     void tell_filled(const Overlay& overlay, bool has_data);
     void page_answered(const std::string& label) { pages_.lock()->answered(label); }
 
+    [[nodiscard]] bool started() const { return started_; }
+    [[nodiscard]] std::size_t windows_to_show() const;  // unless the hotkey hides them
     [[nodiscard]] bool hidden_by_hotkey() const { return hidden_by_hotkey_; }
     [[nodiscard]] bool key_held() const { return key_held_; }
     [[nodiscard]] bool layout_ready() const { return layout_ready_; }

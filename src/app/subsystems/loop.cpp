@@ -1,6 +1,6 @@
 #include "app/subsystems/loop.h"
 
-#include "loop/events.h"
+#include "coaching/coaching_warning.h"
 #include "loop/loop_thread.h"
 #include "loop/watchdog.h"
 #include "voice/speaker.h"
@@ -32,7 +32,7 @@ loop::CoachParts coach_parts(AppState& state, Coaching& coaching, voice::Voice& 
             .stop_playback = [&voice] { std::ignore = voice.tell(voice::Stop()); },
             .warn_no_features =
                 [&state] {
-                    loop::coaching_warning.emit(
+                    coaching::coaching_warning.emit(
                         state.emit, {.type = "no_features_enabled",
                                      .message = "Coaching is enabled but no features are selected. "
                                                 "Enable features in Settings."});

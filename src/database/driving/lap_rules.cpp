@@ -9,8 +9,12 @@
 namespace database {
 
 bool is_clean_timed_lap(const LapData& lap) {
-    return lap.is_valid && !lap.excluded_from_coaching && !lap.visited_pit_lane && lap.lap_time > 0
-           && std::isfinite(lap.lap_time) && !(lap.start_speed > 0 && lap.start_speed < 50);
+    return is_clean_flying_lap(lap) && lap.lap_time > 0 && std::isfinite(lap.lap_time);
+}
+
+bool is_clean_flying_lap(const LapData& lap) {
+    return lap.is_valid && !lap.excluded_from_coaching && !lap.visited_pit_lane
+           && !(lap.start_speed > 0 && lap.start_speed < 50);
 }
 
 bool lends_sectors(const LapData& lap) {

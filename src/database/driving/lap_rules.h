@@ -23,6 +23,7 @@ inline constexpr std::string_view began_at_speed =
 
 // All of these, and no visit to the pit lane.
 [[nodiscard]] bool is_clean_timed_lap(const LapData& lap);
+[[nodiscard]] bool is_clean_flying_lap(const LapData& lap);  // the same, whatever its time
 
 // Not excluded, or only for its way through the pits or for the start: it still has sectors to go by.
 [[nodiscard]] bool lends_sectors(const LapData& lap);

@@ -1,12 +1,15 @@
 // Printed from the program's own tables: ./test commands writes it anew. Do not edit.
 
 export interface Commands {
+  add_haptic_output(given: { outputType: string; deviceName: string; channel: string }): HapticOutputConfig;
   ask_language_model(given: { question: string }): string;
+  cancel_action_capture(): null;
   check_piper_models_exist(): boolean;
   check_whisper_model_exists(): boolean;
   clear_cxm_account(): null;
   clear_overlay_hotkey(given: { overlayName: string }): null;
   clear_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
+  configure_brake_input(given: { pedal?: PedalType | null; deviceId: number; axisType: string; inverted: boolean; deviceType?: string | null; calibratedMin?: number | null; calibratedMax?: number | null }): null;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
   delete_user_goal(given: { trackName: string; carName: string }): null;
@@ -16,13 +19,18 @@ export interface Commands {
   download_piper_models(): string;
   download_whisper_model(): string;
   download_whisper_model_for_language(given: { langCode: string }): string;
+  end_brake_calibration(given?: { pedal?: PedalType | null }): [number, number];
   frontend_log(given: { message: string }): null;
   get_acc_hook_status(): AccHookStatus;
+  get_action_bindings(): ActionBinding[];
   get_ai_coach_status(): AICoachStatus;
   get_all_coaching_tips(given: { limit: number; includeSkipped: boolean }): CoachingTipWithContext[];
   get_app_mode(): AppMode;
   get_audio_input_devices(): AudioDevice[];
   get_audio_output_devices(): AudioDevice[];
+  get_available_actions(): ActionInfo[];
+  get_brake_best_scores(): BrakeBestScore[];
+  get_brake_devices(): BrakeDeviceInfo[];
   get_coaching_languages(): [string, string][];
   get_coaching_tip_stats(given: { sessionId: number }): CoachingTipStats;
   get_coaching_tip_trends(given: { trackName: string; carName: string; limit: number; game?: string | null }): CategoryTrend[];
@@ -40,6 +48,8 @@ export interface Commands {
   get_delta_trace(given: { lapId: number; trackName: string; carName: string }): DeltaTraceData | null;
   get_driver_info(): DriverInfo;
   get_focus_state(): MentalState;
+  get_haptic_output_devices(): AudioDevice[];
+  get_haptic_profile(given: { outputType: string }): HapticEffectInfo[];
   get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
   get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
   get_last_load_crash(): LastCrashInfo | null;
@@ -51,7 +61,11 @@ export interface Commands {
   get_optimal_lap_data(given: { trackName: string; carName: string; game?: string | null }): OptimalLapData | null;
   get_overlay_hotkeys(): OverlayHotkey[];
   get_overlay_look(): OverlayLook;
+  get_pedal_axes(): AxisReading[];
+  get_pedal_drill_session(given: { sessionId: number }): DrillSession;
+  get_pedal_input(given?: { pedal?: PedalType | null; deviceId?: number | null; axisType?: string | null }): number | null;
   get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
+  get_ptt_binding(): PttButtonBinding;
   get_session_coaching_tips(given: { sessionId: number }): CoachingTipRow[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_session_progression(given: { trackName: string; carName: string; game?: string | null }): SessionProgression[];
@@ -84,16 +98,24 @@ export interface Commands {
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   reload_acc_broadcasting(): null;
   reload_tts_engine(): null;
+  remove_action_binding(given: { action: string }): null;
+  remove_haptic_output(given: { id: string }): null;
+  reset_haptic_effect_intensities(given: { id: string }): null;
   restore_overlay_windows(): null;
+  save_action_binding(given: { action: string; binding: PttButtonBinding }): null;
   save_config(given: { config: Config }): null;
   save_layout_editor_position(given: { x: number; y: number }): null;
   save_main_window_position(given: { x: number; y: number }): null;
+  save_pedal_drill_attempt(given: { attempt: DrillAttempt }): number;
   set_acc_broadcasting_password(given: { password: string }): null;
   set_acc_broadcasting_port(given: { port: number }): null;
   set_ai_coach_model_size(given: { modelSize: string }): string;
   set_always_display_overlays(given: { enabled: boolean }): null;
   set_audio_enabled(given: { enabled: boolean }): null;
   set_audio_output_device(given: { device: string }): null;
+  set_haptic_effect_intensity(given: { id: string; effect: string; intensity?: number | null }): null;
+  set_haptic_enabled(given: { enabled: boolean }): null;
+  set_haptic_global_intensity(given: { intensity: number }): null;
   set_overlay_enabled(given: { overlayName: string; enabled: boolean }): null;
   set_overlay_hotkey(given: { overlayName: string; button: PttButtonBinding }): null;
   set_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
@@ -105,13 +127,18 @@ export interface Commands {
   shutdown_tts_engine(): null;
   speak_text(given: { text: string }): string;
   speak_text_direct(given: { text: string }): null;
+  start_action_capture(given: { action: string }): PttButtonBinding;
+  start_brake_calibration(given?: { pedal?: PedalType | null }): null;
+  start_button_capture(): PttButtonBinding;
   stop_voice_preview(): null;
   sync_acc_broadcasting(given: { create: boolean }): BroadcastingSync;
+  test_haptic_output(given: { id: string }): null;
   test_voice_preview(given: { voiceId: string; text: string; lang?: string | null }): number;
   uninstall_acc_hook(): null;
   unload_ai_model(): null;
   unload_tts(): null;
   update_config(given: { updates: unknown }): string[];
+  update_haptic_output(given: { id: string; deviceName?: string | null; channel?: string | null; label?: string | null; intensity?: number | null; enabled?: boolean | null }): null;
   update_overlay_opacity(given: { overlayName: string; opacity: number }): null;
   update_overlay_position(given: { overlayName: string; x: number; y: number }): null;
   update_overlay_scale(given: { overlayName: string; scale: number }): null;
@@ -135,11 +162,13 @@ export interface Events {
   "overlay-ctrl-positioning": boolean;
   "overlay-data-update": unknown;
   "overlay-heartbeat-request": null;
+  "overlay-hotkey-fired": OverlayHotkeyFired;
   "overlay-layout-ready": boolean;
   "overlay-settings-update": OverlaysConfig;
   "oversteer-trace-update": unknown;
   "performance-status-changed": PerformanceStatus;
   "proximity-radar-update": unknown;
+  "race-update-requested": null;
   "scale-updated": ScaleUpdate;
   "session-changed": SessionChange;
   "setup-recommendations-refresh": null;
@@ -213,6 +242,11 @@ export interface ActionBinding {
   action: ButtonAction;
   button: PttButtonBinding;
 }
+export interface ActionInfo {
+  action: ButtonAction;
+  display_name: string;
+  description: string;
+}
 export interface AiCoachLoadFailed {
   retry_after_seconds: number;
   error: string;
@@ -230,6 +264,12 @@ export interface AudioDevice {
   name: string;
   is_default: boolean;
 }
+export interface AxisReading {
+  device_id: number;
+  device_type: string;
+  axis_type: string;
+  raw: number;
+}
 export type BanterLevel = "low" | "medium" | "high";
 export interface BattleBoxData {
   focused_driver: FocusDriverData;
@@ -242,6 +282,22 @@ export interface BattleEntry {
   car_number: string | null;
   gap: number;
   gap_trend: string;
+}
+export interface BrakeBestScore {
+  exercise_type: string;
+  difficulty: string;
+  best_score: number;
+  attempt_count: number;
+}
+export interface BrakeDeviceInfo {
+  device_id: number;
+  name: string;
+  has_brake_axis: boolean;
+  has_clutch_axis: boolean;
+  available_axes: string[];
+  device_type: string;
+  vendor_id: number | null;
+  product_id: number | null;
 }
 export interface BrakePointData {
   distance_m: number;
@@ -365,8 +421,9 @@ export interface CoachingTipWithContext {
   started_at: number;
 }
 export interface CoachingWarning {
-  type: string;
-  message: string;
+  type?: string | null;
+  message?: string | null;
+  message_key?: string | null;
 }
 export interface CommentaryConfig {
   model_size: string;
@@ -532,6 +589,40 @@ export interface DownloadProgress {
   percentage: number;
   speed_mbps: number;
 }
+export interface DrillAttempt {
+  exercise_type: string;
+  session_id: number;
+  lap_id: number;
+  corner: string;
+  duration_ms: number;
+  score: number;
+  accuracy: number;
+  smoothness: number;
+  peak_pressure: number;
+}
+export interface DrillLap {
+  lap_id: number;
+  lap_time: number;
+  points: DrillPoint[];
+}
+export interface DrillPoint {
+  t: number;
+  d: number;
+  x: number;
+  y: number;
+  z: number;
+  speed: number;
+  brake: number;
+  throttle: number;
+  tc: number | null;
+}
+export interface DrillSession {
+  session_id: number;
+  track: string;
+  car: string;
+  game: string | null;
+  laps: DrillLap[];
+}
 export interface DriverBarData {
   position: number;
   total_cars: number;
@@ -607,6 +698,13 @@ export interface HapticConfig {
   global_intensity: number;
   outputs: HapticOutputConfig[];
 }
+export interface HapticEffectInfo {
+  effect: HapticEffectKind;
+  default_intensity: number;
+  max_intensity: number;
+  always_on: boolean;
+}
+export type HapticEffectKind = "engine_rpm" | "abs_pulse" | "wheel_lock" | "wheel_spin" | "gear_shift" | "curb_rumble" | "road_texture" | "collision" | "g_force";
 export interface HapticOutputConfig {
   id: string;
   output_type: string;
@@ -842,6 +940,10 @@ export interface OverlayHotkey {
   overlay_name: string;
   button: PttButtonBinding;
 }
+export interface OverlayHotkeyFired {
+  overlay_name: string;
+  enabled: boolean;
+}
 export interface OverlayLook {
   theme: string;
   language: string;
@@ -920,6 +1022,7 @@ export interface OversteerTraceData {
   rear_slip: [number, number][];
 }
 export type PacketStatus = "Stable" | "MinorDrops" | "Unstable" | "Critical";
+export type PedalType = "brake" | "throttle";
 export type PerformanceMode = "auto" | "ultra" | "full" | "balanced" | "efficiency";
 export interface PerformanceStatus {
   status: PacketStatus;

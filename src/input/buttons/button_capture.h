@@ -1,0 +1,28 @@
+#pragma once
+#include "base/channel.h"
+#include "base/guarded.h"
+#include "base/result.h"
+#include "input/buttons/held_buttons.h"
+
+namespace input {
+
+// Lends the next press to whoever wants to bind it. There is room for one: a second capture ends both.
+class ButtonCapture {
+public:
+    using Limit = std::chrono::milliseconds;
+
+    // These wait for the driver.
+    Result<Button> start_button_capture(Limit limit = std::chrono::seconds(30));
+    Result<Button> start_action_capture(std::string_view action, Limit limit = std::chrono::seconds(10));
+    void cancel();
+
+    // True: it was captured, and must do nothing else.
+    bool take(const Button& pressed);
+
+private:
+    Result<Button> wait_for_press(Limit limit, std::string_view timed_out, std::string_view cancelled);
+
+    Guarded<std::optional<Sender<Button>>> waiting_;
+};
+
+}

@@ -1,0 +1,68 @@
+#include "input/pedals/brake_drills.h"
+
+#include "base/record/json.h"
+#include "database/coaching/brake_attempts.h"
+#include "database/driving/driver.h"
+
+#include <cmath>
+
+namespace input {
+namespace {
+
+struct BrakeDrills : DrivingTest {
+    DrillAttempt attempt(double score) {
+        return {.exercise_type = "corner_trail_brake",
+                .session_id = session,
+                .lap_id = lap,
+                .corner = "La \"Source\"",
+                .duration_ms = 4000,
+                .score = score,
+                .accuracy = 100,
+                .smoothness = 0,
+                .peak_pressure = 1};
+    }
+    std::string best() { return to_json(database::get_brake_best_scores(db).value()); }
+
+    const std::int64_t session = start({}), lap = drive({.session = session});
+};
+
+TEST_F(BrakeDrills, attempts_count_while_their_lap_does) {
+    EXPECT_EQ(save_pedal_drill_attempt(db, attempt(40)), 1);
+    EXPECT_EQ(save_pedal_drill_attempt(db, attempt(75)), 2);
+    EXPECT_EQ(std::get<0>(db.row<std::string, int>("SELECT pressure_trace, 0 FROM brake_attempts").value()),
+              R"({"corner":"La \"Source\"","lap_id":1,"model_version":1,"session_id":1})");
+
+    DrillAttempt elsewhere = attempt(90);
+    elsewhere.session_id = start({});
+    EXPECT_EQ(save_pedal_drill_attempt(db, elsewhere).error().text,
+              "Pedal reference lap is no longer available");
+    ASSERT_TRUE(database::exclude_lap_from_coaching(db, lap, "off_track", 0));
+    EXPECT_EQ(save_pedal_drill_attempt(db, attempt(90)).error().text,
+              "Pedal reference lap is no longer available");
+    EXPECT_EQ(best(),
+              R"([{"exercise_type":"corner_trail_brake","difficulty":"intermediate","best_score":75.0,)"
+              R"("attempt_count":2}])");
+}
+
+TEST_F(BrakeDrills, a_result_out_of_bounds_is_not_written) {
+    const std::vector<void (*)(DrillAttempt&)> faults{[](auto& a) { a.exercise_type = "target_pressure"; },
+                                                      [](auto& a) { a.lap_id = 0; },
+                                                      [](auto& a) { a.corner = ""; },
+                                                      [](auto& a) { a.corner.assign(201, 'x'); },
+                                                      [](auto& a) { a.duration_ms = 99; },
+                                                      [](auto& a) { a.duration_ms = 120'001; },
+                                                      [](auto& a) { a.score = 100.5; },
+                                                      [](auto& a) { a.accuracy = NAN; },
+                                                      [](auto& a) { a.smoothness = -1; },
+                                                      [](auto& a) { a.peak_pressure = 1.01; }};
+    for (const auto fault : faults) {
+        DrillAttempt faulty = attempt(50);
+        fault(faulty);
+        EXPECT_EQ(save_pedal_drill_attempt(db, faulty).error().text, "Invalid pedal drill result")
+            << to_json(faulty);
+    }
+    EXPECT_EQ(best(), "[]");
+}
+
+}
+}
