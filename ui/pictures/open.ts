@@ -11,6 +11,8 @@ if (picture) {
   const { audio } = answers.get_config as { audio?: { voice_language: string } };
   if (audio) audio.voice_language = language;
   const program = play({ ...answers, get_ui_texts: await translations[`../../assets/texts/pages/${language}.json`]!() });
+  localStorage.clear();
+  for (const [key, value] of Object.entries(picture.stored ?? {})) localStorage.setItem(key, value);
   history.replaceState(null, "", picture.path);
   await import("../src/main");
   for (const { event, payload } of picture.told ?? []) program.tell(event as never, payload as never);
@@ -19,6 +21,7 @@ if (picture) {
   await new Promise((resolve) => setTimeout(resolve, 300));
   while (document.querySelector(".chart:not(:has(canvas))")) await new Promise(requestAnimationFrame);
   await document.fonts.ready;
+  if (picture.scrolled) document.querySelector("main")!.scrollTop = 1e6;
   document.documentElement.dataset.ready = "";
 } else {
   for (const each of Object.keys(pictures)) {

@@ -2,6 +2,7 @@ import { catalogue } from "../src/bridge/overlays";
 import firstNames from "../../assets/voices/first_names.json";
 import type { Answer } from "../src/bridge/program";
 import { type Recording, refused, silent } from "../src/bridge/recorded";
+import { noRig, pedalsSetUp, rig, shakers } from "./controls";
 import { report, review } from "./review";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
@@ -79,6 +80,7 @@ export const config = {
     input_device: "default",
   },
   ai_coach: { enabled: true, model_size: "3B", force_cpu_mode: false, auto_start: false },
+  haptic: { enabled: false, global_intensity: 0.7, outputs: [] },
   onboarding_completed: true,
   system: { performance_mode: "auto" },
   setup_engineer: { auto_apply_enabled: true, pit_strategy_enabled: true },
@@ -116,10 +118,13 @@ export interface Picture {
   path: string;
   answers?: Recording;
   told?: { event: string; payload: unknown }[];
+  stored?: Record<string, string>; // in the web view
+  scrolled?: boolean; // to the end of the page
 }
 
 export const everything: Recording = {
   ...review,
+  ...noRig,
   get_app_mode: "coaching",
   get_config: config,
   get_telemetry: null,
@@ -214,8 +219,14 @@ export const pictures: Record<string, Picture> = {
     },
     told: [connected],
   },
-  overlays: { path: "/drive/overlays", answers: { get_layout_editor_state: overlayLayout } },
+  overlays: { path: "/drive/overlays", answers: { ...rig, get_layout_editor_state: overlayLayout } },
   "overlays-broadcast": { path: "/drive/overlays", answers: { get_layout_editor_state: overlayLayout, get_app_mode: "broadcast" } },
+  pedals: { path: "/drive/pedals", answers: rig, stored: pedalsSetUp },
+  "pedals-not-set-up": { path: "/drive/pedals" },
+  "pedals-nothing": { path: "/drive/pedals", answers: { get_sessions_with_tips: [] } },
+  "settings-controls": { path: "/settings/controls", answers: rig, stored: pedalsSetUp },
+  "settings-controls-no-rig": { path: "/settings/controls", scrolled: true },
+  "settings-controls-shakers": { path: "/settings/controls", answers: { get_config: { ...config, haptic: shakers } }, scrolled: true },
   "settings-coaching": { path: "/settings/coaching" },
   "settings-voice": { path: "/settings/voice" },
   "settings-ai-coach": { path: "/settings/ai-coach" },

@@ -23,6 +23,11 @@ function trace(slower: boolean) {
   });
 }
 const [best, slow] = [trace(false), trace(true)];
+// As a foot works the pedals: off the brake towards the apex, and gently back on the throttle
+const feathered = best.map((sample) => {
+  const toApex = corners.map(([, apex]) => apex - sample.d).sort((a, b) => Math.abs(a) - Math.abs(b))[0]!;
+  return { ...sample, brake: sample.brake * Math.min(0.95, toApex / 90), throttle: sample.brake ? 0 : toApex > 0 ? 1 : Math.min(1, -toApex / 70) };
+});
 const points = slow.filter((_, n) => n % 5 === 0).map(({ t, d, speed }, n) => ({
   distance: d, cumulative_delta: t - best[n * 5]!.t, speed_current: speed, speed_pb: best[n * 5]!.speed,
 }));
@@ -72,6 +77,7 @@ export const review: Recording = {
   get_lap_trace_3d: ({ lapId }) => (lapId === 4 ? best : slow),
   get_lap_opponents_3d: [{ opponent_id: 1, car_number: "46", name: null, points: best.map((each) => ({ ...each, t: each.t - 0.5, y: 0, heading: null })) }],
   get_delta_trace: { lap_id: 3, pb_lap_id: 4, points, total_delta: points.at(-1)!.cumulative_delta, critical_losses: [], critical_gains: [] },
+  get_pedal_drill_session: { session_id: 2000, track: "spa", car: "", game: "acc", laps: [{ lap_id: 4, lap_time: 137.902, points: feathered }] },
   get_corner_names: corners.map(([name, apex]) => ({ name, start_m: apex - 80, end_m: apex + 80 })),
   get_track_geometry: null,
   list_viewer_targets: [],

@@ -25,7 +25,7 @@ export function play(recording: Recording) {
     async invoke(command, given = {}) {
       calls.push({ command, given });
       const recorded: unknown = recording[command as keyof Commands];
-      const answer = typeof recorded === "function" ? recorded(given) : recorded;
+      const answer = typeof recorded === "function" ? await recorded(given) : recorded;
       if (answer instanceof Silent) return new Promise(() => {});
       if (answer instanceof Refused) throw answer.reason;
       if (answer === undefined) throw `Command ${command} not found`;

@@ -4,12 +4,14 @@ import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
 import Now from "./drive/Now.svelte";
 import Overlays from "./drive/Overlays.svelte";
+import PedalTraining from "./drive/pedals/PedalTraining.svelte";
 import Lap from "./review/Lap.svelte";
 import Progress from "./review/Progress.svelte";
 import Sessions from "./review/Sessions.svelte";
 import Account from "./settings/account/Account.svelte";
 import AiCoach from "./settings/AiCoach.svelte";
 import Coaching from "./settings/Coaching.svelte";
+import Controls from "./settings/controls/Controls.svelte";
 import Data from "./settings/Data.svelte";
 import Simulators from "./settings/Simulators.svelte";
 import Voice from "./settings/Voice.svelte";
@@ -28,6 +30,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
     pages: [
       { path: "/", title: "page.now", page: Now },
       { path: "/drive/overlays", title: "page.overlays", page: Overlays },
+      { path: "/drive/pedals", title: "page.pedals", page: PedalTraining, only: "coaching" },
     ],
   },
   {
@@ -44,6 +47,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
       { path: "/settings/coaching", title: "page.coaching", page: Coaching, only: "coaching" },
       { path: "/settings/voice", title: "page.voice", page: Voice },
       { path: "/settings/ai-coach", title: "page.ai_coach", page: AiCoach, only: "coaching" },
+      { path: "/settings/controls", title: "page.controls", page: Controls },
       { path: "/settings/simulators", title: "page.simulators", page: Simulators },
       { path: "/settings/data", title: "page.data", page: Data },
       { path: "/settings/account", title: "page.account", page: Account },

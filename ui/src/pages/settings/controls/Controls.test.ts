@@ -1,0 +1,75 @@
+import { cleanup, fireEvent, render, screen, within } from "@testing-library/svelte";
+import { afterEach, expect, test } from "vitest";
+
+import { pedalsSetUp, rig, shakers } from "../../../../pictures/controls";
+import { config, everything } from "../../../../pictures/recordings";
+import { play, type Recording } from "../../../bridge/recorded";
+import Toasts from "../../../frame/Toasts.svelte";
+import { buttonName } from "../../../parts/buttonName";
+import { settings } from "../../../state/settings.svelte";
+import Controls from "./Controls.svelte";
+
+const patiently = { timeout: 20_000 };
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
+
+async function open(recording: Recording) {
+  const program = play({ ...everything, ...rig, ...recording });
+  await settings.start();
+  render(Controls);
+  render(Toasts);
+  await screen.findByText("F9", {}, patiently);
+  return program;
+}
+const click = (role: string, name: string, words: string) => fireEvent.click(within(screen.getByRole(role, { name })).getByText(words));
+
+test("a second capture begins only when the first has ended, and a moved button is pointed out", patiently, async () => {
+  const f9 = rig.get_action_bindings[1]!.button;
+  let end: (why: string) => void;
+  let cancels = 0;
+  const { asked } = await open({
+    start_action_capture: ({ action }) => (action === "PushToTalk" ? (new Promise((_, fail) => (end = fail)) as never) : f9),
+    cancel_action_capture: () => (++cancels > 1 && end("cancelled"), null), // the first overtakes its capture
+    save_action_binding: null,
+  });
+  await click("group", "Push to talk", "Set");
+  await screen.findByText("10 s");
+  await click("group", "Race update", "Set");
+  await screen.findByText(/was on “Coaching on\/off”/, {}, patiently);
+  expect(cancels).toBe(2);
+  expect(asked("save_action_binding")).toEqual([{ action: "RequestRaceUpdate", binding: f9 }]);
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("a stored pedal finds its device by name, wherever that stands now", patiently, async () => {
+  localStorage.setItem("pedal.brake", pedalsSetUp["pedal.brake"]);
+  localStorage.setItem("pedal.throttle", "{broken");
+  const pedals = rig.get_brake_devices[0]!;
+  const { asked } = await open({ get_brake_devices: [{ ...pedals, name: "Handbrake" }, { ...pedals, device_id: 1 }] });
+  await screen.findByText("62 %", {}, patiently);
+  expect(asked("configure_brake_input")).toEqual([
+    { pedal: "brake", deviceId: 1, deviceType: "raw_controller", axisType: "axis1", inverted: true, calibratedMin: 0.1, calibratedMax: 0.9 },
+  ]);
+});
+
+test("a shaker whose device is gone stays, marked", patiently, async () => {
+  const { asked } = await open({ get_config: { ...config, haptic: shakers }, reset_haptic_effect_intensities: null });
+  await screen.findByText("Pedal amplifier (not connected)", {}, patiently);
+  await click("region", "Seat", "Reset");
+  expect(asked("reset_haptic_effect_intensities")).toEqual([{ id: "1" }]);
+});
+
+test("both forms of a warning are shown", patiently, async () => {
+  const { tell } = await open({});
+  tell("coaching-warning", { message_key: "toast.coaching_disabled" } as never);
+  tell("coaching-warning", { type: "new", message: "In its own words." } as never);
+  await screen.findByText("Coaching is off.");
+  await screen.findByText("In its own words.");
+});
+
+test("keys are called what is printed on them", () => {
+  const names = { KeyA: "A", Num1: "1", Kp7: "Num 7", NumLock: "Num Lock", PageUp: "Page Up", AltGr: "AltGr", Dot: ".", Unknown: "Key 173" };
+  for (const [key_name, name] of Object.entries(names)) expect(buttonName({ Keyboard: { key_code: 173, key_name } })).toBe(name);
+});

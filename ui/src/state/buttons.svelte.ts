@@ -1,0 +1,65 @@
+import type { ButtonAction, PttButtonBinding } from "../bridge/contract";
+import { type Answer, program } from "../bridge/program";
+
+export type Button = PttButtonBinding;
+
+// Waiting for the driver to press a key or a button. The program has room for one such wait.
+class Capture {
+  purpose = $state<string>(); // of the one that runs
+  secondsLeft = $state(0);
+  #running: Promise<unknown> | undefined;
+  #cancelled = false;
+
+  // Nothing when it was cancelled. Throws the key of a text when no button came.
+  async start(purpose: string): Promise<Button | undefined> {
+    await this.cancel();
+    [this.purpose, this.secondsLeft, this.#cancelled] = [purpose, 10, false];
+    const clock = setInterval(() => (this.secondsLeft = Math.max(this.secondsLeft - 1, 0)), 1000);
+    const pressed = program.start_action_capture({ action: purpose }).finally(() => {
+      clearInterval(clock);
+      this.purpose = this.#running = undefined;
+    });
+    const outcome = pressed.catch(() => {
+      if (!this.#cancelled) throw "button.none_came";
+      return undefined;
+    });
+    this.#running = outcome.catch(() => {});
+    return outcome;
+  }
+
+  // Until it has ended: a cancel that overtakes its capture finds none.
+  async cancel() {
+    this.#cancelled = true;
+    while (this.#running) {
+      await program.cancel_action_capture();
+      await Promise.race([this.#running, new Promise((later) => setTimeout(later, 100))]);
+    }
+  }
+}
+export const capture = new Capture();
+
+const same = (one: Button, other: Button) => JSON.stringify(one) === JSON.stringify(other);
+
+// The actions and their buttons. Every row shows the same ones, since a button can move between them.
+class Actions {
+  all = $state.raw<Answer<"get_available_actions">>([]);
+  #bindings = $state.raw<Answer<"get_action_bindings">>([]);
+  #asking: Promise<void> | undefined;
+
+  ask = () =>
+    (this.#asking ??= Promise.all([program.get_available_actions(), program.get_action_bindings()])
+      .then((answers) => void ([this.all, this.#bindings] = answers))
+      .finally(() => (this.#asking = undefined)));
+
+  info = (action?: ButtonAction) => this.all.find((info) => info.action === action);
+  button = (action: ButtonAction) => this.#bindings.find((binding) => binding.action === action)?.button;
+
+  // Answers the action that has lost the button. A binding that could not be saved holds all the same.
+  async bind(action: ButtonAction, binding: Button) {
+    const loser = this.#bindings.find((other) => other.action !== action && same(other.button, binding));
+    await program.save_action_binding({ action, binding }).finally(this.ask);
+    return this.info(loser?.action);
+  }
+  remove = (action: ButtonAction) => program.remove_action_binding({ action }).finally(this.ask);
+}
+export const actions = new Actions();
