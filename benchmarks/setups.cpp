@@ -1,12 +1,19 @@
+#include "database/driving/lap_samples.h"
 #include "setups/baselines/baselines.h"
 #include "setups/cars/acc_catalogue.h"
+#include "setups/exporter/car_records.h"
+#include "setups/exporter/workbench.h"
 #include "setups/formats/ac_evo_file.h"
 #include "setups/formats/ac_file.h"
 #include "setups/formats/acc_file.h"
 #include "setups/formats/carsetup.h"
 #include "setups/formats/lmu_file.h"
 #include "setups/formats/raceroom_file.h"
+#include "setups/formats/setup_file.h"
+#include "setups/pipeline/pass.h"
+#include "setups/pipeline/record.h"
 #include "setups/samples.h"
+#include "setups/workshop.h"
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>
@@ -75,3 +82,80 @@ static void car_limits(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(param_range_for_car(GameKind::ACC, "porsche_992_gt3_r"));
 }
 BENCHMARK(car_limits);
+
+// 60 sessions of 15 laps with their samples, 2,000 pending rows and 200 snapshots
+static void fill_with_a_season(Workshop& shop) {
+    auto samples = database::Database::open_samples(shop.folder.files, shop.folder.program).value();
+    telemetry::TelemetryData frame;
+    for (int session = 0, rows = 0, snapshots = 0; session < 60; ++session) {
+        auto transaction = shop.db.begin().value();
+        shop.begin_session();
+        ManagedSetup setup = porsche_at_spa();
+        setup.values.rear_wing = session % 12;
+        setup.values.front_arb = session % 5;
+        for (int kind = 0; snapshots < (session + 1) * 200 / 60; ++kind, ++snapshots)
+            shop.store_snapshot(setup, kind % 2 == 1, kind < 2 ? practice_dry : race_dry);
+        for (int lap = 1; lap <= 15; ++lap) {
+            const auto id = shop.drive_lap(lap, 108 + 0.1 * (session % 7) + 0.02 * lap);
+            std::vector<database::SampleBatchEntry> batch;
+            for (int tick = 0; tick < 300; ++tick) {
+                frame.timestamp += 0.3;
+                frame.fuel = static_cast<float>(60 - 3 * lap);
+                batch.push_back({id, std::make_shared<const telemetry::TelemetryData>(frame)});
+            }
+            insert_sample_batch(samples, batch).value();
+        }
+        for (int row = 0; rows < (session + 1) * 2000 / 60; ++row, ++rows)
+            shop.file_row(increase(static_cast<SetupParameter>(11 + row / 3)), "understeer", "telemetry",
+                          row % 3 * 5);
+        Workshop::must(transaction.commit());
+    }
+    shop.begin_session();
+}
+
+// One export, phase by phase. Goals: 1 s for reading, 10 ms for deciding, 25 ms with the write handle.
+static void export_of_a_season(benchmark::State& state) {
+    Workshop shop;
+    fill_with_a_season(shop);
+    const Seat& seat = shop.seat;
+    const auto timed = [&](const char* phase, auto work) {
+        const auto start = std::chrono::steady_clock::now();
+        const std::clock_t processor = std::clock();
+        work();
+        state.counters[fmt::format("{}_cpu_ms", phase)] =
+            1000.0 * static_cast<double>(std::clock() - processor) / CLOCKS_PER_SEC;
+        state.counters[fmt::format("{}_ms", phase)] =
+            1000 * seconds_between(start, std::chrono::steady_clock::now());
+    };
+    const auto export_once = [&](Workbench& bench) {
+        const KnownCar car = bench.car_of(seat);
+        const auto path = exported_setup_path(
+            {seat.game, *setup_dir_for_game(shop.home, seat.game), seat.car, seat.track}, "Corvex");
+        ManagedSetup& setup = bench.setup_of(seat);
+        PassContext context{.car = car, .live_session = shop.live};
+        std::vector<Row> rows;
+        Decision decision{setup};
+        timed("read", [&] {
+            CarRecords records(bench.db, seat);
+            bench.rebuild(setup, seat, practice_dry, car, records);
+            rows = records.read_for_pass(context, shop.live);
+        });
+        timed("decide", [&] { decision = decide(rows, setup, context); });
+        timed("write", [&] {
+            Workshop::must(bench.writer.write([&](database::Database& db) -> Result<> {
+                TRY(record_decision(db, decision, context));
+                TRY(insert_setup_snapshot(
+                    db, snapshot_of_export(decision.setup, decision.changes, practice_dry, car)));
+                TRY(build_setup_file(bench.files, *path, {seat.game, decision.setup, practice_dry}));
+                return {};
+            }));
+        });
+        state.counters["rows"] = static_cast<double>(rows.size());
+    };
+    benchmark::DoNotOptimize(Workshop::baselines().of(seat.game));
+    for (auto _ : state) {
+        shop.exporter.post({.name = "benchmark", .work = export_once});
+        shop.wait();
+    }
+}
+BENCHMARK(export_of_a_season)->Iterations(1)->Unit(benchmark::kMillisecond);

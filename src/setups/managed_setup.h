@@ -1,9 +1,11 @@
 #pragma once
+#include "setups/cars/slot.h"
 #include "setups/clicks.h"
 #include "setups/variant_key.h"
 
 #include <map>
 #include <memory>
+#include <set>
 #include <utility>
 
 // The working setups. Plain values without a lock: one thread owns them. They live in memory only.
@@ -48,18 +50,27 @@ struct SeedBand {
     bool operator==(const SeedBand&) const = default;
 };
 
+// A race with stops.
+struct AccStintContext {
+    std::int32_t stints = 1, start_fuel_l = 0, fuel_to_add_l = 0;
+
+    bool operator==(const AccStintContext&) const = default;
+};
+
 // What differs with session and weather. An absent setting is that of the SetupValues.
 struct SetupVariant {
     std::string_view description;
     std::optional<std::int32_t> tc, tc2, abs, engine_map, rear_wing;
     std::optional<float> brake_bias;
     std::optional<float> race_length_s;
+    std::optional<AccStintContext> stints;
     PerWheel<float> tyre_pressures_psi{};  // cold
     float fuel_l = 0;
     bool pressures_calibrated = false;
     PerWheel<bool> measured_wheels{};
-    // What the driver has driven, which a correction may not leave: "rear_wing", "toe[2]"
-    std::map<std::string, SeedBand, std::less<>> seed_bands;
+    // Around what the driver has driven: a correction may not leave them. Brake bias in tenths of a percent
+    std::map<Slot, SeedBand> seed_bands;
+    std::set<std::int64_t> held_issues;  // they would leave a band, and wait until the bands are built anew
 
     bool operator==(const SetupVariant&) const = default;
 };
@@ -69,6 +80,7 @@ struct ManagedSetup {
     SetupValues values;
     std::array<SetupVariant, variant_keys.size()> variants;
     std::uint32_t tyre_set = 0;
+    std::optional<std::int32_t> baseline_rear_wing;  // from which a trim is counted
     std::shared_ptr<const AcCarData> ac_car;  // only when it was seeded from the files of an installed car
 
     [[nodiscard]] SetupVariant& variant(VariantKey key) { return variants[key.index()]; }

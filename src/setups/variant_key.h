@@ -16,6 +16,7 @@ struct VariantKey {
     bool wet = false;
 
     [[nodiscard]] std::string text() const;  // "race_wet"
+    [[nodiscard]] constexpr std::string_view weather() const { return wet ? "wet" : "dry"; }
     [[nodiscard]] constexpr std::size_t index() const {
         return static_cast<std::size_t>(session) + (wet ? 3 : 0);
     }

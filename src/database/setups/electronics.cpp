@@ -25,11 +25,15 @@ Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db
                                            key);
 }
 
+bool can_be_preferred(const ElectronicsLevels& levels) {
+    const auto is_from = [](std::int32_t least, std::int32_t level) { return level >= least && level <= 12; };
+    return is_from(1, levels.tc) && is_from(0, levels.tc2) && is_from(1, levels.abs)
+           && is_from(0, levels.ecu_map);
+}
+
 Result<bool> save_electronics_preference(Database& db, const ElectronicsKey& key,
                                          const ElectronicsLevels& levels) {
-    const auto is_from = [](std::int32_t least, std::int32_t level) { return level >= least && level <= 12; };
-    if (!is_from(1, levels.tc) || !is_from(0, levels.tc2) || !is_from(1, levels.abs)
-        || !is_from(0, levels.ecu_map)) {
+    if (!can_be_preferred(levels)) {
         log.info(
             "[SETUP] CVX-4783: Refused electronics preference TC:{} TC2:{} ABS:{} ECU:{} for {}/{} ({}_{}), "
             "outside the storable range",

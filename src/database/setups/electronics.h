@@ -27,7 +27,9 @@ constexpr auto description(Of<ElectronicsLevels>) {
 }
 
 Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, const ElectronicsKey& key);
-// False: refused, since no car has such levels, or TC or ABS is off.
+// Not when no car has such levels, or TC or ABS is off.
+[[nodiscard]] bool can_be_preferred(const ElectronicsLevels& levels);
+// False: they cannot.
 Result<bool> save_electronics_preference(Database& db, const ElectronicsKey& key,
                                          const ElectronicsLevels& levels);
 

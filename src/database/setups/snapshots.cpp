@@ -124,8 +124,8 @@ Result<> insert_setup_snapshot(Database& db, const SetupSnapshotRecord& snapshot
     plain.id.reset();
     plain.track = TrackName{snapshot.track}.folded();
     QuadTexts texts;
-    std::ranges::transform(quads, texts.begin(), [&](auto quad) { return quad_text(snapshot.*quad); });
-    if (!snapshot.bump_fast_known) texts.back().reset();
+    for (std::size_t i = 0; i < quads.size(); ++i)
+        if (const auto& quad = snapshot.*quads[i]) texts[i] = quad_text(*quad);
     return db.run({"INSERT INTO setup_snapshots (", plain_columns, ",", quad_columns, R"sql(,
             tire_pressures, zero_quads_recorded)
         VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21, ?22,
@@ -152,9 +152,8 @@ Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const
     for (auto& [plain, texts, zeros_are_values, average, middle, spread, laps] : rows) {
         S& snapshot = snapshots.emplace_back(std::move(plain));
         for (std::size_t i = 0; i < quads.size(); ++i)
-            snapshot.*quads[i] = quad_from(texts[i]).value_or(Quad{});
-        snapshot.bump_fast_known =
-            quad_from(texts.back()) && (zeros_are_values || snapshot.bump_fast != Quad{});
+            if (const auto quad = quad_from(texts[i]); zeros_are_values || quad != Quad{})
+                snapshot.*quads[i] = quad;
         snapshot.avg_lap_time = average;
         snapshot.median_lap_time = middle;
         snapshot.lap_spread = spread;

@@ -31,9 +31,9 @@ struct SetupSnapshotRecord {
     std::optional<double> avg_lap_time, median_lap_time, lap_spread;
     std::int32_t total_laps = 0;
 
-    Quad camber{}, toe{}, wheel_rate{}, ride_height{};
-    Quad bump_slow{}, rebound_slow{}, bump_fast{}, rebound_fast{}, bump_stop_rate{}, bump_stop_range{};
-    bool bump_fast_known = false;
+    // None: the snapshot is older than its column.
+    std::optional<Quad> camber, toe, wheel_rate, ride_height;
+    std::optional<Quad> bump_slow, rebound_slow, bump_fast, rebound_fast, bump_stop_rate, bump_stop_range;
     std::array<float, 4> tire_pressures{};  // only written
 };
 

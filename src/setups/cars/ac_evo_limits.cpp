@@ -53,7 +53,8 @@ const EvoLimitsTable& evo_setup_limits_table() {
 CarSetupLimits with_evo_limits(CarSetupLimits of_any_car, const RawCarLimits& car) {
     const auto take = [&](EvoSetting setting, Slot first, std::size_t places) {
         for (std::size_t i = 0; i < std::min(places, setting.size()); ++i)
-            if (const auto range = field_limits_click_range(setting[i])) of_any_car[first + i] = range;
+            if (const auto range = field_limits_click_range(setting[i]))
+                of_any_car.set_known(first + i, *range);
     };
     take(car.arbs, Slot::arb_front, 2);
     take(car.wheel_rate, Slot::wheel_rate, 4);

@@ -64,6 +64,7 @@ CarSetupLimits limits_of_any_car(GameKind game) {
     const auto found = table.find(names::game(game).id);
     CarSetupLimits limits = found == table.end() ? CarSetupLimits() : found->second;
     if (game == GameKind::RaceRoom || game == GameKind::ACEvo) limits.zero_toe = Clicks{};
+    limits.guessed.set();
     return limits;
 }
 
@@ -74,8 +75,8 @@ CarSetupLimits limits_in_garage(const GarageValues& garage) {
             const std::string key = setting.places == 4 ? telemetry::lmu::wheel_key(setting.lmu_key, place)
                                                         : std::string(setting.lmu_key);
             if (const auto value = value_of(garage, key))
-                limits[setting.slot + place] = {
-                    .min = value->min, .max = value->max, .implicit_zero_min = true};
+                limits.set_known(setting.slot + place,
+                                 {.min = value->min, .max = value->max, .implicit_zero_min = true});
         }
     return limits;
 }

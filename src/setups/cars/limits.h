@@ -5,6 +5,8 @@
 #include "setups/levers.h"
 #include "telemetry/lmu/garage/values.h"
 
+#include <bitset>
+
 // What the garage of a simulator allows on a car. Every change of a setup has to stay inside.
 namespace setups {
 
@@ -15,11 +17,16 @@ struct CarSetupLimits {
     std::optional<Clicks> zero_toe;          // the click at which a wheel points straight ahead
     std::optional<float> brake_bias_offset;  // ACC reports and stores this much more than it shows
     std::array<std::optional<ParamRange>, slot_count> ranges;
+    std::bitset<slot_count> guessed;  // for any car of the game: real values may lie far outside
 
     [[nodiscard]] auto& operator[](Slot slot) { return ranges[static_cast<std::size_t>(slot)]; }
     [[nodiscard]] const auto& operator[](Slot slot) const { return ranges[static_cast<std::size_t>(slot)]; }
     [[nodiscard]] const auto& operator[](SetupParameter parameter) const {
         return (*this)[lever(parameter).range];
+    }
+    void set_known(Slot slot, const ParamRange& range) {
+        (*this)[slot] = range;
+        guessed.reset(static_cast<std::size_t>(slot));
     }
 };
 

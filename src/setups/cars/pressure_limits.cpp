@@ -16,13 +16,16 @@ std::pair<float, float> lmu_window(const LmuWheelPressures& wheels) {
     return {std::ranges::min(lmu_min_wheel_psi(wheels)), highest};
 }
 
-std::optional<std::pair<float, float>> cold_window(GameKind game, std::string_view car, const LmuCar& lmu) {
-    if (game == GameKind::RaceRoom) return std::pair(20.0F, no_limit);
-    if (game == GameKind::LMU) return lmu_window(per_wheel_setup_values(lmu));
-    if (game != GameKind::ACEvo) return std::nullopt;
+std::optional<std::pair<float, float>> range_in_psi(GameKind game, std::string_view car) {
     const auto range = param_range_for_car(game, car).value_or(CarSetupLimits())[Slot::tyre_pressure];
     if (!range || !range->min || !range->max) return std::nullopt;
     return std::pair(*range->lowest(), *range->highest());
+}
+
+std::optional<std::pair<float, float>> cold_window(GameKind game, std::string_view car, const LmuCar& lmu) {
+    if (game == GameKind::RaceRoom) return std::pair(20.0F, no_limit);
+    if (game == GameKind::LMU) return lmu_window(per_wheel_setup_values(lmu));
+    return game == GameKind::ACEvo ? range_in_psi(game, car) : std::nullopt;
 }
 
 }
@@ -35,6 +38,9 @@ PressureTargets pressure_targets_for_car(GameKind game, std::string_view car,
                 .max_cold_psi = ac_window->max_cold_psi};
     PressureTargets targets;
     if (game == GameKind::ACC) targets.min_cold_psi += catalogue_min_pressure(car) - usual_min_pressure;
+    // The usual window is ACC's. Most cars of AC run below it, its GT3 cars at about 18 psi.
+    if (const auto range = game == GameKind::AC ? range_in_psi(game, car) : std::nullopt)
+        std::tie(targets.min_cold_psi, targets.max_cold_psi) = *range;
     return targets;
 }
 

@@ -4,12 +4,14 @@
 
 namespace setups {
 
-// Of dry tyres.
+// The initial values are those of dry tyres.
 struct PressureTargets {
     float air_gain = -0.05F, track_gain = -0.08F;  // cold psi for each degree
     float target_hot_psi = 27.0F;
     float min_cold_psi = 23.5F, max_cold_psi = 27.5F;
 };
+inline constexpr PressureTargets wet_pressure_targets{-0.06F, -0.13F, 31.0F, 27.0F, 30.0F};
+inline constexpr float psi_per_degree = 0.1F;  // that a cold tyre needs less in warmer air
 
 [[nodiscard]] PressureTargets pressure_targets_for_car(names::GameKind game, std::string_view car,
                                                        const std::optional<AcPressureWindow>& ac_window);

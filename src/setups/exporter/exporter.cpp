@@ -48,12 +48,17 @@ bool Exporter::drain(std::chrono::milliseconds limit) const {
 void Exporter::work_off(Receiver<Order> orders) {
     auto db = open_own_connection(parts_.store);
     if (!db) return setup_log.error("[SETUP] The exporter cannot open the database: {}", db.error().text);
-    Workbench bench{.parts = parts_, .db = std::move(*db), .published = prepared_};
+    Workbench bench{
+        .parts = parts_, .db = std::move(*db), .published = prepared_, .book = ExportBook(last_export_)};
     std::deque<Order> waiting;
-    for (;;) {
-        while (auto order = waiting.empty() ? orders.receive() : orders.try_receive())
-            line_up(waiting, std::move(*order));
-        if (waiting.empty()) return;
+    const auto next = [&] {
+        if (!waiting.empty()) return orders.try_receive();
+        return bench.writer.has_retries() ? orders.receive_for(std::chrono::seconds(1)) : orders.receive();
+    };
+    while (!waiting.empty() || !orders.ended()) {
+        while (auto order = next()) line_up(waiting, std::move(*order));
+        contain("setup retries", [&] { bench.writer.retry_what_is_due(); });
+        if (waiting.empty()) continue;
         const Order order = std::move(waiting.front());
         waiting.pop_front();
         contain(order.name, [&] { order.work(bench); });

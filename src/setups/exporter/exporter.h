@@ -3,6 +3,7 @@
 #include "base/guarded.h"
 #include "setups/cars/ac_car_files.h"
 #include "setups/cars/limits.h"
+#include "setups/exporter/last_export.h"
 #include "setups/issues/lever_history.h"
 #include "setups/managed_setup.h"
 #include "setups/seat.h"
@@ -62,12 +63,14 @@ public:
     bool drain(std::chrono::milliseconds limit) const;
 
     [[nodiscard]] std::shared_ptr<const PreparedCar> prepared() const { return prepared_.get(); }
+    [[nodiscard]] std::shared_ptr<const LastExport> last_export() const { return last_export_.get(); }
 
 private:
     void work_off(Receiver<Order> orders);
 
     ExporterParts parts_;
     Snapshot<PreparedCar> prepared_;
+    Snapshot<LastExport> last_export_;
     std::jthread thread_;
     Sender<Order> orders_;  // goes first, which ends the thread
 };

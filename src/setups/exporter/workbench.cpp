@@ -1,10 +1,18 @@
 #include "setups/exporter/workbench.h"
 
+#include "setups/baselines/baseline_setup.h"
+#include "setups/baselines/baseline_store.h"
+#include "setups/baselines/name_match.h"
+#include "setups/exporter/car_records.h"
 #include "setups/history/merged.h"
+#include "setups/log_target.h"
+#include "setups/pipeline/seeding.h"
 #include "telemetry/lmu/garage/garage.h"
 
 namespace setups {
 namespace {
+
+using names::GameKind;
 
 void publish_with_what_changes(Workbench& bench, PreparedCar car) {
     bench.turn_to(car.seat);
@@ -20,13 +28,39 @@ Result<CarSetupLimits> Workbench::limits_of(const Seat& seat) const {
     return param_range_for_car(seat.game, seat.car, parts.lmu_garage.values_of(seat.car).get());
 }
 
-void Workbench::prepare(const Seat& seat) {
+KnownCar Workbench::car_of(const Seat& seat) const {
+    return known_car(seat.game, seat.car,
+                     seat.game == GameKind::LMU ? lmu_car(parts.lmu_garage, seat.car) : LmuCar(),
+                     seat.game == GameKind::AC ? read_ac_car_data(parts.home, seat.car) : std::nullopt);
+}
+
+std::shared_ptr<const AcEvoSetup> Workbench::evo_baseline(const Seat& seat, bool wet) const {
+    if (seat.game != GameKind::ACEvo) return nullptr;
+    const auto table = parts.baselines.of(seat.game);
+    return {table, find_ac_evo_baseline(*table, seat.car, seat.track, preset_for(wet)).found};
+}
+
+bool Workbench::rebuild(ManagedSetup& setup, const Seat& seat, VariantKey variant, const KnownCar& car,
+                        CarRecords& records) const {
+    const auto table = parts.baselines.of(seat.game);
+    if (!auto_populate_setup(setup, {*table, car, seat.track, variant.wet, seat.vehicle_class},
+                             records.levers_already_moved()))
+        return false;
+    build_race_companion(setup, variant, records.driven(variant.wet), car,
+                         evo_baseline(seat, variant.wet).get());
+    return true;
+}
+
+void Workbench::prepare(const Seat& seat, VariantKey variant) {
     turn_to(seat);
+    const KnownCar known = car_of(seat);
+    if (names::is_setup_export_game(seat.game))
+        if (CarRecords records(db, seat); rebuild(setup_of(seat), seat, variant, known, records))
+            step_log.info("[SETUP] Auto-populated baseline for {}/{} in telemetry loop", seat.car,
+                          seat.track_key);
     PreparedCar car;
     car.seat = seat;
-    const auto ac_car =
-        seat.game == names::GameKind::AC ? read_ac_car_data(parts.home, seat.car) : std::nullopt;
-    car.pressure_window = ac_pressure_window(seat.game, seat.car, ac_car ? &*ac_car : nullptr);
+    car.pressure_window = known.ac_window;
     // One that cannot be read may well exist.
     const auto history = load_setup_telemetry_history(db, {seat.stored_car(), seat.stored_track()}, "");
     car.has_history = !history || history->has_value();

@@ -1,16 +1,26 @@
 #pragma once
 #include "database/database.h"
+#include "setups/cars/known_car.h"
+#include "setups/exporter/export_book.h"
 #include "setups/exporter/exporter.h"
+#include "setups/exporter/store_writer.h"
 #include "setups/formats/export_files.h"
+#include "setups/formats/template.h"
 
 namespace setups {
+
+class CarRecords;
+struct AcEvoSetup;
 
 // What the exporter owns. Only its orders see it, one after the other.
 struct Workbench {
     const ExporterParts& parts;
     database::Database db;  // read-only, with the samples attached
     Snapshot<PreparedCar>& published;
+    ExportBook book;
     SetupDatabase setups = {};
+    StoreWriter writer = StoreWriter(parts.store, *db.program().clock);
+    LmuClassSetups lmu_setups = {};
     ExportFiles files = ExportFiles(parts.data_folder);
 
     // Histories and pressures are read by the game: every order begins with this.
@@ -19,9 +29,15 @@ struct Workbench {
         return setups.ensure_setup_variants(seat.car, seat.track_key);
     }
     [[nodiscard]] Result<CarSetupLimits> limits_of(const Seat& seat) const;
+    [[nodiscard]] KnownCar car_of(const Seat& seat) const;
+    // Back to its baseline, and on from the setups that were driven. False: it has no baseline.
+    bool rebuild(ManagedSetup& setup, const Seat& seat, VariantKey variant, const KnownCar& car,
+                 CarRecords& records) const;
+    // Null in every other game.
+    [[nodiscard]] std::shared_ptr<const AcEvoSetup> evo_baseline(const Seat& seat, bool wet) const;
 
     // Another car or track is driven from now on.
-    void prepare(const Seat& seat);
+    void prepare(const Seat& seat, VariantKey variant = practice_dry);
     // After an order that changed its setup or its rows. Nothing for a car that is no longer driven.
     void publish(const Seat& seat);
 };

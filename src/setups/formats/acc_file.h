@@ -5,11 +5,6 @@
 
 namespace setups {
 
-// A race with stops.
-struct AccStintContext {
-    std::int32_t stints = 1, start_fuel_l = 0, fuel_to_add_l = 0;
-};
-
 [[nodiscard]] Result<AccSetup> acc_setup_from_json(std::string_view text);
 [[nodiscard]] std::string acc_setup_to_json(const AccSetup& setup);
 

@@ -62,7 +62,7 @@ Result<bool> ExportFiles::write_if_changed(const fs::path& file, std::string_vie
 }
 
 void ExportFiles::remove_old_exports(const ExportPlace& place, SessionKind session,
-                                     std::span<const fs::path> stay) {
+                                     std::span<const fs::path> stay, std::optional<bool> only_wet) {
     const auto folder = export_folder(place);
     if (!folder || type_of(*folder) == fs::file_type::not_found) return;
     const std::string_view word = session_kind_as_str(session), game = name_of(place.game);
@@ -76,6 +76,7 @@ void ExportFiles::remove_old_exports(const ExportPlace& place, SessionKind sessi
     for (const fs::path& file : files) {
         if (!is_export_name(place, session, file.filename().string()) || std::ranges::count(stay, file) > 0)
             continue;
+        if (only_wet && *only_wet != is_wet_export_name(file.filename().string())) continue;
         if (const Result<> removed = remove(file); !removed) return failed(removed.error().text);
         ++count;
         if (place.game == names::GameKind::ACC)

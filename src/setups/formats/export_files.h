@@ -18,10 +18,10 @@ public:
     // False: the file had these bytes already, and keeps its time stamp. After an error the old one is whole.
     [[nodiscard]] Result<bool> write_if_changed(const std::filesystem::path& file, std::string_view bytes);
 
-    // Once the new ones are written, which `stay`: our other files for this session, dry and wet. A failure
-    // is only logged.
+    // Once the new ones are written, which `stay`: our other files for this session, dry and wet unless
+    // `only_wet` names one of the two. A failure is only logged.
     void remove_old_exports(const ExportPlace& place, SessionKind session,
-                            std::span<const std::filesystem::path> stay);
+                            std::span<const std::filesystem::path> stay, std::optional<bool> only_wet = {});
 
 private:
     using Digests = std::map<std::string, std::string>;  // by path

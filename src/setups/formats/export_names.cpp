@@ -191,6 +191,11 @@ bool is_export_name(const ExportPlace& place, SessionKind session, std::string_v
     return is_label(lowered, word) || (is_acc && is_early_label(lowered, word));
 }
 
+bool is_wet_export_name(std::string_view file_name) {
+    const std::string name = lower_ascii(file_name);  // RaceRoom's begin with the car, which may be any
+    return name.find("wet", name.rfind("corvex")) != std::string::npos;
+}
+
 bool is_own_setup_file(const fs::path& file) {
     const std::string name = "_" + file.filename().string();
     return name.find("_Corvex ") != std::string::npos || name.find("_Corvex-Best ") != std::string::npos

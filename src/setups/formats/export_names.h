@@ -50,6 +50,7 @@ struct ExportPlace {
 
 // Whether the whole name is one that we make for this session: "Corvex Race Dry 24C mine" is the driver's.
 [[nodiscard]] bool is_export_name(const ExportPlace& place, SessionKind session, std::string_view file_name);
+[[nodiscard]] bool is_wet_export_name(std::string_view file_name);  // of such a name
 // Whether it even begins like one of ours. Those are no template: they hold our own values.
 [[nodiscard]] bool is_own_setup_file(const std::filesystem::path& file);
 

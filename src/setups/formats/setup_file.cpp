@@ -72,19 +72,6 @@ Template still_there(const Template& file) {
     return std::nullopt;
 }
 
-Result<> has_baseline(const SetupFileOrder& order) {
-    const ManagedSetup& setup = order.setup;
-    if (order.game == GameKind::ACEvo && !(order.evo_baseline && setup.values.filled))
-        return fail_with(no_baseline,
-                         fmt::format("NO_BASELINE: AC Evo baseline not found for {}/{} preset={}", setup.car,
-                                     setup.track, name_of(preset_for(order.variant.wet))));
-    if (!setup.values.filled)
-        return fail_with(no_baseline,
-                         fmt::format("NO_BASELINE: no baseline setup for {}. Skipping .{} export", setup.car,
-                                     game_export_context(order.game)->extension));
-    return {};
-}
-
 Result<WrittenSetup> store_carsetup(ExportFiles& files, const fs::path& path, std::string_view bytes) {
     std::error_code error;
     if (path.has_parent_path()) fs::create_directories(path.parent_path(), error);
@@ -105,6 +92,19 @@ Result<WrittenSetup> compose_and_store(ExportFiles& files, const fs::path& path,
     return fail("IO error for {}: {}", path.string(), changed.error().text);
 }
 
+}
+
+Result<> has_baseline(const SetupFileOrder& order) {
+    const ManagedSetup& setup = order.setup;
+    if (order.game == GameKind::ACEvo && !(order.evo_baseline && setup.values.filled))
+        return fail_with(no_baseline,
+                         fmt::format("NO_BASELINE: AC Evo baseline not found for {}/{} preset={}", setup.car,
+                                     setup.track, name_of(preset_for(order.variant.wet))));
+    if (!setup.values.filled)
+        return fail_with(no_baseline,
+                         fmt::format("NO_BASELINE: no baseline setup for {}. Skipping .{} export", setup.car,
+                                     game_export_context(order.game)->extension));
+    return {};
 }
 
 Result<WrittenSetup> build_setup_file(ExportFiles& files, const fs::path& path, const SetupFileOrder& order) {

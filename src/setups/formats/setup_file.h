@@ -29,6 +29,7 @@ struct WrittenSetup {
 
 // A missing baseline is no fault. The text of its error holds this, too: "NO_BASELINE:".
 enum SetupFileError : std::uint8_t { no_baseline = 1 };
+[[nodiscard]] Result<> has_baseline(const SetupFileOrder& order);
 
 [[nodiscard]] Result<WrittenSetup> build_setup_file(ExportFiles& files, const std::filesystem::path& path,
                                                     const SetupFileOrder& order);

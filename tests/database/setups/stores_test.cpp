@@ -124,22 +124,25 @@ TEST_F(SetupStores, a_snapshot_keeps_its_pace) {
     for (const double time : {100, 101, 105}) drive({.time = time});
     SetupSnapshotRecord snapshot{.car = porsche.text, .track = spa.text, .session_id = "1", .weather = "dry"};
     ASSERT_TRUE(insert_setup_snapshot(db, snapshot));
-    EXPECT_FALSE(get_setup_snapshots(db, porsche, spa).value().at(0).bump_fast_known);
+    EXPECT_FALSE(get_setup_snapshots(db, porsche, spa).value().at(0).bump_fast);
     EXPECT_EQ(finalize_snapshot_pace(db, porsche, spa, "1", {}), 1);
     snapshot.ecu_map = 3;
-    snapshot.toe = {1, -2, 3, 4};
-    snapshot.bump_fast_known = true;
+    snapshot.toe = Quad{1, -2, 3, 4};
+    snapshot.bump_fast = Quad{};
     snapshot.tire_pressures = {28, 27.5F, 26.1F, 26};
     ASSERT_TRUE(insert_setup_snapshot(db, snapshot));
     EXPECT_EQ(db.row<std::string>("SELECT toe || tire_pressures FROM setup_snapshots"),
               "[1,-2,3,4][28,27.5,26.1,26]");
     ASSERT_TRUE(db.run("UPDATE setup_snapshots SET camber = '[1,2,3]', wheel_rate = ' [ 1, 2 ,3,4 ] '"));
     const auto read = get_setup_snapshots(db, porsche, spa).value().at(0);
-    EXPECT_TRUE(read.ecu_map == 3 && read.toe == snapshot.toe && read.bump_fast_known
-                && read.camber == Quad{});
-    EXPECT_EQ(read.wheel_rate[3], 4);
+    EXPECT_TRUE(read.ecu_map == 3 && read.toe == snapshot.toe && read.bump_fast == Quad{} && !read.camber);
+    EXPECT_EQ(read.wheel_rate, (Quad{1, 2, 3, 4}));
     EXPECT_EQ(read.avg_lap_time, 102);
     EXPECT_EQ(read.median_lap_time, 101);
+
+    ASSERT_TRUE(db.run("UPDATE setup_snapshots SET zero_quads_recorded = NULL"));
+    EXPECT_FALSE(
+        get_setup_snapshots(db, porsche, spa).value().at(0).bump_fast);  // zeros were the default then
 
     snapshot.session_id = "abc";
     ASSERT_TRUE(insert_setup_snapshot(db, snapshot));

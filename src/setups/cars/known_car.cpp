@@ -1,0 +1,31 @@
+#include "setups/cars/known_car.h"
+
+namespace setups {
+
+std::int32_t KnownCar::allowed(Slot slot, std::int32_t wanted, std::int32_t current) const {
+    const auto own = range(slot);
+    if (!own) return clamp_keeping_current(wanted, current, std::pair(0, INT32_MAX));
+    if (limits->guessed[static_cast<std::size_t>(slot)])
+        return clamp_keeping_current(wanted, current,
+                                     std::pair(own->min.value_or(0), own->max.value_or(INT32_MAX)));
+    const bool is_damper = slot >= Slot::bump_slow && slot < Slot::diff_preload;
+    return (is_damper ? clamp_clicks_to_range : clamp_lever_to_range)(wanted, own, counting_of(game));
+}
+
+PressureTargets KnownCar::pressure_targets(bool wet) const {
+    return wet ? wet_pressure_targets : pressure_targets_for_car(game, name, ac_window);
+}
+
+PressureTargets KnownCar::pressure_window(bool wet) const {
+    return param_limits_for_kind(pressure_targets(wet), game, name, lmu);
+}
+
+KnownCar known_car(names::GameKind game, std::string name, LmuCar lmu, std::optional<AcCarData> ac_data) {
+    KnownCar car{.game = game, .name = std::move(name), .lmu = std::move(lmu)};
+    car.limits = param_range_for_car(game, car.name, car.lmu.garage.get());
+    if (ac_data) car.ac_data = std::make_shared<const AcCarData>(std::move(*ac_data));
+    car.ac_window = ac_pressure_window(game, car.name, car.ac_data.get());
+    return car;
+}
+
+}

@@ -1,0 +1,261 @@
+#include "setups/exporter/car_records.h"
+
+#include "base/record/json.h"
+#include "database/driving/session_history.h"
+#include "setups/history/merged.h"
+#include "setups/log_target.h"
+#include "setups/pipeline/filters.h"
+#include "setups/pipeline/seeding.h"
+
+#include <fmt/ranges.h>
+
+#include <numeric>
+
+namespace setups {
+namespace {
+
+struct Evidence {
+    std::optional<float> is_wet, target, cold, temp;
+};
+constexpr auto description(Of<Evidence>) {
+    using E = Evidence;
+    return record("Evidence", field<&E::is_wet>(), field<&E::target>(), field<&E::cold>(), field<&E::temp>());
+}
+
+Row read_row(database::SetupIssueRecord stored) {
+    Row row{std::move(stored)};
+    if (row.action_json) row.action = setup_action_from_json(*row.action_json);
+    if (!row.telemetry_evidence) return row;
+    const Evidence evidence = from_json<Evidence>(*row.telemetry_evidence).value_or(Evidence());
+    if (evidence.is_wet) row.measured_wet = *evidence.is_wet >= 0.5F;
+    row.target_psi = evidence.target;
+    row.cold_psi = evidence.cold;
+    row.air_temp = evidence.temp;
+    return row;
+}
+
+// The complaint takes car, track and the error.
+template <class T>
+T or_nothing(Result<T> read, const Seat& seat, std::string_view complaint) {
+    if (read) return std::move(*read);
+    pipeline_log.info(fmt::runtime(complaint), seat.car, seat.track_key, read.error().text);
+    return {};
+}
+
+template <class T>
+Result<std::optional<T>> present(Result<T> read) {
+    return std::optional(TRY(std::move(read)));
+}
+
+}
+
+database::PressureKey pressure_key(const Seat& seat, bool wet) {
+    return {seat.car, seat.track_key, wet ? "wet" : "dry"};
+}
+
+database::ElectronicsKey electronics_key(const Seat& seat, VariantKey variant) {
+    return {seat.track_key, seat.car, std::string(variant.weather()),
+            std::string(session_kind_as_str(variant.session))};
+}
+
+CarRecords::CarRecords(database::Database& db, const Seat& seat)
+    : db_(db), seat_(seat), car_(seat.stored_car()), track_(seat.stored_track()) {
+    read_snapshots();
+}
+
+void CarRecords::read_snapshots(const std::optional<SetupSnapshot>& unrecorded) {
+    snapshots_ = or_nothing(database::get_setup_snapshots(db_, car_, track_), seat_,
+                            "[SETUP] CVX-3984: snapshot read failed for {}/{}: {}");
+    if (unrecorded) snapshots_.insert(snapshots_.begin(), *unrecorded);
+    driven_ = {};
+}
+
+const CarRecords::Laps& CarRecords::clean_laps(std::int64_t session, bool wet,
+                                               std::optional<std::int64_t> until) {
+    const auto [entry, is_new] = laps_.try_emplace({session, wet, until});
+    if (!is_new) return entry->second;
+    entry->second = database::get_session_lap_fuel(db_, session, {wet, until});
+    if (!entry->second)
+        pipeline_log.info("[SETUP] CVX-5985: could not read session {}'s laps: {}", session,
+                          entry->second.error().text);
+    return entry->second;
+}
+
+std::optional<std::int64_t> CarRecords::first_applied_export_after(const SetupSnapshot& snapshot,
+                                                                   std::int64_t session) {
+    const auto applied = database::first_applied_at_after(db_, session, snapshot.created_at);
+    if (!applied)
+        pipeline_log.info("[SETUP] CVX-5991: could not read session {}'s exports: {}", session,
+                          applied.error().text);
+    std::optional<std::int64_t> first = applied.value_or(std::nullopt);
+    for (const SetupSnapshot& other : snapshots_)
+        if (other.is_proposal && other.session_id == snapshot.session_id)
+            first = std::min(first.value_or(other.created_at), other.created_at);
+    return first;
+}
+
+void CarRecords::cut_at_mid_session_export(DrivenSetup& setup, std::int64_t session) {
+    SetupSnapshot& snapshot = setup.snapshot;
+    const auto exported_at = first_applied_export_after(snapshot, session);
+    if (!exported_at) return;
+    const auto timeline = database::get_session_lap_timeline(db_, session);
+    if (!timeline)
+        pipeline_log.info(
+            "[SETUP] CVX-5991: could not read session {}'s laps, cutting its sheet at the export: {}",
+            session, timeline.error().text);
+    setup.replaced_at = timeline ? end_of_run(*timeline, *exported_at) : *exported_at;
+    const auto times =
+        database::get_valid_lap_times(db_, session,
+                                      {.wet = snapshot.weather == "wet", .completed_by = setup.replaced_at})
+            .value_or(std::vector<double>());
+    const auto typical = robust_spread(times);
+    snapshot.total_laps = typical ? static_cast<std::int32_t>(times.size()) : 0;
+    if (!typical)
+        return pipeline_log.info(
+            "[SETUP] CVX-5991: leaving session {} out of the pace ranking for '{}' - no lap was completed on "
+            "its "
+            "sheet before the garage visit after its mid-session export (cut at {})",
+            session, snapshot.setup_hash, *setup.replaced_at);
+    snapshot.avg_lap_time = std::reduce(times.begin(), times.end()) / snapshot.total_laps;
+    snapshot.median_lap_time = typical->median;
+    snapshot.lap_spread = typical->spread;
+    pipeline_log.info(
+        "[SETUP] CVX-5991: session {} ranks for '{}' on the {} lap(s) completed before the garage visit "
+        "after its "
+        "mid-session export (cut at {})",
+        session, snapshot.setup_hash, times.size(), *setup.replaced_at);
+}
+
+DrivenSetups CarRecords::driven(bool wet) {
+    auto& kept = driven_[wet];
+    if (!kept) {
+        kept.emplace();
+        std::set<std::int64_t> counted;
+        for (const SetupSnapshot& snapshot : snapshots_) {
+            if (snapshot.weather != (wet ? "wet" : "dry")) continue;
+            DrivenSetup& setup = kept->emplace_back(DrivenSetup{snapshot});
+            const auto session = number_from<std::int64_t>(snapshot.session_id);
+            if (snapshot.is_proposal || !session) continue;
+            cut_at_mid_session_export(setup, *session);
+            if (!counted.insert(*session).second) continue;
+            if (const Laps& laps = clean_laps(*session, wet, setup.replaced_at)) setup.laps = *laps;
+        }
+    }
+    DrivenSetups setups;
+    for (const DrivenSetup& setup : *kept) setups.push_back(&setup);
+    return setups;
+}
+
+std::optional<database::TirePressureReference> CarRecords::reference(bool wet) {
+    constexpr std::int64_t end_of_calendar = 253'402'300'799;  // of the year 9999
+    auto found = or_nothing(
+        database::get_tire_pressure_reference(db_, pressure_key(seat_, wet)), seat_,
+        "[SETUP] CVX-5291: pressure reference read failed for {}/{}, pressure rows judged without it: {}");
+    if (found && (found->calibrated_at > end_of_calendar || found->calibrated_at < -end_of_calendar)) {
+        LogTarget{"corvex_lumora_lib::setups::pressure_reference"}.info(
+            "Invalid calibrated_at timestamp {} for {}/{}/{}, using current time", found->calibrated_at,
+            seat_.car, seat_.track_key, found->key.condition);
+        found->calibrated_at = db_.now();
+    }
+    return found;
+}
+
+PressureRecords CarRecords::pressures(bool wet) {
+    const auto suffix = condition_suffix(wet, wet ? TyreCondition::wet : TyreCondition::dry);
+    return {reference(wet), or_nothing(database::get_setup_history_ending_in(db_, {car_, track_}, suffix),
+                                       seat_, "[SETUP] history load failed for {}/{}: {}")};
+}
+
+std::optional<AidLevels> CarRecords::electronics_preference(VariantKey variant) {
+    const auto levels =
+        or_nothing(database::get_electronics_preference(db_, electronics_key(seat_, variant)), seat_,
+                   "[SETUP] CVX-2137: could not read the electronics preference for {}/{}: {}");
+    if (!levels) return std::nullopt;
+    return AidLevels{levels->tc, levels->tc2, levels->abs, levels->ecu_map};
+}
+
+std::set<SetupParameter> CarRecords::levers_already_moved() {
+    std::set<SetupParameter> moved;
+    for (const auto& row : or_nothing(database::get_applied_setup_actions(db_, car_, track_), seat_,
+                                      "[SETUP] CVX-4054: could not read applied changes: {2}"))
+        if (const auto action = setup_action_from_json(row.action_json);
+            row.applied_at && action && action->direction != SetupDirection::NoChange)
+            moved.insert(action->parameter);
+    return moved;
+}
+
+std::vector<std::int64_t> CarRecords::rows_behind_a_regression(VariantKey variant) {
+    const auto regression = find_regression(driven(variant.wet), variant);
+    if (!regression) return {};
+    const SetupSnapshot& slower = regression->newest->snapshot;
+    const std::int64_t session = *number_from<std::int64_t>(slower.session_id);
+    const auto applied = database::get_applied_issue_actions_for_session(
+        db_, {session, slower.created_at, first_applied_export_after(slower, session)});
+    if (!applied)
+        pipeline_log.info("[SETUP] CVX-5985: could not read the rows behind session {}'s file: {}", session,
+                          applied.error().text);
+    std::vector<std::int64_t> rows;
+    for (const auto& [id, json] : applied.value_or(std::vector<database::IssueAction>()))
+        if (const auto action = setup_action_from_json(json.value_or(""));
+            action && is_garage_lever(action->parameter))
+            rows.push_back(id);
+    if (!rows.empty())
+        pipeline_log.info(
+            "[SETUP] CVX-5985: session {}'s file for {}/{} ran slower at matching fuel than session {}'s "
+            "sheet; "
+            "'{}' returns to that sheet and retires the {} row(s) that built it [{}]",
+            session, seat_.car, seat_.track_key, regression->before->snapshot.session_id, variant.text(),
+            rows.size(), fmt::join(rows, ", "));
+    return rows;
+}
+
+void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context) {
+    if (!context.driven_sessions) return;
+    std::map<std::pair<std::int64_t, std::string>, Result<std::vector<std::int32_t>>> detections;
+    for (Row& row : rows) {
+        if (!is_judged_on_clean_laps(row)
+            || std::ranges::count(*context.driven_sessions, row.session_id) == 0)
+            continue;
+        const Laps& laps = clean_laps(row.session_id, row.measured_wet.value_or(context.variant.wet));
+        const auto [passes, is_new] = detections.try_emplace({row.session_id, row.label()});
+        if (is_new)
+            passes->second =
+                database::get_issue_pass_indexes(db_, row.session_id, {row.issue_type, row.affected_area});
+        if (!laps || !passes->second) continue;
+        std::vector<std::int32_t> numbers;
+        for (const database::LapFuelRow& lap : *laps) numbers.push_back(lap.lap_number);
+        row.support = symptom_support(numbers, *passes->second);
+    }
+}
+
+std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<std::int64_t> except_session) {
+    const bool wet = context.variant.wet;
+    context.now = db_.now();
+    context.snapshots = snapshots_;
+    context.levers = lever_history(db_, car_, track_);
+    context.driven_sessions = or_nothing(present(database::get_sessions_with_laps(db_, track_, car_)), seat_,
+                                         "[SETUP] CVX-5940: could not read driven sessions for {}/{}, "
+                                         "holding back every in-car row this export: {}");
+    if (const auto history = load_setup_telemetry_history(db_, {car_, track_}, wet ? "_wet_%" : "_dry_%")
+                                 .value_or(std::nullopt))
+        context.brake_temps = history->avg_brake_temp;
+    if (const auto learned = reference(wet))
+        context.reference = {learned->cold_pressure, learned->reference_temp, learned->calibrated_at};
+    for (const std::string& json :
+         or_nothing(database::get_unproven_applied_actions(db_, car_, track_), seat_,
+                    "[SETUP] CVX-4216: could not query actions awaiting a driven session for {}/{}: {}"))
+        if (const auto action = setup_action_from_json(json)) context.not_driven_yet.push_back(*action);
+
+    std::vector<Row> rows;
+    for (auto& stored : or_nothing(database::get_setup_issues(db_, car_, track_, except_session), seat_,
+                                   "[SETUP] CVX-2976: could not query actionable issues for {}/{}: {}"))
+        rows.push_back(read_row(std::move(stored)));
+    add_support(rows, context);
+    if (std::ranges::any_of(rows,
+                            [](const Row& row) { return row.is_pending() && row.moves(is_duct_lever); }))
+        if (const SetupSnapshot* best = best_pace_for_ducts(driven(wet), context.variant, context.car))
+            context.best_pace = *best;
+    return rows;
+}
+
+}

@@ -1,0 +1,54 @@
+#pragma once
+#include "database/setups/electronics.h"
+#include "setups/pipeline/decision.h"
+#include "setups/pipeline/driven_setups.h"
+#include "setups/pipeline/live_values.h"
+#include "setups/pipeline/pressures.h"
+#include "setups/seat.h"
+
+namespace setups {
+
+// What the store has of one car on one track, for the length of one order: laps with their fuel are slow to
+// read, and several rules ask for the same ones. What cannot be read is logged, and the order does without.
+class CarRecords {
+public:
+    CarRecords(database::Database& db, const Seat& seat);
+
+    // Again, now that an export has added one; `unrecorded` is its snapshot if that still waits for a
+    // session.
+    void read_snapshots(const std::optional<SetupSnapshot>& unrecorded = {});
+
+    [[nodiscard]] DrivenSetups driven(bool wet);
+    [[nodiscard]] PressureRecords pressures(bool wet);
+    [[nodiscard]] std::optional<AidLevels> electronics_preference(VariantKey variant);
+    [[nodiscard]] std::set<SetupParameter> levers_already_moved();
+    // Those that built the newest setup of this variant, if it was slower than the one before.
+    [[nodiscard]] std::vector<std::int64_t> rows_behind_a_regression(VariantKey variant);
+
+    // Completes `context`, and answers the rows to decide on.
+    [[nodiscard]] std::vector<Row> read_for_pass(PassContext& context,
+                                                 std::optional<std::int64_t> except_session);
+
+private:
+    using Laps = Result<std::vector<database::LapFuelRow>>;
+
+    const Laps& clean_laps(std::int64_t session, bool wet, std::optional<std::int64_t> until = {});
+    std::optional<std::int64_t> first_applied_export_after(const SetupSnapshot& snapshot,
+                                                           std::int64_t session);
+    void cut_at_mid_session_export(DrivenSetup& setup, std::int64_t session);
+    std::optional<database::TirePressureReference> reference(bool wet);
+    void add_support(std::vector<Row>& rows, const PassContext& context);
+
+    database::Database& db_;
+    const Seat& seat_;
+    const names::CarName car_;
+    const names::TrackName track_;
+    std::vector<SetupSnapshot> snapshots_;
+    std::array<std::optional<std::vector<DrivenSetup>>, 2> driven_;  // dry, wet
+    std::map<std::tuple<std::int64_t, bool, std::optional<std::int64_t>>, Laps> laps_;
+};
+
+[[nodiscard]] database::PressureKey pressure_key(const Seat& seat, bool wet);
+[[nodiscard]] database::ElectronicsKey electronics_key(const Seat& seat, VariantKey variant);
+
+}

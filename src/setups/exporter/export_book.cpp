@@ -1,0 +1,191 @@
+#include "setups/exporter/export_book.h"
+
+#include "platform/read_file.h"
+#include "setups/cars/acc_catalogue.h"
+#include "setups/exporter/car_records.h"
+#include "setups/exporter/orders.h"
+#include "setups/exporter/workbench.h"
+#include "setups/log_target.h"
+#include "setups/pipeline/record.h"
+
+namespace setups {
+namespace {
+
+using database::Database;
+
+PerWheel<float> on_the_games_clicks(PerWheel<float> psi, const Seat& seat) {
+    if (seat.game == names::GameKind::ACC)
+        for (float& each : psi)
+            if (each > 0)
+                each =
+                    catalogue_pressure_from_clicks(seat.car, catalogue_clicks_from_pressure(seat.car, each));
+    return psi;
+}
+
+// The next session starts from the newest snapshot, which must not hold changes whose rows are pending.
+Result<> rewind_session_snapshot(Database& db, const ExportBook::Undo& undo) {
+    if (!undo.session_id) return {};
+    const auto snapshots =
+        TRY(database::get_setup_snapshots(db, undo.seat.stored_car(), undo.seat.stored_track()));
+    const auto stored = std::ranges::find_if(snapshots, [&](const SetupSnapshot& each) {
+        return each.session_id == std::to_string(*undo.session_id) && each.setup_hash == undo.variant.text()
+               && !each.is_proposal;
+    });
+    if (stored == snapshots.end()) return {};
+    SetupSnapshot rewound = snapshot_of(undo.before, undo.variant);
+    rewound.car = stored->car;
+    rewound.track = stored->track;
+    rewound.session_id = stored->session_id;
+    rewound.created_at = stored->created_at;
+    rewound.applied_fingerprint = "";
+    return database::insert_setup_snapshot(db, rewound);
+}
+
+// Pressures and brake bias outlast the way back to the baseline, and would take their step twice.
+void restore_what_is_kept(ManagedSetup& stored, const ExportBook::Undo& undo) {
+    for (const VariantKey key : variant_keys) {
+        SetupVariant& now = stored.variant(key);
+        const SetupVariant &before = undo.before.variant(key), &after = undo.after.variant(key);
+        if (now.brake_bias == after.brake_bias) now.brake_bias = before.brake_bias;
+        if (now.tyre_pressures_psi != after.tyre_pressures_psi) continue;
+        now.tyre_pressures_psi = before.tyre_pressures_psi;
+        now.pressures_calibrated = before.pressures_calibrated;
+    }
+}
+
+}
+
+void ExportBook::register_export(const ExportOrder& order, Entry entry, const Clock& clock) {
+    constexpr std::size_t laps_to_be_best = 5;
+    auto& best = best_[last_.wet];
+    if (!last_.is_for(order.seat, order.session_id))
+        best_ = {};
+    else if (newest_ && newest_->pace && newest_->pace->count >= laps_to_be_best
+             && (!best || newest_->pace->median < best->pace->median))
+        best = newest_;
+    newest_.reset();
+    if (auto bytes = platform::read_file(entry.file)) newest_ = Run{entry.file, std::move(*bytes)};
+    unrecorded_ = std::move(entry.unrecorded);
+
+    const auto waiting_since = entry.undo ? std::optional(order.lap_number) : last_.rows_wait_for_lap_after;
+    if (entry.undo) undo_ = std::move(entry.undo);
+    last_ = {.number = ++exports_,
+             .seat = order.seat,
+             .session_id = order.session_id,
+             .exported_at = clock.now(),
+             .exported_at_unix = std::chrono::system_clock::to_time_t(clock.wall_now()),
+             .cold_psi = on_the_games_clicks(entry.cold_psi, order.seat),
+             .wet = order.variant.wet,
+             .was_in_pits = order.live.in_pits,
+             .rows_wait_for_lap_after = waiting_since};
+    published_.set(last_);
+}
+
+std::optional<std::int64_t> ExportBook::exported_at_for(const Seat& seat,
+                                                        std::optional<std::int64_t> session) const {
+    return last_.is_for(seat, session) ? std::optional(last_.exported_at_unix) : std::nullopt;
+}
+
+void ExportBook::session_has_row(Workbench& bench, std::uint64_t number, std::int64_t session_id) {
+    if (number != last_.number || last_.session_id) return;
+    last_.session_id = session_id;
+    published_.set(last_);
+    if (!unrecorded_) return;
+    SetupSnapshot snapshot = *std::exchange(unrecorded_, {});
+    snapshot.session_id = std::to_string(session_id);
+    if (undo_ && !undo_->session_id) undo_->session_id = session_id;
+    bench.writer.write_or_retry("CVX-6030 record of the export", [snapshot](Database& db) -> Result<> {
+        TRY(database::insert_setup_snapshot(db, snapshot));
+        step_log.info(
+            "[SETUP] CVX-6030: recorded the {}/{} {} export made during the session change under session {}",
+            snapshot.car, snapshot.track, snapshot.setup_hash, snapshot.session_id);
+        return {};
+    });
+}
+
+void ExportBook::driver_is_on_it(std::uint64_t number, std::int32_t lap) {
+    if (number != last_.number || last_.confirmation_lap) return;
+    step_log.info("[SETUP] CVX-5952 the driver is on the exported setup for {}/{} from lap {}",
+                  last_.seat.car, last_.seat.track_key, lap);
+    last_.confirmation_lap = lap;
+    published_.set(last_);
+}
+
+void ExportBook::lap_was_driven(std::int32_t lap) {
+    if (!undo_ || !(lap > last_.rows_wait_for_lap_after)) return;
+    step_log.info(
+        "[SETUP] CVX-5951 lap {} completed on the {} session-change export for {}/{}, its {} row(s) stay "
+        "applied",
+        lap - 1, undo_->variant.text(), undo_->seat.car, undo_->seat.track_key, undo_->rows.size());
+    undo_.reset();
+    last_.rows_wait_for_lap_after.reset();
+    published_.set(last_);
+}
+
+void ExportBook::check_pace(Workbench& bench, std::uint64_t number, std::int32_t lap) {
+    if (number != last_.number || !last_.session_id || !last_.confirmation_lap || last_.frozen) return;
+    const auto times = database::get_valid_lap_times(
+        bench.db, *last_.session_id, {.after = *last_.confirmation_lap - 1, .up_to = lap, .wet = last_.wet});
+    if (!times)
+        return step_log.info("[SETUP] CVX-5955 lap read failed for session {}: {}", *last_.session_id,
+                             times.error().text);
+    const auto pace = robust_spread(*times);
+    if (newest_) newest_->pace = pace;
+    const auto& best = best_[last_.wet];
+    if (newest_ && pace && best && runs_meaningfully_slower(*best->pace, *pace) == true) freeze(bench, *best);
+    last_.pace_checked_on_lap = lap;
+    published_.set(last_);
+}
+
+void ExportBook::freeze(Workbench& bench, const Run& best) {
+    constexpr std::string_view ours = "Corvex ";
+    last_.frozen = true;
+    std::string name = best.file.filename().string(), kept_at = "nowhere (write failed)";
+    if (const auto at = name.find(ours); at != std::string::npos) {
+        const auto copy = best.file.parent_path() / name.replace(at, ours.size(), "Corvex-Best ");
+        const auto written = bench.files.write_if_changed(copy, best.bytes);
+        if (written) kept_at = copy.string();
+        if (!written)
+            step_log.warning("[SETUP] CVX-5955 could not keep the best setup at {}: {}", copy.string(),
+                             written.error().text);
+    }
+    step_log.info(
+        "[SETUP] CVX-5955 freezing {}/{} for the rest of session {}: the export confirmed on lap {} runs "
+        "{:.3f}s "
+        "median over {} laps, meaningfully slower than the session's best {:.3f}s over {} laps; best file "
+        "kept at {}",
+        last_.seat.car, last_.seat.track_key, *last_.session_id, *last_.confirmation_lap,
+        newest_->pace->median, newest_->pace->count, best.pace->median, best.pace->count, kept_at);
+}
+
+void ExportBook::take_back(Workbench& bench, const Undo& undo) {
+    restore_what_is_kept(bench.setup_of(undo.seat), undo);
+    const std::string label =
+        fmt::format("CVX-5951 snapshot rewind for {}/{}", undo.seat.car, undo.seat.track_key);
+    bench.writer.write_or_retry(label, [undo](Database& db) -> Result<> {
+        int returned = 0;
+        for (const std::int64_t id : undo.rows) returned += TRY(database::clear_issue_applied(db, id, {}));
+        TRY(rewind_session_snapshot(db, undo));
+        const InGame game(db, undo.seat.game);
+        TRY(move_learned_pressures(db, pressure_key(undo.seat, undo.variant.wet),
+                                   undo.after.variant(undo.variant), undo.before.variant(undo.variant)));
+        step_log.info(
+            "[SETUP] CVX-5951 the {} session for {}/{} ended before a lap on its file: {} of {} applied "
+            "row(s) back "
+            "to pending",
+            undo.variant.text(), undo.seat.car, undo.seat.track_key, returned, undo.rows.size());
+        return {};
+    });
+    bench.publish(undo.seat);
+}
+
+void ExportBook::end_session(Workbench& bench) {
+    if (const auto undo = std::exchange(undo_, {})) take_back(bench, *undo);
+    last_ = {};
+    newest_.reset();
+    best_ = {};
+    unrecorded_.reset();
+    published_.set(last_);
+}
+
+}

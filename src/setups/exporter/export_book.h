@@ -1,0 +1,67 @@
+#pragma once
+#include "base/guarded.h"
+#include "base/statistics.h"
+#include "setups/exporter/last_export.h"
+#include "setups/pipeline/chassis.h"
+
+#include <filesystem>
+
+namespace setups {
+
+struct ExportOrder;
+struct Workbench;
+
+// The files of the session that is being driven: which is the newest, which was the fastest, and what has to
+// be taken back if the driver never gets to drive it.
+class ExportBook {
+public:
+    explicit ExportBook(Snapshot<LastExport>& published) : published_(published) {}
+
+    // What a change of session has done to setup and rows.
+    struct Undo {
+        Seat seat;
+        VariantKey variant;
+        std::optional<std::int64_t> session_id;
+        std::vector<std::int64_t> rows;
+        ManagedSetup before, after;
+    };
+    struct Entry {
+        std::filesystem::path file;
+        PerWheel<float> cold_psi;
+        std::optional<SetupSnapshot> unrecorded;  // its snapshot, while there is no session to file it under
+        std::optional<Undo> undo;
+    };
+    void register_export(const ExportOrder& order, Entry entry, const Clock& clock);
+
+    [[nodiscard]] std::optional<std::int64_t> exported_at_for(const Seat& seat,
+                                                              std::optional<std::int64_t> session) const;
+
+    // ---- what only the frames show; `number` names the export that the loop meant
+
+    void session_has_row(Workbench& bench, std::uint64_t number, std::int64_t session_id);
+    void driver_is_on_it(std::uint64_t number, std::int32_t lap);
+    void lap_was_driven(std::int32_t lap);
+    // Freezes the session if the newest file is clearly slower than its best, of which a copy is kept.
+    void check_pace(Workbench& bench, std::uint64_t number, std::int32_t lap);
+    void end_session(Workbench& bench);
+
+private:
+    struct Run {
+        std::filesystem::path file;
+        std::string bytes;
+        std::optional<RobustSpread> pace = {};
+    };
+
+    void take_back(Workbench& bench, const Undo& undo);
+    void freeze(Workbench& bench, const Run& best);
+
+    Snapshot<LastExport>& published_;
+    LastExport last_;
+    std::uint64_t exports_ = 0;
+    std::optional<Run> newest_;
+    std::array<std::optional<Run>, 2> best_;  // dry, wet
+    std::optional<SetupSnapshot> unrecorded_;
+    std::optional<Undo> undo_;
+};
+
+}

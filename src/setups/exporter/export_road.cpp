@@ -1,0 +1,396 @@
+#include "setups/exporter/export_road.h"
+
+#include "setups/cars/brake_ducts.h"
+#include "setups/exporter/car_records.h"
+#include "setups/exporter/learned_reference.h"
+#include "setups/exporter/workbench.h"
+#include "setups/formats/setup_file.h"
+#include "setups/log_target.h"
+#include "setups/pipeline/pass.h"
+#include "setups/pipeline/record.h"
+
+#include <fmt/ranges.h>
+
+namespace setups {
+namespace {
+
+namespace fs = std::filesystem;
+using database::Database;
+using names::GameKind;
+
+constexpr std::int32_t usual_air_temp = 20;
+
+// A setup on its way into a file, and what the store shall learn with it.
+struct Draft {
+    ManagedSetup setup;
+    VariantKey variant;
+    PressureOutcome pressures = PressureOutcome::plain;
+    std::vector<std::int64_t> rows_that_lost_time = {};
+    std::optional<database::ElectronicsLevels> preference = {};
+};
+
+class Road {
+public:
+    Road(Workbench& bench, const ExportOrder& order, fs::path setups_dir)
+        : bench_(bench),
+          order_(order),
+          seat_(order.seat),
+          place_{seat_.game, std::move(setups_dir), seat_.car, seat_.track, seat_.layout},
+          car_(bench.car_of(seat_)),
+          records_(bench.db, seat_) {
+        if (seat_.game == GameKind::LMU) bench.lmu_setups.add_bias_points(car_.lmu, place_.setups_dir);
+        own_file_ = find_export_template(place_, car_.lmu);
+        if (own_file_ && seat_.game == GameKind::AC)
+            car_.ac_own_file = read_sectioned_template(*own_file_).value_or(SectionedSetup());
+        if (const auto garage = car_.lmu.garage_bias()) live_.brake_bias = garage->front;
+    }
+
+    Result<Exported> travel() {
+        switch (order_.occasion) {
+            case Occasion::session_change:
+            case Occasion::weather_change: return for_a_session();
+            case Occasion::mid_session: return mid_session();
+            case Occasion::pressure_correction: return corrected_pressures();
+            case Occasion::menus: return from_the_menus();
+            case Occasion::race_garage: return companion(race_ahead(), order_.race, "", {});
+        }
+        return fail("no such order");
+    }
+
+    [[nodiscard]] bool has_committed() const { return has_committed_; }
+
+private:
+    // ---- the orders
+
+    Result<Exported> for_a_session() {
+        const VariantKey variant = order_.variant;
+        step_log.info(
+            "[SETUP] Session/weather change detected in telemetry loop, auto-exporting variant: {} "
+            "(ambient={}C, "
+            "track={}C)",
+            variant.text(), air_temp(), order_.track_temp.value_or(0));
+        Draft draft = fresh_draft(variant, order_.race, "primary");
+        draft.rows_that_lost_time = records_.rows_behind_a_regression(variant);
+        Exported exported = TRY(apply_findings_and_write(draft));
+        const bool has_companion = variant.session != SessionKind::practice;
+        remove_old(variant, *exported.path, has_companion ? std::optional(variant.wet) : std::nullopt);
+        if (has_companion)
+            log_failure(companion({variant.session, !variant.wet}, order_.race,
+                                  variant.wet ? "dry companion" : "wet companion", !variant.wet));
+        write_lmu_race_ahead();
+        return exported;
+    }
+
+    Result<Exported> mid_session() {
+        Draft draft = stored_draft();
+        Exported exported = TRY(apply_findings_and_write(draft));
+        if (!exported.path) return exported;
+        std::vector<std::string> changes;
+        std::ranges::transform(exported.changes, std::back_inserter(changes), &AppliedChange::text);
+        step_log.info("[SETUP] CVX-2992 mid-session export {} -> {}: applied={}", order_.variant.text(),
+                      exported.path->string(), changes);
+        remove_old(order_.variant, *exported.path, order_.variant.wet);
+        write_lmu_race_ahead();
+        return exported;
+    }
+
+    Result<Exported> corrected_pressures() {
+        Draft draft = stored_draft();
+        Exported exported = TRY(apply_findings_and_write(draft));
+        step_log.info("[SETUP] Proactive correction exported to: {}", exported.path->string());
+        remove_old(order_.variant, *exported.path, order_.variant.wet);
+        return exported;
+    }
+
+    Result<Exported> from_the_menus() {
+        ManagedSetup setup = bench_.setup_of(seat_);
+        bench_.rebuild(setup, seat_, practice_dry, car_, records_);
+        plan_fuel(setup, practice_dry, {}, "");
+        if (const auto levels = records_.electronics_preference(practice_dry))
+            apply_electronics_preference(setup, practice_dry, *levels);
+        const fs::path path = TRY(write_file(setup, practice_dry));
+        step_log.info("[SETUP] Menu pre-export: {} setup ready at {}",
+                      game_export_context(seat_.game)->sim_label, path.string());
+        bench_.setup_of(seat_) = std::move(setup);
+        remove_old(practice_dry, path, {});
+        return Exported{path};
+    }
+
+    // A file for a session that is not being driven: it has the findings, but nothing counts as applied.
+    Result<Exported> companion(VariantKey variant, const RaceFacts& race, std::string_view strategy_label,
+                               std::optional<bool> replaces_only_wet) {
+        const Draft draft = fresh_draft(variant, race, strategy_label);
+        PassContext context{.car = car_, .variant = variant, .live_session = order_.session_id};
+        const std::vector<Row> rows = records_.read_for_pass(context, {});
+        const fs::path path = TRY(write_file(decide(rows, draft.setup, context).setup, variant));
+        remove_old(variant, path, replaces_only_wet);
+        return Exported{.path = path, .pressures = draft.pressures};
+    }
+
+    [[nodiscard]] VariantKey race_ahead() const { return {SessionKind::race, order_.variant.wet}; }
+
+    // LMU goes from qualifying straight into the race garage, where its telemetry stands still.
+    void write_lmu_race_ahead() {
+        if (seat_.game != GameKind::LMU || order_.variant.session == SessionKind::race) return;
+        step_log.info(
+            "[SETUP] CVX-5827: writing the race companion ahead of the race for {}/{} ({}{} export)",
+            seat_.car, seat_.track_key, order_.occasion == Occasion::mid_session ? "mid-session " : "",
+            session_kind_as_str(order_.variant.session));
+        log_failure(companion(race_ahead(), {}, "", {}));
+    }
+
+    static void log_failure(const Result<Exported>& companion) {
+        if (!companion)
+            step_log.warning("[SETUP] Failed to write the companion setup: {}", companion.error().text);
+    }
+
+    // ---- the setup before the findings
+
+    [[nodiscard]] std::int32_t air_temp() const { return order_.air_temp.value_or(usual_air_temp); }
+
+    Draft fresh_draft(VariantKey variant, const RaceFacts& race, std::string_view strategy_label) {
+        Draft draft{bench_.setup_of(seat_), variant};
+        bench_.rebuild(draft.setup, seat_, variant, car_, records_);
+        plan_fuel(draft.setup, variant, race, seat_.game == GameKind::ACC ? strategy_label : "");
+        const Temperatures day{order_.air_temp, order_.track_temp};
+        const auto learned =
+            learned_gain_cold_pressures(records_.pressures(variant.wet), car_, seat_.track_key, variant.wet,
+                                        day.air.value_or(day.track.value_or(usual_air_temp)));
+        draft.pressures = apply_baseline_pressures(draft.setup, variant, learned, car_, day);
+        take_preferred_electronics(draft);
+        take_what_the_car_shows(draft);
+        return draft;
+    }
+
+    Draft stored_draft() {
+        Draft draft{bench_.setup_of(seat_), order_.variant};
+        take_what_the_car_shows(draft);
+        return draft;
+    }
+
+    void take_preferred_electronics(Draft& draft) {
+        const VariantKey variant = draft.variant;
+        const bool is_driven = variant == order_.variant;
+        if (is_driven && !tyres_suit(live_.tyres, variant.wet))
+            step_log.info(
+                "[SETUP] CVX-6033: not taking the live TC/ABS as the {} preference (the tyres on the car are "
+                "the "
+                "other weather's)",
+                variant.weather());
+        const AidLevels& live = live_.levels;
+        const database::ElectronicsLevels levels{live.tc, live.tc2, live.abs, live.engine_map};
+        if (is_driven && live_.shows_preference(variant.wet) && database::can_be_preferred(levels))
+            draft.preference = levels;
+        if (const auto preferred = draft.preference ? live : records_.electronics_preference(variant))
+            apply_electronics_preference(draft.setup, variant, *preferred);
+    }
+
+    void take_what_the_car_shows(Draft& draft) const {
+        LiveCar live = live_;
+        if (live.tyres == FittedTyres::unknown)
+            live.tyres = order_.variant.wet ? FittedTyres::wet : FittedTyres::dry;
+        apply_live_electronics_to_variant(draft.setup, draft.variant, live);
+        if (seat_.game != GameKind::LMU) return;
+        const auto own = own_file_ ? read_lmu_template(*own_file_) : SectionedSetup();
+        seed_lmu_brake_ducts(draft.setup.values, car_.lmu, own.value_or(SectionedSetup()));
+    }
+
+    // ---- findings, rows and file
+
+    [[nodiscard]] bool starts_a_session() const { return order_.occasion <= Occasion::weather_change; }
+
+    Result<Exported> apply_findings_and_write(const Draft& draft) {
+        auto exported = decide_and_record(draft);
+        if (!exported && exported.error().code == row_applied_meanwhile) {
+            step_log.info("[SETUP] {}, deciding once more", exported.error().text);
+            exported = decide_and_record(draft);
+        }
+        if (exported || exported.error().code != store_busy || order_.occasion == Occasion::mid_session)
+            return exported;
+        step_log.info("[SETUP] CVX-2976: DB busy, falling through to plain export for {}/{}", seat_.car,
+                      seat_.track_key);
+        const fs::path path = TRY(write_file(draft.setup, draft.variant));
+        return keep(draft, Decision{draft.setup}, path, std::nullopt);
+    }
+
+    Result<Exported> decide_and_record(const Draft& draft) {
+        PassContext context{.car = car_,
+                            .variant = draft.variant,
+                            .live_session = order_.session_id,
+                            .pressures_only = order_.occasion == Occasion::pressure_correction,
+                            .is_parked = live_.is_parked};
+        if (order_.occasion == Occasion::mid_session)
+            context.previous_export = bench_.book.exported_at_for(seat_, order_.session_id);
+        std::vector<Row> rows =
+            records_.read_for_pass(context, starts_a_session() ? order_.session_id : std::nullopt);
+        std::erase_if(rows, [&](const Row& row) {
+            return std::ranges::count(draft.rows_that_lost_time, row.id()) > 0;
+        });
+        const std::vector<MarkedRow> overtaken = retire_corrected_wheels(rows, context.now);
+        Decision decision = decide(rows, draft.setup, context);
+        decision.applied.insert(decision.applied.end(), overtaken.begin(), overtaken.end());
+
+        const bool wants_file = order_.occasion != Occasion::mid_session || !decision.changes.empty();
+        fs::path path;
+        std::optional<SetupSnapshot> unrecorded;
+        TRY(bench_.writer.write([&](Database& db) -> Result<> {
+            const InGame game(db, seat_.game);
+            TRY(record_draft(db, draft));
+            TRY(record_decision(db, decision, context));
+            if (!wants_file) return {};
+            TRY(move_learned_pressures(db, pressure_key(seat_, draft.variant.wet),
+                                       draft.setup.variant(draft.variant),
+                                       decision.setup.variant(draft.variant)));
+            unrecorded = TRY(record_snapshot(db, decision, draft.variant));
+            path = TRY(write_file(decision.setup, draft.variant));
+            return {};
+        }));
+        has_committed_ = true;
+        if (wants_file) return keep(draft, std::move(decision), path, unrecorded);
+        step_log.info("[SETUP] CVX-2992 mid-session: 0 applied for {}/{} (skipped: {})", seat_.car,
+                      seat_.track_key, decision.skipped.size());
+        bench_.setup_of(seat_) = std::move(decision.setup);
+        return Exported();
+    }
+
+    // Their advice would come on top of the correction.
+    std::vector<MarkedRow> retire_corrected_wheels(std::vector<Row>& rows, std::int64_t now) const {
+        std::vector<MarkedRow> retired;
+        for (Row& row : rows) {
+            const auto is_of_one_wheel = [](SetupParameter parameter) {
+                return is_pressure_lever(parameter) && parameter < SetupParameter::TirePressureFront;
+            };
+            if (!row.is_pending() || !row.moves(is_of_one_wheel)
+                || !order_.correction
+                        .moved[SlotRun{lever(row.action->parameter).range}.wheel_of(Slot::tyre_pressure)])
+                continue;
+            step_log.info(
+                "[SETUP] CVX-4178: retired {} (issue {}) - the proactive correction already moved that wheel "
+                "this "
+                "export",
+                row.label(), row.id());
+            row.applied_at = now;
+            retired.push_back({row.id(), std::nullopt, true});
+        }
+        return retired;
+    }
+
+    Result<> record_draft(Database& db, const Draft& draft) const {
+        for (const std::int64_t id : draft.rows_that_lost_time)
+            TRY(database::mark_issue_unachievable(db, id, "slower_at_matching_fuel"));
+        if (draft.preference)
+            TRY(database::save_electronics_preference(db, electronics_key(seat_, draft.variant),
+                                                      *draft.preference));
+        return order_.occasion == Occasion::pressure_correction ? store_learned_reference(db, order_)
+                                                                : Result<>();
+    }
+
+    // Answers the snapshot when it has to wait for the session's row.
+    Result<std::optional<SetupSnapshot>> record_snapshot(Database& db, const Decision& decision,
+                                                         VariantKey variant) const {
+        SetupSnapshot snapshot = snapshot_of_export(decision.setup, decision.changes, variant, car_);
+        snapshot.car = seat_.car;
+        snapshot.track = seat_.track_key;
+        snapshot.created_at = db.now();
+        snapshot.is_proposal = !starts_a_session();
+        if (order_.session_id) {
+            snapshot.session_id = std::to_string(*order_.session_id);
+            TRY(database::insert_setup_snapshot(db, snapshot));
+            return std::nullopt;
+        }
+        if (snapshot.is_proposal) {
+            pipeline_log.info(
+                "[SETUP] CVX-4216: no live session id, so the export for {}/{} {} was not recorded",
+                seat_.car, seat_.track_key, variant.text());
+            return std::nullopt;
+        }
+        pipeline_log.info(
+            "[SETUP] CVX-6030: no live session id yet, so the export for {}/{} {} is handed back to be "
+            "recorded once "
+            "the session row exists",
+            seat_.car, seat_.track_key, variant.text());
+        return snapshot;
+    }
+
+    // The file stands and the rows are committed: only now does the changed copy become the stored setup.
+    Exported keep(const Draft& draft, Decision decision, const fs::path& path,
+                  const std::optional<SetupSnapshot>& unrecorded) {
+        ExportBook::Entry entry{
+            path, decision.setup.variant(draft.variant).tyre_pressures_psi, unrecorded, {}};
+        if (order_.occasion == Occasion::session_change && !decision.applied.empty()) {
+            entry.undo = {seat_, draft.variant, order_.session_id, {}, draft.setup, decision.setup};
+            std::ranges::transform(decision.applied, std::back_inserter(entry.undo->rows),
+                                   &MarkedRow::issue_id);
+        }
+        bench_.book.register_export(order_, std::move(entry), *bench_.db.program().clock);
+        bench_.setup_of(seat_) = std::move(decision.setup);
+        records_.read_snapshots(unrecorded);
+        return {path, std::move(decision.changes), draft.pressures};
+    }
+
+    Result<fs::path> write_file(const ManagedSetup& setup, VariantKey variant) {
+        const auto evo_baseline = bench_.evo_baseline(seat_, variant.wet);
+        const auto& stints = setup.variant(variant).stints;
+        const SetupFileOrder file{seat_.game, setup,    variant,           own_file_,
+                                  stints,     car_.lmu, evo_baseline.get()};
+        if (const Result<> filled = has_baseline(file); !filled) {
+            const bool waits_for_garage = seat_.game == GameKind::LMU && !car_.lmu.garage;
+            return fail_with(waits_for_garage ? int{no_baseline_before_garage} : no_baseline,
+                             filled.error().text);
+        }
+        const auto stops = stints ? std::optional(stints->stints - 1) : std::nullopt;
+        const auto path = exported_setup_path(place_, export_label(variant, air_temp(), stops));
+        if (!path) return fail("no folder for {}/{} variant={}", seat_.car, seat_.track, variant.text());
+        const WrittenSetup written = TRY(build_setup_file(bench_.files, *path, file));
+        step_log.info("[SETUP] {}: {}",
+                      written.changed ? "Auto-exported setup to" : "Setup unchanged, file left as it was",
+                      path->string());
+        return *path;
+    }
+
+    void remove_old(VariantKey variant, const fs::path& written, std::optional<bool> only_wet) {
+        bench_.files.remove_old_exports(place_, variant.session, {{written}}, only_wet);
+    }
+
+    Workbench& bench_;
+    const ExportOrder& order_;
+    const Seat& seat_;
+    const ExportPlace place_;
+    KnownCar car_;
+    LiveCar live_ = order_.live;
+    CarRecords records_;
+    std::optional<fs::path> own_file_;
+    bool has_committed_ = false;
+};
+
+}
+
+Result<Exported> export_setup(Workbench& bench, const ExportOrder& order) {
+    const Seat& seat = order.seat;
+    const bool corrects = order.occasion == Occasion::pressure_correction;
+    bench.turn_to(seat);
+    if (order.occasion == Occasion::session_change) bench.book.end_session(bench);
+    if (corrects) take_corrected_pressures(bench.setup_of(seat), order);
+
+    Result<Exported> exported;
+    bool owes_reference = corrects;
+    if (!order.correction.is_only_learned) {
+        if (auto folder = setup_dir_for_game(bench.parts.home, seat.game)) {
+            Road road(bench, order, std::move(*folder));
+            exported = road.travel();
+            owes_reference &= !road.has_committed();
+        } else {
+            exported = fail_with(no_setup_folder, fmt::format("no setups dir for {} ({}/{})",
+                                                              name_of(seat.game), seat.car, seat.track));
+        }
+    }
+    if (owes_reference)
+        bench.writer.write_or_retry("CVX-3511 learned pressure reference", [order](Database& db) {
+            const InGame game(db, order.seat.game);
+            return store_learned_reference(db, order);
+        });
+    bench.publish(seat);
+    return exported;
+}
+
+}

@@ -1,0 +1,93 @@
+#include "setups/exporter/export_watch.h"
+
+#include "setups/exporter/workbench.h"
+#include "setups/log_target.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <fmt/ranges.h>
+
+namespace setups {
+namespace {
+
+bool is_read(float psi) { return psi > 0; }
+
+}
+
+bool hot_pressures_below_exported(const PerWheel<float>& hot_psi, const PerWheel<float>& cold_psi) {
+    return std::ranges::equal(hot_psi, cold_psi,
+                              [](float hot, float cold) { return is_read(hot) && hot < cold; });
+}
+
+// No game says which file is loaded. Two show it by their pressures; in the others a driver who comes out of
+// the pits is taken to have loaded it.
+bool ExportWatch::is_on_the_file(const LastExport& last, const telemetry::TelemetryData& frame) {
+    const bool in_pits = frame.is_in_pit_lane || frame.is_in_pit;
+    if (in_pits || last.was_in_pits) pits_visited_ = last.number;
+    if (!(frame.speed > 10)) return false;
+    if (last.seat.game == names::GameKind::ACC)
+        return std::ranges::equal(frame.cold_tyre_pressure, last.cold_psi, [](float set, float exported) {
+            return is_read(set) && std::abs(set - exported) <= 0.101F;
+        });
+    if (last.seat.game == names::GameKind::AC)
+        return std::ranges::all_of(frame.tyre_pressure, is_read)
+               && !hot_pressures_below_exported(frame.tyre_pressure, last.cold_psi);
+    return !in_pits && pits_visited_ == last.number;
+}
+
+void ExportWatch::follow(const Seat& seat, const telemetry::TelemetryData& frame,
+                         std::optional<std::int64_t> session_id) {
+    const auto last = exporter_.last_export();
+    if (last->number == 0 || last->seat != seat) return;
+    const std::uint64_t number = last->number;
+    const std::int32_t lap = frame.lap_number;
+    if (session_id && !last->session_id)
+        exporter_.post({"session row", "export", [number, id = *session_id](Workbench& bench) {
+                            bench.book.session_has_row(bench, number, id);
+                        }});
+    if (last->rows_wait_for_lap_after && lap > *last->rows_wait_for_lap_after)
+        exporter_.post({"first lap", "export", [lap](Workbench& bench) { bench.book.lap_was_driven(lap); }});
+    if (!last->confirmation_lap && is_on_the_file(*last, frame))
+        exporter_.post({.name = "file confirmed", .work = [number, lap](Workbench& bench) {
+                            bench.book.driver_is_on_it(number, lap);
+                        }});
+}
+
+void ExportWatch::end_session() const {
+    exporter_.post(
+        {.name = "end of session", .work = [](Workbench& bench) { bench.book.end_session(bench); }});
+}
+
+bool ExportWatch::may_reexport(const Seat& seat, std::optional<std::int64_t> session_id, std::int32_t lap,
+                               Instant now) {
+    constexpr std::int32_t laps_on_a_file = 5;
+    const auto last = exporter_.last_export();
+    // An export that still waits for its session's row is this session's.
+    if (!last->is_for(seat, session_id) && !last->is_for(seat, std::nullopt)) return true;
+    if (last->frozen || now - last->exported_at < std::chrono::minutes(10)) return false;
+    if (!last->confirmation_lap && std::exchange(waiting_logged_, last->number) != last->number)
+        step_log.info(
+            "[SETUP] CVX-5952 not re-exporting {}/{} on lap {}: the driver has not been seen on the last "
+            "exported "
+            "setup (exported cold [{:.1f}]), waiting until he is",
+            seat.car, seat.track_key, lap, fmt::join(last->cold_psi, ", "));
+    if (!last->confirmation_lap || lap - laps_on_a_file < *last->confirmation_lap) return false;
+    if (!last->session_id || last->pace_checked_on_lap == lap) return true;
+    exporter_.post({"pace of the file", "export", [number = last->number, lap](Workbench& bench) {
+                        bench.book.check_pace(bench, number, lap);
+                    }});
+    return false;
+}
+
+bool ExportWatch::owes_frozen_line() const {
+    const auto last = exporter_.last_export();
+    return last->frozen && last->number != frozen_told_;
+}
+
+void ExportWatch::frozen_line_was_accepted() {
+    const auto last = exporter_.last_export();
+    frozen_told_ = last->number;
+    step_log.info("[SETUP] CVX-5963 told the driver {}/{} is frozen and the best file is kept",
+                  last->seat.car, last->seat.track_key);
+}
+
+}

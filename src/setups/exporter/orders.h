@@ -1,0 +1,88 @@
+#pragma once
+#include "base/channel.h"
+#include "base/result.h"
+#include "coaching/line.h"
+#include "setups/conditions.h"
+#include "setups/pipeline/applied_change.h"
+#include "setups/pipeline/live_values.h"
+#include "setups/pipeline/pressure_outcome.h"
+#include "setups/pipeline/race_fuel.h"
+#include "setups/seat.h"
+
+#include <filesystem>
+#include <functional>
+
+// What the exporter can be asked for:
+//
+//     ExportOrder order = export_order(Occasion::session_change, seat, frame, session_id);
+//     order.race.pace_s = ...;
+//     post_export(exporter, std::move(order), answers);
+namespace setups {
+
+class Exporter;
+
+enum class Occasion : std::uint8_t {
+    session_change,  // with the file for the other weather, and in LMU that for the race ahead
+    weather_change,  // the same
+    mid_session,     // a file only if a finding changes something
+    pressure_correction,
+    menus,       // the game has named car and track, and nothing else
+    race_garage  // LMU has loaded a race that nobody drives yet
+};
+
+struct PressureCorrection {
+    PerWheel<float> cold_psi{};  // as they shall be
+    PerWheel<bool> moved{};
+    PerWheel<std::optional<float>> hot_psi;  // as they were measured
+    float target_hot_psi = 0;
+    std::int32_t rain_intensity = 0;
+    float wetness = 0, fuel_l = 0;
+    bool is_only_learned = false;  // no file: a race has locked the setup, or the driver wants none
+};
+
+// All that an export needs of the frame and the settings.
+struct ExportOrder {
+    Occasion occasion = Occasion::session_change;
+    Seat seat;
+    VariantKey variant = practice_dry;
+    std::optional<std::int64_t> session_id = {};
+    std::int32_t lap_number = 0;
+    std::optional<std::int32_t> air_temp = {}, track_temp = {};  // Celsius
+    LiveCar live = {};
+    RaceFacts race = {};
+    PressureCorrection correction = {};
+};
+
+// The caller adds what no frame shows: consumption, pace and `plans_stops` of `race`; the pressures of
+// `correction`.
+[[nodiscard]] ExportOrder export_order(Occasion occasion, const Seat& seat,
+                                       const telemetry::TelemetryData& frame,
+                                       std::optional<std::int64_t> session_id);
+
+struct Exported {
+    // None: mid-session nothing was to be changed, or the pressures were only to be learned.
+    std::optional<std::filesystem::path> path;
+    std::vector<AppliedChange> changes;
+    PressureOutcome pressures = PressureOutcome::plain;
+};
+
+// Errors with a code: `no_baseline` (formats/setup_file.h), and these.
+enum ExportError : std::uint8_t { no_setup_folder = 2, store_busy, no_baseline_before_garage };
+
+struct ExportAnswer {
+    ExportOrder order;
+    Result<Exported> result;
+};
+
+// Never waits. An order that gives way to a newer one of its kind is not answered; every other one is.
+void post_export(const Exporter& exporter, ExportOrder order, Sender<ExportAnswer> answers = {});
+
+// For what the car has shown: measured levels, the tyre set.
+void post_setup_change(const Exporter& exporter, const Seat& seat, std::function<void(ManagedSetup&)> change);
+
+// The driver has been told of these in-car changes, or has made them unasked.
+void post_rows_announced(const Exporter& exporter, std::vector<coaching::InCarRow> rows, VariantKey variant);
+// Their line was never heard after all: they are pending again.
+void post_rows_reopened(const Exporter& exporter, std::vector<coaching::InCarRow> rows);
+
+}

@@ -1,0 +1,267 @@
+#include "setups/pipeline/driven_setups.h"
+
+#include "setups/log_target.h"
+
+#include <fmt/ranges.h>
+
+namespace setups {
+namespace {
+
+constexpr std::size_t laps_to_tell = 5;
+constexpr double fuel_band_l = 10;
+
+// A column that a snapshot lacks counts as zeros.
+using LeverValues = std::array<std::array<std::int32_t, 2>, ranked_levers.size()>;
+
+// The same setup, however often it was driven.
+struct Group {
+    LeverValues values;
+    DrivenSetups members;
+
+    [[nodiscard]] const SetupSnapshot& newest() const { return members.front()->snapshot; }
+};
+
+LeverValues lever_values(const SetupSnapshot& snapshot, bool with_fast_bump) {
+    LeverValues values{};
+    for (std::size_t i = 0; i < ranked_levers.size(); ++i) {
+        const auto [first, count] = ranked_levers[i].slots;
+        if (first >= Slot::bump_fast && first < Slot::rebound_fast && !with_fast_bump) continue;
+        for (std::size_t wheel = 0; wheel < count; ++wheel)
+            values[i][wheel] = click_at(snapshot, first + wheel).value_or(0);
+    }
+    return values;
+}
+
+template <class Filter>
+std::vector<Group> groups_of(const DrivenSetups& driven, Filter takes_part) {
+    DrivenSetups members;
+    std::ranges::copy_if(driven, std::back_inserter(members), [&](const DrivenSetup* setup) {
+        return !setup->snapshot.is_proposal && takes_part(setup->snapshot);
+    });
+    // Setups from before that column still group with the newer ones.
+    const bool with_fast_bump = std::ranges::all_of(
+        members, [](const DrivenSetup* setup) { return setup->snapshot.bump_fast.has_value(); });
+    std::vector<Group> groups;
+    for (const DrivenSetup* setup : members) {
+        const LeverValues values = lever_values(setup->snapshot, with_fast_bump);
+        const auto same = std::ranges::find(groups, values, &Group::values);
+        (same == groups.end() ? groups.emplace_back(Group{values, {}}) : *same).members.push_back(setup);
+    }
+    return groups;
+}
+
+Winner winner_of(const Group& best, const std::vector<Group>& groups) {
+    Winner winner{&best.newest(), {}};
+    for (const Group& other : groups)
+        for (std::size_t i = 0; i < ranked_levers.size(); ++i)
+            if (other.values[i] != best.values[i]) winner.decided.set(i);
+    return winner;
+}
+
+std::string decided_names(const Winner& winner) {
+    std::vector<std::string_view> names;
+    for (std::size_t i = 0; i < ranked_levers.size(); ++i)
+        if (winner.decided[i]) names.push_back(ranked_levers[i].name);
+    return fmt::to_string(fmt::join(names, ","));
+}
+
+// ---- by the pace of whole sessions
+
+double pace_of(const SetupSnapshot& snapshot) {
+    return snapshot.median_lap_time.value_or(snapshot.avg_lap_time.value_or(0));
+}
+
+struct PooledPace {
+    double mean = 0, laps = 0;
+    std::optional<double> spread;
+
+    [[nodiscard]] RobustSpread as_spread() const { return {mean, *spread, static_cast<std::size_t>(laps)}; }
+};
+
+PooledPace pooled_pace(const Group& group) {
+    PooledPace pooled;
+    for (const DrivenSetup* setup : group.members) {
+        pooled.laps += setup->snapshot.total_laps;
+        pooled.mean += setup->snapshot.total_laps * pace_of(setup->snapshot);
+    }
+    pooled.mean /= pooled.laps;
+    double squares = 0;
+    for (const DrivenSetup* setup : group.members) {
+        const SetupSnapshot& snapshot = setup->snapshot;
+        if (!snapshot.lap_spread) return pooled;
+        squares += snapshot.total_laps
+                   * (std::pow(*snapshot.lap_spread, 2) + std::pow(pace_of(snapshot) - pooled.mean, 2));
+    }
+    pooled.spread = std::sqrt(squares / pooled.laps);
+    return pooled;
+}
+
+// ---- by laps at the same fuel
+
+using LapsByFuel = std::map<std::int32_t, std::vector<double>>;
+
+LapsByFuel laps_by_fuel(const DrivenSetups& setups) {
+    LapsByFuel bands;
+    for (const DrivenSetup* setup : setups)
+        for (const database::LapFuelRow& lap : setup->laps)
+            bands[saturated<std::int32_t>(std::floor(lap.fuel.value_or(0) / fuel_band_l))].push_back(
+                lap.lap_time);
+    return bands;
+}
+
+struct Duel {
+    RobustSpread a, b;
+
+    [[nodiscard]] bool a_wins() const { return runs_meaningfully_slower(a, b) == true; }
+    [[nodiscard]] bool b_wins() const { return runs_meaningfully_slower(b, a) == true; }
+};
+
+// Each lap counts by how far it lies from the middle of its band. None: too few laps in shared bands.
+std::optional<Duel> at_matching_fuel(const LapsByFuel& a, const LapsByFuel& b) {
+    std::vector<double> middles, of_a, of_b;
+    for (const auto& [band, times] : a) {
+        const auto other = b.find(band);
+        if (other == b.end()) continue;
+        const double middle = middles.emplace_back((*median(times) + *median(other->second)) / 2);
+        for (const double time : times) of_a.push_back(time - middle);
+        for (const double time : other->second) of_b.push_back(time - middle);
+    }
+    const auto typical = median(middles);
+    if (!typical) return std::nullopt;
+    for (double& time : of_a) time += *typical;
+    for (double& time : of_b) time += *typical;
+    const auto spread_a = robust_spread(std::move(of_a)), spread_b = robust_spread(std::move(of_b));
+    if (!spread_a || !spread_b || !runs_meaningfully_slower(*spread_a, *spread_b).has_value())
+        return std::nullopt;
+    return Duel{*spread_a, *spread_b};
+}
+
+struct Standing {
+    bool was_beaten = false;
+    std::vector<std::string_view> has_beaten;  // their sessions
+};
+
+}
+
+double min_detectable_difference(const RobustSpread& a, const RobustSpread& b) {
+    const auto standard_error = [](const RobustSpread& of) {
+        return of.spread / std::sqrt(static_cast<double>(std::max<std::size_t>(of.count, 1)));
+    };
+    return std::max(2 * std::hypot(standard_error(a), standard_error(b)), 0.1);
+}
+
+std::optional<bool> runs_meaningfully_slower(const RobustSpread& best, const RobustSpread& current) {
+    if (best.count < laps_to_tell || current.count < laps_to_tell) return std::nullopt;
+    return current.median - best.median > min_detectable_difference(best, current);
+}
+
+std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey variant) {
+    constexpr double margin_without_spread = 0.3;
+    std::vector<Group> groups = groups_of(driven, [&](const SetupSnapshot& snapshot) {
+        return snapshot.session_type == session_kind_as_str(variant.session) && pace_of(snapshot) > 0
+               && snapshot.total_laps > 0;
+    });
+    std::erase_if(groups, [](const Group& group) { return pooled_pace(group).laps < laps_to_tell; });
+    if (groups.size() < 2) {
+        pipeline_log.info(
+            "[SETUP] CVX-3984: no learned setup for '{}' - {} distinct setup(s) with >= {} laps, need 2",
+            variant.text(), groups.size(), laps_to_tell);
+        return std::nullopt;
+    }
+    std::ranges::stable_sort(groups, {}, [](const Group& group) { return pooled_pace(group).mean; });
+    const PooledPace best = pooled_pace(groups[0]), next = pooled_pace(groups[1]);
+    const bool have_spreads = best.spread && next.spread;
+    const double gap = next.mean - best.mean;
+    const double margin =
+        have_spreads ? min_detectable_difference(best.as_spread(), next.as_spread()) : margin_without_spread;
+    if (!(have_spreads ? gap > margin : gap >= margin - 1e-9)) {
+        pipeline_log.info(
+            "[SETUP] CVX-3984: no learned setup for '{}' - best {:.3f}s beats runner-up {:.3f}s by only "
+            "{:.3f}s, "
+            "need more than {:.3f}s (CVX-5956)",
+            variant.text(), best.mean, next.mean, gap, margin);
+        return std::nullopt;
+    }
+    const Winner winner = winner_of(groups[0], groups);
+    pipeline_log.info(
+        "[SETUP] CVX-3984: '{}' learned from {} recorded setups - winner averaged {:.3f}s, {:.3f}s clear of "
+        "the "
+        "runner-up (session={} laps={} margin={:.3f}) - decided [{}]",
+        variant.text(), groups.size(), best.mean, gap, winner.snapshot->session_id, best.laps, margin,
+        decided_names(winner));
+    return winner;
+}
+
+std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant) {
+    const std::vector<Group> groups = groups_of(driven, [](const SetupSnapshot&) { return true; });
+    std::vector<LapsByFuel> laps;
+    for (const Group& group : groups) laps.push_back(laps_by_fuel(group.members));
+    std::vector<Standing> standings(groups.size());
+    int pairs = 0;
+    for (std::size_t a = 0; a < groups.size(); ++a)
+        for (std::size_t b = a + 1; b < groups.size(); ++b) {
+            const auto duel = at_matching_fuel(laps[a], laps[b]);
+            if (!duel) continue;
+            ++pairs;
+            pipeline_log.info(
+                "[SETUP] CVX-5985: '{}' sessions {} vs {} at matching fuel: {:.3f}s over {} laps vs {:.3f}s "
+                "over {} "
+                "laps",
+                variant.text(), groups[a].newest().session_id, groups[b].newest().session_id, duel->a.median,
+                duel->a.count, duel->b.median, duel->b.count);
+            if (!duel->a_wins() && !duel->b_wins()) continue;
+            const auto [faster, slower] = duel->a_wins() ? std::pair(a, b) : std::pair(b, a);
+            standings[faster].has_beaten.emplace_back(groups[slower].newest().session_id);
+            standings[slower].was_beaten = true;
+        }
+    const auto best = std::ranges::find_if(
+        standings, [](const Standing& each) { return !each.was_beaten && !each.has_beaten.empty(); });
+    if (best == standings.end()) {
+        pipeline_log.info(
+            "[SETUP] CVX-5985: no fuel-matched winner for '{}' ({} setups, {} pair(s) with {} laps a side in "
+            "a "
+            "shared {} L fuel band), falling back to the within-variant ranking",
+            variant.text(), groups.size(), pairs, laps_to_tell, fuel_band_l);
+        return std::nullopt;
+    }
+    const Winner winner = winner_of(groups[static_cast<std::size_t>(best - standings.begin())], groups);
+    pipeline_log.info(
+        "[SETUP] CVX-5985: '{}' runs the sheet of session {} ({} type), faster at matching fuel than {} "
+        "other "
+        "setup(s) [sessions {}] - decided [{}]",
+        variant.text(), winner.snapshot->session_id, winner.snapshot->session_type, best->has_beaten.size(),
+        fmt::join(best->has_beaten, ","), decided_names(winner));
+    return winner;
+}
+
+std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant) {
+    const auto was_driven = [](const DrivenSetup* setup) { return !setup->laps.empty(); };
+    const auto newest = std::ranges::find_if(driven, [&](const DrivenSetup* setup) {
+        return was_driven(setup) && setup->snapshot.session_type == session_kind_as_str(variant.session);
+    });
+    if (newest == driven.end()) return std::nullopt;
+    const auto before = std::find_if(newest + 1, driven.end(), was_driven);
+    if (before == driven.end() || groups_of({*newest, *before}, [](const auto&) { return true; }).size() < 2)
+        return std::nullopt;
+    const auto duel = at_matching_fuel(laps_by_fuel({*newest}), laps_by_fuel({*before}));
+    return duel && duel->b_wins() ? std::optional(Regression{*newest, *before}) : std::nullopt;
+}
+
+std::int64_t end_of_run(std::span<const database::TimelineLap> laps, std::int64_t exported_at) {
+    constexpr double longest_gap_s = 5;
+    const auto last_before = std::find_if(laps.rbegin(), laps.rend(), [&](const database::TimelineLap& lap) {
+        return lap.completed_at && *lap.completed_at <= exported_at;
+    });
+    std::optional<std::int64_t> previous_end =
+        last_before == laps.rend() ? std::nullopt : last_before->completed_at;
+    for (auto lap = last_before.base(); lap != laps.end(); ++lap) {
+        if (!lap->completed_at || !lap->lap_time || lap->visited_pit_lane) break;
+        if (previous_end
+            && static_cast<double>(*lap->completed_at - *previous_end) - *lap->lap_time > longest_gap_s)
+            break;
+        previous_end = lap->completed_at;
+    }
+    return std::max(exported_at, previous_end.value_or(exported_at));
+}
+
+}

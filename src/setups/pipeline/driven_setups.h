@@ -1,0 +1,69 @@
+#pragma once
+#include "base/statistics.h"
+#include "database/driving/sessions_and_laps.h"
+#include "database/setups/lap_fuel.h"
+#include "setups/pipeline/chassis.h"
+
+#include <bitset>
+#include <span>
+
+// Which of the setups that were driven is the fastest, beyond what chance explains.
+namespace setups {
+
+// The smallest gap between two medians that their spreads do not explain.
+[[nodiscard]] double min_detectable_difference(const RobustSpread& a, const RobustSpread& b);
+// None: too few laps to tell.
+[[nodiscard]] std::optional<bool> runs_meaningfully_slower(const RobustSpread& best,
+                                                           const RobustSpread& current);
+
+// By these two setups are told apart.
+struct RankedLever {
+    std::string_view name;
+    SlotRun slots;
+};
+// clang-format off
+inline constexpr std::array<RankedLever, 23> ranked_levers{{
+    {"rear_wing", {Slot::rear_wing}},                {"splitter", {Slot::front_splitter}},
+    {"arb_front", {Slot::arb_front}},                {"arb_rear", {Slot::arb_rear}},
+    {"brake_duct_front", {Slot::brake_duct_front}},  {"brake_duct_rear", {Slot::brake_duct_rear}},
+    {"diff_preload", {Slot::diff_preload}},
+    {"camber_fl", {Slot::camber}},                   {"camber_fr", {Slot::camber + 1}},
+    {"camber_rl", {Slot::camber + 2}},               {"camber_rr", {Slot::camber + 3}},
+    {"toe_front", {Slot::toe, 2}},                   {"toe_rear", {Slot::toe + 2, 2}},
+    {"wheel_rate_front", {Slot::wheel_rate, 2}},     {"wheel_rate_rear", {Slot::wheel_rate + 2, 2}},
+    {"ride_height_front", {Slot::ride_height}},      {"ride_height_rear", {Slot::ride_height + 2}},
+    {"bump_slow_front", {Slot::bump_slow, 2}},       {"bump_slow_rear", {Slot::bump_slow + 2, 2}},
+    {"rebound_slow_front", {Slot::rebound_slow, 2}}, {"rebound_slow_rear", {Slot::rebound_slow + 2, 2}},
+    {"bump_fast_front", {Slot::bump_fast, 2}},       {"bump_fast_rear", {Slot::bump_fast + 2, 2}},
+}};
+// clang-format on
+
+// The pace of its snapshot and its clean laps are only those that were driven on it: not those after a
+// mid-session file was loaded.
+struct DrivenSetup {
+    SetupSnapshot snapshot;
+    std::vector<database::LapFuelRow> laps = {};
+    std::optional<std::int64_t> replaced_at = {};  // by a mid-session file
+};
+using DrivenSetups = std::vector<const DrivenSetup*>;  // of one weather, the newest first, with the proposals
+
+struct Winner {
+    const SetupSnapshot* snapshot;
+    std::bitset<ranked_levers.size()> decided;  // on the other levers all setups agree
+};
+
+// By the pace of the sessions of this variant.
+[[nodiscard]] std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey variant);
+// By laps with the same fuel on board, so that sessions of every kind can be compared.
+[[nodiscard]] std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant);
+
+struct Regression {
+    const DrivenSetup *newest, *before;
+};
+// When the newest setup of this variant was clearly slower than the one that it replaced.
+[[nodiscard]] std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant);
+
+// Until then only laps end that were begun on the old file and never went through the pits.
+[[nodiscard]] std::int64_t end_of_run(std::span<const database::TimelineLap> laps, std::int64_t exported_at);
+
+}

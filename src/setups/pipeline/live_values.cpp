@@ -1,0 +1,84 @@
+#include "setups/pipeline/live_values.h"
+
+#include "setups/log_target.h"
+#include "telemetry/frame/telemetry_data.h"
+
+namespace setups {
+namespace {
+
+std::vector<VariantKey> of_the_same_kind(VariantKey key) {
+    if (key.session == SessionKind::practice) return {key};
+    return {key, {key.session, !key.wet}};
+}
+
+}
+
+LiveCar live_car(const telemetry::TelemetryData& frame) {
+    const bool in_pits = frame.is_in_pit_lane || frame.is_in_pit;
+    return {.tyres = fitted_tyre_kind(frame),
+            .levels = {frame.tc_level, frame.tc2_level, frame.abs_level, frame.engine_map},
+            .brake_bias = frame.brake_bias,
+            .in_pits = in_pits,
+            .is_parked = in_pits && frame.speed < 1,
+            .is_driving = !in_pits && frame.speed > 5};
+}
+
+void set_brake_bias(ManagedSetup& setup, VariantKey key, float percent) {
+    for (const VariantKey each : of_the_same_kind(key)) setup.variant(each).brake_bias = percent;
+}
+
+bool apply_value_to_variants(ManagedSetup& setup, VariantKey key, float measured_bias) {
+    if (!(measured_bias >= 40 && measured_bias <= 90)) return false;
+    setup.values.bias_measured = true;
+    const auto has_it = [&](VariantKey each) {
+        return std::abs(setup.values_in(each).brake_bias - measured_bias) <= 0.1F;
+    };
+    if (std::ranges::all_of(of_the_same_kind(key), has_it)) return false;
+    pipeline_log.info("[SETUP] CVX-4186: brake bias {:.1f} -> {:.1f} (measured, before apply)",
+                      setup.values_in(key).brake_bias, measured_bias);
+    set_brake_bias(setup, key, measured_bias);
+    return true;
+}
+
+void apply_electronics_values(ManagedSetup& setup, VariantKey key, std::int32_t tc, std::int32_t abs) {
+    const auto take = [&](std::string_view name, std::int32_t measured, auto common, auto own) {
+        if (!is_valid_electronics_level(measured)) return;
+        if (const std::int32_t stored = setup.values_in(key).*common; stored != measured)
+            pipeline_log.info("[SETUP] CVX-4192: {} level {} -> {} (measured, before apply)", name, stored,
+                              measured);
+        for (const VariantKey each : of_the_same_kind(key))
+            if (setup.values_in(each).*common != measured) setup.variant(each).*own = measured;
+    };
+    take("TC", tc, &SetupValues::tc, &SetupVariant::tc);
+    take("ABS", abs, &SetupValues::abs, &SetupVariant::abs);
+}
+
+void apply_live_electronics_to_variant(ManagedSetup& setup, VariantKey key, const LiveCar& live) {
+    if (!tyres_suit(live.tyres, key.wet))
+        return pipeline_log.info(
+            "[SETUP] CVX-6033: '{}' keeps its own TC, ABS and bias (the tyres on the car are the other "
+            "weather's)",
+            key.text());
+    apply_value_to_variants(setup, key, live.brake_bias);
+    apply_electronics_values(setup, key, live.levels.tc, live.levels.abs);
+}
+
+void apply_electronics_preference(ManagedSetup& setup, VariantKey key, const AidLevels& levels) {
+    const SetupValues old = setup.values_in(key);
+    if (AidLevels{old.tc, old.tc2, old.abs, old.engine_map} != levels)
+        pipeline_log.info(
+            "[SETUP] CVX-2137: Applied electronics preference TC:{}->{} TC2:{}->{} ABS:{}->{} ECU:{}->{} for "
+            "{}/{} ({})",
+            old.tc, levels.tc, old.tc2, levels.tc2, old.abs, levels.abs, old.engine_map, levels.engine_map,
+            setup.car, setup.track, key.weather());
+    for (const VariantKey each : variant_keys) {
+        if (each.wet != key.wet) continue;
+        SetupVariant& variant = setup.variant(each);
+        variant.tc = levels.tc;
+        variant.tc2 = levels.tc2;
+        variant.abs = levels.abs;
+        variant.engine_map = levels.engine_map;
+    }
+}
+
+}

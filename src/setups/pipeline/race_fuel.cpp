@@ -1,0 +1,111 @@
+#include "setups/pipeline/race_fuel.h"
+
+#include "driving/analyses/strategy/fuel_plan.h"
+#include "names/track_identity.h"
+#include "setups/log_target.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/frame/telemetry_data.h"
+
+namespace setups {
+namespace {
+
+constexpr std::int32_t most_stints = 50;  // as many as there are tyre sets
+
+float duration_s(const RaceFacts& race) {
+    return race.laps > 0 ? static_cast<float>(race.laps) * race.pace_s : race.length_s.value_or(0);
+}
+
+float within_tank(float litres, const RaceFacts& race) {
+    return race.tank_l > 0 ? std::min(litres, race.tank_l) : litres;
+}
+
+// Hardly a car burns more than a litre a kilometre.
+std::optional<float> safe_fuel(const ManagedSetup& setup, const RaceFacts& race) {
+    const float seconds = duration_s(race), metres = race.lap_length_m.value_or(0);
+    if (!(seconds > 0 && race.pace_s > 0 && metres >= 500)) {
+        pipeline_log.info(
+            "[SETUP] No fuel figure for {}/{} (source: {}, consumption {:.2f} L/lap, race {:.0f}s, lap "
+            "{:.0f}m), "
+            "using variant default",
+            setup.car, setup.track, race.fuel_source, race.litres_per_lap, seconds, metres);
+        return std::nullopt;
+    }
+    const float litres = within_tank((seconds / race.pace_s + 1) * metres / 1000, race);
+    pipeline_log.info(
+        "[SETUP] CVX-6106: no consumption data (source {}), writing the safe fuel {:.1f}L ({:.0f}m lap, "
+        "{:.0f}s "
+        "race, {:.1f}s laps, tank {})",
+        race.fuel_source, litres, metres, seconds, race.pace_s, race.tank_l);
+    return litres;
+}
+
+std::optional<float> plan_race(ManagedSetup& setup, VariantKey key, const RaceFacts& race,
+                               std::string_view strategy_label) {
+    constexpr float nearly_over_s = 300;
+    SetupVariant& variant = setup.variant(key);
+    variant.race_length_s = race.length_s;
+    variant.stints.reset();
+    if (race.time_remaining_s > 0.0F && race.time_remaining_s < nearly_over_s) {
+        pipeline_log.info(
+            "[SETUP] Skipping race fuel auto-export for {}/{}: time_remaining={:.0f}s < {}s threshold "
+            "(likely "
+            "mid-race join), keeping variant default",
+            setup.car, setup.track, *race.time_remaining_s, nearly_over_s);
+        return std::nullopt;
+    }
+    const auto needed =
+        driving::fuel_needed_for_race(race.litres_per_lap, race.fuel_source, duration_s(race), race.pace_s);
+    if (!needed) return safe_fuel(setup, race);
+    if (race.plans_stops && !strategy_label.empty())
+        variant.stints = pit_strategy_for_race(*needed, race, strategy_label);
+    return std::max(within_tank(std::ceil(*needed), race), 1.0F);
+}
+
+}
+
+RaceFacts race_facts(const telemetry::TelemetryData& frame) {
+    const telemetry::SessionContext& session = frame.session;
+    RaceFacts race{.laps = session.total_race_laps.value_or(0),
+                   .mandatory_stops = session.missing_mandatory_pits_count().value_or(0),
+                   .lap_length_m = names::resolve_track_alias(frame.track, frame.track_layout).known_length(),
+                   .tank_l = frame.fuel_capacity > 0 ? frame.fuel_capacity : 0};
+    if (session.time_remaining_ms > 0.0F) race.time_remaining_s = *session.time_remaining_ms / 1000;
+    if (!session.stint_time_ok({})) return race;
+    race.length_s = race.time_remaining_s;
+    if (session.session_phase == telemetry::session_phase::running && session.session_elapsed_ms > 0.0F
+        && std::isfinite(*session.session_elapsed_ms))
+        *race.length_s += *session.session_elapsed_ms / 1000;
+    return race;
+}
+
+std::optional<AccStintContext> pit_strategy_for_race(float race_fuel_l, const RaceFacts& race,
+                                                     std::string_view label) {
+    pipeline_log.info(
+        "[SETUP] CVX-3964 pit strategy inputs ({}): race fuel {:.1f}L, tank {:.1f}L, {} lap(s), {} mandatory "
+        "stop(s), stint time ok: {}",
+        label, race_fuel_l, race.tank_l, race.laps, race.mandatory_stops, race.length_s.has_value());
+    const auto by_fuel = race.tank_l > 0 ? saturated<std::int32_t>(std::ceil(race_fuel_l / race.tank_l)) : 1;
+    const std::int32_t stints = std::max(by_fuel, saturating_sum(race.mandatory_stops, 1));
+    if (stints <= 1 || stints > most_stints || !race.length_s) return std::nullopt;
+    const auto litres = saturated<std::int32_t>(std::ceil(race_fuel_l / static_cast<float>(stints)));
+    return AccStintContext{stints, litres, litres};
+}
+
+void plan_fuel(ManagedSetup& setup, VariantKey key, const RaceFacts& race, std::string_view strategy_label) {
+    std::optional<float> litres;
+    if (key.session == SessionKind::race) {
+        litres = plan_race(setup, key, race, strategy_label);
+    } else {
+        const bool is_practice = key.session == SessionKind::practice;
+        litres = is_practice ? 50.0F : 20.0F;
+        pipeline_log.info("[SETUP] {} session: using fixed {}L for {}/{}",
+                          is_practice ? "Practice" : "Qualifying", *litres, setup.car, setup.track);
+    }
+    if (!litres) return;
+    float& stored = setup.variant(key).fuel_l;
+    pipeline_log.info("[SETUP] Auto-export fuel for {}: {}L -> {}L for {}/{}", key.text(), stored, *litres,
+                      setup.car, setup.track);
+    stored = *litres;
+}
+
+}

@@ -1,0 +1,197 @@
+#include "setups/pipeline/seeding.h"
+
+#include "base/text.h"
+#include "setups/formats/ac_evo_file.h"
+#include "setups/log_target.h"
+
+#include <fmt/ranges.h>
+
+namespace setups {
+namespace {
+
+using names::GameKind;
+
+// Early versions recorded a setup that no baseline had filled.
+void drop_default_snapshots(DrivenSetups& driven) {
+    std::erase_if(driven, [untouched = SetupValues()](const DrivenSetup* setup) {
+        const SetupSnapshot& snapshot = setup->snapshot;
+        if (snapshot.toe != untouched.toe || snapshot.wheel_rate != untouched.wheel_rate
+            || snapshot.rebound_slow != untouched.slow_rebound)
+            return false;
+        pipeline_log.info(
+            "[SETUP] CVX-5463: skipping {}/{} snapshot from session {} ({}), it is BaseSetup::default()",
+            snapshot.car, snapshot.track, snapshot.session_id, snapshot.weather);
+        return true;
+    });
+}
+
+void drop_ac_evo_snapshots_before_limits(DrivenSetups& driven, const KnownCar& car) {
+    constexpr std::int64_t limits_since = 1'786'555'318;
+    if (car.game != GameKind::ACEvo || driven.empty()) return;
+    const std::string track = driven.front()->snapshot.track;
+    const auto dropped = std::erase_if(
+        driven, [](const DrivenSetup* setup) { return setup->snapshot.created_at <= limits_since; });
+    if (dropped > 0)
+        pipeline_log.info(
+            "[SETUP] CVX-6086: skipping {} {}/{} AC Evo snapshot(s) recorded before CVX-4314 stated physical "
+            "limits",
+            dropped, car.name, track);
+}
+
+// In LMU a duct's value is a placeholder unless it came from the garage, and then the fingerprint lists it.
+bool brake_duct_value_listed(const SetupSnapshot& snapshot, Slot duct) {
+    return snapshot.applied_fingerprint
+           && std::ranges::count(split(*snapshot.applied_fingerprint, ','),
+                                 fmt::format("{}={}", slot_name(duct), *click_at(snapshot, duct)))
+                  > 0;
+}
+
+std::optional<Winner> ranked_winner(const DrivenSetups& driven, VariantKey variant) {
+    if (auto winner = fuel_matched_setup(driven, variant)) return winner;
+    if (auto winner = learned_winner(driven, variant)) return winner;
+    if (variant.session != SessionKind::qualifying) return std::nullopt;
+    for (const SessionKind session : {SessionKind::race, SessionKind::practice})
+        if (auto winner = learned_winner(driven, {session, variant.wet})) {
+            pipeline_log.info(
+                "[SETUP] CVX-5955: '{}' has no ranked winner of its own, running the '{}' winner from "
+                "session {}",
+                variant.text(), VariantKey{session, variant.wet}.text(), winner->snapshot->session_id);
+            winner->decided.set();
+            return winner;
+        }
+    return std::nullopt;
+}
+
+bool is_duct(Slot slot) { return slot == Slot::brake_duct_front || slot == Slot::brake_duct_rear; }
+
+// None: that setting has no band.
+std::optional<std::int32_t> band_width(Slot slot, GameKind game) {
+    if (slot <= Slot::front_splitter) return 2;
+    if (is_duct(slot) || (game != GameKind::ACC && game != GameKind::ACEvo)) return std::nullopt;
+    if (slot == Slot::diff_preload) return game == GameKind::ACEvo ? 20 : 2;
+    return slot == Slot::arb_front || slot == Slot::arb_rear || is_spring(slot) ? 2 : 4;
+}
+
+struct Seeding {
+    ManagedSetup& setup;
+    VariantKey variant;
+    const KnownCar& car;
+    const std::optional<Winner> ranked;
+    const SetupSnapshot* current;
+    const SetupValues before = setup.values;
+    std::map<Slot, SeedBand>& bands = setup.variant(variant).seed_bands;
+
+    [[nodiscard]] bool can_give(const SetupSnapshot* source, Slot slot) const {
+        if (!source || !click_at(*source, slot)) return false;
+        return car.game != GameKind::LMU || !is_duct(slot)
+               || (car.range(slot) && brake_duct_value_listed(*source, slot));
+    }
+
+    void take(const SetupSnapshot& source, SlotRun slots) const {
+        const bool is_ride_height = slots.first == Slot::ride_height || slots.first == Slot::ride_height + 2;
+        for (std::size_t i = 0; i < (is_ride_height ? 2 : slots.count); ++i) {
+            const Slot slot = slots.first + i;
+            const std::int32_t driven = *click_at(source, slot);
+            std::int32_t click = car.allowed(slot, driven, driven);
+            if (is_spring(slot)) click = std::min(click, std::max(click_at(before, slot), stiffest_spring));
+            set_click_at(setup.values, slot, click);
+        }
+        if (car.game != GameKind::LMU) return;
+        setup.values.front_duct_seeded |= slots.first == Slot::brake_duct_front;
+        setup.values.rear_duct_seeded |= slots.first == Slot::brake_duct_rear;
+    }
+
+    void hold_within(Slot slot, SeedBand band) const {
+        set_click_at(setup.values, slot, std::clamp(click_at(setup.values, slot), band.low, band.high));
+        bands[slot] = band;
+    }
+
+    // Only a comparison of lap times takes a setting far from its baseline.
+    void build_band(Slot slot, bool is_ranked) const {
+        const auto width = band_width(slot, car.game);
+        if (!width) return;
+        const std::int32_t base = click_at(is_ranked ? setup.values : before, slot);
+        const std::int32_t floor = car.game == GameKind::ACC && slot > Slot::front_splitter ? 0 : INT32_MIN;
+        hold_within(slot, {std::max(floor, saturating_difference(base, *width)),
+                           std::max(floor, saturating_sum(base, *width))});
+    }
+
+    // Answers where its value came from.
+    [[nodiscard]] std::string_view seed_lever(std::size_t index) const {
+        const SlotRun slots = ranked_levers[index].slots;
+        const bool is_decided = ranked && ranked->decided[index];
+        const bool is_ranked = is_decided && !is_duct(slots.first);  // ducts follow the conditions
+        const SetupSnapshot* source = is_ranked ? ranked->snapshot : current;
+        const bool has_source = can_give(source, slots.first);
+        if (has_source) take(*source, slots);
+        for (std::size_t i = 0; i < slots.count; ++i) build_band(slots.first + i, is_ranked && has_source);
+        return !has_source ? "held" : is_ranked ? "ranked" : is_decided ? "condition" : "current";
+    }
+
+    // Its file is the baseline moved by our differences, which go no further than this.
+    void hold_near_evo_baseline(const AcEvoSetup& baseline) const {
+        constexpr std::int32_t ceiling = 10;
+        ManagedSetup own = build_setup_variant_set(setup.car, setup.track);
+        fill_setup_from_record(own, baseline, evo_setup_limits_table().of(car.name));
+        for (const Slot slot : {Slot::ride_height, Slot::ride_height + 2, Slot::camber, Slot::camber + 1,
+                                Slot::camber + 2, Slot::camber + 3}) {
+            const std::int32_t base = click_at(own.values, slot), click = click_at(setup.values, slot);
+            const auto near = [&](std::int32_t end) {
+                return std::clamp(end, saturating_difference(base, ceiling), saturating_sum(base, ceiling));
+            };
+            const SeedBand band{near(bands[slot].low), near(bands[slot].high)};
+            if (click < band.low || click > band.high)
+                pipeline_log.info(
+                    "[SETUP] CVX-6076: {}/{} {} {} is past the export ceiling of the baseline {}, held at "
+                    "({}, {})",
+                    setup.car, setup.track, variant.text(), slot_name(slot), base, band.low, band.high);
+            hold_within(slot, band);
+        }
+    }
+
+    void build_bias_band() const {
+        const bool is_ranked = ranked && ranked->snapshot->brake_bias > 0;
+        const float bias = is_ranked ? ranked->snapshot->brake_bias : setup.values.brake_bias;
+        if (bias > 0) bands[Slot::brake_bias] = {rounded((bias - 1) * 10), rounded((bias + 1) * 10)};
+    }
+};
+
+}
+
+void build_race_companion(ManagedSetup& setup, VariantKey variant, DrivenSetups driven, const KnownCar& car,
+                          const AcEvoSetup* evo_baseline) {
+    setup.variant(variant).seed_bands.clear();
+    setup.variant(variant).held_issues.clear();
+    drop_default_snapshots(driven);
+    drop_ac_evo_snapshots_before_limits(driven, car);
+    const Seeding seeding{setup, variant, car, ranked_winner(driven, variant),
+                          driven.empty() ? nullptr : &driven.front()->snapshot};
+    std::vector<std::string> sources;
+    for (std::size_t i = 0; i < ranked_levers.size(); ++i)
+        sources.push_back(fmt::format("{}={}", ranked_levers[i].name, seeding.seed_lever(i)));
+    if (car.game == GameKind::ACEvo && evo_baseline) seeding.hold_near_evo_baseline(*evo_baseline);
+    seeding.build_bias_band();
+
+    const SetupValues& v = setup.values;
+    pipeline_log.info(
+        "[SETUP] CVX-3984: seeded {}/{} '{}' (wing={} splitter={} arb={}/{} ducts={}/{} preload={}) from "
+        "ranked={} "
+        "current={} [{}]",
+        setup.car, setup.track, variant.text(), v.rear_wing, v.front_wing, v.front_arb, v.rear_arb,
+        v.brake_duct_front, v.brake_duct_rear, v.diff_preload,
+        seeding.ranked ? seeding.ranked->snapshot->session_id : "-",
+        seeding.current ? seeding.current->session_id : "-", fmt::join(sources, " "));
+}
+
+const SetupSnapshot* best_pace_for_ducts(DrivenSetups driven, VariantKey variant, const KnownCar& car) {
+    drop_ac_evo_snapshots_before_limits(driven, car);
+    if (car.game == GameKind::LMU)
+        std::erase_if(driven, [](const DrivenSetup* setup) {
+            return !brake_duct_value_listed(setup->snapshot, Slot::brake_duct_front)
+                   || !brake_duct_value_listed(setup->snapshot, Slot::brake_duct_rear);
+        });
+    const auto winner = learned_winner(driven, variant);
+    return winner ? winner->snapshot : nullptr;
+}
+
+}

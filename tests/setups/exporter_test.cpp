@@ -1,0 +1,428 @@
+#include "base/record/json.h"
+#include "database/setups/history.h"
+#include "database/setups/tyre_pressures.h"
+#include "platform/read_file.h"
+#include "setups/exporter/export_watch.h"
+#include "setups/formats/setup_file.h"
+#include "setups/formats/template.h"
+#include "setups/samples.h"
+#include "setups/value_display.h"
+#include "setups/workshop.h"
+#include "telemetry/frame/telemetry_data.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+namespace setups {
+namespace {
+
+namespace fs = std::filesystem;
+using names::GameKind;
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
+using enum Occasion;
+using enum SetupParameter;
+
+auto are_psi(const PerWheel<float>& psi) { return Pointwise(FloatNear(0.001F), psi); }
+
+class Orders : public testing::Test, protected Workshop {
+protected:
+    Orders() { begin_session(); }
+
+    static AccSetup acc_file(const Result<Exported>& exported) {
+        return read_acc_template(exported.value().path.value()).value();
+    }
+    void save(const std::string& name) const {
+        fs::create_directories(setups_folder());
+        std::ofstream(setups_folder() / name) << name;
+    }
+    [[nodiscard]] std::set<std::string> files() const {
+        std::set<std::string> names;
+        for (const auto& entry : fs::directory_iterator(setups_folder()))
+            names.insert(entry.path().filename());
+        return names;
+    }
+    std::vector<SetupSnapshot> snapshots() {
+        return get_setup_snapshots(db, seat.stored_car(), seat.stored_track()).value();
+    }
+    [[nodiscard]] ExportOrder race_order(float seconds) const {
+        ExportOrder race = order(session_change, race_dry);
+        race.race = {.time_remaining_s = seconds,
+                     .length_s = seconds,
+                     .lap_length_m = 5793,
+                     .tank_l = 120,
+                     .litres_per_lap = 3,
+                     .fuel_source = "session",
+                     .pace_s = 108,
+                     .plans_stops = true};
+        return race;
+    }
+    [[nodiscard]] ExportOrder correction(const PerWheel<float>& cold) const {
+        ExportOrder corrected = order(pressure_correction);
+        corrected.correction = {cold, {true, false, false, false}, {27.4F, 27.1F, 26.9F, 27.1F}, 27};
+        return corrected;
+    }
+
+    // A session of ten laps on the baseline with these bars.
+    void driven_with_bars(std::int32_t front, std::int32_t rear, double median) {
+        ManagedSetup setup = porsche_at_spa();
+        setup.values.front_arb = front;
+        setup.values.rear_arb = rear;
+        store_snapshot(setup);
+        must(
+            db.run("UPDATE setup_snapshots SET median_lap_time = ?2, lap_spread = 0.4, total_laps = 10 "
+                   "WHERE session_id = ?1",
+                   std::to_string(*live), median));
+        begin_session();
+    }
+
+    LogCapture log;
+};
+
+TEST_F(Orders, the_first_file_comes_from_the_baseline_and_is_written_once) {
+    const auto exported = run(session_change);
+    const fs::path path = exported.value().path.value();
+    EXPECT_TRUE(path.string().ends_with("Setups/porsche_992_gt3_r/monza/Corvex Practice Dry 24C.json"))
+        << path;
+    const BasicSetup basic = acc_file(exported).basic_setup;
+    EXPECT_EQ(basic.tyres.tyre_compound, 0);
+    EXPECT_THAT((std::array{basic.strategy.fuel, basic.strategy.pit_stops,
+                            basic.strategy.front_brake_pad_compound, basic.strategy.rear_brake_pad_compound}),
+                ElementsAre(48, 0, 0, 0));
+    EXPECT_THAT(basic.tyres.tyre_pressure, ElementsAre(56, 56, 53, 53));  // 25.9 and 25.6 psi
+
+    const auto long_ago = fs::last_write_time(path) - std::chrono::hours(1);
+    fs::last_write_time(path, long_ago);
+    ASSERT_TRUE(run(session_change));
+    EXPECT_EQ(fs::last_write_time(path), long_ago);
+    EXPECT_EQ(snapshots().size(), 1);
+}
+
+TEST_F(Orders, the_fastest_setup_is_taken_and_a_bar_at_its_softest_stiffens_the_other) {
+    driven_with_bars(0, 3, 92.10);
+    driven_with_bars(2, 5, 92.60);
+    const auto row = file_row(decrease(FrontArb));
+    const MechanicalBalance bars = acc_file(run(session_change)).advanced_setup.mechanical_balance;
+    EXPECT_EQ(std::pair(bars.arb_front, bars.arb_rear), std::pair(0, 4));
+    EXPECT_EQ(row_says(row, "applied_action_json"),
+              R"({"parameter":"rear_arb","direction":"increase","amount":1.0})");
+    EXPECT_EQ(snapshots().front().applied_fingerprint, "arb_rear=4");
+
+    const auto shown = get_applied_setup_changes(db, Texts(1), 200).value().at(0);
+    EXPECT_EQ(fmt::format("{}: {} {} to {} {}", shown.issue_title, *shown.applied_parameter,
+                          *shown.applied_before, *shown.applied_after, shown.display_unit),
+              "Front pushes wide everywhere: arb_rear 3 to 4 clicks");
+}
+
+TEST_F(Orders, a_race_gets_both_weathers_and_only_our_old_files_of_it_go) {
+    const std::set<std::string> staying{"Corvex Practice Dry 18C.json", "Corvex-Best Race Dry 18C.json",
+                                        "my race.json"};
+    for (const auto& name : staying) save(name);
+    save("Corvex Race Dry 18C.json");
+    save("Corvex Race Wet 18C.json");
+    const auto row = file_row(increase(BrakeDuctFront), "brake_ducts_too_restricted");
+    const AccSetup dry = acc_file(run(race_order(1800)));
+
+    std::set<std::string> expected{"Corvex Race Dry 24C.json", "Corvex Race Wet 24C.json"};
+    expected.insert(staying.begin(), staying.end());
+    EXPECT_EQ(files(), expected);
+    for (const auto& name : staying) EXPECT_EQ(platform::read_file(setups_folder() / name), name);
+    const AccSetup wet = read_acc_template(setups_folder() / "Corvex Race Wet 24C.json").value();
+    EXPECT_EQ(wet.basic_setup.tyres.tyre_compound, 1);
+    EXPECT_EQ(dry.basic_setup.strategy.fuel, 53);  // 54.8 l, less the two that the tank always holds
+    EXPECT_EQ(wet.basic_setup.strategy.fuel, 53);
+    EXPECT_EQ(row_says(row, "applied_to_setup"), "race_dry");
+    EXPECT_EQ(snapshots().size(), 1);
+}
+
+TEST_F(Orders, a_long_race_has_its_stops_and_one_that_is_nearly_over_keeps_its_fuel) {
+    const auto exported = run(race_order(9000));  // 254.8 l
+    EXPECT_EQ(exported.value().path->filename(), "Corvex Race Dry 24C 2-Stop.json");
+    const StrategySetup strategy = acc_file(exported).basic_setup.strategy;
+    EXPECT_THAT((std::array{strategy.fuel, strategy.pit_stops, strategy.pit_strategy.at(0).fuel_to_add,
+                            strategy.front_brake_pad_compound}),
+                ElementsAre(83, 2, 85, 1));
+
+    EXPECT_EQ(acc_file(run(race_order(200))).basic_setup.strategy.fuel, 68);
+    EXPECT_THAT(files(), ElementsAre("Corvex Race Dry 24C.json", "Corvex Race Wet 24C.json"));
+
+    ExportOrder unknown_thirst = race_order(1080);
+    unknown_thirst.race.fuel_source = "none";
+    EXPECT_EQ(acc_file(run(unknown_thirst)).basic_setup.strategy.fuel, 61);  // 11 laps of 5.8 km
+}
+
+TEST_F(Orders, a_file_that_cannot_be_written_changes_nothing) {
+    save("Corvex Practice Dry 18C.json");
+    fs::create_directories(setups_folder() / "Corvex Practice Dry 24C.json");
+    const auto row = file_row(increase(RearWing));
+    const ManagedSetup before = stored_setup();
+    EXPECT_FALSE(run(session_change));
+    EXPECT_EQ(row_says(row, "COALESCE(applied_at, evaluated_at, applied_before, last_skip_reason)"), "null");
+    EXPECT_TRUE(snapshots().empty());
+    EXPECT_TRUE(stored_setup() == before);
+    EXPECT_TRUE(files().contains("Corvex Practice Dry 18C.json"));
+    EXPECT_EQ(exporter.last_export()->number, 0);
+}
+
+TEST_F(Orders, a_pressure_step_is_half_a_psi_and_reaches_every_variant_of_its_weather) {
+    ASSERT_TRUE(run(session_change));
+    post_setup_change(exporter, seat, [](ManagedSetup& setup) {
+        for (const VariantKey key : {practice_dry, qualifying_dry, race_dry})
+            setup.variant(key).tyre_pressures_psi.fill(26);
+    });
+    const ManagedSetup before = stored_setup();
+    EXPECT_FALSE(run(mid_session).value().path);  // nothing to change
+    EXPECT_EQ(snapshots().size(), 1);
+
+    const auto row = file_row(increase(TirePressureFL, 2), "pressure_too_low", "telemetry");
+    EXPECT_EQ(run(mid_session).value().changes.at(0).text(), "pressure_fl: 26.00 -> 26.50");
+    const ManagedSetup after = stored_setup();
+    for (const VariantKey key : variant_keys)
+        EXPECT_THAT(
+            after.variant(key).tyre_pressures_psi,
+            are_psi(key.wet ? before.variant(key).tyre_pressures_psi : PerWheel<float>{26.5F, 26, 26, 26}));
+    EXPECT_EQ(row_says(row, "applied_clamped"), "0");
+    EXPECT_EQ(log.count("per-call ceiling"), 1);
+    EXPECT_TRUE(snapshots().front().is_proposal);
+}
+
+TEST_F(Orders, cold_pressures_come_from_learned_gains_and_then_from_a_reference) {
+    seat = seat_of(GameKind::ACC, seat.car, "Spa");
+    begin_session();
+    ASSERT_TRUE(database::save_setup_history(db, {.car = seat.car,
+                                                  .track = seat.track_key,
+                                                  .condition_key = "practice_dry_dry",
+                                                  .avg_pressure_gain = {1.2F, 0, 1.4F, 1.5F},
+                                                  .total_laps = 20}));
+    ASSERT_TRUE(run(session_change));
+    EXPECT_THAT(stored_setup().variant(practice_dry).tyre_pressures_psi,
+                are_psi({25.8F, 25.8F, 25.6F, 25.5F}));
+
+    const auto overtaken = file_row(decrease(TirePressureFL, 0.5F), "pressure_too_high", "telemetry");
+    const auto other = file_row(increase(RearWing));
+    EXPECT_EQ(acc_file(run(correction({25.4F, 25.8F, 25.6F, 25.5F}))).basic_setup.tyres.tyre_pressure[0], 51);
+    EXPECT_EQ(row_says(overtaken, "applied_to_setup"), "practice_dry");
+    EXPECT_EQ(row_says(other, "evaluated_at"), "null");
+
+    begin_session();
+    ExportOrder colder = order(session_change, qualifying_dry);
+    colder.air_temp = 19;
+    ASSERT_TRUE(run(colder));
+    EXPECT_TRUE(log.has("pressure reference for porsche_992_gt3_r/spa wins outright"));
+    EXPECT_THAT(stored_setup().variant(qualifying_dry).tyre_pressures_psi,
+                are_psi({25.9F, 26.3F, 26.1F, 26.0F}));
+    EXPECT_EQ(db.row<std::string>("SELECT game FROM tire_pressure_references"), "acc");
+}
+
+TEST_F(Orders, pressures_that_are_only_learned_touch_no_file) {
+    ExportOrder in_a_race = correction({25, 25, 25, 25});
+    in_a_race.correction.is_only_learned = true;
+    EXPECT_FALSE(run(in_a_race).value().path);
+    EXPECT_FALSE(fs::exists(setups_folder()));
+    EXPECT_EQ(db.row<double>("SELECT cold_pressure_fl FROM tire_pressure_references"), 25);
+}
+
+TEST_F(Orders, an_lmu_duct_waits_for_the_garage) {
+    seat = seat_of(GameKind::LMU, "Ferrari 499P", "Autodromo Nazionale Monza");
+    begin_session();
+    const auto row = file_row(increase(BrakeDuctFront), "brake_ducts_too_restricted");
+    ASSERT_TRUE(run(session_change));
+    EXPECT_EQ(row_says(row, "IFNULL(applied_at, '') || last_skip_reason || skip_count"),
+              "awaiting_garage_range1");
+    EXPECT_THAT(files(), ElementsAre("Corvex Practice Dry 24C.svm", "Corvex Race Dry 24C.svm"));
+
+    garage.store_values(seat.car, garage_of_the_499p());  // one click closed, of six
+    ASSERT_TRUE(run(session_change));
+    for (const std::string& name : files())
+        EXPECT_EQ(read_lmu_template(setups_folder() / name).value().click("BODYAERO", "BrakeDuctSetting"), 0)
+            << name;
+    EXPECT_EQ(snapshots().front().applied_fingerprint, "brake_duct_front=6,brake_duct_rear=5");
+
+    ExportOrder in_the_garage = order(race_garage, race_dry);
+    in_the_garage.air_temp = 31;
+    ASSERT_TRUE(run(in_the_garage));
+    EXPECT_THAT(files(), ElementsAre("Corvex Practice Dry 24C.svm", "Corvex Race Dry 31C.svm"));
+}
+
+TEST_F(Orders, an_ac_car_keeps_its_own_pressures_camber_and_differential) {
+    seat = seat_of(GameKind::AC, "ks_porsche_911_gt3_r_2016", "ks_silverstone");
+    begin_session();
+    file_row(increase(DiffPreload, 5), "preload_too_low");
+    for (const int session : {1, 2}) {  // the second starts from the first one's snapshot
+        const auto file =
+            read_sectioned_template(run(order(weather_change, race_dry)).value().path.value()).value();
+        const auto value = [&](std::string_view section) { return file.whole(section, "VALUE").value(); };
+        EXPECT_THAT(
+            (std::array{value("PRESSURE_LF"), value("PRESSURE_RR"), value("CAMBER_LF"), value("DIFF_POWER")}),
+            ElementsAre(18, 18, -32, 25))
+            << session;
+        begin_session();
+    }
+}
+
+TEST_F(Orders, a_raceroom_car_borrows_a_baseline_of_its_class_also_from_the_menus) {
+    seat = seat_of(GameKind::RaceRoom, "Ferrari 296 GT3", "Circuit de Spa-Francorchamps");
+    const fs::path path = run({.occasion = menus, .seat = seat}).value().path.value();
+    EXPECT_TRUE(path.string().ends_with("Corvex Practice Dry 20C.svm")) << path;
+    EXPECT_EQ(read_sectioned_template(path).value().whole("GENERAL", "FuelSetting"), 50);
+    EXPECT_TRUE(log.has("Falling back from ferrari_296_gt3 to bmw_m4_gt3 (same class: gt3)"));
+}
+
+TEST_F(Orders, an_error_says_what_is_missing) {
+    const auto code = [&](GameKind game, const char* car) {
+        seat = seat_of(game, car, "monza");
+        return run(session_change).error().code;
+    };
+    EXPECT_EQ(code(GameKind::ACEvo, "Ferrari 296 GT3"), no_baseline);
+    EXPECT_FALSE(fs::exists(setups_folder()));
+    EXPECT_EQ(code(GameKind::LMU, "Some Team #7"), no_baseline_before_garage);
+    EXPECT_EQ(code(GameKind::IRacing, "any"), no_setup_folder);
+}
+
+TEST_F(Orders, without_the_store_the_file_is_written_from_the_variant_alone) {
+    const auto row = file_row(increase(RearWing));
+    const auto held = store.write.lock();
+    const auto exported = run(session_change);
+    EXPECT_TRUE(fs::exists(exported.value().path.value()) && exported->changes.empty());
+    EXPECT_EQ(run(mid_session).error().code, store_busy);
+    EXPECT_EQ(row_says(row, "COALESCE(applied_at, evaluated_at)"), "null");
+    EXPECT_TRUE(snapshots().empty());
+}
+
+TEST_F(Orders, a_row_that_is_applied_meanwhile_is_not_applied_twice) {
+    const auto row = file_row(increase(RearWing));
+    auto held = store.write.lock();
+    auto [sender, answers] = make_channel<ExportAnswer>();
+    post_export(exporter, order(session_change), std::move(sender));
+    while (!log.has("CVX-2976 export")) std::this_thread::yield();
+    ASSERT_TRUE(mark_issue_applied(*held, row, {"elsewhere"}));
+    held.unlock();
+    EXPECT_TRUE(answers.receive().value().result.value().changes.empty());
+    EXPECT_EQ(row_says(row, "applied_to_setup"), "elsewhere");
+}
+
+TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
+    ExportOrder driving = order(session_change);
+    driving.live = {.tyres = FittedTyres::dry, .levels = {7, 2, 6, 1}, .brake_bias = 78, .is_driving = true};
+    const auto row = file_row(decrease(TcLevel), "tc_can_lower");
+    const auto exported = run(driving);
+    EXPECT_EQ(acc_file(exported).basic_setup.electronics.tc1, 7);
+    EXPECT_EQ(exported->changes.at(0).text(), "tc_level: 7.00 -> 5.00");
+    EXPECT_EQ(row_says(row, "applied_at"), "null");  // until the driver has been told
+
+    post_rows_announced(exporter, {{row, live}}, practice_dry);
+    wait();
+    EXPECT_EQ(row_says(row, "applied_after || applied_to_setup"), "5.0practice_dry");
+    post_rows_reopened(exporter, {{row, live}});
+    wait();
+    EXPECT_EQ(row_says(row, "applied_at"), "null");
+
+    begin_session();
+    ExportOrder in_the_box = order(session_change);
+    in_the_box.live = {.levels = {13, 0, 0, 0}, .brake_bias = NAN, .is_parked = true};
+    const auto bias = file_row(decrease(BrakeBias, 0.4F), "front_locking");
+    const AccSetup file = acc_file(run(in_the_box));
+    EXPECT_EQ(std::pair(file.basic_setup.electronics.tc1, file.basic_setup.electronics.abs), std::pair(7, 6));
+    EXPECT_EQ(file.advanced_setup.mechanical_balance.brake_bias, 68);
+    EXPECT_EQ(row_says(bias, "printf('%.1f %.1f %d', applied_before, applied_after, applied_filed)"),
+              "57.0 56.6 1");
+}
+
+TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {
+    const auto drive_a_session = [&](double seconds) {
+        const std::int32_t wing = acc_file(run(weather_change)).advanced_setup.aero_balance.rear_wing;
+        for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, seconds + 0.01 * lap);
+        begin_session();
+        return wing;
+    };
+    const std::int32_t wing = drive_a_session(108);
+    const auto row = file_row(increase(RearWing));
+    EXPECT_EQ(drive_a_session(109), wing + 1);
+    EXPECT_EQ(drive_a_session(108), wing);
+    EXPECT_EQ(row_says(row, "last_skip_reason"), "slower_at_matching_fuel");
+}
+
+// ---- the book
+
+class Book : public Orders {
+protected:
+    // On the file that was written last.
+    void show_lap(std::int32_t lap) {
+        telemetry::TelemetryData frame;
+        frame.lap_number = lap;
+        frame.speed = 200;
+        frame.cold_tyre_pressure = exporter.last_export()->cold_psi;
+        watch.follow(seat, frame, live);
+        wait();
+    }
+    bool may_reexport(std::int32_t lap) {
+        const bool at_once = watch.may_reexport(seat, live, lap, clock.now());
+        wait();
+        return at_once || watch.may_reexport(seat, live, lap, clock.now());
+    }
+
+    ExportWatch watch{exporter};
+};
+
+TEST_F(Book, a_file_gets_ten_minutes_and_five_laps_and_the_best_one_is_kept) {
+    const std::string first = platform::read_file(run(session_change).value().path.value()).value();
+    clock.advance(std::chrono::minutes(11));
+    EXPECT_FALSE(may_reexport(9));  // never seen on it
+    show_lap(1);
+    EXPECT_FALSE(may_reexport(5));
+    for (int lap = 1; lap <= 5; ++lap) drive_lap(lap, 108);
+    EXPECT_TRUE(may_reexport(6));
+
+    file_row(increase(RearWing));
+    ASSERT_TRUE(run(mid_session).value().path);
+    show_lap(6);
+    for (int lap = 6; lap <= 10; ++lap) drive_lap(lap, 109);
+    EXPECT_FALSE(may_reexport(11) || watch.owes_frozen_line());  // 545 s
+    clock.advance(std::chrono::minutes(1));
+    EXPECT_FALSE(may_reexport(11));
+    EXPECT_EQ(platform::read_file(setups_folder() / "Corvex-Best Practice Dry 24C.json"), first);
+    EXPECT_TRUE(watch.owes_frozen_line());
+    watch.frozen_line_was_accepted();
+    EXPECT_FALSE(may_reexport(30) || watch.owes_frozen_line());
+}
+
+TEST_F(Book, rows_count_only_once_a_lap_was_driven_on_their_file) {
+    const std::array rows{file_row(increase(RearWing)),
+                          file_row(increase(TirePressureRL, 0.3F), "pressure_too_low")};
+    ExportOrder before_the_row_exists = order(session_change);
+    before_the_row_exists.session_id.reset();
+    before_the_row_exists.lap_number = 1;
+    const AccSetup file = acc_file(run(before_the_row_exists));
+    show_lap(1);
+    EXPECT_EQ(snapshots().at(0).rear_wing, file.advanced_setup.aero_balance.rear_wing);
+
+    watch.end_session();
+    wait();
+    for (const auto row : rows) EXPECT_EQ(row_says(row, "applied_at"), "null");
+    EXPECT_EQ(snapshots().at(0).rear_wing, file.advanced_setup.aero_balance.rear_wing - 1);
+
+    begin_session();
+    EXPECT_TRUE(same_record(acc_file(run(session_change)), file));  // each step once
+    show_lap(2);
+    watch.end_session();
+    wait();
+    for (const auto row : rows) EXPECT_EQ(row_says(row, "applied_to_setup"), "practice_dry");
+}
+
+TEST_F(Book, a_row_that_could_not_be_reopened_is_tried_again) {
+    const auto row = file_row(decrease(TcLevel));
+    post_rows_announced(exporter, {{row, live}}, practice_dry);
+    wait();
+    store.write.with([&](Database&) {
+        post_rows_reopened(exporter, {{row, live}});
+        wait();
+    });
+    clock.advance(std::chrono::seconds(5));
+    wait();
+    EXPECT_EQ(row_says(row, "applied_at"), "null");
+}
+
+}
+}

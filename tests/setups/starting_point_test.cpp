@@ -1,0 +1,253 @@
+#include "base/log.h"
+#include "setups/baselines/baseline_setup.h"
+#include "setups/baselines/name_match.h"
+#include "setups/pipeline/live_values.h"
+#include "setups/pipeline/pressures.h"
+#include "setups/pipeline/seeding.h"
+#include "setups/samples.h"
+#include "setups/value_display.h"
+
+#include <gmock/gmock.h>
+
+#include <deque>
+
+// Where a setup starts before any finding: baseline, driven setups, pressures, what the car shows.
+namespace setups {
+namespace {
+
+using names::GameKind;
+using testing::ElementsAre;
+
+auto are_psi(const PerWheel<float>& psi) { return testing::Pointwise(testing::FloatNear(0.001F), psi); }
+
+TEST(NameMatch, a_games_spelling_becomes_that_of_the_tables) {
+    const std::set<std::string> tracks{"brands_hatch_gp", "monza", "spa"};
+    for (const auto& [key, expected] : std::vector<std::pair<std::string, std::string>>{
+             {ac_track_key("ks_silverstone"), "silverstone"},
+             {ac_track_key("ks_nordschleife"), "nurburgring_nordschleife"},
+             {lmu_track_key("Circuit de la Sarthe"), "le_mans"},
+             {lmu_track_key("Circuit of the Americas"), "cota"},
+             {lmu_track_key("Autódromo José Carlos Pace"), "interlagos"},
+             {lmu_track_key("Autodromo Enzo e Dino Ferrari"), "imola"},
+             {lmu_track_key("Sebring International Raceway"), "sebring"},
+             {raceroom_car_key("Hyundai Elantra TCR 2021"), "hyundai_elantra_n_tcr"},
+             {raceroom_track_key("Brands Hatch Grand Prix", tracks).value(), "brands_hatch_gp"},
+             {raceroom_track_key("Circuit de Spa-Francorchamps", tracks).value(), "spa"},
+             {raceroom_track_key("Spaland", tracks).value_or("none"), "none"}})
+        EXPECT_EQ(key, expected);
+
+    Baselines evo;
+    evo.ac_evo.entries[{"ks_porsche_992_gt3_r_rennsport", "laguna_seca", BaselinePreset::safe}];
+    EXPECT_TRUE(
+        find_ac_evo_baseline(evo, "Porsche 911 GT3 R (992)", "Laguna Seca Raceway", BaselinePreset::safe)
+            .found);
+    EXPECT_THAT(find_ac_evo_baseline(evo, "MX-5 Evo", "", BaselinePreset::safe).tried_cars,
+                ElementsAre("mx-5 evo", "mx_5_evo", "ks_mx_5_evo", "mx5_evo", "ks_mx5_evo", "mx_5", "ks_mx_5",
+                            "mx5", "ks_mx5"));
+}
+
+TEST(NameMatch, the_car_that_shares_most_words_is_borrowed) {
+    BaselineTable<int> table;
+    for (const char* car : {"Zonda_R", "alfa_romeo", "ks_mercedes_amg_gt3", "ks_mercedes_amg_gt3_evo"})
+        table.entries[{car, "", BaselinePreset::safe}];
+    const auto best = [&](std::string_view car) {
+        return best_name_match(car, table, [](auto&) { return true; })->first.car;
+    };
+    EXPECT_EQ(best("Mercedes-AMG GT3 2020"), "ks_mercedes_amg_gt3");
+    EXPECT_EQ(best("ks_lotus"), "alfa_romeo");
+}
+
+TEST(BaselineSetup, a_dry_one_is_made_safer_but_for_levers_that_were_measured) {
+    Baselines baselines;
+    const KnownCar car = known_car(GameKind::ACC, "porsche_992_gt3_r");
+    for (const char* track : {"spa", "monza"}) {
+        AdvancedSetup& advanced =
+            baselines.acc.entries[{car.name, track, BaselinePreset::safe}].advanced_setup;
+        advanced.aero_balance = {.ride_height = {1, 0, 9, 0}, .splitter = 99, .rear_wing = 5};
+        advanced.mechanical_balance.brake_torque = 15;
+    }
+    const auto aero = [&](std::string_view track, bool wet, const std::set<SetupParameter>& moved = {}) {
+        const SetupValues values = baseline_setup_for({baselines, car, track, wet}, moved).value().values;
+        EXPECT_TRUE(values.brake_pressure == 95 && values.front_wing < 99);
+        return std::pair(values.rear_wing, values.ride_height_wheel[2]);
+    };
+    EXPECT_EQ(aero("Spa", false), std::pair(6, 7));
+    EXPECT_EQ(aero("Spa", true), std::pair(5, 9));
+    EXPECT_EQ(aero("monza", false), std::pair(5, 7));
+    EXPECT_EQ(aero("Spa", false, {SetupParameter::RearWing, SetupParameter::RearRideHeight}),
+              std::pair(5, 9));
+
+    ManagedSetup setup = porsche_at_spa();
+    setup.tyre_set = 3;
+    setup.variant(race_wet).pressures_calibrated = true;
+    setup.variant(race_wet).tyre_pressures_psi =
+        setup.variant(race_dry).tyre_pressures_psi = {21, 22, 23, 24};
+    setup.variant(race_dry).brake_bias = 77;
+    const ManagedSetup before = setup;
+    EXPECT_FALSE(auto_populate_setup(setup, {baselines, car, "zolder"}, {}));
+    EXPECT_TRUE(setup == before);
+    EXPECT_TRUE(auto_populate_setup(setup, {baselines, car, "spa"}, {}));
+    EXPECT_TRUE(setup.tyre_set == 3 && setup.variant(race_dry).brake_bias == 77
+                && setup.values.rear_wing == 6);
+    EXPECT_EQ(setup.variant(race_wet).tyre_pressures_psi[0], 21);
+    EXPECT_EQ(setup.variant(race_dry).tyre_pressures_psi[0], 26);
+}
+
+TEST(BaselineSetup, ac_falls_back_to_its_class_and_then_to_the_cars_own_files) {
+    const Baselines baselines = load_baselines(GameKind::AC);
+    const LogCapture log;
+    EXPECT_TRUE(baseline_setup_for({baselines, known_car(GameKind::AC, "mercedes_amg_gt3_evo"), "spa"}, {}));
+    EXPECT_TRUE(log.has("falling back to ks_mercedes_amg_gt3") && log.has("Skipping safety offset"));
+    EXPECT_FALSE(baseline_setup_for({baselines, known_car(GameKind::AC, "bmw_z4_gt3"), "drift"}, {}));
+    const KnownCar open = known_car(GameKind::AC, "mod", {}, AcCarData{{{"WING_2", {30, 0, 40}}}});
+    const ManagedSetup own = baseline_setup_for({baselines, open, "drift"}, {}).value();
+    EXPECT_TRUE(own.ac_car && own.values.rear_wing == 30);
+    EXPECT_THAT(own.variant(race_dry).tyre_pressures_psi, are_psi({23.5F, 23.5F, 23, 23}));
+}
+
+class Driven : public testing::Test {
+protected:
+    // Each is older than the one before.
+    DrivenSetup& add(std::int32_t wing, double median, std::int32_t laps = 10,
+                     VariantKey variant = race_dry) {
+        DrivenSetup& added = kept.emplace_back(DrivenSetup{snapshot_of(setup, variant)});
+        added.snapshot.session_id = std::to_string(kept.size());
+        added.snapshot.rear_wing = wing;
+        added.snapshot.median_lap_time = median;
+        added.snapshot.lap_spread = 0.4;
+        added.snapshot.total_laps = laps;
+        driven.push_back(&added);
+        return added;
+    }
+    static void drive(DrivenSetup& on, int laps, double seconds, double fuel) {
+        for (int lap = 0; lap < laps; ++lap) on.laps.push_back({lap, seconds + 0.01 * lap, fuel});
+    }
+    static std::string session_of(const std::optional<Winner>& winner) {
+        return winner ? winner->snapshot->session_id : "none";
+    }
+
+    ManagedSetup setup = porsche_at_spa();
+    std::deque<DrivenSetup> kept;
+    DrivenSetups driven;
+};
+
+TEST_F(Driven, a_winner_is_named_only_beyond_the_noise) {
+    add(5, 92.10);
+    SetupSnapshot& slower = add(6, 92.45).snapshot;
+    add(7, 80, 4);
+    add(8, 80).snapshot.is_proposal = true;
+    add(9, 80, 10, practice_dry);
+    EXPECT_EQ(session_of(learned_winner(driven, race_dry)), "none");  // the margin is 0.358
+    slower.lap_spread.reset();
+    EXPECT_EQ(session_of(learned_winner(driven, race_dry)), "1");  // and now 0.3
+    EXPECT_EQ(learned_winner(driven, race_dry)->decided.to_ulong(), 1);
+}
+
+TEST_F(Driven, laps_are_compared_at_the_same_fuel) {
+    DrivenSetup &light = add(5, 0), &heavy = add(6, 0);
+    drive(light, 9, 91, 15);
+    drive(heavy, 9, 92, 45);
+    drive(light, 4, 92.6, 41);
+    EXPECT_EQ(session_of(fuel_matched_setup(driven, race_dry)), "none");
+    drive(light, 1, 92.6, 49);
+    EXPECT_EQ(session_of(fuel_matched_setup(driven, race_dry)), "2");
+    EXPECT_EQ(find_regression(driven, race_dry).value().before, &heavy);
+}
+
+TEST_F(Driven, a_run_ends_with_the_first_stop_after_a_new_file) {
+    const std::vector<database::TimelineLap> laps{{},         {100, 100}, {200, 100},
+                                                  {305, 100}, {411, 100}, {511, 100, true}};
+    EXPECT_EQ(end_of_run(laps, 150), 305);
+    EXPECT_EQ(end_of_run(laps, 420), 420);
+}
+
+TEST_F(Driven, only_a_ranked_lever_goes_far_from_the_baseline_and_a_missing_column_is_held) {
+    SetupSnapshot& latest = add(9, 93).snapshot;
+    latest.diff_preload = 9;
+    latest.camber.reset();
+    SetupSnapshot& fastest = add(1, 92).snapshot;
+    fastest.diff_preload = 9;
+    fastest.camber.reset();
+    fastest.brake_duct_front = 0;
+    fastest.brake_bias = 56.3F;
+    setup.values.diff_preload = 3;
+    const KnownCar car = known_car(GameKind::ACC, setup.car);
+    build_race_companion(setup, qualifying_dry, driven, car);  // it borrows the race's winner, whole
+    EXPECT_EQ(setup.values.diff_preload, 9);
+    setup.values.diff_preload = 3;
+    build_race_companion(setup, race_dry, driven, car);
+    const SetupValues& v = setup.values;
+    EXPECT_THAT((std::array{v.rear_wing, v.diff_preload, v.brake_duct_front, v.camber[0]}),
+                ElementsAre(1, 5, 3, 20));
+    auto& bands = setup.variant(race_dry).seed_bands;
+    EXPECT_THAT((std::array{bands[Slot::rear_wing], bands[Slot::diff_preload], bands[Slot::brake_bias]}),
+                ElementsAre(SeedBand{-1, 3}, SeedBand{1, 5}, SeedBand{553, 573}));
+}
+
+TEST(ColdPressures, the_best_source_that_there_is_sets_them) {
+    using Psi = PerWheel<float>;
+    const auto reference = [](Psi cold, float confidence) {
+        return database::TirePressureReference{{}, 29, cold, {27.1F, 27.1F, 27.1F, 27.1F}, 27, confidence};
+    };
+    const auto history = [](Psi gains, float hot = 0, std::uint32_t laps = 20) {
+        return std::vector{database::SetupHistoryRecord{
+            .avg_hot_pressure = {hot, hot, hot, hot}, .avg_pressure_gain = gains, .total_laps = laps}};
+    };
+    const Psi ones{1, 1, 1, 1}, sixes{6, 6, 6, 6}, low{22, 25, 25, 25}, estimate{25.9F, 25.9F, 25.6F, 25.6F};
+    using enum PressureOutcome;
+    for (const auto& [records, variant, psi, outcome] :
+         std::vector<std::tuple<PressureRecords, VariantKey, Psi, PressureOutcome>>{
+             {{}, practice_dry, estimate, plain},
+             {{}, practice_wet, {27.1F, 27.1F, 27, 27}, plain},
+             {{reference({25, 25, 25, 25}, 0.5F), history(ones)},
+              practice_dry,
+              {25.5F, 25.5F, 25.5F, 25.5F},
+              plain},
+             {{reference({25, 25, 25, 25}, NAN), history(ones)}, practice_dry, {26, 26, 26, 26}, plain},
+             {{reference(low, 1), {}}, practice_dry, {25.9F, 25.5F, 25.5F, 25.5F}, estimated},
+             {{reference(low, 1), history({}, 27.9F)}, practice_dry, {22.5F, 25.5F, 25.5F, 25.5F}, plain},
+             {{reference({}, 0), history({}, 27)}, practice_dry, {20.3F, 20.3F, 20.3F, 20.3F}, capped},
+             {{{}, history({0.3F, 0.4F, 0.2F, 0.1F})}, practice_dry, estimate, plain},
+             {{{}, history({1.2F, 9, 0, 1.5F})}, practice_dry, estimate, plain},
+             {{{}, history(ones, 0, 4)}, practice_dry, estimate, plain},
+             {{{}, history(sixes, 31, 39)}, practice_wet, {27, 27, 27, 27}, capped},
+             {{{}, history(sixes, 31, 40)}, practice_wet, {25, 25, 25, 25}, plain}}) {
+        const LogCapture log;
+        ManagedSetup setup = porsche_at_spa();
+        setup.variant(variant).fuel_l = 50;
+        setup.variant(practice_dry).tyre_pressures_psi.fill(24);
+        const KnownCar car = known_car(GameKind::ACC, setup.car);
+        const auto learned = learned_gain_cold_pressures(records, car, "spa", variant.wet, 24);
+        EXPECT_EQ(apply_baseline_pressures(setup, variant, learned, car, {24, 30}), outcome) << log.text();
+        EXPECT_THAT(setup.variant(variant).tyre_pressures_psi, are_psi(psi)) << log.text();
+    }
+}
+
+TEST(LiveValues, they_reach_both_weathers_of_a_race_but_not_from_the_wrong_tyres) {
+    ManagedSetup setup = porsche_at_spa();
+    const ManagedSetup before = setup;
+    apply_live_electronics_to_variant(setup, race_dry, {FittedTyres::wet, {9, 0, 9, 0}, 57});
+    apply_live_electronics_to_variant(setup, race_dry, {FittedTyres::dry, {0, 0, 13, 0}, 95});
+    EXPECT_TRUE(setup == before);
+    apply_live_electronics_to_variant(setup, race_dry, {FittedTyres::dry, {9, 0, 9, 0}, 57});
+    apply_live_electronics_to_variant(setup, practice_dry, {FittedTyres::dry, {9, 0, 9, 0}, 57});
+    for (const VariantKey key : variant_keys) {
+        const bool is_reached = key.session == SessionKind::race || key == practice_dry;
+        EXPECT_EQ(setup.values_in(key).tc == 9 && setup.values_in(key).brake_bias == 57, is_reached)
+            << key.text();
+    }
+}
+
+TEST(ValueDisplay, a_value_is_shown_as_the_garage_shows_it) {
+    const char* porsche = "porsche_992_gt3_r";
+    EXPECT_EQ(setup_value_display({}, "", "pressure_rr"), (ValueDisplay{"psi", 1, 0, 1}));
+    EXPECT_EQ(setup_value_display({}, "", "rear_wing").unit, "");
+    EXPECT_EQ(setup_value_display(GameKind::ACC, porsche, "ride_height_front"), (ValueDisplay{"mm", 1, 53}));
+    EXPECT_EQ(setup_value_display(GameKind::ACC, "bmw_m2_cs_racing", "diff_preload").unit, "clicks");
+    EXPECT_EQ(setup_value_display(GameKind::AC, "", "diff_preload").part, "diff_power");
+    EXPECT_EQ(setup_value_display(GameKind::ACEvo, "", "toe_front"), (ValueDisplay{"deg", 0.01F, 0, 2}));
+    EXPECT_EQ(setup_value_display(GameKind::ACEvo, "", "arb_rear").unit, "");
+}
+
+}
+}
