@@ -1,5 +1,7 @@
 #pragma once
 #include "base/clock.h"
+#include "driving/analyses/kerbs/kerb_figures.h"
+#include "driving/analyses/steering/steering_figures.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/session_figures.h"
 #include "driving/standings/race_place.h"
@@ -15,12 +17,6 @@ struct Weakness;
 struct SectorTime {
     std::optional<double> time;  // s, when it was last driven
     std::optional<double> best;  // ... and the one to beat then
-};
-
-// Corrections of the wheel a second
-struct SteeringFigures {
-    std::optional<float> rate, median;
-    float threshold = 0;
 };
 
 // The figures of the driving step and its analyses, for overlays, answers and commands on any thread:
@@ -45,6 +41,8 @@ struct DrivingSnapshot {
     FuelStopPlan fuel_stop{};
     std::array<SectorTime, 3> sectors{};
     std::optional<SteeringFigures> steering{};
+    SteeringResponseFigures steering_response{};
+    KerbFigures kerbs{};
     std::optional<float> last_brake_offset_m{};      // positive: later than on the best lap
     std::shared_ptr<const Weakness> top_weakness{};  // on this track
     SessionFigures figures{};

@@ -1,6 +1,7 @@
 #include "driving/driving_step.h"
 
 #include "base/log.h"
+#include "driving/analyses/gears/gear_learning.h"
 #include "driving/corners/learned_corners.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/write_lap.h"
@@ -35,6 +36,8 @@ void load_corners(DrivingState& state, Tick& tick) {
             state.parts.pool, [sources = state.corner_sources, wanted] { return sources->choose(wanted); });
         return;
     }
+    if (auto geared = state.analyses.get<GearLearning>().take_corners(tick))
+        show_corners(state, std::move(*geared));
     auto answer = track.corners_read.take();
     if (!answer || !*answer) return;
     std::optional<tracks::LiveCorners>& found = **answer;

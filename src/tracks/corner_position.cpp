@@ -104,6 +104,20 @@ const names::CornerDefinition* active_corner_at(std::span<const names::CornerDef
     return best ? best->corner : nullptr;
 }
 
+const names::CornerDefinition* nearest_corner(std::span<const names::CornerDefinition> corners,
+                                              float position) {
+    const auto off = [position](const names::CornerDefinition& corner) {
+        return std::max({static_cast<float>(corner.distance_entry) - position,
+                         position - static_cast<float>(corner.distance_exit), 0.0F});
+    };
+    const names::CornerDefinition* nearest = nullptr;
+    for (const names::CornerDefinition& corner : corners)
+        if (off(corner) <= static_cast<float>(corner.entry_tolerance)
+            && (!nearest || off(corner) < off(*nearest)))
+            nearest = &corner;
+    return nearest;
+}
+
 std::uint8_t speed_band(float speed) {
     std::uint8_t band = 1;
     for (const float limit : {50.F, 90.F, 130.F, 170.F, 210.F}) {

@@ -21,6 +21,10 @@ namespace tracks {
 [[nodiscard]] const names::CornerDefinition* active_corner_at(
     std::span<const names::CornerDefinition> corners, float position);
 
+// The corner that lies there, or least far off within its tolerance; null when there is none.
+[[nodiscard]] const names::CornerDefinition* nearest_corner(std::span<const names::CornerDefinition> corners,
+                                                            float position);
+
 // 1 for the slowest corners to 6 for the fastest (km/h): it serves as the gear where nobody knows it.
 [[nodiscard]] std::uint8_t speed_band(float speed);
 

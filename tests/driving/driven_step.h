@@ -12,7 +12,12 @@ struct DrivenStep : testing::Test, StepInStore {
     LogCapture log;
     telemetry::TelemetryData frame = flying_lap();
 
-    DrivenStep() { game = names::GameKind::RaceRoom; }
+    std::function<void()> after_tick = [] {};
+
+    explicit DrivenStep(std::span<const driving::Analysis> table = driving::analysis_table())
+        : StepInStore({}, table) {
+        game = names::GameKind::RaceRoom;
+    }
 
     static telemetry::TelemetryData flying_lap() {
         telemetry::TelemetryData frame{.distance = 100, .lap_number = 2, .is_valid_lap = true};
@@ -32,6 +37,7 @@ struct DrivenStep : testing::Test, StepInStore {
 
     void tick() {
         run(next_tick(frame));
+        after_tick();
         clock.advance(std::chrono::milliseconds(33));
         frame.timestamp += 0.033;
     }
@@ -43,11 +49,13 @@ struct DrivenStep : testing::Test, StepInStore {
     }
 
     // A practice of Assetto Corsa Competizione, from the first moment in the car to behind the last line.
-    void drive(const simulator::Drive& practice) {
+    void drive(
+        const simulator::Drive& practice, const std::function<void()>& change_frame = [] {}) {
         game = names::GameKind::ACC;
         step.connected(clock.now());
         for (double time = 0; time < practice.end(); time += 0.033) {
             frame = simulator::frame_of(practice.at(time));
+            change_frame();
             phase = lap_phase.lock()->step(frame).to;
             tick();
         }

@@ -97,7 +97,7 @@ float dot(const Plane& a, const Plane& b) { return a[0] * b[0] + a[1] * b[1]; }
 std::optional<float> bend(const Plane& from, const Plane& at, const Plane& to) {
     const Plane in = at - from, out = to - at;
     if (length_of(in) < 0.001F || length_of(out) < 0.001F) return std::nullopt;
-    return std::fabs(std::atan2(cross(in, out), dot(in, out))) / ((length_of(in) + length_of(out)) / 2);
+    return std::atan2(cross(in, out), dot(in, out)) / ((length_of(in) + length_of(out)) / 2);
 }
 
 }
@@ -177,6 +177,11 @@ std::optional<ReferenceTrace::Slowest> ReferenceTrace::slowest_between(float fro
 }
 
 std::optional<float> ReferenceTrace::curvature_at(float distance) const {
+    const auto curvature = signed_curvature_at(distance);
+    return curvature ? std::optional(std::fabs(*curvature)) : std::nullopt;
+}
+
+std::optional<float> ReferenceTrace::signed_curvature_at(float distance) const {
     if (!is_on_lap(distance)) return std::nullopt;
     const std::size_t i = station(distance);
     if (i == 0) return std::nullopt;
@@ -210,7 +215,7 @@ bool ReferenceTrace::is_curved_at(const Vec3& position, float distance) const {
     const std::size_t i = station(distance);
     if (i < 2) return false;
     const auto from = place(i - 2), at = place(i), to = place(i + 2);
-    return from && at && to && bend(*from, *at, *to) >= 0.002F;
+    return from && at && to && std::fabs(bend(*from, *at, *to).value_or(0)) >= 0.002F;
 }
 
 std::optional<ReferenceTimes> ReferenceTrace::times() const {

@@ -33,6 +33,8 @@ public:
 
     // 1/m, whichever way it bends
     [[nodiscard]] std::optional<float> curvature_at(float distance) const;
+    // ... positive towards the side of a positive lateral_offset
+    [[nodiscard]] std::optional<float> signed_curvature_at(float distance) const;
     [[nodiscard]] std::optional<float> sharpest_ahead(float distance, float span) const;
     // Metres to the side of the line; the sign tells which side.
     [[nodiscard]] std::optional<float> lateral_offset(const telemetry::Vec3& position, float distance) const;

@@ -68,6 +68,7 @@ std::vector<CauseEvidence> with_moment(const CauseEvidence& found, LoopAction cu
 
 void TechniqueLog::begin_tick(const TechniqueMoment& now) {
     ++tick_;
+    open_kerb_visits_.reset();
     if (std::exchange(now_, now).lap == now.lap) return;
     for (auto& stretches : watched_)
         std::erase_if(stretches, [&](const Stretch& old) { return now.lap - old.lap > laps_kept; });

@@ -2,6 +2,7 @@
 #include "coaching/segments/loop_action.h"
 
 #include <array>
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -56,6 +57,10 @@ public:
     void watched_for(LoopAction cure, const TechniqueMoment& at);  // known only afterwards
     [[nodiscard]] bool was_watched_for(LoopAction cure, double from, double to) const;  // s
 
+    // In this tick: a kerb of that corner may yet be found left out.
+    void keep_kerb_visit_open(std::uint8_t corner) { open_kerb_visits_.set(corner); }
+    [[nodiscard]] bool kerb_visit_open(std::uint8_t corner) const { return open_kerb_visits_[corner]; }
+
 private:
     struct Stretch {
         double from, to;  // s
@@ -65,6 +70,7 @@ private:
     std::vector<TechniqueFault> faults_;
     std::array<std::uint32_t, loop_actions> counts_{};
     std::array<std::vector<Stretch>, loop_actions> watched_;
+    std::bitset<256> open_kerb_visits_;
     TechniqueMoment now_;
     std::uint64_t tick_ = 0;
 };

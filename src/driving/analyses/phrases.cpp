@@ -43,6 +43,10 @@ std::optional<std::string> round_gap_phrase(float seconds) {
     return gap_phrase(seconds);
 }
 
+std::string speed_gap_phrase(const Texts& texts, float kmh) {
+    return std::fabs(kmh) >= 25 ? texts.translate("fmt.a_lot") : fmt::format("{:.0f} km/h", std::fabs(kmh));
+}
+
 std::string wheel_phrase(const Texts& texts, std::size_t wheel) {
     constexpr std::array keys{"wheel_cap.fl", "wheel_cap.fr", "wheel_cap.rl", "wheel_cap.rr"};
     return texts.translate(keys.at(wheel));

@@ -21,6 +21,8 @@ namespace driving {
 [[nodiscard]] std::optional<std::string> gap_phrase(float seconds);
 // The same, and "24" where tenths do not matter any more
 [[nodiscard]] std::optional<std::string> round_gap_phrase(float seconds);
+// "7 km/h"; "a lot" where the figure does not matter any more
+[[nodiscard]] std::string speed_gap_phrase(const Texts& texts, float kmh);
 // "Front left"; "front left", within a sentence
 [[nodiscard]] std::string wheel_phrase(const Texts& texts, std::size_t wheel);
 [[nodiscard]] std::string wheel_phrase_within(const Texts& texts, std::size_t wheel);

@@ -18,7 +18,7 @@ void CornerSampler::add(const telemetry::TelemetryData& frame) {
     lap_invalid |= !frame.is_valid_lap;
     tc_samples += frame.tc > 0;
     abs_samples += frame.abs > 0;
-    note_lowest_speed(frame);
+    if (phase != CornerPhase::approach) note_lowest_speed(frame);  // which may hold the corner before
     note_brake(frame, phase);
     note_balance(frame);
     if (phase == CornerPhase::entry && !entry_time) {

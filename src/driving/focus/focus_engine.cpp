@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "driving/analyses/laps/consistency.h"
+#include "driving/analyses/steering/steering.h"
 #include "driving/analyses/technique/throttle.h"
 #include "driving/step/analyses.h"
 
@@ -19,7 +20,6 @@ void FocusEngine::Lately::step(std::uint64_t total, double seconds) {
 
 void FocusEngine::observe(const Tick& tick) {
     handling_.observe(tick);
-    steering_.observe(tick);
     mistakes_.observe(tick);
     has_seen_more_ = true;
 }
@@ -32,21 +32,21 @@ void FocusEngine::judge(double now, Analyses& analyses) {
     stabs_.step(foot.stabs, seconds);
     hesitations_.step(foot.hesitations, seconds);
     pumping_.step(foot.pumping, seconds);
-    fast_corrections_.step(steering_.at_speed(), seconds);
+    fast_corrections_.step(analyses.get<Steering>().at_speed(), seconds);
 
-    const Signs signs = read_signs(now, analyses.get<Consistency>().even_laps);
+    const Signs signs = read_signs(now, analyses);
     const MentalState before = mind_.now();
     mind_.step(signs, std::min(seconds, longest_s));
     log(signs, before, now);
 }
 
 // The counts at which something is as bad as it can be, and what each tells, come from experience.
-Signs FocusEngine::read_signs(double now, int even_laps) const {
+Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
     const auto share = [](float count, float most) { return std::min(count / most, 1.0F); };
 
     float calm = 0.45F * handling_.calmness().value_or(0.5F) + 0.25F * (1 - share(pumping_.count, 1));
     float weights = 0.45F + 0.25F;
-    if (const auto corrections = steering_.beside_usual()) {
+    if (const auto corrections = analyses.get<Steering>().beside_usual()) {
         calm += 0.3F * std::clamp((2.05F - *corrections) / 1.15F, 0.0F, 1.0F);
         weights += 0.3F;
     }
@@ -54,7 +54,7 @@ Signs FocusEngine::read_signs(double now, int even_laps) const {
 
     const auto in_a_row = static_cast<float>(mistakes_.in_a_row(now));
     const double since_mistake = mistakes_.since_last(now).value_or(1e9);
-    const int calm_laps = std::max(handling_.calm_laps(), even_laps);
+    const int calm_laps = std::max(handling_.calm_laps(), analyses.get<Consistency>().even_laps);
     const bool dawdles = calm_laps == 0 && calm > 0.8F;  // calm hands without the rhythm that goes with them
     return {.calm = calm,
             .overdriving = std::max({share(stabs_.count, 1.1F), share(fast_corrections_.count, 6.9F) * 5 / 6,

@@ -1,5 +1,4 @@
 #pragma once
-#include "driving/focus/corner_steering.h"
 #include "driving/focus/handling.h"
 #include "driving/focus/mistakes.h"
 #include "driving/focus/state_of_mind.h"
@@ -30,11 +29,10 @@ private:
         std::uint64_t seen = 0;
         void step(std::uint64_t total, double seconds);
     };
-    [[nodiscard]] Signs read_signs(double now, int even_laps) const;
+    [[nodiscard]] Signs read_signs(double now, Analyses& analyses) const;
     void log(const Signs& signs, MentalState before, double now);
 
     Handling handling_;
-    CornerSteering steering_;
     Mistakes mistakes_;
     Lately stabs_, hesitations_, pumping_, fast_corrections_;
     StateOfMind mind_;

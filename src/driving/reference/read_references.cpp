@@ -134,11 +134,14 @@ std::shared_ptr<const ReferenceTrace> build_trace(std::vector<telemetry::Telemet
     return std::make_shared<const ReferenceTrace>(std::move(*trace));
 }
 
-std::shared_ptr<const ReferenceTrace> trace_of(Database& db, std::int64_t lap_id) {
+void read_lap(References& references, std::int64_t lap_id, Database& db) {
     auto frames = get_lap_samples(db, lap_id);
-    if (frames) return build_trace(std::move(*frames), lap_id);
-    log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, frames.error().text);
-    return nullptr;
+    if (!frames) {
+        log_info("[REF-LINE] Failed to load telemetry for PB lap {}: {}", lap_id, frames.error().text);
+        return log_info("[GEAR] Best-lap gear reference unavailable: {}", frames.error().text);
+    }
+    references.gears = std::make_shared<const LapGears>(*frames);
+    references.trace = build_trace(std::move(*frames), lap_id);
 }
 
 }
@@ -148,10 +151,10 @@ References read_references(References references, const ReferencesFor& driven, D
     read_brake_points(references, driven, db);
     read_stops(references, driven, db);
     const auto lap = choose_reference_lap(references, driven, db);
-    if (!lap)
-        references.trace = nullptr;
-    else if (!references.trace || references.trace->lap_id() != *lap)
-        references.trace = trace_of(db, *lap);
+    if (lap && references.trace && references.trace->lap_id() == *lap) return references;
+    references.trace = nullptr;
+    references.gears = nullptr;
+    if (lap) read_lap(references, *lap, db);
     return references;
 }
 

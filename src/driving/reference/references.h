@@ -3,6 +3,7 @@
 #include "database/driving/brake_points.h"
 #include "database/driving/personal_bests.h"
 #include "database/driving/pit_stops.h"
+#include "driving/reference/lap_gears.h"
 
 #include <memory>
 #include <optional>
@@ -17,6 +18,7 @@ struct References {
 
     // The line of the best lap, or of the next best that was recorded. Null: there is none.
     std::shared_ptr<const coaching::ReferenceTrace> trace;
+    std::shared_ptr<const LapGears> gears;  // of that lap
 
     // Where the driver braked on the best lap
     database::LapBrakePoints brake_points;

@@ -33,13 +33,13 @@ bool is_open(const Gate& gate, const Tick& tick) {
     return (!gate.when || gate.when(tick)) && is_allowed(gate, tick);
 }
 
-void watch(const Analysis& row, void* record, const Tick& tick, Lines& lines) {
+void watch(const Analysis& row, void* record, const Tick& tick, Lines& lines, Analyses& all) {
     if (row.gate.when && !row.gate.when(tick)) return;
     if (is_allowed(row.gate, tick)) {
-        row.watch(record, tick, lines);
+        row.watch(record, tick, lines, all);
     } else if (!row.gate.watches_for.empty() && tick.allows(1, row.gate.watches_for)) {
         Lines unheard;
-        row.watch(record, tick, unheard);
+        row.watch(record, tick, unheard, all);
     }
 }
 
@@ -82,7 +82,7 @@ void Analyses::run_row(Place place, const Analysis& row, void* record, const Tic
     if (place == Place::on_track && row.observe) row.observe(record, tick);
     if (place_of(row.cadence) != place) return;
     lines.come_from(&row);
-    if (row.watch) watch(row, record, tick, lines);
+    if (row.watch) watch(row, record, tick, lines, *this);
     if (row.judge && is_due(row.cadence, tick) && is_open(row.gate, tick))
         row.judge(record, tick, lines, *this);
 }

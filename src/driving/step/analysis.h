@@ -25,7 +25,7 @@
 //     void judge(const Tick&, Lines&)                  on its cadence, with the gate open
 //     void judge(const Tick&, Lines&, Analyses& all)   the same, for one that needs all.get<Another>()
 //     void watch(const Tick&, Lines&)                  every tick with the gate open; what it finds is heard
-//                                                      on its cadence
+//                                                      on its cadence. It may take `all` as well
 //     void lap_done(const Tick&, Lines&)               last of all at the end of a lap: what belonged to it
 //                                                      goes (the lines may be left out)
 //     void accepted(const CoachingMessage&, double)    the queue took one of its lines
@@ -75,7 +75,7 @@ struct Analysis {
     // Null: the record has no such function.
     void (*observe)(void* record, const Tick&) = nullptr;
     void (*judge)(void* record, const Tick&, Lines&, Analyses&) = nullptr;
-    void (*watch)(void* record, const Tick&, Lines&) = nullptr;
+    void (*watch)(void* record, const Tick&, Lines&, Analyses&) = nullptr;
     void (*lap_done)(void* record, const Tick&, Lines&) = nullptr;
     void (*accepted)(void* record, const coaching::CoachingMessage&, double now) = nullptr;
     void (*publish)(void* record, const Tick&, DrivingSnapshot&) = nullptr;
@@ -122,7 +122,12 @@ constexpr Analysis analysis(std::string_view name, Cadence cadence, Gate gate, S
                 static_cast<R*>(r)->judge(tick, lines);
         };
     if constexpr (watches)
-        row.watch = [](void* r, const Tick& tick, Lines& lines) { static_cast<R*>(r)->watch(tick, lines); };
+        row.watch = [](void* r, const Tick& tick, Lines& lines, [[maybe_unused]] Analyses& all) {
+            if constexpr (requires(R record) { record.watch(tick, lines, all); })
+                static_cast<R*>(r)->watch(tick, lines, all);
+            else
+                static_cast<R*>(r)->watch(tick, lines);
+        };
     if constexpr (ends_laps)
         row.lap_done = [](void* r, const Tick& tick, [[maybe_unused]] Lines& lines) {
             if constexpr (requires(R record) { record.lap_done(tick, lines); })

@@ -15,12 +15,19 @@
 #include "driving/analyses/car/tyre_saving.h"
 #include "driving/analyses/car/tyre_warm_up.h"
 #include "driving/analyses/car/weight_transfer.h"
+#include "driving/analyses/corners/apex_hits.h"
 #include "driving/analyses/corners/brake_points.h"
 #include "driving/analyses/corners/corner_exit.h"
+#include "driving/analyses/corners/corner_summary.h"
+#include "driving/analyses/corners/line_and_apex.h"
+#include "driving/analyses/corners/linked_corners.h"
+#include "driving/analyses/gears/gear_choice.h"
+#include "driving/analyses/gears/gear_learning.h"
 #include "driving/analyses/incidents/incidents.h"
 #include "driving/analyses/incidents/risk.h"
 #include "driving/analyses/incidents/safety_car.h"
 #include "driving/analyses/incidents/track_limits.h"
+#include "driving/analyses/kerbs/kerbs.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/flow.h"
 #include "driving/analyses/laps/lap_differential.h"
@@ -40,10 +47,13 @@
 #include "driving/analyses/rivals/dirty_air.h"
 #include "driving/analyses/rivals/gap_analysis.h"
 #include "driving/analyses/rivals/gap_management.h"
+#include "driving/analyses/rivals/overtaking_aids.h"
 #include "driving/analyses/rivals/race_pace.h"
 #include "driving/analyses/rivals/rivals.h"
 #include "driving/analyses/rivals/track_position.h"
 #include "driving/analyses/rivals/undercut.h"
+#include "driving/analyses/steering/steering.h"
+#include "driving/analyses/steering/steering_response.h"
 #include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/strategy/fuel_strategy.h"
 #include "driving/analyses/strategy/pit_window.h"
@@ -133,6 +143,9 @@ constexpr std::array table{
     analysis<Formation>("formation_restart_coach", Cadence::strategy,
                         {.level = 6, .category = "level6_formation_restart", .when = Formation::matters},
                         Sink::throttled),
+    analysis<OvertakingAids>("drs_p2p_coach", Cadence::strategy,
+                             {.level = 6, .category = "level6_drs_p2p", .when = OvertakingAids::matter},
+                             Sink::throttled),
     analysis<TyreCompound>("tire_compound_coach", Cadence::strategy,
                            {.level = 6, .category = "level6_tire_strategy", .when = races_on_track},
                            Sink::throttled),
@@ -169,12 +182,23 @@ constexpr std::array table{
                         .when = is_driving_freely,
                         .watches_for = "basic_technique"},
                        Sink::direct),
+    analysis<Steering>("steering_smoothness", Cadence::technique_0,
+                       {.level = 2, .category = "level2_steering", .when = is_driving_freely}, Sink::direct,
+                       BelongsTo::corners),
+    analysis<SteeringResponse>("steering_response_analyzer", Cadence::every_tick, {}, Sink::direct,
+                               BelongsTo::track),
     analysis<Coasting>("coasting_detector", Cadence::technique_1,
                        {.level = 2,
                         .category = "level2_coasting",
                         .when = is_driving_freely,
                         .watches_for = "basic_technique"},
                        Sink::direct),
+    analysis<GearLearning>("gear_learning", Cadence::every_tick, {}, Sink::direct),
+    analysis<GearChoice>("gear_selection_analyzer", Cadence::technique_1,
+                         {.level = 2, .category = "level2_gears", .when = is_driving_freely}, Sink::direct),
+    analysis<Kerbs>("curb_usage", Cadence::technique_1,
+                    {.level = 2, .category = "level2_curb_usage", .when = is_driving_freely}, Sink::direct,
+                    BelongsTo::track),
     analysis<LiftOff>("lift_off", Cadence::technique_2,
                       {.level = 2, .category = "level2_lift_off", .when = is_practising}, Sink::direct),
     analysis<BrakeHeat>("brake_temperature_coach", Cadence::technique_2,
@@ -205,6 +229,19 @@ constexpr std::array table{
     analysis<CornerExit>("corner_exit", Cadence::corner_pass,
                          {.level = 3, .category = "level3_exit", .when = CornerExit::can_be_compared},
                          Sink::throttled, BelongsTo::corners),
+    analysis<ApexHits>("apex_hit_rate", Cadence::every_tick,
+                       {.level = 3, .category = "level3_apex_hit", .when = is_driving_freely}, Sink::direct,
+                       BelongsTo::corners),
+    analysis<LinkedCorners>("corner_linking", Cadence::every_tick,
+                            {.level = 3, .category = "level3_corner_linking", .when = is_on_flying_lap},
+                            Sink::direct, BelongsTo::corners),
+    analysis<LineAndApex>(
+        "line_apex", Cadence::corner_pass,
+        {.when = is_driving_freely, .asks = {{{3, "level3_apex_hit"}, {3, "level3_racing_line"}}}},
+        Sink::direct, BelongsTo::corners),
+    analysis<CornerSummary>("post_corner_summary", Cadence::every_tick,
+                            {.level = 3, .category = "level3_corner_entry", .when = is_on_flying_lap},
+                            Sink::direct, BelongsTo::corners),
     analysis<SectorComparison>("sector_comparison", Cadence::sector_end,
                                {.level = 1, .category = "sector_feedback", .when = is_on_flying_lap},
                                Sink::direct, BelongsTo::track),

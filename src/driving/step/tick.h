@@ -20,6 +20,7 @@ class Texts;
 namespace driving {
 
 class BrakePedal;
+class CornerScores;
 class PendingWrites;
 class RadioCalls;
 struct CoachingState;
@@ -52,6 +53,7 @@ struct Tick {
 
     std::shared_ptr<const CornerList> corners;
     const names::CornerDefinition* in_corner = nullptr;  // taking it or braking for it
+    const CornerScores* corner_scores = nullptr;         // of the passes so far
 
     // The road here, by the racing line of the best lap
     std::optional<float> curvature;           // 1/m

@@ -29,7 +29,7 @@ std::optional<SessionCoachData> session_coach(const Moment& now) {
             return now.texts.pick_variant(now.texts.language(), key, 0);
         };
         data.weakness = text(fmt::format("weakness.name.{}", kind));
-        data.recommendation = text(fmt::format("weakness.{}", kind));
+        data.recommendation = text(now.driving.top_weakness->advice_key());
     }
     return data;
 }

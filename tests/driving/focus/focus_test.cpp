@@ -1,3 +1,4 @@
+#include "driving/analyses/steering/steering.h"
 #include "driving/analyses/technique/throttle.h"
 #include "driving/focus/focus_engine.h"
 #include "driving/tick_maker.h"
@@ -25,6 +26,7 @@ struct Driver : TickMaker {
             wait(0.033);
             handle_car();
             analyses.get<Throttle>().watch(tick, lines);
+            analyses.get<Steering>().observe(tick);
             engine.observe(tick);
             if (ticks % 6 == 0) engine.judge(tick.now, analyses);
             if (ticks % 2727 == 2726) engine.lap_done({.notes = {.is_valid = frame.is_valid_lap}});

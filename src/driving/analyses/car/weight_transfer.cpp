@@ -3,17 +3,18 @@
 #include "tracks/corner_position.h"
 
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
 void WeightTransfer::judge(const Tick& tick, Lines& lines) {
     const telemetry::TelemetryData& frame = tick.frame;
     const float braking = -frame.g_lon, turning = std::fabs(frame.g_lat);
-    if (frame.speed < 60 || (braking < 0.1F && turning < 0.125F)) has_settled_ = true;
-    if (frame.speed < 60) return;
+    const bool is_slow = frame.speed < 60;
+    const bool was_calm = std::exchange(is_calm_, is_slow || (braking < 0.1F && turning < 0.125F));
+    if (is_slow) return;
     tick.technique.watched_for(coaching::LoopAction::brake_then_turn);
-    if (!has_settled_ || braking <= 0.2F || turning <= 0.25F) return;
-    has_settled_ = false;
+    if (!was_calm || !(braking > 0.2F && turning > 0.25F)) return;
     tick.technique.add_fault("weight.simultaneous", {"simultaneous_g", "g", turning});
     if (!tick.in_corner || !line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     lines.add({.key = "weight.simultaneous",

@@ -5,13 +5,14 @@
 
 namespace driving {
 
-// Notices braking in the middle of a corner: the front tyres cannot do both.
+// Notices a calm car that is braked and turned in the same instant. Trail braking, where the load goes to the
+// front first, is no fault.
 struct WeightTransfer {
     void judge(const Tick& tick, Lines& lines);
 
 private:
-    bool has_settled_ = true;  // the car, since the last time
-    Cooldown line_{45};
+    bool is_calm_ = false;  // the car, in the last frame
+    Cooldown line_{30};
 };
 
 }

@@ -7,6 +7,7 @@
 #include "driving/coaching_state.h"
 #include "driving/step/analyses.h"
 #include "driving/step/pending_writes.h"
+#include "tracks/corner_position.h"
 
 #include <algorithm>
 
@@ -55,7 +56,7 @@ bool CornerExit::can_be_compared(const Tick& tick) {
 
 void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int enough = 3;
-    constexpr float good = 2, poor = 4;  // km/h below the best
+    constexpr float good = 2, poor = 4, bad = 8;  // km/h below the best
     const CornerPass& pass = *tick.corner;
     const float speed = pass.row.exit_speed;
     if (!(speed > 0)) return;
@@ -66,15 +67,29 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
         corner.best = std::max(corner.best, speed);
         ++corner.passes;
     }
+    corner.latest.reset();
     if (!is_known) return;
-    if (lost > poor) struggle(corner, tick, all);
-    if (lost <= good && pass.lap_valid) overcome(corner, tick, lines);
+    if (lost <= good) {
+        if (pass.lap_valid) overcome(corner, tick, lines);
+        return;
+    }
+    corner.latest = SlowExit{speed, lost, lost > bad ? 3 : lost > poor ? 2 : 1};
+    all.get<Weaknesses>().note(tick.track.key, {.kind = "corner_exit",
+                                                .severity = 0.7F,
+                                                .loss = 0.25F,
+                                                .place = tracks::corner_label(tick.texts, pass.corner,
+                                                                              tick.coaching.corner_naming)});
+    if (lost > poor) struggle(corner, tick);
 }
 
-void CornerExit::struggle(Corner& corner, const Tick& tick, Analyses& all) {
-    all.get<Weaknesses>().note(
-        tick.track.key,
-        {.kind = "corner_exit", .severity = 0.7F, .loss = 0.25F, .place = tick.corner->corner.corner_name});
+std::optional<SlowExit> CornerExit::slow_exit(const CornerPass& pass) const {
+    const auto corner = corners_.find(pass.corner.corner_number);
+    if (corner == corners_.end()) return std::nullopt;
+    const auto& latest = corner->second.latest;
+    return latest && latest->speed == pass.row.exit_speed ? latest : std::nullopt;
+}
+
+void CornerExit::struggle(Corner& corner, const Tick& tick) {
     if (std::exchange(corner.struggled, true)) return;
     tick.writes.add([key = key_of(tick)](Database& db) {
         if (const auto done = record_struggle(db, key); !done)

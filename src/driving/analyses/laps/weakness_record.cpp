@@ -21,19 +21,17 @@ std::string_view how_bad(float severity) {
 }
 
 WeaknessRecord record_of(const Weakness& weakness, const Texts& texts) {
-    // The one kind whose stored name and advice are not spelt as its spoken name
-    const std::string kind(weakness.kind == "steering_smoothness" ? "steering_smooth" : weakness.kind);
     std::string stored_name;
-    for (const std::string_view word : split(kind, '_')) stored_name += capitalised(word);
+    for (const std::string_view word : split(weakness.stored_kind(), '_')) stored_name += capitalised(word);
     return {.weakness_type = std::move(stored_name),
             .frequency = weakness.faults,
             .avg_severity = weakness.severity,
             .total_time_loss = static_cast<float>(weakness.loss),
             .impact_score = static_cast<float>(weakness.impact()),
             .locations = weakness.places,
-            .recommendation =
-                texts.translate("weakness." + kind, {{"loc", where(weakness.places, texts)},
-                                                     {"sev", texts.translate(how_bad(weakness.severity))}}),
+            .recommendation = texts.translate(weakness.advice_key(),
+                                              {{"loc", where(weakness.places, texts)},
+                                               {"sev", texts.translate(how_bad(weakness.severity))}}),
             .time_loss_capped = weakness.is_at_least};
 }
 

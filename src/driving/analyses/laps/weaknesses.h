@@ -24,6 +24,11 @@ struct Weakness {
     std::vector<std::string> places;  // where it happens most, three at most
 
     [[nodiscard]] double impact() const { return static_cast<double>(faults) * severity * loss; }
+    // The one kind whose stored name and advice are not spelt as its spoken name
+    [[nodiscard]] std::string_view stored_kind() const {
+        return kind == "steering_smoothness" ? "steering_smooth" : kind;
+    }
+    [[nodiscard]] std::string advice_key() const { return std::string("weakness.").append(stored_kind()); }
 };
 [[nodiscard]] std::optional<coaching::CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
                                                                      const Texts& texts);

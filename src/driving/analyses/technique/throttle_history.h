@@ -13,7 +13,7 @@ public:
     struct Sample {
         double time;            // s
         float throttle, wheel;  // wheel: degrees, to whichever side
-        float boost;
+        float boost, brake;
         double rate = 0;  // of the throttle, pedals a second
         double change_of_rate = 0;
     };

@@ -2,6 +2,8 @@
 
 #include "base/statistics.h"
 
+#include <algorithm>
+
 namespace driving {
 
 namespace {
@@ -66,6 +68,11 @@ void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& histor
     tick.technique.watched_for(coaching::LoopAction::unwind_on_throttle);
     const auto &before = samples.front(), &now = samples.back();
     const bool accelerates_out = now.throttle >= 0.3F && now.throttle - before.throttle >= 0.3F;
+    // A window that reaches back into the turn-in holds lock that was added before the throttle.
+    const auto is_on_power = [](const auto& sample) {
+        return sample.throttle >= 0.05F && sample.brake < 0.05F;
+    };
+    if (!std::ranges::all_of(samples, is_on_power)) return;
     const double degrees = unwound(samples);
     if (!accelerates_out || before.wheel < 12 || degrees >= 3) return;
     const char* key = degrees < -1 ? "throttle.steer_adding" : "throttle.steer_held";

@@ -26,13 +26,13 @@ TEST_F(Grip, is_shared_between_braking_and_turning) {
         frame.g_lat = -turning;
         return ask(analysis);
     };
+    EXPECT_EQ(at(0, 0), Keys{});
     EXPECT_EQ(at(1.2F, 0.1F), Keys{});
-    EXPECT_EQ(at(0.3F, 0.4F), Keys{"weight.simultaneous"});
-    EXPECT_EQ(at(0.05F, 1.5F), Keys{});
-    EXPECT_EQ(at(0.3F, 0.4F), Keys{}) << "the same corner still";
+    EXPECT_EQ(at(0.3F, 0.4F), Keys{}) << "trail braking";
     EXPECT_EQ(at(0, 0), Keys{});
     EXPECT_EQ(at(0.3F, 0.4F), Keys{"weight.simultaneous"});
-    EXPECT_EQ(technique.take_faults().size(), 2);
+    EXPECT_EQ(at(0.3F, 0.4F), Keys{}) << "the same corner still";
+    EXPECT_EQ(technique.take_faults().size(), 1);
 }
 
 TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {

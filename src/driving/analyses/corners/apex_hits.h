@@ -1,0 +1,62 @@
+#pragma once
+#include "driving/step/cooldown.h"
+#include "driving/step/lines.h"
+#include "driving/step/tick.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace driving {
+
+// Whether the driver is slowest where the best lap was. A corner without one clear slowest point is judged by
+// its inside kerb, once the driver has shown that it is taken.
+class ApexHits {
+public:
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
+    void lap_done(const Tick& tick, Lines& lines);
+
+private:
+    struct Sample {
+        float distance, speed;
+        std::optional<float> inside;  // m, of the best lap's line
+    };
+    struct Pass {
+        names::CornerDefinition corner;
+        std::vector<Sample> samples = {};
+        bool knows_kerbs = true, touched_kerb = false;
+    };
+    struct Verdict {
+        std::uint8_t corner;
+        bool is_hit, by_kerb, touched_kerb;
+    };
+    struct Corner {
+        std::string label;
+        std::uint32_t passes = 0, hits = 0, early = 0, late = 0;
+        std::uint32_t kerb_passes = 0, kerb_touches = 0;  // also before it was known as kerbed
+        bool is_known_as_kerbed = false;
+        Cooldown line{45};
+
+        [[nodiscard]] double hit_rate() const { return 100.0 * hits / passes; }
+    };
+    static void add_sample(Pass& pass, const Tick& tick, Analyses& all);
+    void finish(const Pass& pass, const Tick& tick, Lines& lines);
+    void judge_by_speed(const Pass& pass, const Sample& apex, float later, const Tick& tick, Lines& lines);
+    void judge_by_kerb(const Pass& pass);
+    void count(const Verdict& verdict);
+    [[nodiscard]] const Corner* worst_of_lap() const;
+    void log_lap(double rate) const;
+
+    std::vector<Pass> under_way_;  // corners may overlap
+    struct Place {
+        double at;
+        float distance;
+    };
+    std::optional<Place> before_;
+    std::map<std::uint8_t, Corner> corners_;
+    std::vector<Verdict> lap_;
+};
+
+}

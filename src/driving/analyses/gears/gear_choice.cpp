@@ -1,0 +1,179 @@
+#include "driving/analyses/gears/gear_choice.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "driving/analyses/gears/gear_learning.h"
+#include "driving/analyses/phrases.h"
+#include "driving/reference/references.h"
+#include "driving/step/analyses.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace driving {
+
+using coaching::CoachingMessage;
+using coaching::LoopAction;
+
+namespace {
+
+constexpr double longest_gap_s = 1;  // between two frames that belong together
+
+std::string hundreds(double rpm) { return fmt::format("{:.0f}", std::round(rpm / 100) * 100); }
+
+std::string duration_phrase(double seconds) { return lap_time_phrase(std::llround(seconds * 1000)); }
+
+// RaceRoom counts the half gears of a truck.
+std::int32_t gear_on_display(const Tick& tick, std::int32_t gear) {
+    const bool is_truck = tick.game == names::GameKind::RaceRoom
+                          && lower_ascii(tick.frame.car).find("truck") != std::string::npos;
+    return is_truck ? (gear + 1) / 2 : gear;
+}
+
+// The first fault of a kind may be chance.
+void tell(CoachingMessage line, bool is_first, const Tick& tick, Lines& lines) {
+    line.expiry_s = 8;
+    line.category = "gears";
+    line.confidence = is_first ? 0.5F : 1;
+    if (!line.corner_number) line.corner_number = tick.technique.now().corner;
+    lines.add(std::move(line));
+}
+
+}
+
+void GearChoice::watch(const Tick& tick, Lines& lines, Analyses& all) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    if (!car_.gearbox || frame.car != car_.name || tick.game != car_.game)
+        begin_car(tick, all.get<GearLearning>().gearbox(tick));
+    if (frame.max_rpms > 0 && std::isfinite(frame.max_rpms)) car_.limiter_rpm = car_.max_rpm = frame.max_rpms;
+    if (frames_++ % 1818 == 0) log_state(tick);
+    teach(tick);
+
+    if (!tick.qualifying) {
+        tick.technique.watched_for(LoopAction::gear_lower);
+        if (const auto over = follow(lugging_, lugs(tick), "low RPM", tick))
+            judge_lugging(*over, tick, lines);
+    }
+    tick.technique.watched_for(LoopAction::upshift_sooner);
+    if (const auto before = car_.in_gear; before && frame.gear == before->gear + 1)
+        judge_upshift(*before, tick, lines);
+    if (const auto over = follow(on_limiter_, is_on_limiter(tick), "limiter", tick))
+        judge_limiter(*over, tick, lines);
+
+    car_.before = Moment{tick.now, frame.gear, frame.rpms};
+    if (frame.gear > 0) car_.in_gear = car_.before;
+    car_.top_gear = std::max(car_.top_gear, frame.gear);
+}
+
+void GearChoice::begin_car(const Tick& tick, Gearbox& gearbox) {
+    car_ = {.name = tick.frame.car,
+            .game = tick.game,
+            .gearbox = &gearbox,
+            .limiter_rpm = car_max_rpm(tick.frame.car, 0)};
+    lugging_ = on_limiter_ = std::nullopt;
+}
+
+void GearChoice::teach(const Tick& tick) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    if (!car_.before || car_.before->gear != frame.gear) car_.shifted_at = tick.now;
+    circuit_.track = tick.track.key;
+    circuit_.layout = frame.track_layout.value_or("");
+    if (!car_.before || tick.wet) return;
+    car_.gearbox->learn({frame.gear, frame.speed, frame.rpms, frame.throttle, frame.brake, frame.g_lon,
+                         frame.g_lat, tick.now - car_.shifted_at, tick.now - car_.before->time},
+                        circuit_);
+}
+
+std::optional<GearChoice::Period> GearChoice::follow(std::optional<Period>& period, bool holds,
+                                                     std::string_view name, const Tick& tick) {
+    if (period && tick.now - period->last > longest_gap_s) {
+        log_info("[GEAR] Discarding {} period: {:.1f}s since last sample, analyzer was not called", name,
+                 tick.now - period->last);
+        period.reset();
+    }
+    if (!holds) return std::exchange(period, std::nullopt);
+    if (!period) period = {{tick.now, tick.frame.gear, tick.frame.rpms}, tick.now, tick.technique.now()};
+    period->last = tick.now;
+    period->rpm_sum += tick.frame.rpms;
+    ++period->frames;
+    return std::nullopt;
+}
+
+// Low revs alone are no fault: some corners are quickest that way. So it takes a higher gear than the best
+// lap's, too.
+bool GearChoice::lugs(const Tick& tick) const {
+    const telemetry::TelemetryData& frame = tick.frame;
+    const auto& best_lap = tick.references.gears;
+    if (frame.gear < 2 || !(frame.throttle > 0.6F && frame.brake <= 0.05F && frame.rpms > 0)
+        || !tick.in_corner || !best_lap)
+        return false;
+    const auto apex_gear = best_lap->at_apex_of(*tick.in_corner);
+    return apex_gear && *apex_gear < frame.gear
+           && frame.rpms < low_rpm_threshold(*car_.gearbox, car_.name, car_.max_rpm);
+}
+
+bool GearChoice::is_on_limiter(const Tick& tick) const {
+    const telemetry::TelemetryData& frame = tick.frame;
+    const std::int32_t top = std::max(car_.top_gear, car_.gearbox->top_gear());
+    return frame.gear > 1 && (frame.gear < top || top == 0) && frame.throttle > 0.3F
+           && frame.rpms >= car_.limiter_rpm - 100;
+}
+
+void GearChoice::judge_lugging(const Period& period, const Tick& tick, Lines& lines) {
+    const double seconds = tick.now - period.first.time, rpm = period.rpm_sum / period.frames;
+    if (seconds < 1) return;
+    const char* key = rpm < 5000 || seconds > 3 ? "gear.low_rpm_severe" : "gear.low_rpm_mild";
+    tick.technique.add_fault(key, {"low_rpm", "rpm", rpm}, period.at);
+    ++lugged_;
+    if (!lugging_line_.start_if_due(tick.now)) return;
+    tell({.key = key,
+          .values = {{"rpm", hundreds(rpm)}, {"duration", duration_phrase(seconds)}},
+          .trigger = "gear_low_rpm",
+          .corner_number = period.at.corner},
+         lugged_ == 1, tick, lines);
+}
+
+void GearChoice::judge_upshift(const Moment& before, const Tick& tick, Lines& lines) {
+    const auto optimal = car_.gearbox->optimal_upshift_rpm(before.gear, circuit_);
+    if (!optimal || tick.now - before.time > longest_gap_s) return;
+    const float overshoot = before.rpm - *optimal;
+    if (!(overshoot > 300) || !std::isfinite(overshoot)) return;
+    const char* key = overshoot > 800 ? "gear.late_shift_severe" : "gear.late_shift_mild";
+    tick.technique.add_fault(key, {"shift_overshoot", "rpm", overshoot});
+    ++shifted_late_;
+    if (!late_shift_line_.start_if_due(tick.now)) return;
+    tell({.key = key,
+          .values = {{"overshoot", hundreds(overshoot)}, {"shift_rpm", hundreds(*optimal)}},
+          .trigger = "gear_late_shift"},
+         shifted_late_ == 1, tick, lines);
+}
+
+void GearChoice::judge_limiter(const Period& period, const Tick& tick, Lines& lines) {
+    const double seconds = tick.now - period.first.time;
+    if (seconds < 0.3) return;
+    const auto key = [](bool is_severe) { return is_severe ? "gear.limiter_severe" : "gear.limiter_mild"; };
+    tick.technique.add_fault(key(seconds > 1), {"limiter", "s", seconds});
+    if (!limiter_line_.start_if_due(tick.now)) return;
+    const auto optimal = car_.gearbox->optimal_upshift_rpm(period.first.gear, circuit_);
+    CoachingMessage line{.key = key(seconds > 1 && optimal),
+                         .values = {{"duration", duration_phrase(seconds)},
+                                    {"gear", std::to_string(gear_on_display(tick, period.first.gear))},
+                                    {"rpm_limiter", hundreds(car_.limiter_rpm)}},
+                         .trigger = "gear_limiter_hit"};
+    if (optimal) line.values.push_back({"shift_rpm", hundreds(*optimal)});
+    tell(std::move(line), false, tick, lines);
+}
+
+void GearChoice::log_state(const Tick& tick) const {
+    const auto floor = low_rpm_threshold(*car_.gearbox, car_.name, car_.max_rpm);
+    const char* state = lugging_ ? "low_rpm" : on_limiter_ ? "limiter" : "normal";
+    log_info(
+        "[L2-DIAG] gear_selection: rpm={:.0f} gear={} thr={:.2f} state={} opt_min={} shift={:.0f} quali={} "
+        "lo={} "
+        "late={}",
+        tick.frame.rpms, tick.frame.gear, tick.frame.throttle, state, floor ? hundreds(*floor) : "none",
+        car_.limiter_rpm, tick.qualifying, lugged_, shifted_late_);
+}
+
+}

@@ -1,0 +1,207 @@
+#include "driving/analyses/kerbs/kerb_habits.h"
+
+#include "base/log.h"
+#include "tracks/corner_position.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+#include <utility>
+
+namespace driving {
+
+using coaching::LoopAction;
+using names::CornerDefinition;
+
+namespace {
+
+constexpr std::size_t quickest_laps = 3, latest_laps = 2;
+constexpr float longest_step = 50;  // m; beyond it the car was moved
+
+float metres(std::uint32_t distance) { return static_cast<float>(distance); }
+
+bool lie_alike(const CornerList& a, const CornerList& b) {
+    const auto place = [](const CornerDefinition& c) {
+        return std::tuple(c.corner_number, c.distance_entry, c.distance_apex, c.distance_exit,
+                          c.entry_tolerance);
+    };
+    return a.track == b.track && std::ranges::equal(a.corners, b.corners, {}, place, place);
+}
+
+}
+
+KerbHabits::Parts KerbHabits::Lap::taken_in(std::uint8_t corner) const {
+    const auto found = kerbs.find(corner);
+    return found != kerbs.end() ? found->second : Parts();
+}
+
+void KerbHabits::step(const Tick& tick, bool is_on_kerb, Lines& lines) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    if (corners_ != tick.corners) follow_corners(tick);
+    if (frame.lap_number < 1) return lose_sight();
+    if (frame.lap_number != lap_number_) begin_lap(tick, lines);
+    if (!frame.is_valid_lap || tick.wet) is_clean_ = false;
+    // A game may count the lap a moment before the distance starts again.
+    if (distance_ > frame.distance + longest_step && tick.now - lap_began_.value_or(-1) > 1) lose_sight();
+    if (const auto from = std::exchange(distance_, frame.distance)) open_visits(tick, *from);
+    if (is_on_kerb) note_kerb(frame.distance);
+    close_visits(tick, lines);
+    for (const Visit& visit : visits_) tick.technique.keep_kerb_visit_open(visit.corner.corner_number);
+}
+
+void KerbHabits::lose_sight() {
+    visits_.clear();
+    quickest_.clear();
+    distance_.reset();
+    is_clean_ = false;
+}
+
+void KerbHabits::new_stint() {
+    lose_sight();
+    lap_ = {.id = lap_.id + 1};
+    told_ = 0;
+}
+
+void KerbHabits::follow_corners(const Tick& tick) {
+    const auto before = std::exchange(corners_, tick.corners);
+    if (before && lie_alike(*before, *corners_)) return;
+    new_stint();
+    latest_.clear();
+    corner_lines_.clear();
+    if (!corners_->corners.empty())
+        log_info("[CURB] {} corners loaded for '{}', clearing per-corner kerb history",
+                 corners_->corners.size(), corners_->track);
+}
+
+void KerbHabits::begin_lap(const Tick& tick, Lines& lines) {
+    constexpr float near_line = 100;  // m
+    const bool saw_line = distance_ || tick.frame.distance < near_line;
+    if (lap_began_ && tick.now > *lap_began_) finish_lap(tick, lines);
+    lap_ = {.id = lap_.id + 1};
+    lap_number_ = tick.frame.lap_number;
+    lap_began_ = saw_line ? std::optional(tick.now) : std::nullopt;
+    is_clean_ = saw_line;
+    distance_.reset();
+}
+
+void KerbHabits::finish_lap(const Tick& tick, Lines& lines) {
+    lap_.seconds = tick.now - *lap_began_;
+    log_info("[CURB] Lap done in {:.1f}s, clean={}, kerbed {} of {} track corners", lap_.seconds, is_clean_,
+             lap_.kerbs.size(), lap_.passed.size());
+    if (is_clean_ && (!lap_.passed.empty() || has_visit(lap_.id))) quickest_.push_back(lap_);
+    keep_quickest();
+    latest_.push_back(lap_);
+    if (latest_.size() > latest_laps) latest_.erase(latest_.begin());
+    tell_of_left_out(tick, lines);
+}
+
+void KerbHabits::open_visits(const Tick& tick, float from) {
+    const float here = tick.frame.distance;
+    if (here - from > longest_step) return;
+    for (const CornerDefinition& corner : corners_->corners) {
+        const std::uint8_t number = corner.corner_number;
+        const auto is_the_one = [&](const Visit& v) {
+            return v.lap == lap_.id && v.corner.corner_number == number;
+        };
+        const bool enters = from < metres(corner.distance_entry) && here >= metres(corner.distance_entry)
+                            && here < metres(corner.distance_exit);
+        if (!enters || lap_.passed.contains(number) || std::ranges::any_of(visits_, is_the_one)) continue;
+        visits_.push_back(
+            {corner, lap_.id, tick.technique.now(), left_out_in(number), lap_.taken_in(number), tick.wet});
+        visits_.back().at.corner = number;
+    }
+}
+
+void KerbHabits::note_kerb(float distance) {
+    const CornerDefinition* corner = tracks::nearest_corner(corners_->corners, distance);
+    if (!corner) return;
+    const bool has_apex =
+        corner->distance_entry < corner->distance_apex && corner->distance_apex < corner->distance_exit;
+    const Part part = !has_apex || distance < metres(corner->distance_entry)                 ? approach
+                      : distance > metres(corner->distance_apex + corner->distance_exit) / 2 ? exit
+                                                                                             : apex;
+    lap_.kerbs[corner->corner_number].set(part);
+    for (Visit& visit : visits_)
+        if (visit.lap == lap_.id && visit.corner.corner_number == corner->corner_number)
+            visit.taken.set(part);
+}
+
+void KerbHabits::close_visits(const Tick& tick, Lines& lines) {
+    constexpr double exit_kerb_s = 3;
+    bool closed_earlier_lap = false;
+    for (auto visit = visits_.begin(); visit != visits_.end();) {
+        const bool is_earlier = visit->lap != lap_.id;
+        const float past_exit = tick.frame.distance - metres(visit->corner.distance_exit);
+        if (!visit->ends_at && (is_earlier || past_exit >= 0)) visit->ends_at = tick.now + exit_kerb_s;
+        const bool is_near = !is_earlier && past_exit <= metres(visit->corner.entry_tolerance);
+        if (!visit->ends_at || tick.now < *visit->ends_at || is_near) {
+            ++visit;
+            continue;
+        }
+        close(*visit, tick);
+        closed_earlier_lap |= is_earlier;
+        visit = visits_.erase(visit);
+    }
+    if (!closed_earlier_lap) return;
+    keep_quickest();
+    tell_of_left_out(tick, lines);
+}
+
+void KerbHabits::close(const Visit& visit, const Tick& tick) {
+    if (visit.lap == lap_.id) lap_.passed.insert(visit.corner.corner_number);
+    if (visit.is_wet || visit.taken[approach]) return;  // which kerb that was is not known
+    for (const Part part : {apex, exit}) {
+        if (!visit.expected[part]) continue;
+        tick.technique.watched_for(part == apex ? LoopAction::kerb_more_apex : LoopAction::kerb_more_exit,
+                                   visit.at);
+        if (!visit.taken[part])
+            tick.technique.add_fault(
+                part == apex ? "loop.action.kerb_more_apex" : "loop.action.kerb_more_exit",
+                {"kerb_phase_used", "boolean", 0}, visit.at);
+    }
+}
+
+bool KerbHabits::has_visit(std::uint64_t lap) const {
+    return std::ranges::find(visits_, lap, &Visit::lap) != visits_.end();
+}
+
+void KerbHabits::keep_quickest() {
+    std::ranges::stable_sort(quickest_, {}, &Lap::seconds);
+    if (quickest_.size() > quickest_laps) quickest_.resize(quickest_laps);
+}
+
+KerbHabits::Parts KerbHabits::left_out_in(std::uint8_t corner) const {
+    if (quickest_.size() < quickest_laps || latest_.size() < latest_laps) return {};
+    Parts left_out;
+    for (const Part part : {apex, exit}) {
+        const auto took_it = [&](const Lap& lap) -> bool { return lap.taken_in(corner)[part]; };
+        left_out[part] =
+            std::ranges::count_if(quickest_, took_it) >= 2 && std::ranges::none_of(latest_, took_it);
+    }
+    return left_out;
+}
+
+void KerbHabits::tell_of_left_out(const Tick& tick, Lines& lines) {
+    constexpr int most_lines = 2;
+    if (tick.wet || told_ >= most_lines || !line_.is_due(tick.now)) return;
+    for (const CornerDefinition& corner : corners_->corners) {
+        const std::uint8_t number = corner.corner_number;
+        if (left_out_in(number).none()) continue;
+        if (!corner_lines_.try_emplace(number, Cooldown{600}).first->second.start_if_due(tick.now)) continue;
+        log_info("[CURB] Underuse at track corner {}: kerbed on the quickest laps, skipped on the last {}",
+                 number, latest_laps);
+        line_.start(tick.now);
+        ++told_;
+        return lines.add(
+            {.key = "curb.underuse",
+             .values = {{"corner", tracks::corner_label(tick.texts, corner, tick.coaching.corner_naming)}},
+             .priority = coaching::Priority::low,
+             .expiry_s = 15,
+             .trigger = "curb_usage",
+             .category = "curb_usage_summary",
+             .corner_number = tick.technique.now().corner,
+             .fingerprint = coaching::fingerprint(fmt::format("curb.underuse:T{}", number))});
+    }
+}
+
+}

@@ -1,0 +1,111 @@
+#include "driving/analyses/kerbs/kerbs.h"
+
+#include "driving/driving_snapshot.h"
+#include "driving/tick_maker.h"
+
+using namespace driving;
+using coaching::LoopAction;
+using Keys = std::vector<std::string>;
+
+namespace {
+
+TEST(KerbSensor, feels_a_chassis_that_twists_or_jumps_in_any_unit) {
+    for (const float unit : {1.0F, 0.001F}) {
+        telemetry::TelemetryData resting;
+        resting.suspension_travel.fill(20 * unit);
+        resting.ride_height = {50 * unit, 70 * unit};
+        KerbSensor sensor;
+        sensor.settle(resting, 0);
+        const auto feel = [&](telemetry::Wheels more, float higher) {
+            telemetry::TelemetryData frame = resting;
+            for (std::size_t i = 0; i < 4; ++i) frame.suspension_travel[i] += more[i] * unit;
+            frame.ride_height[1] += higher * unit;
+            return std::pair(sensor.feel(frame).has_value(), sensor.wheel_on_kerb(frame).value_or(9));
+        };
+        EXPECT_EQ(feel({}, 4), std::pair(false, 9UL));
+        EXPECT_EQ(feel({}, 6), std::pair(true, 9UL));
+        EXPECT_EQ(feel({0, 9, 0, 0}, 0), std::pair(true, 1UL));
+        EXPECT_FALSE(feel({15, -15, 15, -15}, 0).first) << "the car rolls";
+    }
+}
+
+struct OnKerbs : testing::Test, TickMaker {
+    Kerbs kerbs;
+    Keys keys;
+
+    OnKerbs() {
+        frame.speed = 120;
+        frame.lap_number = 1;
+        tick.corners = std::make_shared<CornerList>(CornerList{
+            "spa",
+            {{.corner_number = 3, .distance_entry = 100, .distance_apex = 150, .distance_exit = 200}}});
+    }
+    void step(float vibration = 0, float vertical = 0) {
+        frame.kerb_vibration = vibration;
+        frame.local_acceleration[1] = vertical;
+        ++tick.number;
+        wait(0.033);
+        technique.begin_tick({.time = tick.now, .corner = 3});
+        for (const std::string& key : ask(kerbs)) keys.push_back(key);
+    }
+    Keys strike(float jolt) {
+        step(0, 2);
+        step(0.3F, 2 + jolt);
+        for (int i = 0; i < 3; ++i) step();
+        return std::exchange(keys, {});
+    }
+    void lap(bool takes_kerb, double slower_s = 0) {
+        ++frame.lap_number;
+        for (frame.distance = 0; frame.distance < 600; frame.distance += 2)
+            step(takes_kerb && frame.distance == 150 ? 0.3F : 0);
+        wait(slower_s);
+    }
+    KerbFigures figures() {
+        DrivingSnapshot snapshot;
+        kerbs.publish(tick, snapshot);
+        return snapshot.kerbs;
+    }
+};
+
+TEST_F(OnKerbs, a_strike_is_too_hard_from_2_g_and_in_the_wet_from_1_g) {
+    EXPECT_EQ(strike(9.81F), Keys{});
+    EXPECT_EQ(strike(20), Keys{"curb.excessive_heavy"});
+    EXPECT_EQ(strike(30), Keys{});
+    EXPECT_EQ(technique.count(LoopAction::kerb_softer), 2);
+    EXPECT_NEAR(figures().mean_severity, 2.5 / 3, 0.01);
+    wait(31);
+    tick.wet = true;
+    EXPECT_EQ(strike(10), Keys{"curb.excessive_wet"});
+    frame.speed = 55;
+    strike(30);
+    EXPECT_EQ(figures().contacts, 4);
+    tick.phase = telemetry::LapPhase::OutLap;
+    step();
+    EXPECT_EQ(figures().contacts, 0);
+}
+
+TEST_F(OnKerbs, a_car_that_rests_lower_is_not_on_a_kerb_for_ever) {
+    frame.ride_height = {50, 70};
+    step();
+    frame.ride_height = {40, 60};
+    for (int i = 0; i < 300; ++i) step();
+    EXPECT_EQ(figures().contacts, 1);
+}
+
+TEST_F(OnKerbs, one_of_the_quickest_laps_is_missed_after_two_laps_without_it) {
+    for (int i = 0; i < 3; ++i) lap(true);
+    lap(false, 1);
+    lap(false, 1);
+    EXPECT_EQ(keys, Keys{});
+    lap(false, 1);
+    EXPECT_EQ(keys, Keys{"curb.underuse"});
+    EXPECT_EQ(technique.count(LoopAction::kerb_more_apex), 1);
+    EXPECT_EQ(technique.count(LoopAction::kerb_more_exit), 0);
+    EXPECT_FALSE(technique.kerb_visit_open(3));
+
+    tick.number += 5;  // a battle, perhaps
+    lap(false);
+    EXPECT_EQ(technique.count(LoopAction::kerb_more_apex), 1);
+}
+
+}
