@@ -36,8 +36,8 @@ void load_corners(DrivingState& state, Tick& tick) {
             state.parts.pool, [sources = state.corner_sources, wanted] { return sources->choose(wanted); });
         return;
     }
-    if (auto geared = state.analyses.get<GearLearning>().take_corners(tick))
-        show_corners(state, std::move(*geared));
+    if (auto* gears = state.analyses.get_if<GearLearning>())
+        if (auto geared = gears->take_corners(tick)) show_corners(state, std::move(*geared));
     auto answer = track.corners_read.take();
     if (!answer || !*answer) return;
     std::optional<tracks::LiveCorners>& found = **answer;

@@ -65,9 +65,14 @@ Analyses::Analyses(std::span<const Analysis> rows) {
     for (const Analysis& row : rows) entries_.push_back({&row, row.make()});
 }
 
-void* Analyses::find(RecordType type) const {
+void* Analyses::find_if(RecordType type) const {
     for (const auto& [row, record] : entries_)
         if (row->type == type) return record.get();
+    return nullptr;
+}
+
+void* Analyses::find(RecordType type) const {
+    if (void* record = find_if(type)) return record;
     throw std::logic_error("asked for an analysis that has no row");
 }
 

@@ -50,6 +50,12 @@ public:
         return *static_cast<Record*>(find(record_type<Record>()));
     }
 
+    // For the step itself, which also runs with a part of the table. Null: it has no row.
+    template <class Record>
+    [[nodiscard]] Record* get_if() {
+        return static_cast<Record*>(find_if(record_type<Record>()));
+    }
+
     void run(Place place, const Tick& tick, Lines& lines);
     // What `run` does for each row, on a record of that row's type.
     void run_row(Place place, const Analysis& row, void* record, const Tick& tick, Lines& lines);
@@ -68,6 +74,7 @@ private:
         std::shared_ptr<void> record;
     };
     [[nodiscard]] void* find(RecordType type) const;
+    [[nodiscard]] void* find_if(RecordType type) const;
     template <class Work>
     void each(Work work);
 

@@ -37,7 +37,7 @@ struct Driver : TickMaker {
             return static_cast<float>(std::sin(tick.now / period * 2 * std::numbers::pi));
         };
         const double in_corner = std::fmod(tick.now, 6);  // 5 to 6: the straight behind it
-        frame.steer_angle = in_corner < 5 ? 60 * wave(12) + (is_hectic ? 20 * wave(1.3) : 0) : 0;
+        frame.steer_angle = in_corner < 5 ? 60 * wave(12) + (is_hectic ? 20 * wave(0.7) : 0) : 0;
         frame.g_lat = in_corner < 5 ? 1.0F : 0.1F;
         const bool brakes = std::fmod(tick.now, 18) < 1;
         frame.brake = brakes ? 0.8F : is_hectic && wave(1.3) > 0 ? 0.3F : 0;

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "driving/analyses/gears/gear_learning.h"
 #include "driving/analyses/phrases.h"
+#include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 #include "driving/step/analyses.h"
 
@@ -163,6 +164,10 @@ void GearChoice::judge_limiter(const Period& period, const Tick& tick, Lines& li
                          .trigger = "gear_limiter_hit"};
     if (optimal) line.values.push_back({"shift_rpm", hundreds(*optimal)});
     tell(std::move(line), false, tick, lines);
+}
+
+void GearChoice::publish(const Tick&, DrivingSnapshot& snapshot) const {
+    if (lugged_ + shifted_late_ > 0) snapshot.figures.gears = {lugged_, shifted_late_};
 }
 
 void GearChoice::log_state(const Tick& tick) const {

@@ -10,11 +10,14 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Notices a gear that is too high for a corner, a shift that comes too late, and an engine on the limiter.
 // What it sees of the car it teaches the gearbox.
 class GearChoice {
 public:
     void watch(const Tick& tick, Lines& lines, Analyses& all);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     struct Moment {

@@ -118,6 +118,9 @@ void Steering::publish(const Tick&, DrivingSnapshot& snapshot) const {
                                         .threshold = threshold(corner_ ? corner_->changes_of_direction : 0),
                                         .corners = corners_,
                                         .corrections = corrections_};
+    if (corners_ > 0)
+        snapshot.figures.corrections_per_corner =
+            static_cast<float>(corrections_) / static_cast<float>(corners_);
 }
 
 void Steering::new_session() {

@@ -10,12 +10,12 @@ using Corners = std::vector<int>;
 namespace {
 
 struct PlantedFaults : CoachedStep {
-    static inline const simulator::Drive practice{{.kind = simulator::Kind::practice, .cars = 1, .laps = 4}};
+    static inline const simulator::Drive practice{{.kind = simulator::Kind::practice, .cars = 1, .laps = 3}};
 
     // On the last lap, between entry and exit
     const names::CornerDefinition* within(int number) {
         list = coaching_state.live_track.get()->corners;
-        if (frame.lap_number != 4 || std::ssize(list->corners) < number) return nullptr;
+        if (frame.lap_number != 3 || std::ssize(list->corners) < number) return nullptr;
         const names::CornerDefinition& corner = list->corners[static_cast<std::size_t>(number - 1)];
         const bool is_in = frame.distance >= static_cast<float>(corner.distance_entry)
                            && frame.distance <= static_cast<float>(corner.distance_exit);
@@ -25,7 +25,7 @@ struct PlantedFaults : CoachedStep {
 };
 
 TEST_F(PlantedFaults, an_ordinary_practice_has_none_and_leaves_what_is_usual) {
-    drive(practice);
+    drive(simulator::Drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 4}));
     for (const auto cure : {brake_then_turn, kerb_softer, gear_lower, one_steering_input})
         EXPECT_EQ(corners_with(cure), Corners{}) << static_cast<int>(cure);
     const auto list = coaching_state.live_track.get()->corners;
@@ -61,14 +61,14 @@ TEST_F(PlantedFaults, are_on_record_with_their_corners) {
         if (within(10)) frame.steer_angle += 30 * std::sin(static_cast<float>(frame.timestamp) * 12);
         if (within(16)) {  // a right-hander, and the car is to the left
             const float heading = *frame.player_heading;
-            (*frame.player_world_position)[0] += 2 * std::cos(heading);
-            (*frame.player_world_position)[2] += 2 * std::sin(heading);
+            (*frame.player_world_position)[0] -= 2 * std::cos(heading);
+            (*frame.player_world_position)[2] -= 2 * std::sin(heading);
         }
     });
     EXPECT_EQ(corners_with(kerb_softer), Corners{1});
     EXPECT_EQ(corners_with(gear_lower), Corners{8});
     EXPECT_EQ(corners_with(one_steering_input), Corners{10});
-    EXPECT_TRUE(log.has("[LINE_APEX] T16: line_apex.off_line_wider"));
+    EXPECT_TRUE(log.has("[LINE_APEX] T16: line_apex.off_line_left"));
     EXPECT_EQ(coaching_state.driving.get()->kerbs.peak_severity, 1);
 }
 
