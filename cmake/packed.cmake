@@ -25,3 +25,4 @@ pack_folder(shell_pages ${CMAKE_SOURCE_DIR}/tests/shell/pages)
 set(entry_page ${CMAKE_SOURCE_DIR}/ui/dist/index.html)
 add_custom_command(OUTPUT ${entry_page} COMMAND ${CMAKE_SOURCE_DIR}/tools/build_pages VERBATIM)
 pack_folder(pages ${CMAKE_SOURCE_DIR}/ui/dist ${entry_page})
+pack_folder(served ${CMAKE_SOURCE_DIR}/ui/dist-served ${entry_page})  # by the stream server

@@ -27,7 +27,7 @@ Result<platform::HttpReply> call_service(const Service& service, ServiceCall cal
                                     .form = std::move(call.form),
                                     .time_limit = call.time_limit,
                                     .connect_limit = call.connect_limit,
-                                    .largest_answer = 16 << 20});
+                                    .largest_answer = call.largest_answer});
 }
 
 std::string status_text(long status) {

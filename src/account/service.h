@@ -23,9 +23,10 @@ struct ServiceCall {
     std::vector<std::string> headers = {};
     std::chrono::milliseconds time_limit = std::chrono::seconds(15);  // for all of it
     std::chrono::milliseconds connect_limit = {};                     // 0: none of its own
+    std::size_t largest_answer = 16 << 20;
 };
 
-// Waits for the status and up to 16 MiB of body; an error: no status came. Follows no redirect, which would
+// Waits for the status and the body; an error: no status came. Follows no redirect, which would
 // hand the keys to the next host.
 [[nodiscard]] Result<platform::HttpReply> call_service(const Service& service, ServiceCall call);
 

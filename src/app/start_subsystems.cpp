@@ -2,6 +2,7 @@
 
 #include "ai_coach/gpu_choice.h"
 #include "app/subsystems/account.h"
+#include "app/subsystems/broadcast.h"
 #include "app/subsystems/coaching.h"
 #include "app/subsystems/driving.h"
 #include "app/subsystems/game.h"
@@ -24,7 +25,7 @@ Result<> start_subsystems(AppState& state) {
     ai_coach::choose_language_model_gpu();
     auto& loaded = state.start<Settings>(state);
     auto& settings = loaded.store;
-    state.start<Account>(state, loaded.secrets.keyring());
+    auto& account = state.start<Account>(state, loaded.secrets.keyring());
     auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
     auto& coaching = state.start<Coaching>(state, settings, storage);
     auto& voice = state.start<Voice>(state, settings, coaching.voice.idle).voice;
@@ -36,7 +37,8 @@ Result<> start_subsystems(AppState& state) {
     auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups);
     auto& overlays = state.start<Overlays>(state, settings, coaching, game, driving, setups);
     state.start<Input>(state, settings, driving.coaching_state, overlays);
-    state.start<LanServers>(state, settings, *game.wine.blocks());
+    state.start<LanServers>(state, settings, account, *game.wine.blocks());
+    state.start<Broadcast>(state, settings, account, tracks, game, overlays);
     state.start<Loop>(state, settings, coaching, voice, game,
                       driving);  // last: from here on everything gets frames
     return {};

@@ -18,6 +18,7 @@ Result<bool> is_acc_running(const AccHook& hook) {
 
 void add_acc_hook(Commands& commands) {
     commands.add(In::pool, "get_acc_hook_status", [](AccHook& hook) { return hook.status(); });
+    commands.add(In::pool, "is_acc_hook_shipped", [](const AccHook& hook) { return hook.find_shipped(); });
     commands.add(In::pool, "install_acc_hook", [](AccHook& hook) {
         return hook.install().map([](const std::filesystem::path& installed) { return installed.string(); });
     });

@@ -8,11 +8,13 @@ Commands all_commands() {
     add_acc_hook(commands);
     add_account(commands);
     add_buttons(commands);
+    add_broadcast(commands);
     add_driver(commands);
     add_game_connection(commands);
     add_language_model(commands);
     add_goals(commands);
     add_haptics(commands);
+    add_lan_servers(commands);
     add_laps(commands);
     add_main_window(commands);
     add_models(commands);

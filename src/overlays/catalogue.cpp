@@ -46,7 +46,7 @@ constexpr std::array<Overlay, settings::overlay_rows.size()> table{{
     {"race_events", "Race Events", viewers, {"race_events", "flag_status", "timing_tower"}},
     {"track_briefing", "Track Briefing", viewers, {"timing_tower"}},
     {"driver_comparison", "Driver Comparison", viewers, {"driver_comparison"}},
-    {"penalty_announcement", "Penalty Announcement", viewers, {}},
+    {"penalty_announcement", "Penalty Announcement", viewers, {"race_events", "timing_tower"}},
     {"race_stats", "Battle for position", viewers, {"driver_comparison"}},
     {"track_map", "Track Map", viewers, {"track_map", "timing_tower"}},
     {"replay_indicator", "Replay Indicator", viewers, {"camera_state"}},

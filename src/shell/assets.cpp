@@ -1,36 +1,15 @@
 #include "shell/assets.h"
 
-#include "base/text.h"
+#include "base/url_escapes.h"
 
 #include <brotli/decode.h>
 #include <fmt/core.h>
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <memory>
 
 namespace shell {
-namespace {
-
-// "%2F" becomes "/"; what is no escape stays as it is.
-std::string decode_escapes(std::string_view text) {
-    std::string decoded;
-    while (!text.empty()) {
-        unsigned char byte = 0;
-        if (text.front() == '%' && text.size() >= 3
-            && std::from_chars(text.data() + 1, text.data() + 3, byte, 16).ptr == text.data() + 3) {
-            decoded.push_back(static_cast<char>(byte));
-            text.remove_prefix(3);
-        } else {
-            decoded.push_back(text.front());
-            text.remove_prefix(1);
-        }
-    }
-    return decoded;
-}
-
-}
 
 const Asset* AssetSet::find(std::string_view path) const {
     const auto found = std::ranges::lower_bound(files, path, {}, &Asset::path);
@@ -44,7 +23,7 @@ std::optional<std::string> AssetSet::get(std::string_view path) const {
 
 const Asset* AssetSet::answer_to(std::string_view request_path) const {
     if (request_path.ends_with('/')) request_path.remove_suffix(1);
-    std::string path = decode_escapes(request_path);
+    std::string path = decode_url_escapes(request_path);
     if (!path.starts_with('/')) path.insert(0, 1, '/');
     for (const std::string& candidate : {path, path + ".html", path + "/index.html"})
         if (const Asset* asset = find(candidate)) return asset;

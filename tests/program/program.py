@@ -172,7 +172,7 @@ class Program:
             raise Refused(answer["error"])
         return answer["ok"]
 
-    def command(self, name, **arguments):
+    def command(self, name, /, **arguments):
         return self.script("return await shell.invoke(arguments[0], arguments[1])", name, arguments)
 
     def connect(self, game):

@@ -18,6 +18,10 @@ import time
 Part = collections.namedtuple("Part", "name content file_name content_type")
 
 
+def now_ms():
+    return time.time_ns() // 1_000_000
+
+
 @dataclasses.dataclass
 class Request:
     path: str
@@ -76,6 +80,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
 
 class Service(http.server.ThreadingHTTPServer):
+    request_queue_size = 64
+
     def __init__(self):
         super().__init__(("127.0.0.1", 0), Handler)
         self.address = f"http://127.0.0.1:{self.server_port}"
@@ -88,6 +94,17 @@ class Service(http.server.ThreadingHTTPServer):
             "/cxl/support/upload": self.file_ticket,
             "/cxl/support/list": {"tickets": self.tickets},
         }
+        self.servers, self.penalties = [], []
+        room = {"ok": True, "exists": True, "created_at_ms": now_ms(), "expires_at_ms": now_ms() + 48 * 3600_000}
+        self.bare = {  # answers without the envelope
+            "/cxl/servers": lambda _: {"servers": self.servers},
+            "/race-control/claim": lambda _: room,
+            "/race-control/verify": lambda _: room | {"server_ts_ms": now_ms()},
+            "/race-control/end": lambda _: {"ok": True},
+            "/race-control/publish": self.publish,
+            "/race-control/poll": self.poll,
+        }
+        self.delay = 0  # of every answer that was not planned
 
     def __enter__(self):
         threading.Thread(target=self.serve_forever, args=(0.05,), daemon=True).start()
@@ -106,11 +123,22 @@ class Service(http.server.ThreadingHTTPServer):
     def answer(self, request):
         self.requests.append(request)
         planned = self.planned[request.path]
-        answer = planned.popleft() if planned else Answer(status=200 if request.path in self.data else 404)
+        is_known = request.path in self.data or request.path in self.bare
+        answer = planned.popleft() if planned else Answer(status=200 if is_known else 404, delay=self.delay)
+        if answer.text is None and request.path in self.bare:
+            answer.text = json.dumps(self.bare[request.path](request))
         if answer.text is None:
             data = self.data.get(request.path)
             answer.text = json.dumps({"success": data is not None, "data": data(request) if callable(data) else data})
         return answer
+
+    def publish(self, request):
+        self.penalties.append(json.loads(request.body) | {"ts_ms": now_ms()})
+        return {"ok": True}
+
+    def poll(self, request):
+        since = json.loads(request.body)["since"]
+        return {"ok": True, "server_ts_ms": now_ms(), "penalties": [each for each in self.penalties if each["ts_ms"] > since]}
 
     def file_ticket(self, request):
         title = next((part.content.decode() for part in request.parts if part.name == "bugTitle"), None)

@@ -92,6 +92,8 @@ void AccBroadcast::obey(const UdpServer::Letter& letter) {
     if (request == enrolment) return enrol(letter);
     const auto connection = in.number<std::int32_t>();
     if (!clients_.contains(connection)) return;
+    if (request >= hud_page_change && on_command) on_command(letter.datagram);
+    if (request >= hud_page_change && is_read_only) return;
     switch (request) {
         case leaving: clients_.erase(connection); return;
         case entry_list: return send_entries(letter.from);
@@ -123,7 +125,7 @@ void AccBroadcast::enrol(const UdpServer::Letter& letter) {
     out.byte(enrolled)
         .number(welcome ? next_connection_ : -1)
         .byte(welcome)
-        .byte(1)
+        .byte(!is_read_only)
         .text(welcome ? "" : "Wrong password");
     server_.send(letter.from, out.bytes);
     if (welcome) clients_[next_connection_++] = letter.from;
@@ -139,7 +141,8 @@ void AccBroadcast::send_entries(const sockaddr_in& to) const {
     for (std::size_t car = 0; car < cars_; ++car) list.number(static_cast<std::uint16_t>(car));
     server_.send(to, list.bytes);
     for (std::size_t car = 0; car < cars_; ++car) {
-        const Driver driver = driver_of(static_cast<int>(car));
+        Driver driver = driver_of(static_cast<int>(car));
+        if (car == 0 && !first_driver.empty()) driver.last_name = first_driver;
         ByteWriter out;
         out.byte(entry).number(static_cast<std::uint16_t>(car)).byte(model_of(car));
         out.text("Team " + driver.last_name).number(driver.number).byte(0).byte(0).number(std::uint16_t{0});

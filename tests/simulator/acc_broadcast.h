@@ -3,6 +3,7 @@
 #include "game.h"
 #include "udp_server.h"
 
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -26,6 +27,10 @@ public:
     std::vector<std::vector<std::byte>> received;  // all that ever came
     std::int32_t focused_car = -1;
     std::string camera_set = "Drivable", camera = "Cockpit", hud_page = "Basic HUD";
+    bool is_read_only =
+        false;                 // as with a command password: it registers clients, and ignores their commands
+    std::string first_driver;  // another name for car 0
+    std::function<void(std::span<const std::byte>)> on_command;  // for the camera, the display or a replay
 
 private:
     struct Replay {

@@ -3,7 +3,9 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -19,6 +21,10 @@ struct Outlets {
     std::uint16_t port = 0;  // 0: the game's usual one
     std::string password;
     std::string track = "spa";  // its name in Assetto Corsa, where anybody may add a track
+    // Of ACC's broadcasting server: see acc_broadcast.h
+    bool is_read_only = false;
+    std::string first_driver;
+    std::function<void(std::span<const std::byte>)> on_command;
 };
 
 // One simulator, as its readers see it. Ends as a game does that is closed: blocks removed, sockets closed.

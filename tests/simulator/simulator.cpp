@@ -2,7 +2,8 @@
 // and tested without one:
 //     simulator --game acc --kind race --cars 20 --laps 5 --seed 1 [--folder /dev/shm --port 9000 --password
 //     x --track spa --scatter 1 --plant brakes_early,360,30,4-7]
-// Standard output tells what really happened, a JSON line for every lap, sector, pass, pit stop and flag.
+// Standard output tells what really happened, a JSON line for every lap, sector, pass, pit stop and flag,
+// and for each command that ACC gets (--read-only 1: it obeys none).
 // Lines on standard input change the state, see `obey`.
 #include "base/record/json.h"
 #include "game.h"
@@ -69,6 +70,13 @@ private:
     std::size_t told_ = 0;
 };
 
+void print_command(std::span<const std::byte> datagram) {
+    std::string bytes;
+    for (const std::byte byte : datagram)
+        bytes += fmt::format("{}{:02x}", bytes.empty() ? "" : " ", std::to_integer<int>(byte));
+    std::printf("{\"what\":\"command\",\"bytes\":\"%s\"}\n", bytes.c_str());
+}
+
 // Waits for the next line of standard input, at most until then.
 std::string next_line(std::chrono::steady_clock::time_point until) {
     static std::string read;
@@ -100,7 +108,10 @@ int main(int count, char** words) {
     const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
                           .port = arguments.number<std::uint16_t>("--port", 0),
                           .password = arguments.text("--password", ""),
-                          .track = arguments.text("--track", "spa")};
+                          .track = arguments.text("--track", "spa"),
+                          .is_read_only = arguments.number("--read-only", 0) != 0,
+                          .first_driver = arguments.text("--first-driver", ""),
+                          .on_command = print_command};
     const int speed_up = arguments.number("--speed-up", 1);  // 20: a lap in seconds
     arguments.done();
     const auto* row = std::ranges::find(games, id, &GameOf::id);

@@ -1,42 +1,19 @@
 // @vitest-environment node
-import { execFileSync } from "node:child_process";
-import { copyFileSync, existsSync, mkdirSync } from "node:fs";
-import { fileURLToPath } from "node:url";
-
 import { afterAll, beforeAll, expect, test } from "vitest";
 
+import { expectAsApproved } from "./approved.mjs";
 import { openBrowser } from "./browser.mjs";
 import { pictures } from "./recordings.ts";
 
-const approved = fileURLToPath(new URL("approved", import.meta.url));
-const taken = fileURLToPath(new URL("../../build/pictures", import.meta.url));
-const approve = process.env.APPROVE !== undefined;
-
 let browser;
 beforeAll(async () => {
-  mkdirSync(taken, { recursive: true });
   browser = await openBrowser();
 }, 60_000);
 afterAll(() => browser.close());
 
-// Kept at half their size, and compared at a quarter, where only what moved, came or went stands out.
-const differing = (one, other) =>
-  Number(
-    execFileSync("convert", [
-      ...[one, other, "-resize", "50%"],
-      ...["-metric", "AE", "-fuzz", "10%", "-compare", "-format", "%[distortion]", "info:"],
-    ]),
-  );
-
 test.each(Object.keys(pictures))("%s looks as approved", { timeout: 20_000 }, async (name) => {
   await browser.show(name);
-  const [now, then] = [`${taken}/${name}.png`, `${approved}/${name}.png`];
-  execFileSync("convert", ["-", "-resize", "50%", "-strip", "+dither", "-colors", "64", now], {
-    input: await browser.picture(),
-  });
-  const same = existsSync(then) && differing(now, then) < 100;
-  if (!same && approve) return copyFileSync(now, then);
-  expect(same, `${now} is not ${then}. To approve it: APPROVE= npx vitest run pictures`).toBe(true);
+  expectAsApproved(name, await browser.picture());
 });
 
 async function tabTo(role) {

@@ -32,6 +32,7 @@ public:
     // Whatever library lies there counts as installed, and as outdated when it differs from the shipped one.
     [[nodiscard]] AccHookStatus status() const;
     [[nodiscard]] bool is_acc_running() const;
+    [[nodiscard]] bool find_shipped() const;  // not every build has a hook
     // Answers where the hook lies now.
     Result<std::filesystem::path> install();
     Result<> uninstall();
@@ -39,7 +40,6 @@ public:
     void keep_current(bool wanted);
 
 private:
-    [[nodiscard]] bool find_shipped() const;
     [[nodiscard]] Result<std::filesystem::path> changeable_target() const;
     [[nodiscard]] bool is_ours(const std::string& digest) const;
     Result<> remember(const std::string& digest) const;

@@ -1,21 +1,18 @@
 #include "lan_servers/acc_hook/server_block.h"
 
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/text.h"
+#include "lan_servers/ipv4.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <optional>
 #include <span>
 
 namespace lan_servers {
 namespace {
 
 constexpr LogTarget log{"corvex_lumora_lib::acc_hook::ipc"};
-
-using Address = std::array<std::uint8_t, 4>;
 
 // The block as the hook reads it: a header and a slot for each server that there may be.
 static_assert(std::endian::native == std::endian::little);
@@ -27,23 +24,11 @@ struct Header {
 };
 struct Slot {
     std::array<char, 1024> name{};  // ends with a zero
-    Address address{};
+    Ipv4 address{};
     std::uint16_t port = 0;
     std::array<std::uint8_t, 10> padding{};
 };
 static_assert(sizeof(Header) + ServerBlock::most_servers * sizeof(Slot) == ServerBlock::size);
-
-std::optional<Address> parse_ipv4(std::string_view text) {
-    const std::vector<std::string_view> parts = split(text, '.');
-    Address address{};
-    if (parts.size() != address.size()) return std::nullopt;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-        const auto octet = number_from<std::uint8_t>(parts[i]);
-        if (!octet || (parts[i].size() > 1 && parts[i].front() == '0')) return std::nullopt;
-        address[i] = *octet;
-    }
-    return address;
-}
 
 Result<Slot> slot_of(const LanServerEntry& server) {
     Slot slot;
@@ -51,7 +36,9 @@ Result<Slot> slot_of(const LanServerEntry& server) {
         return fail("Server name too long (max {} bytes)", slot.name.size() - 1);
     std::ranges::copy(server.name, slot.name.begin());
     const auto address = parse_ipv4(server.address);
-    if (!address) return fail("Invalid IP address: {}", server.address);
+    if (!address)
+        return fail("Invalid IP address: {}",
+                    without_control_characters(first_characters(server.address, 500)));
     slot.address = *address;
     slot.port = server.port;
     return slot;
@@ -104,7 +91,8 @@ Result<> ServerBlock::write(const std::vector<LanServerEntry>& servers) {
             .and_then([&] { return put_header(*block, servers.size()); });
     if (!published) return fail("Failed to map shared memory: {}", published.error().text);
     for (const LanServerEntry& server : servers)
-        log.info("[ACC_IPC]   - {} ({}:{})", server.name, server.address, server.port);
+        log.info("[ACC_IPC]   - {} ({}:{})", without_control_characters(server.name), server.address,
+                 server.port);
     return {};
 }
 

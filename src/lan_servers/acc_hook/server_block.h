@@ -1,5 +1,6 @@
 #pragma once
 #include "base/guarded.h"
+#include "base/record/describe.h"
 #include "base/result.h"
 #include "platform/shared_memory.h"
 #include "platform/wine/game_blocks.h"
@@ -14,6 +15,11 @@ struct LanServerEntry {
     std::string name, address;  // dotted IPv4
     std::uint16_t port = 0;
 };
+constexpr auto description(Of<LanServerEntry>) {
+    using R = LanServerEntry;
+    return record("ServerEntry", field<&R::name>(required), field<&R::address>("ip", required),
+                  field<&R::port>(required));
+}
 
 // The list of servers that the hook reads inside the game.
 class ServerBlock {

@@ -16,9 +16,9 @@ auto failed(Kind kind, std::string text) { return tl::unexpected(TelemetryError{
 }
 
 SpectatorState Camera::spectator_state() const {
-    SpectatorState state{.camera_control_available = link_.is_up()};
     const Client* client = link_.client();
-    if (!client) return state;
+    if (!client) return {};
+    SpectatorState state{.camera_control_available = client->takes_commands()};
     if (const auto& track = client->track()) {
         for (const auto& set : track->camera_sets) state.camera_sets.push_back({set.name, set.cameras});
         state.hud_pages = track->hud_pages;

@@ -2,10 +2,12 @@
 
 export interface Commands {
   add_haptic_output(given: { outputType: string; deviceName: string; channel: string }): HapticOutputConfig;
+  add_custom_server(given: { name: string; ip: string; port: number }): null;
   ask_language_model(given: { question: string }): string;
   cancel_action_capture(): null;
   check_piper_models_exist(): boolean;
   check_whisper_model_exists(): boolean;
+  claim_race_control_session(given: { roomId: string; token: string }): number;
   clear_cxm_account(): null;
   clear_overlay_hotkey(given: { overlayName: string }): null;
   clear_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
@@ -20,11 +22,13 @@ export interface Commands {
   download_whisper_model(): string;
   download_whisper_model_for_language(given: { langCode: string }): string;
   end_brake_calibration(given?: { pedal?: PedalType | null }): [number, number];
+  end_race_control_session(): null;
   frontend_log(given: { message: string }): null;
   get_acc_hook_status(): AccHookStatus;
   get_action_bindings(): ActionBinding[];
   get_ai_coach_status(): AICoachStatus;
   get_all_coaching_tips(given: { limit: number; includeSkipped: boolean }): CoachingTipWithContext[];
+  get_api_servers(): ApiServer[];
   get_app_mode(): AppMode;
   get_audio_input_devices(): AudioDevice[];
   get_audio_output_devices(): AudioDevice[];
@@ -43,6 +47,7 @@ export interface Commands {
   get_consistency_trend(given: { trackName: string; carName: string; limit: number; game?: string | null }): ConsistencyTrendPoint[];
   get_corner_names(given: { track: string; game: string }): ViewerCornerName[];
   get_corner_speed_summary(given: { trackName: string; carName: string; game?: string | null }): CornerSpeedSummary[];
+  get_custom_servers(): CustomServer[];
   get_cxm_account(): CxmAccountData | null;
   get_cxm_profile_url(): string;
   get_delta_trace(given: { lapId: number; trackName: string; carName: string }): DeltaTraceData | null;
@@ -50,6 +55,7 @@ export interface Commands {
   get_focus_state(): MentalState;
   get_haptic_output_devices(): AudioDevice[];
   get_haptic_profile(given: { outputType: string }): HapticEffectInfo[];
+  get_lan_servers_status(): LanServersStatus;
   get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
   get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
   get_last_load_crash(): LastCrashInfo | null;
@@ -57,6 +63,7 @@ export interface Commands {
   get_layout_editor_state(): LayoutEditorState;
   get_llm_model_info(given: { tier: string }): ModelInfo;
   get_log_folder(): string;
+  get_network_info(): NetworkInfo;
   get_notices(): Notice[];
   get_optimal_lap_data(given: { trackName: string; carName: string; game?: string | null }): OptimalLapData | null;
   get_overlay_hotkeys(): OverlayHotkey[];
@@ -66,6 +73,10 @@ export interface Commands {
   get_pedal_input(given?: { pedal?: PedalType | null; deviceId?: number | null; axisType?: string | null }): number | null;
   get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
   get_ptt_binding(): PttButtonBinding;
+  get_overlay_server_settings(): OverlayServerConfig;
+  get_overlay_server_status(): OverlayServerStatus;
+  get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
+  get_race_control_feed(given: { since: number }): RaceControlFeed;
   get_session_coaching_tips(given: { sessionId: number }): CoachingTipRow[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
   get_session_progression(given: { trackName: string; carName: string; game?: string | null }): SessionProgression[];
@@ -86,7 +97,10 @@ export interface Commands {
   get_voice_status(): VoiceStatus;
   get_whisper_model_info(): ModelInfo;
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
+  init_acc_ipc(): null;
   install_acc_hook(): string;
+  is_acc_hook_shipped(): boolean;
+  is_acc_ipc_initialized(): boolean;
   is_acc_running(): boolean;
   is_cxm_linked(): boolean;
   list_support_tickets(): SupportTicket[];  // throws SupportError
@@ -96,11 +110,14 @@ export interface Commands {
   localize_voice_names(given: { ids: string[]; lang: string }): string[];
   overlay_heartbeat(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
+  refresh_lan_servers(): number;
   reload_acc_broadcasting(): null;
   reload_tts_engine(): null;
   remove_action_binding(given: { action: string }): null;
   remove_haptic_output(given: { id: string }): null;
   reset_haptic_effect_intensities(given: { id: string }): null;
+  remove_custom_server(given: { index: number }): null;
+  restart_overlay_server(): null;
   restore_overlay_windows(): null;
   save_action_binding(given: { action: string; binding: PttButtonBinding }): null;
   save_config(given: { config: Config }): null;
@@ -109,6 +126,7 @@ export interface Commands {
   save_pedal_drill_attempt(given: { attempt: DrillAttempt }): number;
   set_acc_broadcasting_password(given: { password: string }): null;
   set_acc_broadcasting_port(given: { port: number }): null;
+  set_active_server(given: { index: number }): null;
   set_ai_coach_model_size(given: { modelSize: string }): string;
   set_always_display_overlays(given: { enabled: boolean }): null;
   set_audio_enabled(given: { enabled: boolean }): null;
@@ -116,6 +134,7 @@ export interface Commands {
   set_haptic_effect_intensity(given: { id: string; effect: string; intensity?: number | null }): null;
   set_haptic_enabled(given: { enabled: boolean }): null;
   set_haptic_global_intensity(given: { intensity: number }): null;
+  set_lan_servers_hide_practice(given: { hide: boolean }): null;
   set_overlay_enabled(given: { overlayName: string; enabled: boolean }): null;
   set_overlay_hotkey(given: { overlayName: string; button: PttButtonBinding }): null;
   set_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
@@ -134,16 +153,20 @@ export interface Commands {
   sync_acc_broadcasting(given: { create: boolean }): BroadcastingSync;
   test_haptic_output(given: { id: string }): null;
   test_voice_preview(given: { voiceId: string; text: string; lang?: string | null }): number;
+  toggle_custom_server(given: { index: number; enabled: boolean }): null;
   uninstall_acc_hook(): null;
   unload_ai_model(): null;
   unload_tts(): null;
   update_config(given: { updates: unknown }): string[];
   update_haptic_output(given: { id: string; deviceName?: string | null; channel?: string | null; label?: string | null; intensity?: number | null; enabled?: boolean | null }): null;
+  update_lan_servers(given: { servers: ServerEntry[] }): null;
   update_overlay_opacity(given: { overlayName: string; opacity: number }): null;
   update_overlay_position(given: { overlayName: string; x: number; y: number }): null;
   update_overlay_scale(given: { overlayName: string; scale: number }): null;
+  update_overlay_server_settings(given?: { enabled?: boolean | null; port?: number | null; updateRateHz?: number | null; password?: string | null; bindLan?: boolean | null }): OverlayServerConfig;
   upload_log_bundle(given: { appName: string; appVersion: string; os?: string | null; bugTitle?: string | null; bugDescription?: string | null; email?: string | null }): LogUploadResponse;  // throws SupportError
   verify_cxm_keys(given: { key1: string; key2: string }): LinkResult;
+  verify_race_control_session(): VerifyRaceControlSessionResult;
 }
 
 export interface Events {
@@ -250,6 +273,15 @@ export interface ActionInfo {
 export interface AiCoachLoadFailed {
   retry_after_seconds: number;
   error: string;
+}
+export interface ApiServer {
+  type: ServerType;
+  name: string;
+  ip: string | null;
+  port: number | null;
+  password: string | null;
+  sa: number | null;
+  starts_in_minutes: number | null;
 }
 export type AppMode = "coaching" | "broadcast";
 export interface AudioConfig {
@@ -733,6 +765,20 @@ export interface LanServersConfig {
   refresh_interval: number;
   hide_practice_servers: boolean;
 }
+export interface LanServersStatus {
+  enabled: boolean;
+  api_server_count: number;
+  live_api_server_count: number;
+  upcoming_server_count: number;
+  custom_server_count: number;
+  total_server_count: number;
+  last_fetch_time: number;
+  refresh_interval: number;
+  last_error: string | null;
+  account_linked: boolean;
+  ipc_initialized: boolean;
+  api_servers: ApiServer[];
+}
 export interface LapData {
   lap_id: number;
   lap_number: number;
@@ -865,6 +911,9 @@ export interface ModelStatusEvent {
   progress: number | null;
   message: string | null;
 }
+export interface NetworkInfo {
+  ipAddresses: string[];
+}
 export interface Notice {
   kind: NoticeKind;
   reason: string;
@@ -968,6 +1017,12 @@ export interface OverlayServerConfig {
   session_rules: BroadcastSessionRules;
   vsc: VirtualSafetyCarSettings;
 }
+export interface OverlayServerStatus {
+  running: boolean;
+  port: number;
+  bind_lan: boolean;
+  error: string | null;
+}
 export interface OverlaysConfig {
   session_coach: OverlayConfig;
   coaching: OverlayConfig;
@@ -1023,6 +1078,18 @@ export interface OversteerTraceData {
 }
 export type PacketStatus = "Stable" | "MinorDrops" | "Unstable" | "Critical";
 export type PedalType = "brake" | "throttle";
+export interface PenaltyEvent {
+  id: string;
+  ts_ms: number;
+  race_number: string;
+  command: string;
+  label: string;
+  label_long: string;
+  reason: string;
+  lap: number | null;
+  sector: string | null;
+  pp: number | null;
+}
 export type PerformanceMode = "auto" | "ultra" | "full" | "balanced" | "efficiency";
 export interface PerformanceStatus {
   status: PacketStatus;
@@ -1070,6 +1137,11 @@ export interface ProximityRadarData {
   cars: RadarCar[];
 }
 export type PttButtonBinding = { "Keyboard": { key_code: number; key_name: string } } | { "Gamepad": { device_id: number; button_id: number } } | "Disabled";
+export interface RaceControlFeed {
+  penalties: PenaltyEvent[];
+  server_ts_ms: number;
+  vsc: VscStatus;
+}
 export interface RaceEvent {
   id: number;
   event_type: string;
@@ -1096,6 +1168,7 @@ export interface ReplayWindow {
   lower: number;
   upper: number;
 }
+export type RoomStatus = "missing" | "valid" | "expired" | "invalid_credentials" | "network_error";
 export interface ScaleUpdate {
   overlay_name: string;
   scale: number;
@@ -1115,6 +1188,12 @@ export interface SectorTimes {
   time_ms: number | null;
   best_ms: number | null;
 }
+export interface ServerEntry {
+  name: string;
+  ip: string;
+  port: number;
+}
+export type ServerType = "competition" | "hotlap" | "practice";
 export interface SessionChange {
   session_phase: number;
   new_session: boolean;
@@ -1602,6 +1681,15 @@ export interface UserGoalRow {
   current_pb: number;
   start_pb: number;
 }
+export interface VerifyRaceControlSessionResult {
+  exists: boolean;
+  valid: boolean;
+  created_at_ms: number;
+  expires_at_ms: number;
+  server_ts_ms: number;
+  status: RoomStatus;
+  error: string | null;
+}
 export interface ViewerCornerName {
   name: string;
   start_m: number;
@@ -1624,6 +1712,14 @@ export type VoiceState = "missing" | "unloaded" | "loading" | "ready" | "failed"
 export interface VoiceStatus {
   state: VoiceState;
   error: string;
+}
+export interface VscStatus {
+  active: boolean;
+  speed_limit_kmh: number;
+  speed_tolerance_kmh: number;
+  time_tolerance_ms: number;
+  started_at_ms: number;
+  violations: VscViolation[];
 }
 export interface VscViolation {
   car_number: string;

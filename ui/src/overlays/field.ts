@@ -1,4 +1,7 @@
-import type { TimingTowerEntry as Car } from "../bridge/contract";
+import type { TimingTowerData, TimingTowerEntry as Car } from "../bridge/contract";
+
+// All of them: `entries` ends at 40.
+export const carsOf = (tower?: TimingTowerData | null) => tower?.roster ?? tower?.entries ?? [];
 
 // The top three always, and the cars round the focused one.
 export function rowsThatFit(cars: Car[], room: number): Car[] {

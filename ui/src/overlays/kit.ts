@@ -1,7 +1,6 @@
 import type { DisplayUnits, OverlayBroadcastData, TrackBriefing } from "../bridge/contract";
 
 export interface Penalty {
-  id: string;
   car_number: string;
   driver_name: string;
   penalty: string;
@@ -10,8 +9,9 @@ export interface Penalty {
 
 // What the builder sends, and what the frame asks for beside it.
 export type Feeds = Partial<OverlayBroadcastData> & {
-  briefing?: TrackBriefing | null;
-  race_control?: { penalties: Penalty[]; safety_car: boolean } | null;
+  track?: string; // while there is no field that names it
+  briefing?: TrackBriefing | null; // null: there is none for this track
+  race_control?: { penalty: Penalty | null; safety_car: boolean } | null;
 };
 
 // All that an overlay gets. `data` is its first feed: without it the overlay is not drawn.
@@ -42,7 +42,7 @@ export const signed = (value: Value, decimals = 2) =>
 
 // Words and units. Values come metric; one that is not known is left out.
 export type Kit = ReturnType<typeof makeKit>;
-export function makeKit(find: (key: string) => string | undefined, language: string, units: DisplayUnits) {
+export function makeKit(find: (key: string) => string | undefined, language: string, units: DisplayUnits, badge?: (maker: string) => string) {
   const imperial = units === "imperial";
   const formats = [0, 1, 2].map((digits) =>
     new Intl.NumberFormat(language, { minimumFractionDigits: digits, maximumFractionDigits: digits, useGrouping: false }));
@@ -53,6 +53,7 @@ export function makeKit(find: (key: string) => string | undefined, language: str
     say: (key: string, values: Record<string, string | number> = {}) =>
       (find(`overlay.${key}`) ?? "").replace(/\{(\w+)\}/g, (gap, name) => String(values[name] ?? gap)),
     number,
+    badge, // the address of a picture, where there are any
     speed: (kmh: Value) => converted(kmh, 1 / 1.609344),
     speedUnit: imperial ? "mph" : "km/h",
     degrees: (celsius: Value) => (celsius == null ? "" : `${converted(celsius, 1.8, 0, 32)}°`),

@@ -51,7 +51,7 @@ test.each(keys)("%s draws nothing without data, and takes names as text", async 
 
 test("a frame follows the units, waits for the layout, fades and forgets", async () => {
   let to!: Parameters<Source["listen"]>[0];
-  const source: Source = { listen: async (hear) => void (to = hear), texts: async () => texts, briefing: async () => null };
+  const source = { listen: async (hear) => void (to = hear), texts: async (_) => texts } as Source;
   const { container } = render(Frame, { key: "speedometer", source });
   const look = { language: "de", units: "metric", layout_ready: true, positioning: false } as OverlayLook;
   const drive = () => to.feeds({ speedometer: { ...samples.speedometer!, speed: 100 } });

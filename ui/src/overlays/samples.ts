@@ -93,5 +93,5 @@ export const samples: Feeds = {
     name: "Spa-Francorchamps", country: "Belgium", location_city: "Stavelot", length_km: 7.004,
     character: "Long, fast and steep, with weather of its own.", signature_corners: ["Eau Rouge", "Pouhon", "Blanchimont"],
   },
-  race_control: { safety_car: true, penalties: [{ id: "1", car_number: "82", driver_name: names[2]!, penalty: "Drive-through", reason: "Causing a collision" }] },
+  race_control: { safety_car: true, penalty: { car_number: "82", driver_name: names[2]!, penalty: "Drive-through", reason: "Causing a collision" } },
 };

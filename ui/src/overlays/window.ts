@@ -43,6 +43,7 @@ const source: Source = {
   },
   texts: (locale) => program.get_ui_texts({ locale }),
   briefing: (trackName) => program.get_track_briefing({ trackName }),
+  raceControl: (since) => program.get_race_control_feed({ since }),
   drag,
 };
 

@@ -54,6 +54,8 @@ public:
     Result<> request_instant_replay(float start_ms, float duration_ms, std::optional<Focus> focus);
 
     [[nodiscard]] bool is_registered() const { return connection_ >= 0; }
+    // A game with a command password lets us listen, and ignores every command.
+    [[nodiscard]] bool takes_commands() const { return is_registered() && !is_read_only_; }
     [[nodiscard]] const Heard& heard() const { return heard_; }
     [[nodiscard]] const std::optional<TrackData>& track() const { return track_; }
     // Heard from within the last 5 seconds, somewhere on the circuit, and with a position.
@@ -90,6 +92,7 @@ private:
     platform::UdpSocket socket_;
     const Clock* clock_;
     std::int32_t connection_ = -1;
+    bool is_read_only_ = false;
     Heard heard_;
     std::optional<TrackData> track_;
     std::optional<std::string> hud_page_before_;

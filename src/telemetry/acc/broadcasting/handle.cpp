@@ -32,6 +32,7 @@ void Client::handle(const RegistrationResult& result) {
         return;
     }
     connection_ = result.connection_id;
+    is_read_only_ = result.read_only;
     target.info("ACC Broadcasting registered: connection_id={}, readonly={}", connection_, result.read_only);
     if (auto requested = request_entry_list(); !requested)
         target.info("Failed to request entry list: {}", requested.error().text);

@@ -1,0 +1,46 @@
+#include "app/subsystems/broadcast.h"
+
+#include "app/app_context.h"
+#include "app/subsystems/account.h"
+#include "app/subsystems/overlays.h"
+#include "app/subsystems/tracks.h"
+#include "base/log.h"
+
+namespace packed {
+extern const shell::AssetSet served;
+}
+
+namespace app {
+namespace {
+
+broadcast::ServedFiles unpack_served_files(names::Edition edition) {
+    broadcast::ServedFiles files;
+    if (edition != names::Edition::broadcast) return files;
+    for (const shell::Asset& asset : packed::served.files) {
+        if (auto content = shell::unpack(asset))
+            files.emplace(asset.path, std::move(*content));
+        else
+            log_error("[OVERLAY SERVER] The program's copy of {} is damaged", asset.path);
+    }
+    return files;
+}
+
+}
+
+Broadcast::Broadcast(AppState& state, settings::SettingsStore& settings, const Account& account,
+                     const Tracks& tracks, Game& game, Overlays& overlays)
+    : pages(unpack_served_files(state.edition), tracks.data.briefings, product_version),
+      race_control(account.service, settings, overlays.safety_car, state.clock),
+      camera(game.connection, state.clock),
+      server({state.edition, state.clock, settings, pages, race_control, camera}) {
+    state.modules.offer(race_control, server);
+    state.steps.stream.frame = [this](const telemetry::FrameTick& tick) {
+        server.send_frame(tick.game, tick.frame);
+    };
+    overlays.hooks.stream_listens = [this] { return server.has_listeners(); };
+    overlays.hooks.stream = [this](std::string json) { server.send_feeds(std::move(json)); };
+    overlays.hooks.safety_car_stopped = [this] { server.tell_safety_car_stopped(); };
+    state.with_windows.emplace_back([this] { server.start_overlay_server(); });
+}
+
+}

@@ -1,0 +1,128 @@
+#include "broadcast/race_control/endpoints.h"
+
+#include "base/log.h"
+#include "broadcast/server/request_guards.h"
+#include "settings/settings_store.h"
+
+namespace broadcast {
+namespace {
+
+constexpr const char* sharing_disabled = "sharing_disabled";
+
+std::int64_t now_unix_ms(const Clock& clock) {
+    const auto since_1970 = clock.wall_now().time_since_epoch();
+    if (since_1970.count() >= 0)
+        return std::chrono::duration_cast<std::chrono::milliseconds>(since_1970).count();
+    log_info("[VSC] System clock is before UNIX_EPOCH ({}s); using 0 for event id",
+             -Seconds(since_1970).count());
+    return 0;
+}
+
+RaceControlShareResponse outcome(std::string_view action, const Result<>& done) {
+    if (done) return {.ok = true};
+    log_info("[RC-SHARE] {} failed: {}", action, done.error().text);
+    return {.error = done.error().text};
+}
+
+}
+
+RaceControl::RaceControl(const account::Service& service, settings::SettingsStore& settings,
+                         Guarded<overlays::VirtualSafetyCar>& safety_car, const Clock& clock)
+    : service_(service), settings_(settings), safety_car_(safety_car), clock_(clock) {
+    limits_watch_ = settings.subscribe(
+        [this, known = settings.get()->ui.overlay_server.vsc](const settings::SettingsChange&) mutable {
+            const auto limits = settings_.get()->ui.overlay_server.vsc;
+            if (!same_record(std::exchange(known, limits), limits)) apply_configured_limits();
+        });
+}
+
+// ---- the safety car ---------------------------------------------------------------------------------------
+
+void RaceControl::apply_configured_limits() {
+    const auto limits = settings_.get()->ui.overlay_server.vsc;
+    safety_car_.lock()->set_vsc_limits(
+        {limits.speed_limit_kmh, limits.speed_tolerance_kmh, limits.time_tolerance_ms});
+}
+
+VscApiResponse RaceControl::vsc_start(const VscStartRequest& request) {
+    const std::int64_t now_ms = now_unix_ms(clock_);
+    const overlays::VscStatus status = safety_car_.with([&](overlays::VirtualSafetyCar& car) {
+        car.start_vsc({request.speed_limit_kmh, request.speed_tolerance_kmh, request.time_tolerance_ms},
+                      now_ms);
+        return car.status();
+    });
+    log_info("[VSC] Started: limit {} km/h, tolerance {} km/h, {} ms", status.speed_limit_kmh,
+             status.speed_tolerance_kmh, status.time_tolerance_ms);
+    publish_vsc_announcement(
+        fmt::format("Virtual Safety Car! Virtual Safety Car! Slow down to {} km/h!", status.speed_limit_kmh),
+        "vsc_start");
+    return {.status = status};
+}
+
+VscApiResponse RaceControl::vsc_stop() {
+    const std::int64_t now_ms = now_unix_ms(clock_);
+    const std::size_t flushed = safety_car_.lock()->stop_vsc(now_ms).size();
+    log_info("[VSC] Stopped ({} outstanding violation(s) flushed)", flushed);
+    announce_vsc_end();
+    return vsc_status();
+}
+
+VscApiResponse RaceControl::vsc_clear() {
+    safety_car_.lock()->clear_vsc_violations();
+    return vsc_status();
+}
+
+VscApiResponse RaceControl::vsc_status() const { return {.status = safety_car_.lock()->status()}; }
+
+void RaceControl::announce_vsc_end() const {
+    publish_vsc_announcement("Virtual Safety Car ending.", "vsc_end");
+}
+
+void RaceControl::publish_vsc_announcement(const std::string& text, const std::string& command) const {
+    const RaceControlRoom shared = room();
+    if (!shared.is_shared()) return;
+    const Result<> published =
+        shared.publish_penalty_to_room({.id = fmt::format("{}-{}", command, now_unix_ms(clock_)),
+                                        .command = command,
+                                        .label = "VSC",
+                                        .label_long = text});
+    if (!published) log_info("[VSC] Announcement publish failed ({}): {}", command, published.error().text);
+}
+
+// ---- the room ---------------------------------------------------------------------------------------------
+
+RaceControlShareResponse RaceControl::publish_penalty(const PenaltyEvent& event) const {
+    const RaceControlRoom shared = room();
+    if (!shared.is_shared()) return {.reason = sharing_disabled};
+    return outcome("Publish", shared.publish_penalty_to_room(event));
+}
+
+RaceControlShareResponse RaceControl::poll_penalties(const Query<PollRequest>& query) const {
+    const RaceControlRoom shared = room();
+    const bool asks = shared.is_shared();
+    const Result<PollResponse> polled = asks ? shared.poll(query.asked) : PollResponse{.ok = true};
+    PollResponse answer = polled ? *polled : PollResponse{.error = polled.error().text};
+    return {.ok = answer.ok,
+            .reason = asks ? std::nullopt : std::optional<std::string>(sharing_disabled),
+            .error = std::move(answer.error),
+            .server_ts_ms = answer.server_ts_ms,
+            .penalties = std::move(answer.penalties)};
+}
+
+RaceControlShareResponse RaceControl::end_session() const {
+    const RaceControlRoom joined = room();
+    if (!joined.is_set()) return {.ok = true, .reason = sharing_disabled};
+    return outcome("End session", joined.end_room_session());
+}
+
+RaceControlFeed RaceControl::get_race_control_feed(const PollRequest& request) const {
+    RaceControlShareResponse polled = poll_penalties({request});
+    return {std::move(*polled.penalties), *polled.server_ts_ms, vsc_status().status};
+}
+
+// The game's chat could only be reached through a relay, which this program does not have.
+Response RaceControl::chat(const ChatRequest&) const {
+    return json_response(ApiResponse{.error = "Proxy feature not enabled"}, 400);
+}
+
+}

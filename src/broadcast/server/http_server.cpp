@@ -1,0 +1,316 @@
+#include "broadcast/server/http_server.h"
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "platform/close_on_exec.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+#include <boost/beast/websocket.hpp>
+
+namespace broadcast {
+namespace {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+namespace http = beast::http;
+namespace websocket = beast::websocket;
+using asio::ip::tcp;
+using beast::error_code;
+using Message = http::request<http::string_body>;
+
+constexpr std::chrono::seconds patience(30);  // for a request to arrive, and for its answer to be taken
+constexpr std::uint32_t largest_head = 32 << 10, largest_body = 1 << 20;
+
+class Upgraded final : public WebSocket, public std::enable_shared_from_this<Upgraded> {
+public:
+    explicit Upgraded(tcp::socket socket) : socket_(std::move(socket)) {}
+
+    // Nobody gets the socket before the handshake is over: a write during it would end the program.
+    void accept(const Message& upgrade, std::function<void(std::shared_ptr<WebSocket>)> opened) {
+        socket_.auto_fragment(false);  // or every message goes out in pieces of 4 KB, at six times the cost
+        socket_.read_message_max(0);   // nothing of it is kept
+        socket_.async_accept(upgrade,
+                             [self = shared_from_this(), opened = std::move(opened)](error_code error) {
+                                 if (!error) opened(self);
+                             });
+    }
+
+    void listen(Events events) override {
+        events_ = std::move(events);
+        socket_.control_callback([this](websocket::frame_type type, beast::string_view) {
+            if (type == websocket::frame_type::ping && !has_ended_) events_.pinged();
+        });
+        read();
+    }
+
+    void send(Text text) override {
+        const auto bytes = asio::buffer(*text);
+        socket_.async_write(
+            bytes, [self = shared_from_this(), text = std::move(text)](error_code error, std::size_t) {
+                if (error)
+                    self->end({.while_sending = true});
+                else if (!self->has_ended_)
+                    self->events_.sent();
+            });
+    }
+
+    void close() override {
+        error_code ignored;
+        socket_.next_layer().close(ignored);  // the read that waits tells of the end
+    }
+
+private:
+    void read() {
+        socket_.async_read_some(
+            asio::buffer(dropped_), [self = shared_from_this()](error_code error, std::size_t) {
+                if (!error) return self->read();
+                const bool is_orderly = error == websocket::error::closed || error == asio::error::eof
+                                        || !self->socket_.next_layer().is_open();
+                self->end({.error = is_orderly ? std::nullopt : std::optional(error.message())});
+            });
+    }
+
+    void end(const Ending& ending) {
+        if (std::exchange(has_ended_, true)) return;
+        close();
+        events_.ended(ending);
+    }
+
+    websocket::stream<tcp::socket, false> socket_;
+    std::array<char, 4096> dropped_{};
+    Events events_;
+    bool has_ended_ = false;
+};
+
+// One request after the other, until the peer leaves or upgrades.
+class Connection : public std::enable_shared_from_this<Connection> {
+public:
+    Connection(tcp::socket socket, const HttpServer::Serve& serve)
+        : stream_(std::move(socket)), serve_(serve) {
+        error_code gone;  // then the first read fails as well
+        tcp::socket& own = stream_.socket();
+        platform::close_on_exec(own.native_handle());
+        own.set_option(tcp::no_delay(true), gone);
+        own.set_option(tcp::socket::keep_alive(true), gone);  // finds the tablet that vanished
+        const tcp::endpoint here = own.local_endpoint(gone), there = own.remote_endpoint(gone);
+        peer_ = {there.address().to_string(),
+                 !gone && (there.address().is_loopback() || there.address() == here.address())};
+        port_ = here.port();
+    }
+
+    void read() {
+        parser_.emplace();
+        parser_->header_limit(largest_head);
+        parser_->body_limit(largest_body);
+        is_answering_ = false;
+        stream_.expires_after(patience);
+        http::async_read(
+            stream_, buffer_, *parser_,
+            [self = shared_from_this()](error_code error, std::size_t) { self->on_read(error); });
+    }
+
+    void finish() {
+        is_last_ = true;
+        if (!is_answering_) stream_.close();
+    }
+
+private:
+    void on_read(error_code error) {
+        if (!stream_.socket().is_open()) return;
+        is_answering_ = true;
+        if (error) return refuse(error);
+        serve_(request(), [self = shared_from_this(), thread = stream_.get_executor()](Response response) {
+            asio::post(thread, [self, response = std::move(response)]() mutable {
+                self->answer(std::move(response));
+            });
+        });
+    }
+
+    Request request() {
+        Message& message = parser_->get();
+        const std::string_view target = message.target();
+        const std::size_t mark = target.find('?');
+        Request request{.method = message.method_string(),
+                        .path = std::string(target.substr(0, mark)),
+                        .query = std::string(mark == target.npos ? "" : target.substr(mark + 1)),
+                        .body = std::move(message.body()),
+                        .peer = peer_,
+                        .port = port_};
+        for (const auto& header : message) request.headers.emplace_back(header.name_string(), header.value());
+        return request;
+    }
+
+    void refuse(error_code error) {
+        is_last_ = true;
+        const bool is_malformed = error.category() == make_error_code(http::error::bad_method).category()
+                                  && error != http::error::end_of_stream
+                                  && error != http::error::partial_message;
+        if (error == http::error::header_limit)
+            answer({.status = 431});
+        else if (error == http::error::body_limit)
+            answer(text_response(413, "Failed to buffer the request body: length limit exceeded"));
+        else if (is_malformed && parser_->is_header_done())
+            answer(text_response(400, "Failed to buffer the request body: " + error.message()));
+        else if (is_malformed)
+            answer({.status = 400});
+    }
+
+    void answer(Response response) {
+        const Message& asked = parser_->get();
+        if (response.upgraded) {
+            if (is_last_) return;  // the listener that let it in has gone, perhaps to keep it out
+            return std::make_shared<Upgraded>(stream_.release_socket())
+                ->accept(asked, std::move(response.upgraded));
+        }
+        answer_ = {};
+        answer_.result(static_cast<unsigned>(response.status));
+        for (const auto& [name, value] : response.headers) answer_.insert(name, value);
+        answer_.keep_alive(!is_last_ && asked.keep_alive());
+        answer_.content_length(response.body.size());
+        if (asked.method() != http::verb::head) answer_.body() = std::move(response.body);
+        stream_.expires_after(patience);
+        http::async_write(stream_, answer_, [self = shared_from_this()](error_code error, std::size_t) {
+            if (!error) self->go_on();
+        });
+    }
+
+    void go_on() {
+        if (!is_last_ && answer_.keep_alive()) return read();
+        error_code gone;
+        stream_.socket().shutdown(tcp::socket::shutdown_send, gone);
+        drain();
+    }
+
+    // A socket that is closed with unread bytes is reset, and the peer may lose the answer with it.
+    void drain() {
+        buffer_.clear();
+        stream_.async_read_some(buffer_.prepare(4096),
+                                [self = shared_from_this()](error_code error, std::size_t) {
+                                    if (!error) self->drain();
+                                });
+    }
+
+    beast::tcp_stream stream_;
+    const HttpServer::Serve& serve_;
+    Peer peer_;
+    std::uint16_t port_ = 0;
+    beast::flat_buffer buffer_;
+    std::optional<http::request_parser<http::string_body>> parser_;
+    http::response<http::string_body> answer_;
+    bool is_answering_ = false, is_last_ = false;
+};
+
+class Listener : public std::enable_shared_from_this<Listener> {
+public:
+    Listener(asio::io_context& io, const HttpServer::Serve& serve) : door_(io), pause_(io), serve_(serve) {}
+
+    Result<std::uint16_t> open(const std::string& address, std::uint16_t port) {
+        error_code error;
+        tcp::endpoint place(asio::ip::make_address(address, error), port);
+        if (!error) door_.open(place.protocol(), error);
+        // Or the program that restarts itself would find its own port taken.
+        if (!error) platform::close_on_exec(door_.native_handle());
+        if (!error) door_.set_option(tcp::acceptor::reuse_address(true), error);
+        if (!error) door_.bind(place, error);
+        if (!error) door_.listen(tcp::acceptor::max_listen_connections, error);
+        if (!error) place = door_.local_endpoint(error);
+        if (error) return fail("{}", error.message());
+        accept();
+        return place.port();
+    }
+
+    void close() {
+        error_code ignored;
+        door_.close(ignored);
+        for (const auto& known : connections_)
+            if (const auto connection = known.lock()) connection->finish();
+    }
+
+private:
+    void accept() {
+        door_.async_accept([self = shared_from_this()](error_code error, tcp::socket socket) {
+            if (!self->door_.is_open()) return;
+            if (error) return self->try_later(error);
+            self->accept();
+            const auto connection = std::make_shared<Connection>(std::move(socket), self->serve_);
+            std::erase_if(self->connections_, [](const auto& known) { return known.expired(); });
+            self->connections_.push_back(connection);
+            connection->read();
+        });
+    }
+
+    // Out of file handles, most likely: that passes when connections end.
+    void try_later(error_code error) {
+        log_info("[OVERLAY SERVER] Server error: {}", error.message());
+        pause_.expires_after(std::chrono::seconds(1));
+        pause_.async_wait([self = shared_from_this()](error_code) { self->accept(); });
+    }
+
+    tcp::acceptor door_;
+    asio::steady_timer pause_;
+    const HttpServer::Serve& serve_;
+    std::vector<std::weak_ptr<Connection>> connections_;
+};
+
+}
+
+struct HttpServer::Inside {
+    Serve serve;
+    asio::io_context io{1};
+    std::shared_ptr<Listener> listener;
+    std::jthread thread;
+
+    template <class Work>
+    auto wait_for(Work work) {
+        if (!thread.joinable())
+            thread = start_thread("stream-server", [this](const std::stop_token&) { run(); });
+        std::packaged_task<std::invoke_result_t<Work>()> task(std::move(work));
+        auto answer = task.get_future();
+        asio::post(io, [task = std::move(task)]() mutable { task(); });
+        return answer.get();
+    }
+
+    void run() {
+        const auto stay = asio::make_work_guard(io);
+        KnownFailures known;
+        while (!io.stopped())
+            contain(
+                "stream-server", [this] { io.run(); }, &known);
+    }
+};
+
+HttpServer::HttpServer(Serve serve) : inside_(std::make_unique<Inside>()) {
+    inside_->serve = std::move(serve);
+}
+
+HttpServer::~HttpServer() { shut_down(); }
+
+Result<std::uint16_t> HttpServer::listen(const std::string& address, std::uint16_t port) {
+    stop_listening();
+    return inside_->wait_for([&] {
+        inside_->listener = std::make_shared<Listener>(inside_->io, inside_->serve);
+        return inside_->listener->open(address, port);
+    });
+}
+
+void HttpServer::stop_listening() {
+    if (inside_->listener) inside_->wait_for([this] { std::exchange(inside_->listener, nullptr)->close(); });
+}
+
+void HttpServer::shut_down() {
+    inside_->io.stop();
+    if (inside_->thread.joinable()) inside_->thread.join();
+}
+
+void HttpServer::post(std::function<void()> work) { asio::post(inside_->io, std::move(work)); }
+
+bool is_ip_address(std::string_view text) {
+    error_code error;
+    asio::ip::make_address(text, error);
+    return !error && text.find('%') == text.npos;  // no zone
+}
+
+}

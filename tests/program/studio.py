@@ -1,0 +1,104 @@
+"""The broadcast edition with the stand-in ACC and service, and somebody outside who asks its stream server."""
+import json
+import pathlib
+import socket
+import subprocess
+import threading
+import unittest
+
+from program import BUILD, Program, wait_until
+from service import Service
+
+PORT, PIN = 5175, "4711"
+HERE, STUDIO, TABLET = "127.0.0.1", "192.168.1.20", "192.168.1.30"
+
+
+def make_network():
+    """From now on whoever connects to STUDIO comes from another machine."""
+    if [name for _, name in socket.if_nameindex()] != ["lo"]:
+        raise unittest.SkipTest("needs a network of its own, which tools/isolated makes for root")
+    for command in (f"addr replace {STUDIO}/32 dev lo", f"addr replace {TABLET}/32 dev lo",
+                    f"route replace local {STUDIO} dev lo table local src {TABLET}"):
+        subprocess.run(["ip", *command.split()], check=True)
+
+
+class Game:
+    def __init__(self, *arguments, game="acc", named="AC2-Win64-Shipping.exe"):
+        self.process = subprocess.Popen([named, "--game", game, "--laps", "50", *map(str, arguments)],
+                                        executable=BUILD / "simulator", stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        self.commands = []  # their bytes, as they arrived
+        self.listener = threading.Thread(target=self.listen)
+        self.listener.start()
+
+    def listen(self):
+        for line in self.process.stdout:
+            if '"what":"command"' in line:
+                self.commands.append(json.loads(line)["bytes"])
+
+    def tell(self, line):
+        print(line, file=self.process.stdin, flush=True)
+
+    def kill(self):
+        self.process.kill()
+        self.listener.join()
+        self.process.__exit__(None, None, None)
+
+
+class Studio(unittest.TestCase):
+    def setUp(self):
+        make_network()
+        self.service = self.enterContext(Service())
+        self.outsider = self.enterContext(subprocess.Popen(["node", pathlib.Path(__file__).with_name("outsider.mjs")],
+                                                           stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True))
+        self.start_program()
+
+    def start_program(self, data=None, edition="broadcast"):
+        self.program = self.enterContext(Program(data=data, VITE_APP_MODE=edition, CORVEX_SERVICE=self.service.address))
+
+    def start_game(self, *arguments, **options):
+        game = Game(*arguments, **options)
+        self.addCleanup(game.kill)
+        return game
+
+    def configure(self, **settings):
+        self.program.command("update_config", updates={"ui": {"overlay_server": settings}})
+        if {"enabled", "port", "bind_lan"} & settings.keys():
+            self.program.command("restart_overlay_server")
+
+    def share(self, token="room-token-0123"):
+        self.configure(race_control_pin=PIN, race_control_room_id="sunday", race_control_room_token=token,
+                       race_control_share_to_website=True)
+        return token
+
+    def outside(self, body, *given):
+        print(json.dumps([body, given]), file=self.outsider.stdin, flush=True)
+        answer = json.loads(self.outsider.stdout.readline())
+        if "error" in answer:
+            raise ConnectionError(answer["error"])
+        return answer["ok"]
+
+    def ask(self, path, body=None, method=None, pin=None, host=HERE, content_type="application/json"):
+        """Its status, headers and text. A body that is no text is sent as JSON."""
+        options = {"host": host, "port": PORT, "path": path, "method": method or ("GET" if body is None else "POST"),
+                   "headers": {"Content-Type": content_type} | ({"X-Race-Control-Pin": pin} if pin else {})}
+        return self.outside("return http(...given)", options, body if body is None or isinstance(body, str) else json.dumps(body))
+
+    def answer(self, *request, **options):
+        return json.loads(self.ask(*request, **options)["text"])
+
+    def join(self, name, host=HERE, path="/ws", **headers):
+        return self.outside("return join(...given)", name, f"ws://{host}:{PORT}{path}", headers)
+
+    def client(self, name, what):
+        return self.outside(f"return kept[given[0]].{what}", name)
+
+    def feed(self, client, name):
+        return self.outside("const text = kept[given[0]].last.overlay_data; return text && JSON.parse(text).data[given[1]]",
+                            client, name) or {}
+
+    def wait_for_cars(self, client, count):
+        def cars():
+            tower = self.feed(client, "timing_tower")
+            all_of_them = tower.get("roster") or tower.get("entries", [])
+            return len(all_of_them) == count and all(car["car_number"] for car in all_of_them) and all_of_them
+        return wait_until(cars, 60, f"{count} cars")

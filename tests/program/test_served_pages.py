@@ -1,0 +1,97 @@
+import unittest
+
+from program import wait_until
+from studio import HERE, PIN, PORT, STUDIO, Studio
+
+MARKUP = "<img src=x onerror=alert(1)>"
+
+
+class ServedPages(Studio):
+    def open(self, name, path, host=HERE, size=None):
+        self.outside("await open(...given)", name, f"http://{host}:{PORT}{path}", size)
+
+    def page(self, name, action, *arguments):
+        return self.outside(f"return kept[given[0]].{action}(...given.slice(1))", name, *arguments)
+
+    def wait_for_text(self, name, text, seconds=60):
+        wait_until(lambda: text in self.page(name, "text"), seconds, f"{text!r} on {name}")
+
+    def click(self, name, *what):
+        wait_until(lambda: self.page(name, "click", *what), 60, f"the button {what} on {name}")
+
+    def test_pages_show_the_race_and_come_back_by_themselves(self):
+        game = self.start_game("--cars", 3, "--first-driver", MARKUP)
+        with_names = ["/spectator/timing_tower", "/spectator/broadcast_marquee", "/broadcast/camera_control"]
+        for path in with_names + ["/spectator/track_briefing", "/"]:
+            self.open(path, path)
+        for path in with_names:
+            self.wait_for_text(path, MARKUP)
+        self.wait_for_text("/spectator/track_briefing", "Belgium")
+        self.wait_for_text("/", "Connected")
+        self.assertEqual(self.outside("return Object.values(kept).flatMap((page) => page.faults)"), [])
+
+        self.program.stop()
+        game.kill()
+        self.wait_for_text("/", "Connecting")
+        self.assertIn(MARKUP, self.page("/spectator/timing_tower", "text"))
+        self.start_game("--cars", 60, "--first-driver", "Returned")
+        self.start_program(self.program.data)
+        self.wait_for_text("/", "Connected")
+        self.wait_for_text("/broadcast/camera_control", "Returned")
+        self.wait_for_text("/spectator/broadcast_marquee", "Returned")
+        wait_until(lambda: MARKUP not in self.page("/spectator/timing_tower", "text"), 60, "the new race in the tower")
+
+    def test_a_steward_and_a_director_at_another_machine(self):
+        game = self.start_game("--cars", 20, "--first-driver", "Hothead", "--speed-up", 4)
+        self.share()
+        self.configure(bind_lan=True)
+        self.open("on air", "/spectator/penalty_announcement")
+        wait_until(lambda: self.service.got("/race-control/poll"), 60, "the page's first poll")
+        self.program.command("set_overlay_enabled", overlayName="penalty_announcement", enabled=True)
+        first_polls = lambda: sum(request.text == '{"since":0}' for request in self.service.got("/race-control/poll"))
+        wait_until(lambda: first_polls() >= 2, 60, "the window's first poll")
+
+        self.open("steward", "/broadcast/race_control", STUDIO)
+        self.wait_for_text("steward", "Race control PIN")
+        self.page("steward", "type", PIN)
+        for words in "Unlock", "Hothead", "Causing a collision":
+            self.click("steward", words)
+        self.click("steward", "DT", ".verdicts button")
+        self.wait_for_text("on air", "Drive-through penalty")
+        self.assertGreaterEqual(self.service.penalties[0]["lap"], 1)
+        self.wait_for_text("steward", "2 PP")
+        self.program.window("overlay-penalty_announcement")
+        wait_until(lambda: "Drive-through penalty" in self.program.script("return document.body.textContent"), what="the card in the window")
+
+        self.open("later", "/spectator/penalty_announcement")
+        self.click("steward", "Deploy the VSC")
+        self.wait_for_text("later", "Virtual safety car")
+        self.assertNotIn("Drive-through", self.page("later", "text"))
+        for name in "steward", "on air", "later":
+            self.page(name, "close")
+
+        self.open("director", "/broadcast/camera_control", STUDIO)
+        self.open("indicator", "/spectator/replay_indicator")
+        self.click("director", "#", ".cars button")
+        self.wait_for_text("director", "Race control PIN")
+        self.page("director", "type", PIN)
+        self.click("director", "Unlock")
+        wait_until(lambda: "Race control PIN" not in self.page("director", "text"), what="the PIN's acceptance")
+        self.click("director", "#", ".cars button")
+        wait_until(lambda: any(command.startswith("32") for command in game.commands), what="the game to follow the car")
+        self.page("director", "run", "const length = document.querySelector('select'); length.value = 30; length.dispatchEvent(new Event('change'))")
+        self.click("director", "Overtake", ".events button")
+        self.wait_for_text("indicator", "REPLAY")
+        wait_until(lambda: "REPLAY" not in self.page("indicator", "text"), 60, "the replay's end")
+
+        self.open("list", "/", STUDIO)
+        self.click("list", "Copy URL")
+        self.wait_for_text("list", "Copied")
+        self.page("list", "run", "document.body.appendChild(document.createElement('input')).focus()")
+        self.page("list", "paste")
+        wait_until(lambda: self.page("list", "run", "document.activeElement.value") == f"http://{STUDIO}:{PORT}/spectator/timing_tower",
+                   what="the address in the clipboard")
+
+
+if __name__ == "__main__":
+    unittest.main()

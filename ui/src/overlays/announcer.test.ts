@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+
+import type { PenaltyEvent, RaceEvent } from "../bridge/contract";
+import { Announcer, RoomLog } from "./announcer";
+import { samples } from "./samples";
+
+const given = (id: string, ts_ms: number, command = "drive_through", race_number = "8") =>
+  ({ id, ts_ms, command, race_number, label_long: id, reason: "" }) as PenaltyEvent;
+
+test("the room's first real answer is only noted, and nothing is news twice", () => {
+  const room = new RoomLog();
+  expect(room.take({ penalties: [], server_ts_ms: 0 })).toEqual([]); // sharing is off, or the service is away
+  expect(room.take({ penalties: [given("start", 2, "vsc_start"), given("end", 1, "vsc_end"), given("old", 3)], server_ts_ms: 9000 })).toEqual([]);
+  expect([room.safetyCar, room.since]).toEqual([true, 7000]);
+  const news = room.take({ penalties: [given("old", 3), given("new", 9500), given("over", 9600, "vsc_end")], server_ts_ms: 11_000 });
+  expect([news, room.safetyCar, room.penalties.length]).toEqual([[given("new", 9500)], false, 2]);
+});
+
+test("cards come one at a time, and the game's echo of a steward's penalty gets none", () => {
+  const announcer = new Announcer();
+  const race_events: RaceEvent[] = [];
+  function gameGives(car_index: number, detail: string, now: number) {
+    race_events.unshift({ event_type: "penalty", car_index, detail } as RaceEvent);
+    announcer.hearGame({ timing_tower: samples.timing_tower, race_events }, now);
+  }
+  const cardsAt = (...times: number[]) => times.map((now) => announcer.cardAt(now)?.penalty);
+
+  gameGives(2, "before the page was opened", 0);
+  announcer.hearStewards([given("first", 1), given("second", 2, "time_5", "45")]);
+  expect(announcer.cardAt(0)).toMatchObject({ penalty: "first", driver_name: "Lena Hartmann" });
+  gameGives(1, "echo of one that waits", 1000);
+  expect(cardsAt(19_999, 20_000, 20_320)).toEqual(["first", undefined, "second"]);
+  gameGives(0, "echo", 24_999);
+  gameGives(0, "the game's own", 25_000);
+  expect(cardsAt(41_000, 62_000)).toEqual(["the game's own", undefined]);
+});

@@ -1,0 +1,116 @@
+import type { PenaltyEvent } from "../bridge/contract";
+import { carsOf } from "./field";
+import type { Feeds, Penalty } from "./kit";
+import type { Source } from "./source";
+
+export interface RoomNews {
+  penalties?: PenaltyEvent[] | null;
+  server_ts_ms?: number | null;
+}
+
+const isSafetyCar = ({ command }: PenaltyEvent) => command === "vsc_start" || command === "vsc_end";
+
+// What the stewards of all stations have decided, from one poll of their room to the next.
+export class RoomLog {
+  since = 0; // what to ask with
+  #events = new Map<string, PenaltyEvent>();
+  #hasAnswered = false;
+
+  // Answers the new penalties. The first answer holds the whole race so far, and none of that is news.
+  take({ penalties, server_ts_ms }: RoomNews): PenaltyEvent[] {
+    const events = (penalties ?? []).filter(({ id }) => !this.#events.has(id)).sort((a, b) => a.ts_ms - b.ts_ms);
+    if (!server_ts_ms && !events.length) return [];
+    for (const event of events) this.#events.set(event.id, event);
+    const overlap = 2000; // for what the service was still storing when it answered
+    this.since = Math.max(this.since, (server_ts_ms || events.at(-1)!.ts_ms) - overlap);
+    const news = this.#hasAnswered ? events.filter((event) => !isSafetyCar(event)) : [];
+    this.#hasAnswered = true;
+    return news;
+  }
+
+  get penalties() {
+    return [...this.#events.values()].filter((event) => !isSafetyCar(event));
+  }
+  get safetyCar() {
+    return [...this.#events.values()].filter(isSafetyCar).at(-1)?.command === "vsc_start";
+  }
+}
+
+const [heldMs, fadeMs, echoMs] = [20_000, 320, 25_000];
+
+// One card at a time, in the order of arrival: the stewards' penalties and the game's own.
+export class Announcer {
+  #queue: Penalty[] = [];
+  #shown?: { card: Penalty; at: number };
+  #lastCardOf = new Map<string, number>();
+  #tower: Feeds["timing_tower"];
+  #knownEvents?: Set<string>;
+
+  hearStewards(penalties: PenaltyEvent[]) {
+    for (const { race_number, label_long, reason } of penalties) {
+      const driver_name = carsOf(this.#tower).find((car) => car.car_number === race_number)?.name ?? "";
+      this.#queue.push({ car_number: race_number, driver_name, penalty: label_long, reason });
+    }
+  }
+
+  // The game often repeats what a steward has just decided.
+  hearGame({ timing_tower, race_events }: Feeds, now: number) {
+    this.#tower = timing_tower ?? this.#tower;
+    if (race_events === undefined) return;
+    const penalties = (race_events ?? []).filter(({ event_type }) => event_type === "penalty").reverse();
+    const mark = ({ timestamp, car_index, detail }: (typeof penalties)[number]) => `${timestamp} ${car_index} ${detail}`;
+    for (const event of penalties.filter((each) => this.#knownEvents?.has(mark(each)) === false)) {
+      const car_number = carsOf(this.#tower).find(({ id }) => id === event.car_index)?.car_number ?? "";
+      if (car_number && this.#hadCard(car_number, now)) continue;
+      this.#queue.push({ car_number, driver_name: event.driver1 ?? "", penalty: event.detail ?? "", reason: "" });
+    }
+    this.#knownEvents = new Set(penalties.map(mark));
+  }
+
+  cardAt(now: number): Penalty | null {
+    const age = now - (this.#shown?.at ?? -Infinity);
+    if (age < heldMs + fadeMs) return age < heldMs ? this.#shown!.card : null;
+    const card = this.#queue.shift();
+    if (!card) return null;
+    this.#shown = { card, at: now };
+    this.#lastCardOf.set(card.car_number, now);
+    return card;
+  }
+
+  #hadCard = (car: string, now: number) =>
+    this.#queue.some(({ car_number }) => car_number === car) || now - (this.#lastCardOf.get(car) ?? -Infinity) < echoMs;
+}
+
+// Asks now and then again, never twice at once, also while the page is hidden: it may go on air at any moment.
+export function poll(ms: number, ask: () => Promise<unknown>) {
+  let isAsking = false;
+  async function once() {
+    if (isAsking) return;
+    isAsking = true;
+    await ask().catch(() => {}); // the program is away: what is shown stays
+    isAsking = false;
+  }
+  void once();
+  const timer = setInterval(once, ms);
+  return () => clearInterval(timer);
+}
+
+export function followRaceControl(source: Source, show: (feed: Feeds["race_control"]) => void) {
+  const [room, announcer] = [new RoomLog(), new Announcer()];
+  let now: NonNullable<Feeds["race_control"]> = { penalty: null, safety_car: false };
+  function update(safety_car = now.safety_car) {
+    const penalty = announcer.cardAt(performance.now());
+    if (penalty === now.penalty && safety_car === now.safety_car) return;
+    show((now = { penalty, safety_car }));
+  }
+  const stopAsking = poll(2500, async () => {
+    const answer = await source.raceControl(room.since);
+    announcer.hearStewards(room.take(answer));
+    update(answer.vsc.active || room.safetyCar);
+  });
+  const turning = setInterval(() => update(), 80);
+  return {
+    hearGame: (feeds: Feeds) => announcer.hearGame(feeds, performance.now()),
+    stop: () => (stopAsking(), clearInterval(turning)),
+  };
+}

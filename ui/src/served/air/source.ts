@@ -1,0 +1,47 @@
+import english from "../../../../assets/texts/pages/en-us.json";
+import type { OverlayLook, TelemetryData, TrackBriefing } from "../../bridge/contract";
+import type { Feeds } from "../../overlays/kit";
+import type { Source } from "../../overlays/source";
+import { ask, backOff, openStream, pollRoom, safetyCarStatus } from "../server";
+import { sessionWatch } from "../session";
+
+const look = { language: "en-us", units: "metric", transparent_overlays: true, layout_ready: true } as OverlayLook;
+
+const badges = "alpine astonmartin audi bentley bmw chevrolet ferrari ford ginetta honda jaguar ktm lamborghini lexus maserati mclaren mercedes nissan porsche";
+function badge(maker: string) {
+  const name = maker.toLowerCase().replace(/[^a-z]/g, "");
+  return `/images/manufacturers/${badges.split(" ").find((known) => name.startsWith(known)) ?? "_blank"}.svg`;
+}
+
+// An overlay on air. `opened` hears of the socket.
+export function streamSource(key: string, opened: (isOpen: boolean) => void): Source {
+  return {
+    async listen(to) {
+      const isAnotherSession = sessionWatch();
+      let hasField = false;
+      let silence: ReturnType<typeof setTimeout>;
+      function hear(feeds: Feeds) {
+        if (isAnotherSession(feeds)) (to.newSession(), (hasField = false));
+        hasField ||= Boolean(feeds.timing_tower);
+        // A game that closes first loses its cars: the result stays on air. A replay does end with it.
+        to.feeds(hasField && !feeds.timing_tower ? { camera_state: feeds.camera_state } : feeds);
+        clearTimeout(silence);
+        silence = setTimeout(() => to.feeds({ camera_state: null }), 4000);
+      }
+      function message(type: string, read: () => unknown) {
+        if (type === "overlay_data") hear(read() as Feeds);
+        else if (type === "telemetry" && key === "track_briefing" && !hasField) to.feeds({ track: (read() as TelemetryData).track });
+      }
+      to.look(look);
+      openStream({ message, open: opened }, key === "penalty_announcement" ? () => 2000 : backOff);
+    },
+    texts: async () => english,
+    briefing: (track) => ask<TrackBriefing>(`/api/track/briefing/${encodeURIComponent(track)}`).catch(() => null),
+    async raceControl(since) {
+      const [room, vsc] = await Promise.all([pollRoom(since), safetyCarStatus()]);
+      return { ...room, vsc };
+    },
+    keepsLast: true,
+    badge,
+  };
+}

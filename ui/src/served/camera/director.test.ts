@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+
+import type { BroadcastEvent, BroadcastEventType, TimingTowerEntry } from "../../bridge/contract";
+import { type Cut, direct, startDirector } from "./director";
+import { manualReplay, withNews } from "./events";
+
+const cars = [0, 1, 2, 3].map((id) => ({ id, pit: Number(id === 1) }) as TimingTowerEntry);
+const event = (event_type: BroadcastEventType, second: number, car_index: number) => ({ event_type, time_ms: second * 1000, car_index }) as BroadcastEvent;
+
+// Every cut with its second. The game keeps listing what has happened, and plays a replay for as long as was asked.
+function broadcast(happenings: BroadcastEvent[], [from, to]: [number, number], bufferFrom = 0) {
+  const cuts: [number, Cut][] = [];
+  const listed = (now: number) => withNews([], happenings.filter(({ time_ms }) => time_ms <= now));
+  let [state, replayEnd] = [startDirector(listed(from * 1000), from * 1000), 0];
+  for (let now = from * 1000; now <= to * 1000; now += 1000) {
+    const camera = { is_replay_playing: now < replayEnd, replay_window: { lower: bufferFrom * 1000, upper: now } };
+    const [next, cut] = direct(state, { cars, camera }, listed(now), now);
+    state = next;
+    if (cut) cuts.push([now / 1000, cut]);
+    if (cut && "replay" in cut) replayEnd = now + cut.replay.duration_ms;
+  }
+  return cuts;
+}
+const replays = (...given: Parameters<typeof broadcast>) => broadcast(...given).filter(([, cut]) => "replay" in cut);
+
+test("with nothing new it goes down the field, past the cars in the pits", () => {
+  expect(broadcast([event("Accident", 90, 3)], [100, 145])).toEqual([0, 2, 3, 0].map((follow, n) => [100 + 15 * n, { follow }]));
+});
+
+test("an incident cuts into any shot but that of another; a fight does not", () => {
+  const happenings = [event("Battle", 101, 2), event("Accident", 102, 3), event("Penalty", 104, 0), event("Battle", 109, 2), event("GreenFlag", 115, -1)];
+  expect(broadcast(happenings, [100, 115])).toEqual([[100, { follow: 0 }], [102, { follow: 3 }], [109, { follow: 2 }]]);
+});
+
+test("a replay waits for 12 quiet seconds and a minute since the last, and must lie in the buffer", () => {
+  const happenings = [event("Accident", 105, 3), event("Overtake", 111, 2), event("Overtake", 140, 0)];
+  expect(replays(happenings, [100, 200])).toEqual([
+    [123, { replay: { start_session_time: 94_000, duration_ms: 15_000, event_time_ms: 105_000, initial_car_index: 3 } }],
+    [183, { replay: { start_session_time: 129_000, duration_ms: 15_000, event_time_ms: 140_000, initial_car_index: 0 } }],
+  ]);
+  expect(replays(happenings, [100, 139], 101)).toEqual([]);
+  expect(broadcast([...happenings, event("Accident", 125, 0)], [100, 136]).at(-1)![0]).toBe(123);
+});
+
+test.each([[30_000, 0, 85_000], [10_000, 0, 92_000], [1000, 0, 100_000], [30_000, 95_000, 95_000]])(
+  "a replay of %i ms by hand, with a buffer from %i, starts at %i",
+  (duration, lower, start) => expect(manualReplay(event("Overtake", 100, 1), duration, { lower, upper: 2e5 }).start_session_time).toBe(start),
+);

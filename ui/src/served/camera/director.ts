@@ -1,0 +1,76 @@
+import type { BroadcastEvent, CameraStateData, TimingTowerEntry } from "../../bridge/contract";
+import { kinds, markOf, replayOf, type ReplayRequest } from "./events";
+
+export interface DirectorState {
+  seen: ReadonlySet<string>;
+  shot: { car?: number; since: number; urgent: boolean };
+  lastImportantAt: number;
+  lastReplayAt: number;
+  worthAReplay: BroadcastEvent[]; // newest first
+}
+export interface Field {
+  cars: TimingTowerEntry[];
+  camera: Pick<CameraStateData, "is_replay_playing" | "replay_window">;
+}
+export type Cut = { follow: number } | { replay: ReplayRequest };
+
+const ms = {
+  shortestShot: 6000, // viewers need that long to see who it is
+  idleShot: 15_000,
+  quietBeforeReplay: 12_000,
+  betweenReplays: 60_000,
+  replayBefore: 11_000,
+  replayAfter: 4000,
+};
+
+// What happened before it was switched on is not its business.
+export const startDirector = (events: BroadcastEvent[], now: number): DirectorState => ({
+  seen: new Set(events.map(markOf)),
+  shot: { since: -Infinity, urgent: false },
+  lastImportantAt: now,
+  lastReplayAt: -Infinity,
+  worthAReplay: [],
+});
+
+const priority = (event: BroadcastEvent) => kinds[event.event_type]?.priority;
+const isReplayable = ({ event_type }: BroadcastEvent) => event_type === "Accident" || event_type === "Overtake";
+
+// The automatic director: incidents at once, fights when the shot has had its time, replays when it is quiet, and
+// otherwise down the field. `events` are newest first.
+export function direct(before: DirectorState, { cars, camera }: Field, events: BroadcastEvent[], now: number): [DirectorState, Cut?] {
+  const news = events.filter((event) => !before.seen.has(markOf(event)) && cars.some(({ id }) => id === event.car_index));
+  const state: DirectorState = {
+    ...before,
+    seen: new Set(events.map(markOf)),
+    lastImportantAt: news.some((event) => priority(event) === "high" || isReplayable(event)) ? now : before.lastImportantAt,
+    worthAReplay: [...news.filter(isReplayable), ...before.worthAReplay].slice(0, 10),
+  };
+  if (camera.is_replay_playing) return [state];
+  const follow = (car: number, urgent = false): [DirectorState, Cut] => [{ ...state, shot: { car, since: now, urgent } }, { follow: car }];
+  const hadItsTime = now - state.shot.since >= ms.shortestShot;
+
+  const incident = news.find((event) => priority(event) === "high");
+  if (incident && (hadItsTime || !state.shot.urgent)) return follow(incident.car_index, true);
+  if (!hadItsTime) return [state];
+  const fight = news.find((event) => priority(event) === "medium");
+  if (fight) return follow(fight.car_index);
+
+  const shown = replayDue(state, camera, now);
+  if (shown) {
+    const replay = replayOf(shown, shown.time_ms - ms.replayBefore, ms.replayBefore + ms.replayAfter);
+    return [{ ...state, shot: { car: shown.car_index, since: now, urgent: true }, lastReplayAt: now, worthAReplay: [] }, { replay }];
+  }
+  const next = now - state.shot.since >= ms.idleShot ? nextOnTrack(cars, state.shot.car) : undefined;
+  return next ? follow(next.id) : [state];
+}
+
+function replayDue(state: DirectorState, { replay_window: buffer }: Field["camera"], now: number) {
+  if (!buffer || now - state.lastImportantAt < ms.quietBeforeReplay || now - state.lastReplayAt < ms.betweenReplays) return;
+  const inBuffer = state.worthAReplay.filter(({ time_ms }) => time_ms - ms.replayBefore >= buffer.lower && time_ms + ms.replayAfter <= buffer.upper);
+  return inBuffer.find((event) => priority(event) === "high") ?? inBuffer[0];
+}
+
+function nextOnTrack(cars: TimingTowerEntry[], after: number | undefined) {
+  const from = cars.findIndex(({ id }) => id === after) + 1;
+  return [...cars.slice(from), ...cars.slice(0, from)].find((car) => !car.pit && !car.stopped);
+}

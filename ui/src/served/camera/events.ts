@@ -1,0 +1,42 @@
+import type { BroadcastEvent, BroadcastEventType, ReplayWindow } from "../../bridge/contract";
+
+// The kinds that a director cares about. Laps and personal bests would bury them.
+export const kinds: Partial<Record<BroadcastEventType, { name: string; priority: "high" | "medium" | "low" }>> = {
+  Accident: { name: "Incident", priority: "high" },
+  Penalty: { name: "Penalty", priority: "high" },
+  Overtake: { name: "Overtake", priority: "medium" },
+  Battle: { name: "Battle", priority: "medium" },
+  BestSessionLap: { name: "Fastest lap", priority: "medium" },
+  GreenFlag: { name: "Green flag", priority: "medium" },
+  SessionOver: { name: "Checkered flag", priority: "low" },
+  PitEntry: { name: "Pit entry", priority: "low" },
+  PitExit: { name: "Pit exit", priority: "low" },
+};
+
+export const markOf = ({ event_type, time_ms, car_index }: BroadcastEvent) => `${event_type} ${time_ms} ${car_index}`;
+
+// The game's list rolls, and repeats itself thirty times a second. Newest first; the same array while nothing is new.
+export function withNews(known: BroadcastEvent[], listed: BroadcastEvent[]): BroadcastEvent[] {
+  const most = 200; // more than the game ever lists, or the oldest would come back as news
+  const all = new Map(known.map((event) => [markOf(event), event]));
+  for (const event of listed) if (event.event_type in kinds) all.set(markOf(event), event);
+  return all.size === known.length ? known : [...all.values()].sort((a, b) => b.time_ms - a.time_ms).slice(0, most);
+}
+
+export interface ReplayRequest {
+  start_session_time: number;
+  duration_ms: number;
+  event_time_ms: number;
+  initial_car_index: number;
+}
+
+// It names the event as the game did: the commentary finds it by that.
+export const replayOf = (event: BroadcastEvent, start: number, duration: number): ReplayRequest =>
+  ({ start_session_time: start, duration_ms: duration, event_time_ms: event.time_ms, initial_car_index: event.car_index });
+
+// Mostly what led up to it. An event from the buffer's first seconds gets what there is.
+export function manualReplay(event: BroadcastEvent, duration: number, buffer: ReplayWindow | null | undefined) {
+  const start = event.time_ms - Math.min(15_000, Math.max(0, duration - 2000));
+  const earliest = buffer && buffer.lower <= event.time_ms ? buffer.lower : 0;
+  return replayOf(event, Math.max(start, earliest), duration);
+}

@@ -1,0 +1,51 @@
+import type { RoomNews } from "../overlays/announcer";
+import type { VscStatus } from "../bridge/contract";
+
+// The server that the page came from.
+
+export class Refusal extends Error {
+  constructor(message: string, readonly status = 0) {
+    super(message);
+  }
+}
+
+// Throws a Refusal, with words for people. A body makes it a POST.
+export async function ask<Answer>(path: string, body?: object, pin = ""): Promise<Answer> {
+  const patience = new AbortController();
+  const timer = setTimeout(() => patience.abort(), 10_000);
+  const headers = { "Content-Type": "application/json", ...(pin && { "X-Race-Control-Pin": pin }) };
+  try {
+    const answer = await fetch(path, { signal: patience.signal, ...(body && { method: "POST", headers, body: JSON.stringify(body) }) });
+    if (answer.ok) return await answer.json();
+    const isJson = answer.headers.get("Content-Type") === "application/json";
+    throw new Refusal(isJson ? (await answer.json()).error : await answer.text(), answer.status);
+  } catch (failure) {
+    throw failure instanceof Refusal ? failure : new Refusal("Corvex Castora does not answer.");
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export type RoomAnswer = RoomNews & { ok: boolean; reason?: string; error?: string };
+export const pollRoom = (since: number) => ask<RoomAnswer>(`/api/race-control/poll-penalties?since=${since}`);
+export const safetyCarStatus = async () => (await ask<{ status: VscStatus }>("/api/race-control/vsc/status")).status;
+
+export const backOff = (attempts: number) => Math.min(1000 * 2 ** attempts, 30_000);
+
+interface Listener {
+  // `read` parses the message: thirty large ones come a second, and few pages need them all.
+  message(type: string, read: () => any): void;
+  open?(isOpen: boolean): void;
+}
+
+// Never gives up: a page on air has to come back by itself, however long the program was away.
+export function openStream(listener: Listener, delay = backOff) {
+  let attempts = 0;
+  function connect() {
+    const socket = new WebSocket(`${location.protocol === "https:" ? "wss:" : "ws:"}//${location.host}/ws`);
+    socket.onopen = () => ((attempts = 0), listener.open?.(true));
+    socket.onmessage = ({ data }) => listener.message(/^\{"type":"(\w+)"/.exec(data)?.[1] ?? "", () => JSON.parse(data).data);
+    socket.onclose = () => (listener.open?.(false), setTimeout(connect, delay(attempts++)));
+  }
+  connect();
+}
