@@ -3,6 +3,7 @@ import firstNames from "../../assets/voices/first_names.json";
 import type { Answer } from "../src/bridge/program";
 import { type Recording, refused, silent } from "../src/bridge/recorded";
 import { noRig, pedalsSetUp, rig, shakers } from "./controls";
+import { broadcast, broadcastPictures } from "./broadcast";
 import { report, review } from "./review";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
@@ -125,6 +126,7 @@ export interface Picture {
 export const everything: Recording = {
   ...review,
   ...noRig,
+  ...broadcast,
   get_app_mode: "coaching",
   get_config: config,
   get_telemetry: null,
@@ -186,6 +188,7 @@ const overlayLayout = {
 } as unknown as Answer<"get_layout_editor_state">;
 
 export const pictures: Record<string, Picture> = {
+  ...broadcastPictures(config),
   "now-waiting": { path: "/" },
   "now-no-voice": { path: "/", answers: { get_voice_status: { state: "missing", error: "" } } },
   "now-other-game": { path: "/", answers: { detect_running_game: "lmu" } },

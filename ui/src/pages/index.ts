@@ -2,6 +2,9 @@ import type { Component } from "svelte";
 
 import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
+import RaceControl from "./broadcast/RaceControl.svelte";
+import ServerList from "./broadcast/ServerList.svelte";
+import Stream from "./broadcast/Stream.svelte";
 import Now from "./drive/Now.svelte";
 import Overlays from "./drive/Overlays.svelte";
 import PedalTraining from "./drive/pedals/PedalTraining.svelte";
@@ -34,6 +37,14 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
     ],
   },
   {
+    title: "section.broadcast",
+    pages: [
+      { path: "/broadcast/stream", title: "page.stream", page: Stream, only: "broadcast" },
+      { path: "/broadcast/race-control", title: "page.race_control", page: RaceControl, only: "broadcast" },
+      { path: "/broadcast/servers", title: "page.servers", page: ServerList, only: "broadcast" },
+    ],
+  },
+  {
     title: "section.review",
     pages: [
       { path: "/review/sessions", title: "page.sessions", page: Sessions },
@@ -49,6 +60,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
       { path: "/settings/ai-coach", title: "page.ai_coach", page: AiCoach, only: "coaching" },
       { path: "/settings/controls", title: "page.controls", page: Controls },
       { path: "/settings/simulators", title: "page.simulators", page: Simulators },
+      { path: "/settings/servers", title: "page.servers", page: ServerList, only: "coaching" },
       { path: "/settings/data", title: "page.data", page: Data },
       { path: "/settings/account", title: "page.account", page: Account },
     ],

@@ -1,0 +1,65 @@
+import { fireEvent, render, screen } from "@testing-library/svelte";
+import { expect, test, vi } from "vitest";
+
+import { pictures, recording } from "../../../pictures/recordings";
+import { play, type Recording, refused } from "../../bridge/recorded";
+import { settings } from "../../state/settings.svelte";
+import RaceControl from "./RaceControl.svelte";
+import ServerList from "./ServerList.svelte";
+import Stream from "./Stream.svelte";
+
+async function start(picture: string, answers: Recording = {}) {
+  const program = play({ ...recording(pictures[picture]!), ...answers });
+  await settings.start();
+  return program;
+}
+const patiently = { timeout: 20_000 };
+const click = async (name: string, role = "button") => fireEvent.click(await screen.findByRole(role, { name }, patiently));
+const sees = (words: string | RegExp) => screen.findByText(words, {}, patiently);
+vi.setConfig({ testTimeout: 60_000 });
+
+test("the addresses are those of the network only once other machines may connect", async () => {
+  let bind_lan = false;
+  await start("stream", {
+    update_overlay_server_settings: ({ bindLan }) => ({ ...settings.config.ui.overlay_server, bind_lan: bindLan! }),
+    restart_overlay_server: () => ((bind_lan = true), null),
+    get_overlay_server_status: () => ({ running: true, port: 5175, bind_lan, error: null }),
+  });
+  render(Stream);
+  await sees("http://127.0.0.1:5175/spectator/timing_tower");
+  await click("Other machines may connect", "switch");
+  await sees("http://192.168.1.20:5175/spectator/timing_tower");
+});
+
+test("a room is stored with one update, and cleared after its end; a PIN must fit a header", async () => {
+  const program = await start("race-control", { claim_race_control_session: 77, end_race_control_session: null });
+  render(RaceControl);
+  await fireEvent.change(screen.getByLabelText("PIN"), { target: { value: "Bär" } });
+  await sees(/Use only A to Z/);
+  await fireEvent.input(await screen.findByLabelText("Name of the room", {}, patiently), { target: { value: "sunday " } });
+  await click("Open a room");
+  await sees(/The room is open until/);
+  await click("End the room");
+  await click("End the room");
+  await sees("Name of the room");
+
+  const [{ token } = { token: "" }] = program.asked("claim_race_control_session");
+  expect(token).toMatch(/^[0-9a-f]{32}$/);
+  expect(program.asked("update_config").map(({ updates }) => Object.values((updates as any).ui.overlay_server))).toEqual([["sunday", token, 77], ["", "", 0]]);
+});
+
+test("a refresh that failed does not look fine, and a refused server says why", async () => {
+  let last_error: string | null = null;
+  const status = recording(pictures.servers!).get_lan_servers_status as object;
+  await start("servers", {
+    refresh_lan_servers: () => ((last_error = "API error: closed"), 3),
+    get_lan_servers_status: () => ({ ...status, last_error }) as never,
+    add_custom_server: refused("server.duplicate"),
+  });
+  const { container } = render(ServerList);
+  await click("Refresh");
+  await sees("API error: closed");
+  await fireEvent.submit(container.querySelector("form")!);
+  await sees(/already in the list/);
+  expect(container.innerHTML).not.toContain("pitlane");
+});
