@@ -1,8 +1,8 @@
 // Printed from the program's own tables: ./test commands writes it anew. Do not edit.
 
 export interface Commands {
-  add_haptic_output(given: { outputType: string; deviceName: string; channel: string }): HapticOutputConfig;
   add_custom_server(given: { name: string; ip: string; port: number }): null;
+  add_haptic_output(given: { outputType: string; deviceName: string; channel: string }): HapticOutputConfig;
   ask_language_model(given: { question: string }): string;
   cancel_action_capture(): null;
   check_piper_models_exist(): boolean;
@@ -68,14 +68,13 @@ export interface Commands {
   get_optimal_lap_data(given: { trackName: string; carName: string; game?: string | null }): OptimalLapData | null;
   get_overlay_hotkeys(): OverlayHotkey[];
   get_overlay_look(): OverlayLook;
+  get_overlay_server_settings(): OverlayServerConfig;
+  get_overlay_server_status(): OverlayServerStatus;
   get_pedal_axes(): AxisReading[];
   get_pedal_drill_session(given: { sessionId: number }): DrillSession;
   get_pedal_input(given?: { pedal?: PedalType | null; deviceId?: number | null; axisType?: string | null }): number | null;
   get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
   get_ptt_binding(): PttButtonBinding;
-  get_overlay_server_settings(): OverlayServerConfig;
-  get_overlay_server_status(): OverlayServerStatus;
-  get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
   get_race_control_feed(given: { since: number }): RaceControlFeed;
   get_session_coaching_tips(given: { sessionId: number }): CoachingTipRow[];
   get_session_lap_options(given: { sessionId: number }): LapOption[];
@@ -114,9 +113,9 @@ export interface Commands {
   reload_acc_broadcasting(): null;
   reload_tts_engine(): null;
   remove_action_binding(given: { action: string }): null;
+  remove_custom_server(given: { index: number }): null;
   remove_haptic_output(given: { id: string }): null;
   reset_haptic_effect_intensities(given: { id: string }): null;
-  remove_custom_server(given: { index: number }): null;
   restart_overlay_server(): null;
   restore_overlay_windows(): null;
   save_action_binding(given: { action: string; binding: PttButtonBinding }): null;
