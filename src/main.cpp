@@ -1,5 +1,6 @@
 #include "app/entry.h"
 #include "app/startup.h"
+#include "platform/vulkan_devices.h"
 
 #include <algorithm>
 #include <string_view>
@@ -10,6 +11,8 @@ int main(int count, char** all) {
         app::mark_menu_entry();
         return 0;
     }
+    if (count == 2 && arguments[1] == platform::list_vulkan_devices_argument)
+        platform::list_vulkan_devices_for_parent();
     // Nothing up to here may use such instructions, the libraries that are loaded with the program included.
     if (!__builtin_cpu_supports("avx2")) {
         app::show_cpu_not_supported();

@@ -1,7 +1,6 @@
 #include "ai_coach/gpu_choice.h"
 
 #include "base/log.h"
-#include "base/text.h"
 #include "platform/environment.h"
 
 #include <algorithm>
@@ -27,7 +26,7 @@ std::string_view type_name(VulkanDevice::Type type) {
 bool is_known_brand(const VulkanDevice& device) {
     constexpr std::array<std::string_view, 8> brands{"nvidia", "geforce", "rtx",   "gtx",
                                                      "quadro", "rx ",     "arc a", "radeon pro"};
-    const std::string name = lower_ascii(device.name);
+    const std::string name = platform::comparable_gpu_name(device.name);
     return std::ranges::any_of(brands,
                                [&](std::string_view brand) { return name.find(brand) != std::string::npos; });
 }

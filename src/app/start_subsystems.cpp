@@ -12,6 +12,7 @@
 #include "app/subsystems/loop.h"
 #include "app/subsystems/models.h"
 #include "app/subsystems/overlays.h"
+#include "app/subsystems/performance.h"
 #include "app/subsystems/settings.h"
 #include "app/subsystems/setups.h"
 #include "app/subsystems/storage.h"
@@ -26,19 +27,21 @@ Result<> start_subsystems(AppState& state) {
     auto& loaded = state.start<Settings>(state);
     auto& settings = loaded.store;
     auto& account = state.start<Account>(state, loaded.secrets.keyring());
+    auto& hardware = state.start<Hardware>(state).cache;
     auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
     auto& coaching = state.start<Coaching>(state, settings, storage);
     auto& voice = state.start<Voice>(state, settings, coaching.voice.idle).voice;
     state.start<Models>(state, coaching.texts, TRY(model_catalogue()));
-    state.start<LanguageModel>(state, settings, coaching.texts);
+    state.start<LanguageModel>(state, settings, coaching.texts, hardware);
     auto& tracks = state.start<Tracks>(state, storage);
     auto& game = state.start<Game>(state, settings, storage);
     auto& setups = state.start<Setups>(state, settings);
-    auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups);
+    auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups, voice, hardware);
     auto& overlays = state.start<Overlays>(state, settings, coaching, game, driving, setups);
     state.start<Input>(state, settings, driving.coaching_state, overlays);
-    state.start<LanServers>(state, settings, account, *game.wine.blocks());
+    auto& lan = state.start<LanServers>(state, settings, account, *game.wine.blocks());
     state.start<Broadcast>(state, settings, account, tracks, game, overlays);
+    state.start<Performance>(state, hardware, game.packet_monitor, lan.acc, coaching.texts);
     state.start<Loop>(state, settings, coaching, voice, game,
                       driving);  // last: from here on everything gets frames
     return {};

@@ -50,8 +50,7 @@ constexpr auto description(Of<BroadcastingFile>) {
 }
 
 Result<> create_file(const std::filesystem::path& documents, const BroadcastingFile& content) {
-    const auto game = platform::find_path(documents, {game_folder}).value_or(documents / game_folder);
-    const auto folder = platform::find_path(game, {"Config"}).value_or(game / "Config");
+    const auto folder = platform::place_for(documents, {game_folder, "Config"});
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     if (error) return fail("{}", error.message());
@@ -69,7 +68,7 @@ Result<BroadcastingSync> sync_acc_broadcasting(const std::filesystem::path& docu
             TRY(create_file(documents, {ours.acc_broadcasting_port, ours.acc_broadcasting_password, ""}));
         return BroadcastingSync{create, ours.acc_broadcasting_port};
     }
-    const auto file = from_json<BroadcastingFile>(TRY(platform::read_text(*path)));
+    const auto file = from_json<BroadcastingFile>(TRY(platform::read_acc_json_text(*path)));
     if (!file) return fail("broadcasting.unreadable");  // the parser's own words might quote the password
     if (file->port != 0)
         TRY(store.change([&](settings::Config& config) {

@@ -20,6 +20,7 @@ Commands all_commands() {
     add_models(commands);
     add_overlays(commands);
     add_pedals(commands);
+    add_performance(commands);
     add_program(commands);
     add_sessions(commands);
     add_settings(commands);

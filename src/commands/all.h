@@ -20,6 +20,7 @@ void add_main_window(Commands& commands);
 void add_models(Commands& commands);
 void add_overlays(Commands& commands);
 void add_pedals(Commands& commands);
+void add_performance(Commands& commands);
 void add_program(Commands& commands);
 void add_sessions(Commands& commands);
 void add_settings(Commands& commands);

@@ -28,4 +28,11 @@ std::optional<std::filesystem::path> find_path(const std::filesystem::path& fold
     return found;
 }
 
+std::filesystem::path place_for(const std::filesystem::path& folder,
+                                std::initializer_list<std::string_view> names) {
+    std::filesystem::path place = folder;
+    for (const std::string_view name : names) place = find_name(place, name).value_or(place / name);
+    return place;
+}
+
 }

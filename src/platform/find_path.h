@@ -11,4 +11,9 @@ namespace platform {
 [[nodiscard]] std::optional<std::filesystem::path> find_path(const std::filesystem::path& folder,
                                                              std::initializer_list<std::string_view> names);
 
+// Where to make a file or folder of ours: as far as these names exist, they keep the spelling that they have.
+// The rest is joined as it is, so it must be no outside input.
+[[nodiscard]] std::filesystem::path place_for(const std::filesystem::path& folder,
+                                              std::initializer_list<std::string_view> names);
+
 }

@@ -1,6 +1,7 @@
 #include "platform/read_text.h"
 
 #include "base/byte_order_mark.h"
+#include "base/text.h"
 #include "platform/read_file.h"
 
 #include <glib.h>
@@ -8,20 +9,68 @@
 #include <memory>
 
 namespace platform {
+namespace {
 
-Result<std::string> read_text(const std::filesystem::path& path) {
-    const std::string bytes = TRY(read_file(path));
-    // Without a mark, UTF-16 shows in the zero byte of its first character
-    const bool little = bytes.starts_with("\xFF\xFE") || (bytes.size() > 1 && bytes[1] == 0);
-    const bool big = bytes.starts_with("\xFE\xFF") || bytes.starts_with('\0');
-    if (!little && !big) return std::string(without_byte_order_mark(bytes));
+using Path = std::filesystem::path;
+
+constexpr std::uintmax_t largest_text = 50 << 20;
+constexpr int too_large = 1;  // the code of an error
+
+Result<std::string> read_bytes(const Path& path) {
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(path, error);
+    if (error) return fail("{}", error.message());
+    if (size > largest_text)
+        return fail_with(too_large, fmt::format("File {} is {} bytes", path.string(), size));
+    return read_file(path);
+}
+
+Result<std::string> from_utf8(std::string_view bytes) {
+    if (!is_utf8(bytes)) return fail("invalid UTF-8: the file holds bytes that are no characters");
+    return std::string(without_byte_order_mark(bytes));
+}
+
+// The order is "LE" or "BE".
+Result<std::string> from_utf16(std::string_view bytes, std::string_view order) {
+    if (bytes.size() % 2 != 0) return fail("Invalid UTF-16 {}: odd number of bytes", order);
+    const std::string encoding = fmt::format("UTF-16{}", order);
     gsize size = 0;
     const std::unique_ptr<char, decltype(&g_free)> text(
-        g_convert(bytes.data(), std::ssize(bytes), "UTF-8", little ? "UTF-16LE" : "UTF-16BE", nullptr, &size,
-                  nullptr),
+        g_convert(bytes.data(), std::ssize(bytes), "UTF-8", encoding.c_str(), nullptr, &size, nullptr),
         g_free);
-    if (!text) return fail("The file is not valid UTF-16");
-    return std::string(without_byte_order_mark({text.get(), size}));
+    if (!text) return fail("Failed to decode UTF-16 {}: half of a surrogate pair", order);
+    return std::string(text.get(), size);
+}
+
+// Without a mark, UTF-16 shows in the zero byte of its first character.
+Result<std::string> from_unmarked_utf16(std::string_view bytes) {
+    const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
+    if (bytes.size() >= 2 && is_printable(bytes[0]) && bytes[1] == 0) return from_utf16(bytes, "LE");
+    if (bytes.size() >= 2 && bytes[0] == 0 && is_printable(bytes[1])) return from_utf16(bytes, "BE");
+    return fail("no UTF-16");
+}
+
+}
+
+Result<std::string> read_utf8_text(const Path& path) {
+    const auto bytes = read_bytes(path);
+    if (!bytes && bytes.error().code == too_large)
+        return fail("{}; the limit is {} bytes", bytes.error().text, largest_text);
+    return bytes.and_then(from_utf8);
+}
+
+Result<std::string> read_acc_json_text(const Path& path) {
+    const auto read = read_bytes(path);
+    if (!read && read.error().code == too_large)
+        return fail("{}; livery JSON limit is {} bytes", read.error().text, largest_text);
+    if (!read) return fail("Failed to read file: {}", read.error().text);
+    const std::string_view bytes = *read;
+    if (bytes.starts_with("\xFF\xFE")) return from_utf16(bytes.substr(2), "LE");
+    if (bytes.starts_with("\xFE\xFF")) return from_utf16(bytes.substr(2), "BE");
+    if (auto text = from_unmarked_utf16(without_byte_order_mark(bytes))) return text;
+    auto text = from_utf8(bytes);
+    if (!text) return fail("Failed to read file: {}", text.error().text);
+    return text;
 }
 
 }

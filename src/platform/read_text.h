@@ -4,9 +4,14 @@
 #include <filesystem>
 #include <string>
 
+// The text files of Windows games, as UTF-8 without a byte-order mark. One of more than 50 MiB is refused
+// unread.
 namespace platform {
 
-// A text file of a Windows game as UTF-8, without a byte-order mark. It may lie there in UTF-16.
-[[nodiscard]] Result<std::string> read_text(const std::filesystem::path& path);
+// The error is only the reason: the caller says which file it wanted.
+[[nodiscard]] Result<std::string> read_utf8_text(const std::filesystem::path& path);
+
+// Assetto Corsa Competizione also writes UTF-16, of either byte order, with or without a mark.
+[[nodiscard]] Result<std::string> read_acc_json_text(const std::filesystem::path& path);
 
 }

@@ -72,4 +72,13 @@ std::vector<Path> steam_game_folders(const Path& home, std::string_view folder_n
     return folders;
 }
 
+std::optional<Path> manifest_game_folder(const Path& library, std::string_view installdir) {
+    const auto games = find_path(library, {"steamapps", "common"});
+    const auto game = games ? find_path(*games, {installdir}) : std::nullopt;
+    std::error_code ignored;
+    if (!game || !std::filesystem::is_directory(*game, ignored)) return std::nullopt;
+    const Path real = std::filesystem::canonical(*game, ignored);
+    return real.parent_path() == std::filesystem::canonical(*games, ignored) ? game : std::nullopt;
+}
+
 }

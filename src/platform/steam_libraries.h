@@ -28,4 +28,8 @@ namespace platform {
 [[nodiscard]] std::vector<std::filesystem::path> steam_game_folders(const std::filesystem::path& home,
                                                                     std::string_view folder_name);
 
+// The folder that a game's manifest names, unless that is a link that leads out of the library.
+[[nodiscard]] std::optional<std::filesystem::path> manifest_game_folder(const std::filesystem::path& library,
+                                                                        std::string_view installdir);
+
 }

@@ -1,16 +1,38 @@
 #include "platform/vulkan_devices.h"
 
+#include "base/record/json.h"
 #include "base/text.h"
+#include "platform/ask_child.h"
 
 #include <dlfcn.h>
 
 #define VK_NO_PROTOTYPES
 #include <vulkan/vulkan_core.h>
 
+#include <algorithm>
 #include <memory>
 
 namespace platform {
+
+constexpr auto description(Of<VulkanDevice::Type>) {
+    return enumeration("VulkanDeviceType", "other", "integrated", "discrete", "virtual", "cpu");
+}
+constexpr auto description(Of<VulkanDevice>) {
+    using D = VulkanDevice;
+    return record("VulkanDevice", field<&D::name>(), field<&D::vendor>(), field<&D::type>(),
+                  field<&D::local_memory>());
+}
+
 namespace {
+
+// From the child to its parent
+struct Listing {
+    std::vector<VulkanDevice> devices;
+    std::optional<std::string> error;
+};
+constexpr auto description(Of<Listing>) {
+    return record("Listing", field<&Listing::devices>(), field<&Listing::error>());
+}
 
 struct Close {
     void operator()(void* library) const { dlclose(library); }
@@ -22,24 +44,35 @@ Function find(const Library& library, const char* name) {
     return reinterpret_cast<Function>(dlsym(library.get(), name));
 }
 
-VulkanDevice described(const VkPhysicalDeviceProperties& device) {
+std::uint64_t largest_local_heap(const VkPhysicalDeviceMemoryProperties& memory) {
+    std::uint64_t largest = 0;
+    for (const VkMemoryHeap& heap :
+         std::span(memory.memoryHeaps, std::min(memory.memoryHeapCount, VK_MAX_MEMORY_HEAPS)))
+        if (heap.flags & VK_MEMORY_HEAP_DEVICE_LOCAL_BIT) largest = std::max(largest, heap.size);
+    return largest;
+}
+
+VulkanDevice described(const VkPhysicalDeviceProperties& device,
+                       const VkPhysicalDeviceMemoryProperties& memory) {
+    const auto type = static_cast<VulkanDevice::Type>(device.deviceType);
     const std::string_view name(device.deviceName, std::size(device.deviceName));
     return {.name = repair_utf8(name.substr(0, name.find('\0'))),
             .vendor = device.vendorID,
-            .type = static_cast<VulkanDevice::Type>(device.deviceType)};
-}
-
+            .type = type <= VulkanDevice::cpu ? type : VulkanDevice::other,
+            .local_memory = largest_local_heap(memory)};
 }
 
 // Not linked: a machine without a graphics driver may have no Vulkan at all.
-Result<std::vector<VulkanDevice>> vulkan_devices() {
+Result<std::vector<VulkanDevice>> ask_drivers() {
     const Library vulkan(dlopen("libvulkan.so.1", RTLD_NOW | RTLD_LOCAL));
     if (!vulkan) return fail("Vulkan loader unavailable, skipping: {}", dlerror());
     const auto create = find<PFN_vkCreateInstance>(vulkan, "vkCreateInstance");
     const auto destroy = find<PFN_vkDestroyInstance>(vulkan, "vkDestroyInstance");
     const auto enumerate = find<PFN_vkEnumeratePhysicalDevices>(vulkan, "vkEnumeratePhysicalDevices");
     const auto describe = find<PFN_vkGetPhysicalDeviceProperties>(vulkan, "vkGetPhysicalDeviceProperties");
-    if (!create || !destroy || !enumerate || !describe)
+    const auto measure =
+        find<PFN_vkGetPhysicalDeviceMemoryProperties>(vulkan, "vkGetPhysicalDeviceMemoryProperties");
+    if (!create || !destroy || !enumerate || !describe || !measure)
         return fail("Vulkan loader unavailable, skipping: it lacks a function");
 
     const VkApplicationInfo application{.sType = VK_STRUCTURE_TYPE_APPLICATION_INFO,
@@ -58,12 +91,34 @@ Result<std::vector<VulkanDevice>> vulkan_devices() {
 
     std::vector<VulkanDevice> devices;
     for (VkPhysicalDevice handle : handles) {
-        VkPhysicalDeviceProperties properties;
+        VkPhysicalDeviceProperties properties{};
+        VkPhysicalDeviceMemoryProperties memory{};
         describe(handle, &properties);
-        devices.push_back(described(properties));
+        measure(handle, &memory);
+        devices.push_back(described(properties, memory));
     }
     destroy(instance, nullptr);
     return devices;
+}
+
+}
+
+Result<std::vector<VulkanDevice>> vulkan_devices() {
+    const std::string answer = TRY(ask_child(list_vulkan_devices_argument, std::chrono::seconds(5)));
+    Listing listing = TRY(from_json<Listing>(answer));
+    if (listing.error) return fail("{}", *listing.error);
+    return std::move(listing.devices);
+}
+
+void list_vulkan_devices_for_parent() {
+    answer_parent([] {
+        const auto devices = ask_drivers();
+        return to_json(devices ? Listing{.devices = *devices} : Listing{.error = devices.error().text});
+    });
+}
+
+std::string comparable_gpu_name(std::string_view name) {
+    return replace_all(replace_all(lower_ascii(name), "(r)", ""), "(tm)", "");
 }
 
 }

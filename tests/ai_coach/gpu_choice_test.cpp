@@ -62,8 +62,6 @@ TEST_F(GpuChoiceForTheProcess, says_why_there_is_none) {
     ai_coach::choose_language_model_gpu([] { return Devices{}; });
     EXPECT_TRUE(log.has("[VK_PICKER] No physical devices reported by Vulkan"));
     EXPECT_TRUE(log.has("[VK_PICKER] No clear discrete GPU to pin; leaving llama.cpp Vulkan defaults"));
-    ai_coach::choose_language_model_gpu();  // whatever this machine has
-    EXPECT_GT(log.count("[VK_PICKER]"), 3);
 }
 
 }

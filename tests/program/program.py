@@ -184,6 +184,15 @@ class Program:
 
         wait_until(connected, what=f"the connection to {game}")
 
+    def click(self, selector):
+        """As soon as the page has such an element."""
+        wait_until(lambda: self.script("const found = document.querySelector(arguments[0]); found?.click();"
+                                       "return found !== null", selector), what=selector)
+
+    def wait_for_page(self, *texts):
+        page = "return document.querySelector('main')?.innerText ?? ''"
+        wait_until(lambda: all(text in self.script(page) for text in texts), what=f"the page with {texts}")
+
     def skip_first_start(self):
         """For a test of the page Now, in whose place a new driver sees the first steps."""
         wait_until(lambda: self.script("const skip = document.querySelector('main .skip'); skip?.click();"

@@ -74,8 +74,8 @@ test("a lap opens from its session, plays, and Back returns", { timeout: 60_000 
 test("the first start is done by keys alone, and ends on Now", { timeout: 60_000 }, async () => {
   await browser.show("first-start", "de");
   await tabTo("footer .main");
-  await browser.press("Enter", "Enter", "Enter");
-  await expect.poll(shown, patiently).toContain("Schritt 4 von 4");
+  await browser.press("Enter", "Enter", "Enter", "Enter");
+  await expect.poll(shown, patiently).toContain("Schritt 5 von 5");
   await browser.press("Enter");
   await expect.poll(shown, patiently).toContain("Letzte Sitzung");
 });

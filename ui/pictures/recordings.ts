@@ -4,6 +4,7 @@ import type { Answer } from "../src/bridge/program";
 import { type Recording, refused, silent } from "../src/bridge/recorded";
 import { noRig, pedalsSetUp, rig, shakers } from "./controls";
 import { broadcast, broadcastPictures } from "./broadcast";
+import { graphics, graphicsPictures } from "./graphics";
 import { report, review } from "./review";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
@@ -124,6 +125,7 @@ export interface Picture {
 }
 
 export const everything: Recording = {
+  ...graphics,
   ...review,
   ...noRig,
   ...broadcast,
@@ -175,6 +177,7 @@ export const recording = (picture: Picture): Recording => ({ ...everything, ...p
 
 const connected = { event: "connection-status-changed", payload: { connected: true, game_id: "acc" } };
 const running = { get_session_stats: {} as never, get_top_weakness: { recommendation: "Work on your exits. Wait, then accelerate once." } as never };
+const chose = (selected_game: string) => ({ get_config: { ...config, telemetry: { ...config.telemetry, selected_game } } });
 const damaged = refused("database disk image is malformed");
 
 // Every page in each of its states.
@@ -235,6 +238,9 @@ export const pictures: Record<string, Picture> = {
   "settings-ai-coach": { path: "/settings/ai-coach" },
   "now-load-crash": { path: "/", answers: { get_last_load_crash: { model_size: "3B", force_cpu: false } as never } },
   "settings-simulators": { path: "/settings/simulators" },
+  "now-no-plugin": { path: "/", answers: chose("lmu") },
+  "graphics-forza": { path: "/car/graphics", answers: chose("forza") },
+  ...graphicsPictures,
   "settings-data": { path: "/settings/data" },
   "settings-account": { path: "/settings/account" },
   "settings-account-linked": { path: "/settings/account", answers: { is_cxm_linked: true } },

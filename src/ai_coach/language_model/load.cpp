@@ -27,12 +27,13 @@ Report report_of(const LastCrashInfo& load, std::string message) {
 }
 
 CoachModel::CoachModel(std::filesystem::path data_folder, const settings::SettingsStore& settings,
-                       const Texts& texts, const Clock& clock, Emit pages)
+                       const Texts& texts, const Clock& clock, Emit pages, GpuSummary gpu_summary)
     : data_folder_(std::move(data_folder)),
       settings_(settings),
       texts_(texts),
       clock_(clock),
       pages_(std::move(pages)),
+      gpu_summary_(std::move(gpu_summary)),
       sentinel_(data_folder_) {
     const std::optional<LastCrashInfo> crash = sentinel_.take_sentinel();
     if (!crash) return;
@@ -71,7 +72,7 @@ Result<> CoachModel::load() {
                                 .model_size = config.model_size,
                                 .force_cpu = model.force_cpu,
                                 .timestamp_unix = static_cast<std::uint64_t>(now),
-                                .gpu_summary = "unavailable",
+                                .gpu_summary = gpu_summary_(),
                                 .os = "linux"};
     sentinel_.write_sentinel(attempt);
     Result<> loaded = manager.load(model);

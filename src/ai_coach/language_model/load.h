@@ -25,9 +25,12 @@ inline constexpr PageEvent<LoadFailed> ai_coach_load_failed{"ai_coach_load_faile
 // the sentinel, and not within 30 s of one that failed.
 class CoachModel {
 public:
+    using GpuSummary = std::function<std::string()>;  // for the record of a crash
+
     // Takes the sentinel that a crash left, and reports it.
-    CoachModel(std::filesystem::path data_folder, const settings::SettingsStore& settings, const Texts& texts,
-               const Clock& clock, Emit pages);
+    CoachModel(
+        std::filesystem::path data_folder, const settings::SettingsStore& settings, const Texts& texts,
+        const Clock& clock, Emit pages, GpuSummary gpu_summary = [] { return "unavailable"; });
 
     Result<> load();  // waits for it
     // To have it ready before the driver asks for it. Not without its file, and not after a start that found
@@ -47,6 +50,7 @@ private:
     const Texts& texts_;
     const Clock& clock_;
     const Emit pages_;
+    const GpuSummary gpu_summary_;
     LoadSentinel sentinel_;
     Guarded<std::optional<LastCrashInfo>> last_crash_;
     bool crashed_last_time_ = false;

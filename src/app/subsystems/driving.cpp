@@ -1,15 +1,26 @@
 #include "app/subsystems/driving.h"
 
 #include "driving/driving_step.h"
+#include "performance/hardware.h"
 #include "platform/folders.h"
 #include "setups/baselines/baselines.h"
+#include "voice/announce.h"
 
 namespace app {
 
 Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tracks& tracks, Game& game,
-                 const Setups& setups) {
+                 const Setups& setups, voice::Voice& voice, const performance::HardwareCache& hardware) {
     const auto baseline_tc = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
         return setups::baseline_tc_level(*setups.baselines.loaded(of), car, track);
+    };
+    const auto is_weak_machine = [&hardware] {
+        const auto tier = hardware.cached_hardware_tier();
+        return tier && *tier < performance::HardwareTier::High;
+    };
+    const auto announce_pause = [&state, &voice, &texts = coaching.texts](bool begins) {
+        state.pool.run("coaching-pause", [&, begins] {
+            (begins ? voice::speak_coaching_paused : voice::speak_coaching_resumed)(voice, texts);
+        });
     };
     auto& samples = state.start<database::SampleWriter>(storage.store->samples, &state.notices);
     state.before_exit.emplace_back([&samples] { samples.drain(std::chrono::seconds(1)); });
@@ -28,7 +39,9 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .coaching_state = coaching_state,
                                                              .emit = state.emit,
                                                              .baseline_tc = baseline_tc,
-                                                             .notices = &state.notices});
+                                                             .notices = &state.notices,
+                                                             .is_weak_machine = is_weak_machine,
+                                                             .announce_pause = announce_pause});
     state.steps.focus = step.focus_step();
     state.steps.driving = step.step();
     state.modules.offer(coaching_state);

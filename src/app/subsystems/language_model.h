@@ -3,10 +3,15 @@
 #include "ai_coach/language_model/load.h"
 #include "app/state.h"
 
+namespace performance {
+class HardwareCache;
+}
+
 namespace app {
 
 struct LanguageModel {
-    LanguageModel(AppState& state, const settings::SettingsStore& settings, const Texts& texts);
+    LanguageModel(AppState& state, const settings::SettingsStore& settings, const Texts& texts,
+                  performance::HardwareCache& hardware);
 
     ai_coach::CoachModel model;
     const ai_coach::FreeQuestions free_questions;

@@ -1,7 +1,6 @@
 #include "lan_servers/acc_hook/installation.h"
 
 #include "base/log.h"
-#include "platform/find_path.h"
 #include "platform/steam_libraries.h"
 #include "platform/vdf.h"
 
@@ -32,16 +31,6 @@ Result<std::vector<Path>> libraries_of(const Path& steam) {
     return libraries;
 }
 
-// The folder that the manifest names, unless that is a link that leads out of the library.
-std::optional<Path> game_folder(const Path& library, const std::string& name) {
-    const auto games = platform::find_path(library, {"steamapps", "common"});
-    const auto game = games ? platform::find_path(*games, {name}) : std::nullopt;
-    std::error_code ignored;
-    if (!game || !std::filesystem::is_directory(*game, ignored)) return std::nullopt;
-    const Path real = std::filesystem::canonical(*game, ignored);
-    return real.parent_path() == std::filesystem::canonical(*games, ignored) ? game : std::nullopt;
-}
-
 }
 
 Result<Path> find_acc(const Path& home) {
@@ -59,7 +48,7 @@ Result<Path> find_acc(const Path& home) {
         const auto state = TRY(platform::read_vdf_dictionary(manifest, {"AppState", "appstate"}));
         const std::string* name = state.find_text("installdir");
         if (!name) return fail("Invalid ACC manifest: missing installdir");
-        if (const auto folder = game_folder(library, *name)) {
+        if (const auto folder = platform::manifest_game_folder(library, *name)) {
             log.info("[ACC_HOOK] ACC installation found at: {}", folder->string());
             return *folder;
         }

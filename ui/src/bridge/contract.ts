@@ -5,10 +5,14 @@ export interface Commands {
   add_haptic_output(given: { outputType: string; deviceName: string; channel: string }): HapticOutputConfig;
   ask_language_model(given: { question: string }): string;
   cancel_action_capture(): null;
+  check_hardware_requirements(): SystemRequirementsCheck;
+  check_lmu_plugin_status(): PluginStatus;
   check_piper_models_exist(): boolean;
+  check_system_requirements(): SystemRequirements;
   check_whisper_model_exists(): boolean;
   claim_race_control_session(given: { roomId: string; token: string }): number;
   clear_cxm_account(): null;
+  clear_hardware_cache(): null;
   clear_overlay_hotkey(given: { overlayName: string }): null;
   clear_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
   configure_brake_input(given: { pedal?: PedalType | null; deviceId: number; axisType: string; inverted: boolean; deviceType?: string | null; calibratedMin?: number | null; calibratedMax?: number | null }): null;
@@ -24,6 +28,7 @@ export interface Commands {
   end_brake_calibration(given?: { pedal?: PedalType | null }): [number, number];
   end_race_control_session(): null;
   frontend_log(given: { message: string }): null;
+  get_acc_graphics_config_path(): string | null;
   get_acc_hook_status(): AccHookStatus;
   get_action_bindings(): ActionBinding[];
   get_ai_coach_status(): AICoachStatus;
@@ -53,8 +58,12 @@ export interface Commands {
   get_delta_trace(given: { lapId: number; trackName: string; carName: string }): DeltaTraceData | null;
   get_driver_info(): DriverInfo;
   get_focus_state(): MentalState;
+  get_full_performance_analysis(given?: { game?: string | null }): PerformanceAnalysis;
+  get_graphics_settings(given?: { game?: string | null }): GraphicsSettings;
+  get_graphics_settings_from_path(given: { path: string }): GraphicsSettings;
   get_haptic_output_devices(): AudioDevice[];
   get_haptic_profile(given: { outputType: string }): HapticEffectInfo[];
+  get_hardware_info(): HardwareInfo;
   get_lan_servers_status(): LanServersStatus;
   get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
   get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
@@ -73,6 +82,10 @@ export interface Commands {
   get_pedal_axes(): AxisReading[];
   get_pedal_drill_session(given: { sessionId: number }): DrillSession;
   get_pedal_input(given?: { pedal?: PedalType | null; deviceId?: number | null; axisType?: string | null }): number | null;
+  get_performance_issues(): PerformanceIssue[];
+  get_performance_problem_sections(): [unknown, unknown][];
+  get_performance_recommendations(): PerformanceRecommendation[];
+  get_performance_snapshot(): PerformanceSnapshot;
   get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
   get_ptt_binding(): PttButtonBinding;
   get_race_control_feed(given: { since: number }): RaceControlFeed;
@@ -98,7 +111,9 @@ export interface Commands {
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
   init_acc_ipc(): null;
   install_acc_hook(): string;
+  install_lmu_plugin(): InstallResult;
   is_acc_hook_shipped(): boolean;
+  is_acc_installed(): boolean;
   is_acc_ipc_initialized(): boolean;
   is_acc_running(): boolean;
   is_cxm_linked(): boolean;
@@ -109,6 +124,7 @@ export interface Commands {
   localize_voice_names(given: { ids: string[]; lang: string }): string[];
   overlay_heartbeat(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
+  record_performance_packet(given: { trackPosition: number }): null;
   refresh_lan_servers(): number;
   reload_acc_broadcasting(): null;
   reload_tts_engine(): null;
@@ -116,6 +132,7 @@ export interface Commands {
   remove_custom_server(given: { index: number }): null;
   remove_haptic_output(given: { id: string }): null;
   reset_haptic_effect_intensities(given: { id: string }): null;
+  reset_performance_monitor(): null;
   restart_overlay_server(): null;
   restore_overlay_windows(): null;
   save_action_binding(given: { action: string; binding: PttButtonBinding }): null;
@@ -273,6 +290,7 @@ export interface AiCoachLoadFailed {
   retry_after_seconds: number;
   error: string;
 }
+export type AntiAliasingMode = "Off" | "Fxaa" | "Taa" | "Msaa2x" | "Msaa4x" | "Msaa8x" | "Dlss" | "Fsr";
 export interface ApiServer {
   type: ServerType;
   name: string;
@@ -724,6 +742,45 @@ export interface GeometryStats {
   elevation_range: number;
   message: string;
 }
+export type GpuVendor = "Nvidia" | "Amd" | "Intel" | "Unknown";
+export interface GraphicsSettings {
+  game: string;
+  source_file: string | null;
+  resolution_x: number;
+  resolution_y: number;
+  fullscreen_mode: WindowMode;
+  vsync: boolean;
+  frame_limit: number;
+  is_triple_screen: boolean;
+  render_scale: number;
+  pixel_density: number;
+  preset_level: number | null;
+  shadows: QualityLevel;
+  shadow_distance: QualityLevel;
+  contact_shadows: boolean;
+  view_distance: QualityLevel;
+  post_process: QualityLevel;
+  textures: QualityLevel;
+  effects: QualityLevel;
+  foliage: QualityLevel;
+  materials: QualityLevel;
+  anti_aliasing: AntiAliasingMode;
+  temporal_aa: boolean;
+  upscaler: UpscalerMode;
+  upscaler_quality: number;
+  upscaler_sharpness: number;
+  mirror_quality: QualityLevel;
+  mirror_fps_cap: number;
+  mirror_distance: number;
+  mirror_resolution: QualityLevel;
+  max_visible_cars: number;
+  car_lod: number;
+  motion_blur: boolean;
+  motion_blur_level: number;
+  volumetric_fog: number;
+  bloom_level: number;
+  raw_settings: Record<string, unknown>;
+}
 export interface HapticConfig {
   enabled: boolean;
   global_intensity: number;
@@ -746,6 +803,16 @@ export interface HapticOutputConfig {
   enabled: boolean;
   effect_overrides: Record<string, number>;
 }
+export interface HardwareInfo {
+  gpu_name: string;
+  gpu_vram_mb: number;
+  gpu_vendor: GpuVendor;
+  cpu_name: string;
+  cpu_cores: number;
+  ram_gb: number;
+  tier: HardwareTier;
+}
+export type HardwareTier = "Low" | "Mid" | "High" | "Ultra";
 export interface HistogramBin {
   bin_start: number;
   bin_end: number;
@@ -756,6 +823,12 @@ export interface InputTraceData {
   brake: number[];
   clutch: number[];
   steering: number[];
+}
+export interface InstallResult {
+  success: boolean;
+  dll_copied: boolean;
+  config_updated: boolean;
+  message: string;
 }
 export interface LanServersConfig {
   enabled: boolean;
@@ -1089,7 +1162,49 @@ export interface PenaltyEvent {
   sector: string | null;
   pp: number | null;
 }
+export interface PerformanceAnalysis {
+  hardware: HardwareInfo;
+  settings: GraphicsSettings | null;
+  performance: PerformanceSnapshot;
+  recommendations: PerformanceRecommendation[];
+  issues: PerformanceIssue[];
+}
+export interface PerformanceIssue {
+  id: string;
+  severity: PerformanceIssueSeverity;
+  category: PerformanceIssueCategory;
+  title: string;
+  description: string;
+  track_position: number | null;
+  suggested_fix: string | null;
+}
+export type PerformanceIssueCategory = "HighResolution" | "LowRenderScale" | "MirrorsHigh" | "ReflectionsHigh" | "ShadowsHigh" | "VisibleCarsHigh" | "PacketJitter" | "FrequentDrops" | "CornerDrops" | "WeatherDrops" | "SettingsAboveTier" | "VramPressure" | "NoUpscaler";
+export type PerformanceIssueSeverity = "Low" | "Medium" | "High" | "Critical";
 export type PerformanceMode = "auto" | "ultra" | "full" | "balanced" | "efficiency";
+export interface PerformanceRecommendation {
+  priority: number;
+  category: string;
+  title: string;
+  description: string;
+  setting_name: string;
+  current_value: string;
+  recommended_value: string;
+  estimated_fps_gain: number | null;
+  quality_impact: QualityImpact;
+  confidence: number;
+}
+export interface PerformanceSnapshot {
+  avg_packet_interval_ms: number;
+  packet_jitter_ms: number;
+  missed_packets: number;
+  total_packets: number;
+  telemetry_rate_hz: number;
+  stability_score: number;
+  status: PacketStatus;
+  track_position: number;
+  cars_in_view: number;
+  is_raining: boolean;
+}
 export interface PerformanceStatus {
   status: PacketStatus;
   stability_score: number;
@@ -1132,10 +1247,20 @@ export interface PitTrackerData {
   window_open: boolean | null;
   window_left_ms: number | null;
 }
+export interface PluginStatus {
+  game: string;
+  game_path: string | null;
+  dll_installed: boolean;
+  config_valid: boolean;
+  error: string | null;
+  dll_shipped: boolean;
+}
 export interface ProximityRadarData {
   cars: RadarCar[];
 }
 export type PttButtonBinding = { "Keyboard": { key_code: number; key_name: string } } | { "Gamepad": { device_id: number; button_id: number } } | "Disabled";
+export type QualityImpact = "Minimal" | "Noticeable" | "Significant";
+export type QualityLevel = "Low" | "Medium" | "High" | "Epic";
 export interface RaceControlFeed {
   penalties: PenaltyEvent[];
   server_ts_ms: number;
@@ -1166,6 +1291,15 @@ export interface RadarCar {
 export interface ReplayWindow {
   lower: number;
   upper: number;
+}
+export type RequirementSeverity = "Info" | "Warning" | "Critical";
+export interface RequirementWarning {
+  component: string;
+  current: string;
+  minimum: string;
+  recommended: string;
+  severity: RequirementSeverity;
+  affected_features: string[];
 }
 export type RoomStatus = "missing" | "valid" | "expired" | "invalid_credentials" | "network_error";
 export interface ScaleUpdate {
@@ -1416,6 +1550,22 @@ export interface SystemConfig {
   use_bundled_webview2: boolean;
   performance_mode: PerformanceMode;
   keyring_migration_done: boolean;
+}
+export interface SystemRequirements {
+  cpu_cores: number;
+  total_ram_gb: number;
+  available_ram_gb: number;
+  meets_minimum: boolean;
+  meets_recommended: boolean;
+  has_cuda: boolean;
+  has_vulkan: boolean;
+  has_gpu_acceleration: boolean;
+}
+export interface SystemRequirementsCheck {
+  hardware: HardwareInfo;
+  meets_minimum: boolean;
+  meets_recommended: boolean;
+  warnings: RequirementWarning[];
 }
 export interface TelemetryConfig {
   selected_game: string;
@@ -1672,6 +1822,7 @@ export interface UIConfig {
   overlay_hotkeys: OverlayHotkey[];
   units: DisplayUnits;
 }
+export type UpscalerMode = "None" | "DlssQuality" | "DlssBalanced" | "DlssPerformance" | "DlssUltraPerformance" | "FsrQuality" | "FsrBalanced" | "FsrPerformance" | "XessQuality" | "XessBalanced" | "XessPerformance" | "XessUltraPerformance";
 export interface UserGoalRow {
   track_name: string;
   car_name: string;
@@ -1750,3 +1901,4 @@ export interface WeatherData {
   rain_in_30min: number | null;
   track_grip: number | null;
 }
+export type WindowMode = "Windowed" | "Borderless" | "Fullscreen";

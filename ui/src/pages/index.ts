@@ -5,6 +5,7 @@ import type { TextKey } from "../state/texts.svelte";
 import RaceControl from "./broadcast/RaceControl.svelte";
 import ServerList from "./broadcast/ServerList.svelte";
 import Stream from "./broadcast/Stream.svelte";
+import Graphics from "./car/Graphics.svelte";
 import Now from "./drive/Now.svelte";
 import Overlays from "./drive/Overlays.svelte";
 import PedalTraining from "./drive/pedals/PedalTraining.svelte";
@@ -50,6 +51,12 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
       { path: "/review/sessions", title: "page.sessions", page: Sessions },
       { path: "/review/lap", title: "now.lap", page: Lap },
       { path: "/review/progress", title: "page.progress", page: Progress },
+    ],
+  },
+  {
+    title: "section.car",
+    pages: [
+      { path: "/car/graphics", title: "page.graphics", page: Graphics },
     ],
   },
   {

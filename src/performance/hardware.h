@@ -1,0 +1,51 @@
+#pragma once
+#include "base/guarded.h"
+#include "base/result.h"
+#include "performance/records.h"
+#include "platform/machine.h"
+#include "platform/vulkan_devices.h"
+
+#include <atomic>
+#include <functional>
+
+namespace performance {
+
+using Adapters = Result<std::vector<platform::VulkanDevice>>;
+
+[[nodiscard]] constexpr double in_gibibytes(std::uint64_t bytes) {
+    return static_cast<double>(bytes) / (1 << 30);
+}
+
+// Those that are no software renderer.
+[[nodiscard]] std::vector<platform::VulkanDevice> real_adapters(const Adapters& listed);
+
+// The machine, with the adapter that a simulator would draw on. Fails only when nobody could ask for the
+// adapters: a driver that crashed is a finding.
+[[nodiscard]] Result<HardwareInfo> hardware_of(const platform::Processor& processor,
+                                               const platform::Memory& memory, const Adapters& listed);
+[[nodiscard]] Result<HardwareInfo> detect_hardware();  // takes up to seconds
+
+// Everybody asks here: the first detects, the others wait for what it finds.
+class HardwareCache {
+public:
+    explicit HardwareCache(std::function<Result<HardwareInfo>()> detect = detect_hardware)
+        : detect_(std::move(detect)) {}
+
+    [[nodiscard]] Result<HardwareInfo> get_hardware_info_cached();
+    void clear_hardware_info_cache();
+    void warm_up();
+    // "NVIDIA GeForce RTX 4070 (12282 MB, Nvidia)", or "unavailable"
+    [[nodiscard]] std::string gpu_summary();
+
+    // For the loop: never detects, never waits. None: not detected yet.
+    [[nodiscard]] std::optional<HardwareTier> cached_hardware_tier() const;
+
+private:
+    static constexpr std::uint8_t unknown = 255;
+
+    std::function<Result<HardwareInfo>()> detect_;
+    Guarded<std::optional<HardwareInfo>> found_;  // held during a detection
+    std::atomic<std::uint8_t> tier_ = unknown;
+};
+
+}

@@ -1,0 +1,41 @@
+import { fireEvent, render, screen } from "@testing-library/svelte";
+import { expect, test } from "vitest";
+
+import { plugin } from "../../../pictures/graphics";
+import { everything } from "../../../pictures/recordings";
+import { play } from "../../bridge/recorded";
+import LmuPlugin from "../../parts/LmuPlugin.svelte";
+import { settings } from "../../state/settings.svelte";
+import Graphics from "./Graphics.svelte";
+
+test("a game is asked for in capitals, and gets neither ACC's keys nor defaults for a file that was not understood", async () => {
+  const program = play(everything);
+  await settings.start();
+  const { container } = render(Graphics);
+  const page = () => container.textContent.replace(/\s+/g, " ");
+  const choose = (value: string) => fireEvent.change(screen.getByRole("combobox"), { target: { value } });
+  await expect.poll(page).toContain("dLSSEnable");
+  expect(page()).toContain("Visible cars All");
+
+  await choose("iracing");
+  await expect.poll(page).toContain("Off → DLSS Balanced");
+  expect(page()).not.toContain("dLSSEnable");
+  await choose("ams2");
+  await expect.poll(page).toContain("could not make out");
+  expect(page()).not.toMatch(/DLSS|Resolution/);
+  await choose("forza");
+  expect(program.asked("get_full_performance_analysis")).toEqual([{ game: "ACC" }, { game: "IRACING" }, { game: "AMS2" }]);
+});
+
+test.each([
+  [{ game_path: null, dll_shipped: true }, "not found", undefined],
+  [{}, "put it into /games/Le Mans Ultimate/Plugins", undefined],
+  [{ dll_shipped: true }, "not installed yet", "Install"],
+  [{ dll_installed: true }, "not enabled", "Enable"],
+  [{ dll_installed: true, config_valid: true }, "installed and enabled", undefined],
+])("the plug-in has a button only where that can succeed: %o", async (status, words, button) => {
+  play({ check_lmu_plugin_status: { ...plugin, dll_installed: false, config_valid: false, dll_shipped: false, ...status } });
+  render(LmuPlugin);
+  expect((await screen.findByRole("status")).textContent).toContain(words);
+  expect(screen.queryByRole("button")?.textContent.trim()).toBe(button);
+});
