@@ -20,7 +20,8 @@ if (picture) {
   // Long enough for what comes late: the shape of a page that loads
   await new Promise((resolve) => setTimeout(resolve, 300));
   while (document.querySelector(".chart:not(:has(canvas))")) await new Promise(requestAnimationFrame);
-  await document.fonts.ready;
+  await Promise.all([...document.fonts].map((font) => font.load())); // "ready" knows only those that were drawn already
+  await new Promise(requestAnimationFrame);
   if (picture.scrolled) document.querySelector("main")!.scrollTop = 1e6;
   document.documentElement.dataset.ready = "";
 } else {
