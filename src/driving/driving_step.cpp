@@ -53,6 +53,12 @@ void load_references(DrivingState& state, const Tick& tick) {
     if (auto answer = track.references_read.take(); answer && *answer && track.references_are_wet) {
         track.live.references = std::move(**answer);
         tick.coaching_state.live_track.set(track.live);
+        if (const auto stored = track.live.references.consumption) {
+            using enum FuelTracker::History;
+            track.fuel.set_historical_consumption(stored->litres_per_lap,
+                                                  stored->is_of_this_track ? this_track : other_tracks);
+        }
+        tick.coaching_state.fuel.set(track.fuel);
     }
     const auto session = state.session_id();
     if (!session || track.references_are_wet == tick.wet || !is_known_car(tick.frame.car)

@@ -56,6 +56,7 @@ bool FuelTracker::is_plausible(float used) const {
 void FuelTracker::set_historical_consumption(float per_lap, History history) {
     if (!std::isfinite(per_lap) || per_lap <= 0)
         return log_info("[FUEL] Ignoring invalid historical consumption: {}", per_lap);
+    if (history == History::other_tracks && history_ == History::this_track) return;
     history_per_lap_ = per_lap;
     history_ = history;
     if (samples_.empty()) per_lap_ = per_lap;

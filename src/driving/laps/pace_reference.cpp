@@ -1,6 +1,7 @@
 #include "driving/laps/pace_reference.h"
 
 #include "base/log.h"
+#include "base/statistics.h"
 
 #include <algorithm>
 #include <numeric>
@@ -30,7 +31,20 @@ std::optional<float> PaceReference::lap_done(const CompletedLap& lap, bool is_va
     if (laps_.size() == 5) laps_.pop_front();
     laps_.push_back(time);
     seconds_ = std::accumulate(laps_.begin(), laps_.end(), 0.0F) / static_cast<float>(laps_.size());
+    is_driven_ = true;
     return seconds_;
+}
+
+void PaceReference::race_entered() {
+    const auto middle = median({laps_.begin(), laps_.end()});
+    if (!middle) return;
+    log_info(
+        "[PACE] Race entered: dropping {} pre-race pace samples ({:.1f}s), reference reseeded to {:.1f}s "
+        "(source "
+        "pre-race median)",
+        laps_.size(), seconds_, *middle);
+    seconds_ = static_cast<float>(*middle);
+    laps_.clear();
 }
 
 }

@@ -14,16 +14,19 @@ public:
 
     // The new pace, when the lap was one that counts.
     std::optional<float> lap_done(const CompletedLap& lap, bool is_valid);
+    // The laps before it were driven on another fuel load: they only give the pace to start from.
+    void race_entered();
     [[nodiscard]] float seconds() const { return seconds_; }
     // None until a lap has shown it
     [[nodiscard]] std::optional<float> driven() const {
-        return laps_.empty() ? std::nullopt : std::optional(seconds_);
+        return is_driven_ ? std::optional(seconds_) : std::nullopt;
     }
     // Formation laps, out laps and stops take more than twice as long.
     [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
 
 private:
     float seconds_;
+    bool is_driven_ = false;
     std::deque<float> laps_;  // the last ones
 };
 

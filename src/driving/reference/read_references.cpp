@@ -5,6 +5,7 @@
 #include "database/driving/lap_samples.h"
 #include "database/driving/reference_laps.h"
 #include "database/driving/sessions_and_laps.h"
+#include "database/setups/history.h"
 #include "telemetry/reader/possible.h"
 
 #include <algorithm>
@@ -40,6 +41,21 @@ void read_stops(References& references, const ReferencesFor& driven, Database& d
     const database::CarName car{database::CarName{driven.car}.display_name()};
     references.pit_loss = estimate_pit_lane_loss(db, track, car, db.last_game()).value_or(std::nullopt);
     references.fresh_tyres = estimate_fresh_tyre_gain(db, track, car).value_or(std::nullopt);
+}
+
+void read_consumption(References& references, const ReferencesFor& driven, Database& db) {
+    const std::string_view weather = driven.wet ? "wet" : "dry";
+    auto stored = get_historical_fuel(db, {{driven.car}, {driven.track}, driven.layout}, weather)
+                      .value_or(std::nullopt);
+    const bool is_of_this_track = stored && stored->samples >= 2;
+    if (!is_of_this_track)
+        stored = get_historical_fuel_any_track(db, {driven.car}, weather).value_or(std::nullopt);
+    if (!stored || (!is_of_this_track && stored->samples < 3)) return;
+    if (!references.consumption)
+        log_info("[FUEL] Historical consumption for {}/{}: {:.2f} L/lap ({} samples, source: {})", driven.car,
+                 driven.track, stored->litres_per_lap, stored->samples,
+                 is_of_this_track ? "this track" : "any track");
+    references.consumption = {stored->litres_per_lap, is_of_this_track};
 }
 
 // Practice may also be compared with the best lap of any session.
@@ -150,6 +166,7 @@ References read_references(References references, const ReferencesFor& driven, D
     read_bests(references, driven, db);
     read_brake_points(references, driven, db);
     read_stops(references, driven, db);
+    read_consumption(references, driven, db);
     const auto lap = choose_reference_lap(references, driven, db);
     if (lap && references.trace && references.trace->lap_id() == *lap) return references;
     references.trace = nullptr;

@@ -11,6 +11,12 @@
 
 namespace driving {
 
+// What the car has used in earlier sessions.
+struct StoredConsumption {
+    float litres_per_lap = 0;
+    bool is_of_this_track = false;
+};
+
 // What the driver is compared with: the best laps on this track in this car, in weather like this.
 struct References {
     std::optional<database::PersonalBest> best;
@@ -28,6 +34,8 @@ struct References {
     bool stops_are_read = false;
     std::optional<float> pit_loss;  // s
     std::optional<database::FreshTyreGain> fresh_tyres;
+
+    std::optional<StoredConsumption> consumption;
 };
 
 }

@@ -55,7 +55,10 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
     state.parts.rows.last_session.set(*id);
     state.track.references_are_wet.reset();
     state.track.live.references.stops_are_read = false;
-    state.track.pace = PaceReference(tick.track.known_length());
+    if (tick.frame.session.counts_laps())
+        state.track.pace.race_entered();
+    else
+        state.track.pace = PaceReference(tick.track.known_length());
     state.track.fuel.new_session();
     ++state.stint;
     tick.coaching_state.session_context.set(state.history.begin(db, {.track = {tick.track.key},

@@ -1,5 +1,6 @@
 #include "coaching/queue/core_access.h"
 #include "database/corners/corner_lists.h"
+#include "database/setups/history.h"
 #include "database/upkeep/delete_session.h"
 #include "driving/driven_step.h"
 #include "driving/step/analysis.h"
@@ -184,6 +185,26 @@ TEST_F(LapsInStore, a_car_with_another_number_knows_what_stops_cost_here) {
     frame.car = "Porsche 911 GT3 R #91";
     drive(0.2);
     EXPECT_EQ(coaching_state.live_track.get()->references.pit_loss, 50);
+}
+
+TEST_F(LapsInStore, a_car_starts_with_what_it_has_used_here_or_else_anywhere) {
+    const auto thirst_of = [&](const std::string& car, std::uint32_t laps_here,
+                               std::uint32_t laps_elsewhere) {
+        for (const auto& [track, litres, laps] :
+             {std::tuple{"spa", 4.0F, laps_here}, {"monza", 2.0F, laps_elsewhere}})
+            EXPECT_TRUE(database::save_setup_history(*store.lock(), {.car = car,
+                                                                     .track = track,
+                                                                     .condition_key = "race_dry_dry",
+                                                                     .avg_fuel_per_lap = litres,
+                                                                     .fuel_consumption_samples = laps}));
+        frame.car = car;
+        drive(0.2);
+        const auto fuel = coaching_state.fuel.get();
+        return fmt::format("{} {}", fuel->source(), fuel->shown_per_lap().value_or(0));
+    };
+    EXPECT_EQ(thirst_of("First GT3", 2, 9), "historical_track 4");
+    EXPECT_EQ(thirst_of("Second GT3", 1, 3), "historical_fallback 2.5");
+    EXPECT_EQ(thirst_of("Third GT3", 1, 1), "none 0");
 }
 
 TEST_F(LapsInStore, a_practice_of_three_laps) {

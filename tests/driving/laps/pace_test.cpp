@@ -83,6 +83,11 @@ TEST(Pace, comes_from_laps_at_speed) {
     EXPECT_EQ(pace.lap_done({.lap_time = 110, .start_speed = 180}, true), 110);
     EXPECT_EQ(pace.lap_done({.lap_time = 100, .start_speed = 180}, true), 105);
     EXPECT_TRUE(pace.is_outlier(211));
+
+    pace.lap_done({.lap_time = 102, .start_speed = 180}, true);
+    pace.race_entered();
+    EXPECT_EQ(pace.seconds(), 102);
+    EXPECT_EQ(pace.lap_done({.lap_time = 106, .start_speed = 180}, true), 106);
 }
 
 }
