@@ -71,8 +71,8 @@ void event_to_windows(benchmark::State& state) {
 BENCHMARK(event_to_windows)
     ->ArgNames({"bytes", "windows"})
     ->ArgsProduct({{2'000, 20'000}, {1}})
-    ->ArgsProduct({{2'000, 20'000}, {8}})
-    ->ArgsProduct({{2'000, 20'000}, {16}})
+    ->ArgsProduct({{2'000, 20'000}, {10}})
+    ->ArgsProduct({{2'000, 20'000}, {29}})
     ->Unit(benchmark::kMillisecond);
 
 void question_there_and_back(benchmark::State& state) {

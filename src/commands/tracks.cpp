@@ -1,4 +1,5 @@
 #include "commands/all.h"
+#include "database/driving/sessions_and_laps.h"
 #include "database/open_at_start.h"
 #include "names/track_identity.h"
 #include "tracks/track_data.h"
@@ -23,6 +24,25 @@ constexpr auto description(Of<ViewedTrack>) {
     return record("ViewedTrack", field<&ViewedTrack::track>(), field<&ViewedTrack::game>());
 }
 
+struct CornersOf {
+    std::string track;
+    std::string game;
+    std::optional<std::int64_t> lap_id;  // of the layout that it was driven on
+};
+constexpr auto description(Of<CornersOf>) {
+    return record("CornersOf", field<&CornersOf::track>(), field<&CornersOf::game>(),
+                  field<&CornersOf::lap_id>("lapId"));
+}
+
+std::vector<tracks::ViewerCornerName> corner_names(const CornersOf& asked, database::Store& store,
+                                                   const tracks::TrackData& data) {
+    return store.read.with([&](database::Database& db) {
+        const auto layout =
+            asked.lap_id ? get_lap_layout(db, *asked.lap_id).value_or(std::nullopt) : std::nullopt;
+        return tracks::get_corner_names(db, data.sections, {asked.track, asked.game}, layout);
+    });
+}
+
 std::optional<tracks::TrackBriefing> briefing_of(const tracks::TrackData& data, const BriefingOf& asked) {
     const auto* briefing = tracks::find_track_briefing(data.briefings, asked.track_name);
     return briefing ? std::optional(*briefing) : std::nullopt;
@@ -43,13 +63,7 @@ void add_tracks(Commands& commands) {
             return store.read.with(
                 [&](database::Database& db) { return database::get_track_geometry(db, track, viewed.game); });
         });
-    commands.add<ViewedTrack>(
-        In::pool, "get_corner_names",
-        [](const ViewedTrack& viewed, database::Store& store, const tracks::TrackData& data) {
-            return store.read.with([&](database::Database& db) {
-                return tracks::get_corner_names(db, data.sections, {viewed.track, viewed.game});
-            });
-        });
+    commands.add<CornersOf>(In::pool, "get_corner_names", corner_names);
 }
 
 }

@@ -21,6 +21,14 @@ bool changes(std::optional<T>& known, std::optional<T> now) {
     return changed;
 }
 
+// The field, and those that no list shows: without a place, or the second of one name.
+std::vector<Car> cars_out(const Moment& now) {
+    std::vector<Car> cars = now.field.cars;
+    for (const Car& car : now.frame.opponents.opponents)
+        if (car.is_active && std::ranges::count(cars, car.id, &Car::id) == 0) cars.push_back(car);
+    return cars;
+}
+
 void add_member(std::string& object, std::string_view name, std::string_view json) {
     object.append(object.empty() ? "{\"" : ",\"").append(name).append("\":").append(json);
 }
@@ -37,6 +45,8 @@ public:
         if (made.empty()) made = feed.json(now_, memory_);
         return made;
     }
+
+    [[nodiscard]] const Moment& now() const { return now_; }
 
     std::string all() {
         std::string object;
@@ -73,7 +83,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
 
     watching_ = tick.spectator;
     follow_session(frame.session);
-    watch_safety_car(field);
+    watch_safety_car(now);
     remember(now);
 
     Feeds feeds(now, memory_);
@@ -95,14 +105,15 @@ void Builder::follow_session(const telemetry::SessionContext& session) {
     must_stop_safety_car_ = true;
 }
 
-void Builder::watch_safety_car(const Field& field) {
+void Builder::watch_safety_car(const Moment& now) {
     auto safety_car = parts_.safety_car.try_lock();
     if (!safety_car) return;
     const std::int64_t now_ms =
         std::chrono::duration_cast<std::chrono::milliseconds>(parts_.clock.wall_now().time_since_epoch())
             .count();
     const bool stops = std::exchange(must_stop_safety_car_, false) && safety_car->status().active;
-    const auto violations = stops ? safety_car->stop_vsc(now_ms) : safety_car->check(field.cars, now_ms);
+    if (!safety_car->status().active) return;
+    const auto violations = stops ? safety_car->stop_vsc(now_ms) : safety_car->check(cars_out(now), now_ms);
     safety_car.unlock();
     for (const VscViolation& violation : violations) vsc_violation.emit(parts_.emit, violation);
     if (!stops) return;
@@ -140,7 +151,8 @@ void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, 
             alone ? tick.divisors.input_traces : windows_every * tick.divisors.overlays;
         if (!is_due(tick.tick, every) || std::ranges::count(overlay.feeds, feed.name) == 0) continue;
         const std::string& json = feeds.json(feed);
-        has_data = has_data == true || json != "null";
+        has_data =
+            has_data == true || (json != "null" && !(feed.is_blank && feed.is_blank(feeds.now(), memory_)));
         if (alone)
             parts_.send(overlay, {.text = feed.own_event, .newest_only = true}, json);
         else

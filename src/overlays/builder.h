@@ -51,7 +51,7 @@ private:
     class Feeds;
     void new_session();
     void follow_session(const telemetry::SessionContext& session);
-    void watch_safety_car(const Field& field);
+    void watch_safety_car(const Moment& now);
     void remember(const Moment& now);
     void send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds);
 

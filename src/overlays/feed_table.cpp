@@ -26,9 +26,16 @@ constexpr Feed feed(std::string_view name, std::string_view own_event = {}) {
             own_event};
 }
 
+constexpr Feed blank_when(Feed feed, decltype(Feed::is_blank) is_blank) {
+    feed.is_blank = is_blank;
+    return feed;
+}
+
 auto line(Now, Kept kept) { return kept.subtitle.shown(); }
 auto delta(Now now, Kept kept) { return kept.session.delta.delta(now); }
 auto corner_score(Now now, Kept kept) { return kept.session.corner_score.corner_score(now.tick.at); }
+bool score_has_faded(Now now, Kept kept) { return !corner_score(now, kept)->active; }
+bool boards_are_far(Now now, Kept) { return brake_point_marker(now)->distance_m > 200; }
 auto tank(Now now, Kept kept) { return fuel(now, kept.baseline_fuel_per_lap); }
 auto stint(Now now, Kept kept) { return kept.session.pit_stops.stint(now); }
 auto pit_tracker(Now now, Kept kept) { return kept.session.pit_stops.pit_tracker(now); }
@@ -60,8 +67,8 @@ constexpr std::array table{
     feed<sector_comparison>("sector_comparison"),
     feed<corner_name>("corner_name"),
     feed<corner_approach>("corner_approach"),
-    feed<brake_point_marker>("brake_point_marker"),
-    feed<corner_score>("corner_score"),
+    blank_when(feed<brake_point_marker>("brake_point_marker"), boards_are_far),
+    blank_when(feed<corner_score>("corner_score"), score_has_faded),
     feed<steering_smoothness>("steering_smoothness"),
     // The car
     feed<tires>("tires"),

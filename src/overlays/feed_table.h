@@ -41,6 +41,8 @@ struct Feed {
     const records::Type* type;
     std::string (*json)(const Moment&, const Memory&);  // "null" without data
     std::string_view own_event = {};  // a trace comes to the windows by itself, at its own pace
+    // Of the few whose page may draw nothing although there are data; without a compositor it would be black.
+    bool (*is_blank)(const Moment&, const Memory&) = nullptr;
 };
 
 [[nodiscard]] std::span<const Feed> feed_table();

@@ -120,10 +120,11 @@ Result<GeometryStats> recompute_track_geometry(Guarded<Database>& store, const T
 }
 
 std::vector<ViewerCornerName> get_corner_names(Database& db, const SectionData& sections,
-                                               const ViewedTrack& viewed) {
+                                               const ViewedTrack& viewed,
+                                               const std::optional<std::string>& layout) {
     const auto game = names::game_id_from_str(viewed.game);
     const std::string track = names::resolve_track_alias(viewed.track).key;
-    const database::LearnedList list{.track = {track}, .game = viewed.game};
+    const database::LearnedList list{.track = {track}, .layout = layout, .game = viewed.game};
     auto corners = database::get_learned_corners(db, list);
     if (!corners) {
         log_info("[CORNER_NAMES] learned corners read failed for {}: {}", track, corners.error().text);
@@ -132,7 +133,7 @@ std::vector<ViewerCornerName> get_corner_names(Database& db, const SectionData& 
     assign_corner_names(
         {.game_id = viewed.game,
          .track_key = track,
-         .sections = game ? lookup_track_sections(sections, *game, viewed.track, {}) : nullptr,
+         .sections = game ? lookup_track_sections(sections, *game, viewed.track, layout) : nullptr,
          .measured_lap_length = database::learned_corners_lap_length(db, list).value_or(std::nullopt)},
         *corners);
     std::vector<ViewerCornerName> names;

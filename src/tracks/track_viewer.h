@@ -60,6 +60,7 @@ constexpr auto description(Of<ViewerCornerName>) {
 // The learned corners that have more of a name than their number.
 [[nodiscard]] std::vector<ViewerCornerName> get_corner_names(database::Database& db,
                                                              const SectionData& sections,
-                                                             const ViewedTrack& viewed);
+                                                             const ViewedTrack& viewed,
+                                                             const std::optional<std::string>& layout = {});
 
 }

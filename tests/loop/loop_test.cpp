@@ -47,6 +47,7 @@ struct Loop : testing::Test {
     ManualClock clock;
     Game game;
     int failures_left = 0;  // of attempts to connect
+    std::chrono::milliseconds connecting_takes{0};
     Profiler profiler{clock, 83'000};
     telemetry::GameConnection connection;
     Guarded<telemetry::PacketMonitor> monitor;
@@ -101,6 +102,7 @@ struct Loop : testing::Test {
             .connector =
                 Connector(pool,
                           [this](names::GameKind, const auto&) -> Connector::Connected {
+                              clock.advance(connecting_takes);
                               if (failures_left-- > 0)
                                   return tl::unexpected(TelemetryError{TelemetryError::Kind::GameNotRunning});
                               return reader();
@@ -212,6 +214,18 @@ TEST_F(Loop, a_game_that_closes_and_comes_back) {
     EXPECT_EQ(calls["restore"], 2);
     EXPECT_EQ(log.count("Monitor reset"), 2U);
     EXPECT_EQ(connection.last_frame.get()->frame->track, "Spa");
+}
+
+TEST_F(Loop, the_time_that_connecting_takes_is_no_gap_in_the_data) {
+    connecting_takes = 1500ms;
+    for (int connection = 0; connection < 5; ++connection) {
+        game.frame = practice(180);
+        run(200);
+        game.frame.reset();
+        run(190);
+    }
+    EXPECT_EQ(log.count("Monitor reset"), 5U);
+    EXPECT_FALSE(log.has("Status: Critical"));
 }
 
 TEST_F(Loop, a_garage_of_le_mans_that_stands_still_is_looked_into_when_setups_may_be_written) {

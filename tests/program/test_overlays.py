@@ -1,3 +1,6 @@
+import contextlib
+import os
+import signal
 import subprocess
 import tempfile
 import unittest
@@ -15,6 +18,11 @@ def shown(title):
     told = xdotool("search", "--onlyvisible", "--name", f"^{title}$", "getwindowgeometry", "--shell")
     values = dict(line.split("=") for line in told.split())
     return tuple(int(values[key]) for key in ("X", "Y", "WIDTH", "HEIGHT")) if values else None
+
+
+def web_processes(program):
+    found = subprocess.run(["pgrep", "-P", str(program.process.pid), "WebKitWebProces"], capture_output=True, text=True)
+    return set(map(int, found.stdout.split()))
 
 
 class Overlays(unittest.TestCase):
@@ -85,3 +93,49 @@ class Overlays(unittest.TestCase):
             self.expect("Standings", None)
             self.race()
             self.expect("Standings", (0, 0, 500, 270))
+
+    def test_one_lies_over_the_game_without_taking_from_it_and_outlives_its_process(self):
+        events = tempfile.TemporaryFile()
+        self.addCleanup(events.close)
+
+        def game_got(kind):
+            events.seek(0)
+            return kind in events.read()
+
+        def shows_fuel():
+            """The figures are white, and the game behind is black."""
+            brightest = subprocess.run(["import", "-window", "root", "-crop", "200x350+860+365", "-format", "%[fx:maxima]",
+                                        "info:"], capture_output=True, text=True).stdout
+            return float(brightest) > 0.8
+
+        with Program(data=self.data) as program:
+            program.wait_for_log("Main window shown")
+            own_processes = web_processes(program)
+            self.race()
+            self.start(subprocess.Popen(["stdbuf", "-oL", "xev", "-rv", "-name", "Game"], stdout=events))
+            wait_until(lambda: shown("Game"), what="the game's window")
+            xdotool("search", "--name", "^Game$", "windowactivate", "--sync")
+            subprocess.run(["wmctrl", "-r", "Game", "-b", "add,fullscreen"], check=True)
+            self.expect("Game", (0, 0, 1920, 1080))
+            self.assertFalse(shows_fuel())
+
+            program.command("set_overlay_enabled", overlayName="fuel", enabled=True)
+            wait_until(shows_fuel, what="the fuel over the game")
+            xdotool("mousemove", 960, 540, "click", 1, "key", "q")
+            wait_until(lambda: game_got(b"ButtonPress") and game_got(b"keysym 0x71"), what="click and key in the game")
+
+            for process in web_processes(program) - own_processes:
+                os.kill(process, signal.SIGKILL)
+            wait_until(lambda: web_processes(program) - own_processes, what="a new process")
+            wait_until(shows_fuel, what="the fuel again")
+
+    def test_one_that_the_game_cannot_fill_stays_closed(self):
+        with Program(data=self.data) as program:
+            program.command("set_always_display_overlays", enabled=True)
+            with contextlib.suppress(Refused):  # the choice holds although that game is not running
+                program.command("connect_to_game", gameId="ac_evo")
+            for name in ("standings", "fuel"):
+                program.command("set_overlay_enabled", overlayName=name, enabled=True)
+            program.wait_for_log("[OVERLAY] Skipping standings: ac_evo cannot fill it")
+            wait_until(lambda: shown("Fuel Monitor"), what="the fuel")
+            self.assertIsNone(shown("Standings"))

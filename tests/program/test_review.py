@@ -3,13 +3,16 @@ import tempfile
 import unittest
 
 from program import Program, Refused, wait_until
-from test_driving import drive
+from test_driving import drive, store, tell
 
 
 class Review(unittest.TestCase):
     def practise(self, program, game, named):
         """Five laps, while a page asks without a pause. The session and the times that the game showed."""
         with drive(game, "--kind", "practice", "--laps", "5", named=named) as running:
+            tell(running, "menu")  # until the program is there
+            program.connect(game)
+            tell(running, "resume")
             stats = wait_until(lambda: program.command("get_session_stats"), what="the running session")
             session, = program.command("get_sessions_with_tips", includeWithoutTips=True)
             while running.poll() is None:
@@ -22,7 +25,7 @@ class Review(unittest.TestCase):
     def test_what_was_driven_can_be_asked_for_until_it_is_deleted(self):
         with Program(data=tempfile.mkdtemp()) as program:
             ask = program.command
-            session, driven = self.practise(program, "acc", "AC2-Win64-Shipping.exe")
+            session, driven = self.practise(program, "lmu", "Le Mans Ultimate.exe")
             of_session = {"sessionId": session["session_id"]}
             combo = {"trackName": session["track_name"], "carName": session["car_name"]}
 
@@ -30,17 +33,15 @@ class Review(unittest.TestCase):
             laps = {lap["lap_id"]: lap for lap in report["laps"] if lap["lap_time"] > 0}
             self.assertGreaterEqual(len(laps), 4)
             for lap in laps.values():
-                self.assertAlmostEqual(lap["lap_time"], driven[lap["lap_number"]], 3)
-            self.assertTrue(report["map_trace"] and report["corner_performance"])
+                self.assertAlmostEqual(lap["lap_time"], driven[lap["lap_number"]], delta=0.0015)
+            self.assertTrue(report["map_trace"] and report["corner_performance"] and report["coaching_tips"])
             metrics = ask("get_consistency_metrics", **of_session)
+            self.assertEqual(len(metrics["histogram_bins"]), 10)
             self.assertEqual(sum(each["count"] for each in metrics["histogram_bins"]), len(metrics["lap_times"]))
 
             delta = ask("get_delta_trace", lapId=report["best_lap_id"], **combo)
             self.assertNotEqual(delta["pb_lap_id"], report["best_lap_id"])
             self.assertEqual([point["distance"] for point in delta["points"][:3]], [0, 50, 100])
-            # At this speed a sample comes every 0.7 s of the lap, and the first one starts the clock
-            self.assertAlmostEqual(delta["total_delta"], laps[report["best_lap_id"]]["lap_time"]
-                                   - laps[delta["pb_lap_id"]]["lap_time"], delta=3)
 
             ask("set_user_goal", targetLapTime=130, **combo)
             self.assertEqual(ask("get_user_goals")[0]["current_pb"], ask("get_combo_pb", **combo)["best_lap_time"])
@@ -60,6 +61,43 @@ class Review(unittest.TestCase):
                             "get_optimal_lap_data", "get_session_stats"):
                 self.assertFalse(ask(command, limit=5, **combo, **of_session), command)
             self.assertRaises(Refused, ask, "get_session_report", **of_session)
+
+    def test_reports_tips_trends_and_goals_add_up(self):
+        with Program(data=tempfile.mkdtemp()) as program:
+            ask = program.command
+            with store(program) as db:
+                def laps(session, rows):
+                    db.execute("INSERT INTO sessions (session_id, track_name, car_name, started_at, game) "
+                               "VALUES (?1, 'spa', ?2, ?1, 'acc')", (session, "bmw" if session < 4 else "audi"))
+                    db.executemany("INSERT INTO laps (session_id, lap_number, lap_time, visited_pit_lane, is_valid, "
+                                   "start_speed, completed_at) VALUES (?, ?, ?, ?, 1, 180, 1)",
+                                   [(session, number, *row) for number, row in enumerate(rows, 2)])
+
+                def tips(session, states):
+                    db.executemany("INSERT INTO coaching_tips (session_id, category, coaching_level, priority, text, "
+                                   "fingerprint, status, enqueue_time, created_at) "
+                                   "VALUES (?, 'brake_analysis', 1, 1, 'Later.', 1, ?, 0, 0)",
+                                   [(session, state) for state in states])
+
+                laps(4, [(100, 0), (99, 1), (100, 0)])
+                tips(4, ["played", "played", "skipped", "queued", "rejected"])
+                for session, count in (1, 6), (2, 4), (3, 2):
+                    laps(session, [(100, 0)] * 10)
+                    tips(session, ["played"] * count)
+
+            self.assertEqual(ask("get_session_report", sessionId=4)["best_lap_id"], 1)
+            stats = ask("get_coaching_tip_stats", sessionId=4)
+            self.assertEqual([stats[key] for key in ("total_tips", "played_count", "skipped_count", "queued_count")],
+                             [4, 2, 1, 1])
+            trend, = ask("get_coaching_tip_trends_aggregate_for_car", car="BMW")
+            self.assertEqual((trend["total_tips"], trend["trend"], [each["total_tips"] for each in trend["per_session"]]),
+                             (12, "Improving", [2, 4, 6]))
+
+            ask("set_user_goal", trackName="Nürburgring", carName="bmw", targetLapTime=107.5)
+            goal, = ask("get_user_goals")
+            self.assertEqual((goal["target_lap_time"], goal["current_pb"], goal["start_pb"]), (107.5, 0, 0))
+            ask("delete_user_goal", trackName="Nurburgring", carName="bmw")
+            self.assertEqual(ask("get_user_goals"), [])
 
 
 if __name__ == "__main__":

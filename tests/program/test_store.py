@@ -47,6 +47,24 @@ class Store(unittest.TestCase):
         for part in ("was set aside", "settings.toml.backup.", "corvex_lumora.db.corrupt."):
             self.assertIn(part, shown)
 
+    def test_a_bad_page_among_the_laps_does_not_end_the_recording_for_good(self):
+        self.start()
+        with contextlib.closing(sqlite3.connect(self.file)) as file:
+            (page,), = file.execute("SELECT rootpage FROM sqlite_master WHERE name = 'laps'")
+            (size,), = file.execute("PRAGMA page_size")
+        with self.file.open("r+b") as file:
+            file.seek((page - 1) * size)
+            file.write(b"junk" * (size // 4))
+        with simulator("acc", "--kind", "practice", "--cars", "1", "--speed-up", "20") as game:
+            self.addCleanup(game.kill)
+            for expected in ("malformed", "[LAP] Completed lap"):
+                program = Program(data=self.data).start(drive=False)
+                self.addCleanup(program.stop, signal.SIGKILL)
+                wait_until(lambda: expected in program.printed(), 90, expected)
+                program.stop()
+            game.kill()
+        self.assertTrue(list(self.file.parent.glob("corvex_lumora.db.corrupt.*")))
+
     @unittest.skipUnless(os.geteuid() == 0, "mounts a small disk")
     def test_laps_driven_on_a_full_disk_are_there_afterwards(self):
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=64m", "disk", self.data], check=True)

@@ -89,6 +89,13 @@ class Tracks(unittest.TestCase):
             self.assertEqual(program.command("get_corner_names", track="monza", game="acc"),
                              [{"name": "Parabolica", "start_m": 5100, "end_m": 5300}])
 
+            with self.store() as store:  # Assetto Corsa has this circuit only by its layouts
+                store.execute("UPDATE laps SET track_layout = 'layout_gp' WHERE lap_id = 1")
+                store.execute("INSERT INTO learned_corners VALUES ('red_bull_ring', 'layout_gp', 'ac', 1, 257, 311, 473, 144, "
+                              "101, NULL, 'medium', 'right', 2, 1, NULL)")
+            self.assertEqual(program.command("get_corner_names", track="red_bull_ring", game="ac", lapId=1),
+                             [{"name": "Niki Lauda Kurve", "start_m": 257, "end_m": 473}])
+
     def test_a_track_that_nobody_knows_has_the_corners_of_the_game_s_own_line(self):
         track = self.data / ".local/share/Steam/steamapps/common/assettocorsa/content/tracks/Two_Bends"
         for folder in ("AI", "UI"):

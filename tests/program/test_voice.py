@@ -122,17 +122,29 @@ class Voice(unittest.TestCase):
             self.assertNotIn("Never", read(program.heard()))
             self.assertNotIn("too large", program.log())
 
-    def test_the_coach_is_heard_in_a_race(self):
+    def test_the_coach_is_heard_in_a_race_and_so_is_its_result(self):
         with Speaking() as program:
             program.set_audio(voice_pack="M5")
-            with race() as game:
+            program.preview("Box now. " * 20)
+            program.command("stop_voice_preview")
+            # Of a race that lasts less than a minute no result is said
+            with drive("acc", "--kind", "race", "--laps", "11", "--run-out", "250", named="AC2-Win64-Shipping.exe") as game:
                 self.addCleanup(game.kill)
                 word = wait_until(lambda: re.search(r'\[AUDIO_SENT\] "([A-Za-z]+)', program.coaching_log()), 90, "a line")[1]
                 program.hears(f"<en>{word}", offset=4)
-                wait_until(lambda: program.coaching_log().count("[AUDIO_SENT]") >= 2, 90, "the next line")
+                program.wait_for_log("Race finish announced", 180)
+                wait_until(lambda: re.search("You have won the race|You win", read(program.heard(), 4)), what="the result")
                 game.kill()
             states = re.findall(r'\[(PLAYING|TTS_DONE|AUDIO_SENT)\](?: \[TTS\])? "([A-Za-z]+)', program.coaching_log())
             self.assertEqual(states[:3], [("PLAYING", word), ("TTS_DONE", word), ("AUDIO_SENT", word)])
+
+    def test_another_language_holds_from_the_next_line_on(self):
+        with Speaking() as program:
+            program.set_audio(voice_language="de")
+            with race() as game:
+                self.addCleanup(game.kill)
+                program.hears("<de>", seconds=90)
+                game.kill()
 
     def test_without_a_sound_card_the_coach_goes_on(self):
         with Speaking(SDL_AUDIODRIVER="alsa", ALSA_CONFIG_PATH="/dev/null") as program:

@@ -42,7 +42,8 @@ public:
     }
 
     // Outside of driving, the pages stand still.
-    void publish(const Moment& moment, Screen screen) override {
+    void publish(const Moment& driven, Screen screen) override {
+        const Moment moment = driven.with_z_down();
         graphics_.set(graphics::status, status_of(screen));
         if (screen == Screen::driving) {
             graphics_.set(graphics::packet, ++packet_);

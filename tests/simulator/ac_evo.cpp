@@ -38,7 +38,8 @@ public:
     }
 
     // Outside of driving, the pages stand still.
-    void publish(const Moment& moment, Screen screen) override {
+    void publish(const Moment& driven, Screen screen) override {
+        const Moment moment = driven.with_z_down();
         constexpr std::array codes{evo::status_off, evo::status_live, evo::status_pause, evo::status_replay};
         graphics_.set(graphics::status, codes[static_cast<std::size_t>(screen)]);
         if (screen == Screen::driving) {

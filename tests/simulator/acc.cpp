@@ -13,7 +13,8 @@ public:
         broadcast_.on_command = outlets.on_command;
     }
 
-    void publish(const Moment& moment, Screen screen) override {
+    void publish(const Moment& driven, Screen screen) override {
+        const Moment moment = driven.with_z_down();
         constexpr int frames_an_update = 6;
         pages_.publish(moment, screen, session_);
         broadcast_.answer();

@@ -310,4 +310,14 @@ void Drive::note_happenings() {
     std::ranges::stable_sort(happenings_, {}, &Happening::at);
 }
 
+Moment Moment::with_z_down() const {
+    Moment turned = *this;
+    for (CarState& car : turned.cars) {
+        car.coordinates[2] *= -1;
+        car.velocity[2] *= -1;
+        car.direction = std::remainder(std::numbers::pi - car.direction, 2 * std::numbers::pi);
+    }
+    return turned;
+}
+
 }

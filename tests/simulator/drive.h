@@ -79,6 +79,9 @@ struct Moment {
     TrackFlag flag = TrackFlag::none;
     int player = 0;              // index of the driver's own car
     std::vector<CarState> cars;  // by index
+
+    // Seen from above with x to the right, z points up here, and down in some games.
+    [[nodiscard]] Moment with_z_down() const;
 };
 
 // What really happened, for a test to compare with.

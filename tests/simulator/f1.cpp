@@ -158,7 +158,8 @@ void F1::send(const std::vector<std::byte>& datagram) const {
                  datagram);
 }
 
-void F1::publish(const Moment& moment, Screen screen) {
+void F1::publish(const Moment& driven, Screen screen) {
+    const Moment moment = driven.with_z_down();
     if (screen == Screen::driving) send_packets(moment);  // otherwise the game is silent
 }
 

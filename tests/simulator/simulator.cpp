@@ -58,7 +58,7 @@ public:
         std::fflush(stdout);
         game_.publish(drive_.at(time_), screen_);
     }
-    [[nodiscard]] bool is_over() const { return time_ >= drive_.end(); }
+    [[nodiscard]] bool is_over(double run_out_s) const { return time_ >= drive_.end() + run_out_s; }
 
 private:
     Plan plan_;
@@ -113,6 +113,7 @@ int main(int count, char** words) {
                           .first_driver = arguments.text("--first-driver", ""),
                           .on_command = print_command};
     const int speed_up = arguments.number("--speed-up", 1);  // 20: a lap in seconds
+    const int run_out_s = arguments.number("--run-out", 0);  // so much longer behind the finish
     arguments.done();
     const auto* row = std::ranges::find(games, id, &GameOf::id);
     if (row == games.end()) Arguments::refuse(id);
@@ -122,7 +123,7 @@ int main(int count, char** words) {
     Session session(plan, *game);
     constexpr std::chrono::nanoseconds frame = 16'666'667ns;  // 60 a second
     auto next = std::chrono::steady_clock::now();
-    while (!told_to_quit && !session.is_over()) {
+    while (!told_to_quit && !session.is_over(run_out_s)) {
         next += frame;
         for (std::string line = next_line(next); !line.empty(); line = next_line(next)) session.obey(line);
         session.go_on(frame * speed_up);

@@ -119,6 +119,24 @@ TEST_F(Output, a_clip_on_a_dead_stream_is_played_on_a_new_one) {
     EXPECT_TRUE(log.has("Reinitialized after detecting silent play failures"));
 }
 
+TEST_F(Output, speech_of_several_clips_loses_none_to_a_dead_stream) {
+    start("Headset");
+    system.newest()->alive = false;
+    auto first = play(tone(5000)), second = play(tone(5000));
+    wait(50ms);
+    EXPECT_EQ(first.try_receive(), true);
+    EXPECT_EQ(second.try_receive(), true);
+    EXPECT_EQ(std::ranges::count(system.listen(80'000), 257), 2 * 5000 * 2);
+}
+
+TEST_F(Output, is_not_idle_while_anything_sounds) {
+    start("Headset");
+    play(tone(50'000));
+    idle = true;  // as a coaching line does that is refused during an answer
+    wait(20ms);
+    EXPECT_FALSE(idle);
+}
+
 TEST_F(Output, the_stream_is_renewed_after_30_s_of_quiet) {
     start();
     wait(29s);

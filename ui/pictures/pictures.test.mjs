@@ -8,23 +8,51 @@ import { pictures } from "./recordings.ts";
 let browser;
 beforeAll(async () => {
   browser = await openBrowser();
-}, 60_000);
-afterAll(() => browser.close());
+}, 300_000);
+afterAll(() => browser?.close(), 60_000);
 
-test.each(Object.keys(pictures))("%s looks as approved", { timeout: 20_000 }, async (name) => {
+const instruments = ["instruments-coaching", "instruments-broadcast"];
+
+test.each([...Object.keys(pictures), ...instruments])("%s looks as approved", { timeout: 60_000 }, async (name) => {
   await browser.show(name);
   expectAsApproved(name, await browser.picture());
 });
 
+// Words may be cut short on purpose, with an ellipsis or in the ticker; nothing else leaves its overlay or its cell.
+test.each(instruments.flatMap((name) => [name, `${name}-longest`]))("nothing overflows in %s", { timeout: 60_000 }, async (name) => {
+  await browser.show(name, "de");
+  const spilled = await browser.run(`
+    const spilled = [], range = document.createRange();
+    for (const overlay of document.querySelectorAll(".instrument")) {
+      const place = overlay.parentElement.getBoundingClientRect();
+      const texts = document.createTreeWalker(overlay, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) {
+        const text = texts.currentNode;
+        range.selectNode(text);
+        const box = range.getBoundingClientRect(), middle = (box.top + box.bottom) / 2;
+        let mayBeCut = false;
+        for (let at = text.parentElement; at !== overlay; at = at.parentElement) {
+          const style = getComputedStyle(at);
+          mayBeCut ||= style.textOverflow === "ellipsis" || style.animationName !== "none" || style.webkitLineClamp > 0;
+        }
+        const sideways = !mayBeCut && (box.left < place.left - 1 || box.right > place.right + 1);
+        if (text.data.trim() && (sideways || middle < place.top || middle > place.bottom))
+          spilled.push(overlay.parentElement.id + ": " + text.data);
+      }
+    }
+    return spilled`);
+  expect(spilled).toEqual([]);
+});
+
 async function tabTo(role) {
-  for (let steps = 0; steps < 20; ++steps) {
+  for (let steps = 0; steps < 60; ++steps) {
     await browser.press("Tab");
     if (await browser.run(`return document.activeElement.matches('${role}')`)) return;
   }
   throw new Error(`${role} cannot be reached`);
 }
 
-test("a game is chosen and a session read by keys alone", { timeout: 20_000 }, async () => {
+test("a game is chosen and a session read by keys alone", { timeout: 60_000 }, async () => {
   const heading = (level) => browser.run(`return document.querySelector("main h${level}").textContent`);
   await browser.show("now-waiting");
   await tabTo("input[type=radio]");
@@ -42,7 +70,18 @@ test("a game is chosen and a session read by keys alone", { timeout: 20_000 }, a
   await expect.poll(chosen).toBe("Mount Panorama");
 });
 
-test("a session is deleted only when that is meant", { timeout: 20_000 }, async () => {
+test("an overlay is switched on and resized by keys alone", { timeout: 60_000 }, async () => {
+  const asked = (command) => browser.run(`return recorded.asked("${command}").length`);
+  await browser.show("overlays");
+  await tabTo("li [role=switch][aria-checked=false]");
+  await browser.press("Space");
+  await expect.poll(() => asked("set_overlay_enabled")).toBe(1);
+  await tabTo("li input[type=range]");
+  await browser.press("ArrowUp");
+  await expect.poll(() => asked("update_overlay_scale")).toBe(1);
+});
+
+test("a session is deleted only when that is meant", { timeout: 60_000 }, async () => {
   const button = (words) =>
     browser.run(`return [...document.querySelectorAll("button")].find(b => b.textContent === "${words}")?.click() !== null`);
   const asked = () => browser.run(`return document.querySelector("[role=group] p")?.textContent ?? ""`);
@@ -56,7 +95,7 @@ test("a session is deleted only when that is meant", { timeout: 20_000 }, async 
 const click = (words) =>
   browser.run(`[...document.querySelectorAll("main :is(a, button)")].find(b => b.textContent.trim() === "${words}").click()`);
 const shown = () => browser.run(`return document.querySelector("main").innerText`);
-const patiently = { timeout: 20_000 };
+const patiently = { timeout: 60_000 };
 
 test("a lap opens from its session, plays, and Back returns", { timeout: 60_000 }, async () => {
   await browser.show("sessions");

@@ -150,7 +150,7 @@ void forget_family_unless_waiting(QueueCore& queue, const CoachingMessage& remov
 
 bool was_heard(const QueueCore& queue, double now) {
     const CurrentLine& current = *queue.current;
-    return current.handed_over && queue.voice->idle
+    return current.handed_over && queue.voice->idle && !queue.voice->line_in_flight
            && age(current.started_at, now) >= speaking_seconds(current);
 }
 

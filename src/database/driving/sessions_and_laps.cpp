@@ -226,6 +226,11 @@ Result<std::optional<bool>> lap_visited_pit_lane(Database& db, std::int64_t lap_
     return db.first_row<bool>("SELECT visited_pit_lane FROM laps WHERE lap_id = ?1", lap_id);
 }
 
+Result<std::optional<std::string>> get_lap_layout(Database& db, std::int64_t lap_id) {
+    return db.first_row<std::string>("SELECT track_layout FROM laps WHERE lap_id = ?1 AND track_layout <> ''",
+                                     lap_id);
+}
+
 Result<NeighbourLaps> get_neighbour_laps(Database& db, std::int64_t lap_id) {
     return db.row<NeighbourLaps>(
         "SELECT MAX(n.lap_id) FILTER (WHERE n.lap_id < ?1), MIN(n.lap_id) FILTER (WHERE n.lap_id > ?1) "

@@ -112,6 +112,7 @@ constexpr auto description(Of<NeighbourLaps>) {
     return record("NeighbourLaps", field<&NeighbourLaps::previous>(), field<&NeighbourLaps::next>());
 }
 Result<NeighbourLaps> get_neighbour_laps(Database& db, std::int64_t lap_id);
+Result<std::optional<std::string>> get_lap_layout(Database& db, std::int64_t lap_id);
 
 // When which lap ended, open ones included.
 struct TimelineLap {

@@ -103,7 +103,7 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
     std::ranges::for_each(field.cars, clean);
     std::ranges::stable_sort(field.cars, {}, &Car::race_position);
     keep_first_of_name(field);
-    // AMS2 tells every best lap but the driver's, who would always come last: the game's own order stays.
+    // F1 tells no best laps, and a driver without one would always come last: the game's own order stays.
     const Car* own = spectator ? nullptr : field.focused();
     if (field.on_best_laps && (!own || own->best_lap_time_ms)) {
         std::ranges::sort(field.cars, {}, best_lap_sort_key);

@@ -81,6 +81,8 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
     for (const Car& car : now.field.cars) {
         TimingTowerEntry entry = standings_row(now, car);
         if (!tower.entries.empty()) entry.gap_ms = gap_to_previous_entry(entry, tower.entries.back());
+        if (!entry.gap_ms && !now.field.on_best_laps && !tower.entries.empty())
+            entry.gap_ms = now.field.interval(car);  // RaceRoom tells no gaps to the leader
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);
         tower.entries.push_back(std::move(entry));

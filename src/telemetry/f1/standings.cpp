@@ -119,9 +119,11 @@ SessionOpponents standings(const Packets& packets) {
     const Entry lap = packets.car(PacketId::lap_data, packets.player());
     standings.player_position = lap[l::position];
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + 1;
-    if (packets.has(PacketId::participants))
-        standings.player_car_number =
-            std::to_string(packets.car(PacketId::participants, packets.player())[participants::number]);
+    if (packets.has(PacketId::participants)) {
+        const Entry player = packets.car(PacketId::participants, packets.player());
+        standings.player_name = player[participants::name];
+        standings.player_car_number = std::to_string(player[participants::number]);
+    }
 
     standings.gap_to_ahead = seconds_when_positive(milliseconds(lap, l::to_front));
     const auto behind = std::ranges::find(standings.opponents, std::optional(standings.player_position + 1),

@@ -106,6 +106,7 @@ void AudioOutput::on(PlayPcm16Acked clip) {
         clip.played.send(false);
         return;
     }
+    if (check_ && !player_->is_alive()) run_check();  // now, or this clip would take that one's place
     if (const auto since = std::exchange(quiet_since_, {}); since && now_ - *since >= 30s) {
         audio_log.info("[AUDIO] Proactive reinit after {}s idle", whole_seconds(now_ - *since));
         reopen("[AUDIO] Reinitialized after idle period", "[AUDIO] Failed to reinit after idle");
@@ -182,11 +183,10 @@ void AudioOutput::on(const SwitchDevice& command) {
 
 void AudioOutput::step(Instant now) {
     now_ = now;
-    if (check_ && now >= check_->due) {
-        const PlayPcm16Acked clip = std::exchange(check_, {})->clip;
-        clip.played.send(sounds_or_was_resent(clip.play));
-    }
+    if (check_ && now >= check_->due) run_check();
     if (check_ || (player_ && player_->is_busy())) {
+        if (sound_taken_)
+            parts_.idle = false;  // a line that was withdrawn meanwhile knew nothing of this sound
         quiet_since_.reset();
     } else {
         if (std::exchange(sound_taken_, false)) parts_.idle = true;
@@ -201,6 +201,11 @@ void AudioOutput::step(Instant now) {
 Instant AudioOutput::next_deadline() const {
     const Instant next = now_ + (sound_taken_ ? 20ms : 200ms);  // the next line waits for the end of this one
     return check_ ? std::min(next, check_->due) : next;
+}
+
+void AudioOutput::run_check() {
+    const PlayPcm16Acked clip = std::exchange(check_, {})->clip;
+    clip.played.send(sounds_or_was_resent(clip.play));
 }
 
 bool AudioOutput::sounds_or_was_resent(const PlayPcm16& clip) {

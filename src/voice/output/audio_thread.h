@@ -49,6 +49,7 @@ private:
     [[nodiscard]] Result<> play(const PlayPcm16& clip);
     void take_sound();
     bool reopen(std::string_view done, std::string_view failed);
+    void run_check();
     [[nodiscard]] bool sounds_or_was_resent(const PlayPcm16& clip);
     void watch_device();
     [[nodiscard]] bool follow_default_device();

@@ -342,6 +342,37 @@ TEST_F(SegmentLoop, a_line_that_turns_out_too_long_for_its_corner_is_not_begun) 
     EXPECT_TRUE(coach.voice.idle && !coach.voice.line_in_flight);
 }
 
+TEST_F(SegmentLoop, a_line_whose_sound_takes_very_long_is_still_held_against_its_corner) {
+    speak.synthesize = [&](const SpokenLine& line) {
+        drive_to(1500);  // and the end of an earlier sound says "idle" meanwhile
+        return sound_of_text(line.text);
+    };
+    drive_to(850);
+    offer(before_corner(1, "Brake later."));
+    tick();
+    EXPECT_THAT(heard, IsEmpty());
+}
+
+TEST_F(SegmentLoop, a_line_counts_for_nothing_without_an_audio_output) {
+    speak.play = [](const Sound&, const std::optional<Sender<bool>>&) { return false; };
+    drive_to(1250);
+    offer(after_corner(1, "Better.", 2));
+    drive_to(1300);
+    EXPECT_EQ(coach.last_reason(), "loop_audio_channel_closed");
+}
+
+TEST_F(SegmentLoop, a_line_of_another_module_is_dropped_behind_its_place) {
+    drive_to(1050);  // in a corner, where it has to wait
+    EXPECT_TRUE(offer({.priority = Priority::medium,
+                       .trigger = "apex",
+                       .category = "sector_feedback",
+                       .text = "Sector two was good."}));
+    core_of(*queue.lock()).dynamic.at(0).offer_distance_m = 1050;
+    core_of(*queue.lock()).dynamic.at(0).due_distance_m = 1100;
+    EXPECT_THAT(drive_to(1400), IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "past_deadline");
+}
+
 TEST_F(SegmentLoop, only_some_corners_of_a_lap_get_a_line) {
     const auto open = [&](std::optional<std::size_t> cap, bool race, std::uint64_t heard_lap) {
         MessageQueue& q = *queue.lock();
@@ -385,9 +416,14 @@ TEST_F(SegmentLoop, a_qualifying_run_is_summed_up_in_one_line) {
     std::vector<CoachingMessage> results;
     for (const char* text : {"One.", "Two.", "Three.", "Four.", "Five."})
         results.push_back(after_corner(1, text, 2));
+    results[4].priority = Priority::high;
+    for (std::size_t i = 0; i < 4; ++i) {
+        results[i].priority = Priority::medium;
+        results[i].corner_number = static_cast<std::uint8_t>(9 - i);
+    }
     queue.lock()->offer_qualifying_summary(results, 4, now);
     EXPECT_EQ(coach.last_reason(), "loop_quali_summary_limit");
-    EXPECT_THAT(drive_to(1500), ElementsAre("One. Two. Three."));
+    EXPECT_THAT(drive_to(1500), ElementsAre("Five. Four. Three."));
 }
 
 }

@@ -102,6 +102,15 @@ TEST_F(Reports, samples_from_the_other_side_of_the_line_are_left_out) {
     EXPECT_EQ(trace.back().timestamp, 17);
 }
 
+TEST_F(Reports, one_stray_distance_does_not_cut_the_lap) {
+    start({});
+    ASSERT_TRUE(update_personal_best(db, {spa, porsche, drive({.time = 99, .samples = 20}), 99}));
+    const auto lap = drive({.samples = 20});
+    ASSERT_TRUE(samples.run(
+        "UPDATE telemetry_samples SET distance = 90000 WHERE lap_id = ?1 AND timestamp = 8", lap));
+    EXPECT_EQ(get_delta_traces(db, lap, spa, porsche).value().value().lap.size(), 19);
+}
+
 TEST_F(Reports, gears_and_passes_of_a_corner) {
     start({});
     for (const int gear : {3, 4, 5, 4, 3}) {

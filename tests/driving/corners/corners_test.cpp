@@ -1,4 +1,6 @@
 #include "database/corners/corner_lists.h"
+#include "driving/corners/corner_sampler.h"
+#include "driving/corners/detection.h"
 #include "driving/driven_step.h"
 
 using namespace driving;
@@ -20,6 +22,34 @@ struct Corners : DrivenStep {
         ASSERT_TRUE(save_learned_corners(*store.lock(), {{"spa"}, std::nullopt, "acc"}, corners, 7004));
     }
 };
+
+TEST(CornerSampler, a_second_application_on_the_approach_moves_the_brake_point) {
+    CornerSampler pass(corner(1, 300, 420));
+    for (float metres = 200; metres < 420; metres += 5) {
+        telemetry::TelemetryData frame{.distance = metres, .speed = 150};
+        frame.brake = metres == 210 || (metres >= 260 && metres < 305) || metres == 320 ? 0.8F : 0;
+        pass.add(frame);
+    }
+    EXPECT_EQ(pass.brake_point, 260);
+}
+
+TEST(LearnedCorners, are_slow_below_80_and_fast_from_130) {
+    using enum names::CornerType;
+    for (const auto& [apex_speed, type] : {std::pair(79.0F, slow), {129.0F, medium}, {135.0F, fast}}) {
+        std::vector<telemetry::TelemetryData> lap(400);
+        for (std::size_t i = 0; i < lap.size(); ++i) {
+            const float bend = std::max(1 - std::fabs(static_cast<float>(i) - 200) / 25, 0.0F);
+            lap[i].timestamp = static_cast<double>(i) / 10;
+            lap[i].distance = static_cast<float>(i) * 5;
+            lap[i].speed = std::lerp(220.0F, apex_speed, bend);
+            lap[i].g_lat = 2 * bend;
+            lap[i].steer_angle = 90 * bend;
+        }
+        const auto found = detect_corners(lap);
+        ASSERT_EQ(found.size(), 1U) << apex_speed;
+        EXPECT_EQ(found[0].corner_type, type) << apex_speed;
+    }
+}
 
 TEST_F(Corners, every_pass_is_judged_and_stored) {
     know({corner(1, 300, 420), corner(2, 430, 600), corner(3, 2400, 2600)});

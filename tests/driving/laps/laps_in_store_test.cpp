@@ -4,6 +4,9 @@
 #include "database/upkeep/delete_session.h"
 #include "driving/driven_step.h"
 #include "driving/step/analysis.h"
+#include "telemetry/reader/possible.h"
+
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <atomic>
@@ -171,8 +174,53 @@ TEST_F(LapsInStore, a_distance_beyond_any_track_does_not_become_the_reference) {
     }
     cross_finish_line();
     drive(0.3);
-    ASSERT_TRUE(coaching_state.live_track.get()->references.trace);
-    EXPECT_NEAR(coaching_state.live_track.get()->references.trace->length(), 6300, 30);
+    const auto reference_length = [&] {
+        const auto trace = coaching_state.live_track.get()->references.trace;
+        return trace ? trace->length() : 0;
+    };
+    EXPECT_NEAR(reference_length(), 6300, 30);
+
+    for (const char* track : {"Monza", "Spa"}) {  // now it is all read from the file, as after a new start
+        EXPECT_EQ(reference_length() > 0, frame.track == "Spa");
+        frame.track = track;
+        drive(3);
+    }
+    EXPECT_NEAR(reference_length(), 6300, 30);
+}
+
+TEST_F(LapsInStore, no_absurd_number_is_ever_said) {
+    for (auto& [number, level] : config->coaching.levels = settings::first_coaching_levels())
+        level.enabled = true;
+    queue.lock()->apply_settings(config->coaching);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.total_race_laps = 20;
+    drive_lap({31'000, 30'000, 30'000});
+    std::size_t lines = 0;
+    constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
+    for (const float wild : {180.0F, 1e7F, -1e7F, 1e19F, 3.4e38F, -3.4e38F, INFINITY, NAN}) {
+        const telemetry::TelemetryData sound = frame;
+        frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear =
+            frame.suspension_travel = {wild, wild, wild, wild};
+        frame.oil_temp = frame.water_temp = frame.fuel = frame.fuel_capacity = frame.mfd_fuel_to_add = wild;
+        frame.opponents = {.opponents = {{.lap_number = -most, .is_active = true, .race_position = most}},
+                           .player_position = most,
+                           .total_cars = 8};
+        frame.opponents.gap_to_ahead = frame.opponents.gap_to_behind = wild;
+        telemetry::drop_impossible(frame);
+        for (int second = 0; second < 40; ++second) {
+            drive(0.2);
+            clock.advance(std::chrono::seconds(1));
+        }
+        drive_lap({31'000, 30'000, 30'000});
+        drive(0.2);
+        for (const std::string& line : spoken()) {
+            EXPECT_THAT(line, testing::Not(testing::ContainsRegex("\\<(inf|nan)\\>|[0-9]{7}"))) << wild;
+            ++lines;
+        }
+        queue.lock()->clear();
+        frame.opponents = sound.opponents;
+    }
+    EXPECT_GT(lines, 2U) << "the coach has to be talking";
 }
 
 TEST_F(LapsInStore, a_car_with_another_number_knows_what_stops_cost_here) {

@@ -82,6 +82,21 @@ TEST(Gaps, do_not_grow_by_a_pause) {
     }
 }
 
+TEST(Gaps, do_not_leap_where_the_driver_has_stood) {
+    Standings standings;
+    telemetry::TelemetryData frame;
+    for (double time = 0; time < 50; time += 0.033) {
+        const double driven = std::min(time, 10.0) + std::max(time - 18, 0.0);  // eight seconds in a spin
+        frame.normalized_position = static_cast<float>(0.2 + driven * 0.01);
+        const auto other = static_cast<float>(0.2 + (time - 12) * 0.01);
+        frame.opponents = {.opponents = {car(1, 2, 0, other)}, .player_position = 1, .total_cars = 2};
+        const float gap = standings.step(frame, 5000, time).gap_to_behind.value();
+        if (time > 18) {
+            ASSERT_NEAR(gap, 4, 0.5) << time;
+        }
+    }
+}
+
 TEST(Standings, know_that_a_car_has_not_stopped_only_if_it_was_there_from_the_start) {
     Standings standings;
     telemetry::TelemetryData frame;

@@ -81,7 +81,7 @@ test("a tower that is too short keeps the top three and the own car", () => {
 test.each([
   [{ stop_kind: 0 }, "Sprit reicht bis ins Ziel"],
   [{ feasibility: "marginal", save_per_lap: 0.4, stops_missing: 0 }, "Spar 0,40 L pro Runde"],
-  [{ feasibility: "critical", splash: true, stops_missing: 0 }, "Box in Runde 14, 42 L tanken"],
+  [{ feasibility: "critical", splash: true, stops_missing: 0 }, "Box in Runde 14, tank 42 L"],
   [{ stop_kind: 2 }, undefined],
 ])("the order for %o", (plan, words) => {
   expect(pitOrder({ ...samples.pit_strategy!, ...plan }, kit)?.words).toBe(words);

@@ -1,3 +1,4 @@
+#include "base/log.h"
 #include "driving/analyses/laps/lap_summary.h"
 #include "driving/analyses/laps/sector_comparison.h"
 #include "driving/analyses/phrases.h"
@@ -65,6 +66,19 @@ TEST_F(SectorLines, blame_the_traffic) {
     EXPECT_EQ(drive(31'200), Keys{"traffic.reframe"});
     tick.now -= 60;
     EXPECT_EQ(drive(31'200), Keys{}) << "once a minute";
+}
+
+TEST(TrafficHold, a_car_within_a_metre_is_a_ghost_and_is_logged) {
+    const LogCapture log;
+    telemetry::TelemetryData frame;
+    frame.normalized_position = 0.5F;
+    frame.opponents.player_best_lap_time_ms = 100'000;
+    frame.opponents.opponents = {{.lap_distance = 0.5001F, .is_active = true}};
+    TrafficHold hold;
+    EXPECT_FALSE(hold.step(frame, 5000, ManualClock().now()));
+    EXPECT_EQ(log.count("[TRAFFIC] CVX-4173 ghost band suppressed a car"), 1U);
+    frame.opponents.opponents[0].lap_distance = 0.503F;
+    EXPECT_TRUE(hold.step(frame, 5000, ManualClock().now()));
 }
 
 struct LapLines : testing::Test, TickMaker {

@@ -33,7 +33,7 @@ export async function compared(ids: number[]) {
   const [trace, delta, corners] = await Promise.all([
     traceOf(lapId),
     program.get_delta_trace({ lapId, trackName: report.track, carName: report.car }),
-    program.get_corner_names({ track: report.track, game: report.game ?? "" }),
+    program.get_corner_names({ track: report.track, game: report.game ?? "", lapId }),
   ]);
   corners.sort((a, b) => a.start_m - b.start_m);
   return { report, lap, trace, delta, corners, reference: delta ? await traceOf(delta.pb_lap_id) : [] };

@@ -1,0 +1,111 @@
+#include "driving/step_in_store.h"
+#include "overlays/builder_bench.h"
+#include "overlays/feeds/standings.h"
+#include "telemetry/stand_in/lock_step.h"
+
+#include <fmt/ranges.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+// The stand-in's race, through each game's reader and the driving step, as the overlays show it.
+namespace overlays {
+namespace {
+
+struct Row {
+    std::string_view game;
+    std::string_view stay_empty;  // of which that game tells too little
+};
+constexpr std::array rows{
+    Row{"acc", ""},
+    Row{"ac", "driver_comparison proximity_radar"},
+    Row{"ac_evo", "driver_comparison endurance_timer proximity_radar weather weather_conditions"},
+    Row{"raceroom", "endurance_timer weather weather_conditions"},
+    Row{"lmu", "endurance_timer"},
+    Row{"iracing", "endurance_timer proximity_radar track_map"},
+    Row{"f1", "endurance_timer pit_strategy"},
+    Row{"ams2", "endurance_timer"},
+    Row{"forza",
+        "brake_point_marker driver_comparison endurance_timer flag_status pit_strategy proximity_radar "
+        "race_progress sector_comparison weather weather_conditions"}};
+void PrintTo(const Row& row, std::ostream* out) { *out << row.game; }
+
+struct Overlays : testing::TestWithParam<Row> {
+    LogCapture log;
+    LockStep game{GetParam().game, {.cars = 4, .laps = 3}};
+    StepInStore driving;
+    BuilderBench bench;
+    std::set<std::string> empty;
+
+    void SetUp() override {
+        for (const Feed& feed : feed_table()) empty.emplace(feed.name);
+        driving.config->coaching.enabled = false;
+        driving.game = game.kind;
+        ASSERT_TRUE(game.connect());
+    }
+
+    void tick(double seconds, bool looks) {
+        game.go_on(seconds);
+        driving.clock.advance(std::chrono::duration_cast<std::chrono::nanoseconds>(Seconds(seconds)));
+        const auto frame = telemetry_read_frame(*game.active, game.clock.now());
+        if (!frame) return;
+        telemetry::FrameTick tick = driving.next_tick(*frame);
+        tick.features = game.active->reader->feature_flags();
+        driving.run(tick);
+        bench.state.driving.set(*driving.coaching_state.driving.get());
+        bench.state.live_track.set(*driving.coaching_state.live_track.get());
+        bench.state.fuel.set(*driving.coaching_state.fuel.get());
+        bench.state.corner_score.set(*driving.coaching_state.corner_score.get());
+        bench.hooks.stream_listens = [looks] { return looks; };
+        bench.builder.build_overlay_data(tick);
+        if (!looks) return;
+        const auto feeds = from_json<std::map<std::string, JsonText>>(bench.streamed).value();
+        std::erase_if(empty, [&](const std::string& name) { return feeds.at(name).text != "null"; });
+    }
+
+    simulator::CarState own_car() const {
+        const simulator::Moment now = game.drive.at(game.time);
+        return now.cars[static_cast<std::size_t>(now.player)];
+    }
+
+    void have_a_car_four_metres_to_the_right() {
+        game.moment_at = [this](double at) {
+            simulator::Moment moment = game.drive.at(at);
+            const simulator::CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+            const auto [x, y, z] = own.coordinates;
+            for (simulator::CarState& car : moment.cars)
+                if (&car != &own)
+                    car.coordinates = {x + 4 * std::cos(own.direction), y, z - 4 * std::sin(own.direction)};
+            return moment;
+        };
+    }
+};
+
+TEST_P(Overlays, show_what_the_game_can_tell) {
+    for (int i = 0; own_car().completed_laps < 2 || own_car().metres < 2000; ++i) tick(0.2, i % 20 == 0);
+
+    have_a_car_four_metres_to_the_right();
+    for (int i = 0; i < 20; ++i) tick(0.02, true);
+    if (const auto radar = bench.feed<ProximityRadarData>("proximity_radar")) {
+        EXPECT_NEAR(radar->cars.at(0).right_m, 4, 1);
+    }
+    // Some games tell only the driver's own place
+    if (const auto standings = bench.feed<StandingsData>("standings");
+        standings && standings->rows.size() > 1) {
+        const StandingsRow& own = standings->rows.at(static_cast<std::size_t>(own_car().position - 1));
+        EXPECT_EQ(own.id, own_car_id);
+        EXPECT_NE(own.name, "");
+    }
+
+    // They need the coach, a broadcast, a new setup or an incident.
+    for (const char* name :
+         {"coaching", "corner_score", "steering_smoothness", "damage_indicator", "camera_state",
+          "broadcast_events", "setup_engineer", "recent_events", "race_events"})
+        empty.erase(name);
+    EXPECT_EQ(fmt::to_string(fmt::join(empty, " ")), GetParam().stay_empty);
+}
+
+INSTANTIATE_TEST_SUITE_P(, Overlays, testing::ValuesIn(rows), testing::PrintToStringParamName());
+
+}
+}
