@@ -156,9 +156,8 @@ void WindowManager::arrange(const WantedWindow& wanted, bool rehome) {
     if (before.size != wanted.size) window->resize(wanted.size);
     if (before.position != wanted.position || rehome) window->move_to(wanted.position);
     before = wanted;
-    const bool asks_for_itself = overlay.feeds.front().empty();
     window->let_clicks_through(wanted.clicks_go_through);
-    window->show_nothing(wanted.clicks_go_through && !filled(overlay) && !asks_for_itself);
+    window->show_nothing(wanted.clicks_go_through && !filled(overlay));
     wanted.visible ? window->show() : window->hide();
 }
 

@@ -58,6 +58,7 @@ public:
     }
 
     void close() override {
+        was_closed_here_ = true;
         error_code ignored;
         socket_.next_layer().close(ignored);  // the read that waits tells of the end
     }
@@ -67,8 +68,8 @@ private:
         socket_.async_read_some(
             asio::buffer(dropped_), [self = shared_from_this()](error_code error, std::size_t) {
                 if (!error) return self->read();
-                const bool is_orderly = error == websocket::error::closed || error == asio::error::eof
-                                        || !self->socket_.next_layer().is_open();
+                const bool is_orderly =
+                    error == websocket::error::closed || error == asio::error::eof || self->was_closed_here_;
                 self->end({.error = is_orderly ? std::nullopt : std::optional(error.message())});
             });
     }
@@ -82,7 +83,7 @@ private:
     websocket::stream<tcp::socket, false> socket_;
     std::array<char, 4096> dropped_{};
     Events events_;
-    bool has_ended_ = false;
+    bool was_closed_here_ = false, has_ended_ = false;
 };
 
 // One request after the other, until the peer leaves or upgrades.
