@@ -16,6 +16,12 @@ test("the room's first real answer is only noted, and nothing is news twice", ()
   expect([news, room.safetyCar, room.penalties.length]).toEqual([[given("new", 9500)], false, 2]);
 });
 
+test("a safety car outlasts a failed poll, but not its room", () => {
+  const room = new RoomLog();
+  room.take({ penalties: [given("start", 1, "vsc_start")], server_ts_ms: 9000 });
+  expect([1, 2, 3, 4].map(() => (room.take({}), room.safetyCar))).toEqual([true, true, true, false]);
+});
+
 test("cards come one at a time, and the game's echo of a steward's penalty gets none", () => {
   const announcer = new Announcer();
   const race_events: RaceEvent[] = [];

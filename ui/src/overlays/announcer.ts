@@ -15,14 +15,16 @@ export class RoomLog {
   since = 0; // what to ask with
   #events = new Map<string, PenaltyEvent>();
   #hasAnswered = false;
+  #silences = 0; // polls in a row that the room did not answer
 
   // Answers the new penalties. The first answer holds the whole race so far, and none of that is news.
   take({ penalties, server_ts_ms }: RoomNews): PenaltyEvent[] {
     const events = (penalties ?? []).filter(({ id }) => !this.#events.has(id)).sort((a, b) => a.ts_ms - b.ts_ms);
-    if (!server_ts_ms && !events.length) return [];
+    this.#silences = server_ts_ms || penalties?.length ? 0 : this.#silences + 1;
+    if (this.#silences) return [];
     for (const event of events) this.#events.set(event.id, event);
     const overlap = 2000; // for what the service was still storing when it answered
-    this.since = Math.max(this.since, (server_ts_ms || events.at(-1)!.ts_ms) - overlap);
+    this.since = Math.max(this.since, (server_ts_ms || (events.at(-1)?.ts_ms ?? 0)) - overlap);
     const news = this.#hasAnswered ? events.filter((event) => !isSafetyCar(event)) : [];
     this.#hasAnswered = true;
     return news;
@@ -31,8 +33,9 @@ export class RoomLog {
   get penalties() {
     return [...this.#events.values()].filter((event) => !isSafetyCar(event));
   }
+  // A room that has gone can never tell us that it is over.
   get safetyCar() {
-    return [...this.#events.values()].filter(isSafetyCar).at(-1)?.command === "vsc_start";
+    return this.#silences < 4 && [...this.#events.values()].filter(isSafetyCar).at(-1)?.command === "vsc_start";
   }
 }
 
