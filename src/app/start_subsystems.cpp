@@ -9,6 +9,7 @@
 #include "app/subsystems/input.h"
 #include "app/subsystems/lan_servers.h"
 #include "app/subsystems/language_model.h"
+#include "app/subsystems/liveries.h"
 #include "app/subsystems/loop.h"
 #include "app/subsystems/models.h"
 #include "app/subsystems/overlays.h"
@@ -41,6 +42,7 @@ Result<> start_subsystems(AppState& state) {
     state.start<Input>(state, settings, driving.coaching_state, overlays);
     auto& lan = state.start<LanServers>(state, settings, account, *game.wine.blocks());
     state.start<Broadcast>(state, settings, account, tracks, game, overlays);
+    state.start<Liveries>(state, settings, storage, coaching.texts);
     state.start<Performance>(state, hardware, game.packet_monitor, lan.acc, coaching.texts);
     state.start<Loop>(state, settings, coaching, voice, game,
                       driving);  // last: from here on everything gets frames

@@ -16,6 +16,7 @@ Commands all_commands() {
     add_haptics(commands);
     add_lan_servers(commands);
     add_laps(commands);
+    add_liveries(commands);
     add_main_window(commands);
     add_models(commands);
     add_overlays(commands);

@@ -16,6 +16,7 @@ void add_goals(Commands& commands);
 void add_haptics(Commands& commands);
 void add_lan_servers(Commands& commands);
 void add_laps(Commands& commands);
+void add_liveries(Commands& commands);
 void add_main_window(Commands& commands);
 void add_models(Commands& commands);
 void add_overlays(Commands& commands);

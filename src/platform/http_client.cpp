@@ -201,21 +201,27 @@ Result<HttpAnswer> http_request(const HttpRequest& request) {
 }
 
 Result<> http_download(const HttpDownload& download) {
+    const auto [status, body] = TRY(http_stream(download));
+    return status / 100 == 2 ? body : fail_with(http_failed, fmt::format("HTTP status {}", status));
+}
+
+Result<HttpStreamed> http_stream(const HttpDownload& download) {
     using namespace std::chrono;
     constexpr int most_redirects = 10;
     const auto end = steady_clock::now() + download.time_limit;
     std::string address = download.address;
     for (int redirects = 0; redirects <= most_redirects; ++redirects) {
-        if (!is_private_way(address)) return fail_with(http_failed, "Not an https address: " + address);
+        if (!download.takes_plain_http && !is_private_way(address))
+            return fail_with(http_failed, "Not an https address: " + address);
         Transfer transfer(address, std::max(duration_cast<milliseconds>(end - steady_clock::now()), 1ms));
         Stream stream{transfer, download};
         transfer.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(download.connect_limit.count()));
         transfer.set(CURLOPT_WRITEFUNCTION, hand_on);
         transfer.set(CURLOPT_WRITEDATA, &stream);
         Result<> done = transfer.perform();
-        if (transfer.status() == 0 || transfer.status() / 100 == 2) return done;
+        if (transfer.status() < 200 && !done) return tl::unexpected(done.error());
         const auto next = redirect_of(transfer, address);
-        if (!next) return fail_with(http_failed, fmt::format("HTTP status {}", transfer.status()));
+        if (!next) return HttpStreamed{transfer.status(), done};
         address = *next;
     }
     return fail_with(http_failed, "Too many redirects");

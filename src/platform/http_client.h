@@ -56,10 +56,18 @@ struct HttpDownload {
     std::function<bool(std::string_view bytes, std::uint64_t announced)> receive;
     std::chrono::milliseconds connect_limit = std::chrono::seconds(30);
     std::chrono::milliseconds time_limit = std::chrono::minutes(30);  // for all of it
+    bool takes_plain_http = false;  // for what is checked against a digest that came a safe way
 };
 
 // For a body of any size. Follows redirects, but asks only https addresses and this machine. An answer other
 // than 2xx, of which nothing is received, and a body that ends early are failures.
 [[nodiscard]] Result<> http_download(const HttpDownload& download);
+
+// The same, for a caller that tells those failures apart. An error: no status came.
+struct HttpStreamed {
+    long status;
+    Result<> body;
+};
+[[nodiscard]] Result<HttpStreamed> http_stream(const HttpDownload& download);
 
 }

@@ -1,5 +1,7 @@
 #include "platform/path_within.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 namespace platform {
@@ -19,7 +21,8 @@ Result<Path> real_path(const Path& path) {
 }
 
 Result<Path> resolve_path_within(const Path& base, const Path& input) {
-    if (input.empty() || std::find(input.begin(), input.end(), "..") != input.end())
+    const Path as_on_windows = replace_all(input.native(), "\\", "/");
+    if (input.empty() || std::count(as_on_windows.begin(), as_on_windows.end(), "..") > 0)
         return fail("path contained a parent-dir (`..`) component: {}", input.string());
     const Path root = TRY(real_path(base));
     Path real = TRY(real_path(root / input));

@@ -87,7 +87,8 @@ Result<std::optional<ZipEntry>> ZipReader::next() {
     const std::string name = said ? said : "";
     return ZipEntry{.name = name,
                     .is_folder = name.ends_with('/') || name.ends_with('\\'),
-                    .size = static_cast<std::uint64_t>(archive_entry_size(entry))};
+                    .size = static_cast<std::uint64_t>(archive_entry_size(entry)),
+                    .is_link = archive_entry_filetype(entry) == AE_IFLNK};
 }
 
 Result<> ZipReader::read(const std::function<Result<>(std::string_view)>& take) {

@@ -19,6 +19,7 @@ struct ZipEntry {
     std::string name;  // as the archive says it: make a path of it only through enclosed_name
     bool is_folder = false;
     std::uint64_t size = 0;  // unpacked, as the archive claims
+    bool is_link = false;
 };
 
 // Walks an archive from its first entry to its last, holding one block in memory. A link is a plain file

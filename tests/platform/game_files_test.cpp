@@ -27,6 +27,7 @@ TEST_F(GameFiles, a_path_stays_inside_its_base) {
              {".", base},
              {"", "path contained a parent-dir (`..`) component: "},
              {"inside/../inside", "path contained a parent-dir (`..`) component: inside/../inside"},
+             {"..\\x", "path contained a parent-dir"},
              {"out", "path resolved outside base: input=" + base + "-2 base=" + base},
              {"missing", "canonicalize failed for " + base + "/missing: "},
              {"loop", "canonicalize failed for "},

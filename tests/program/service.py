@@ -3,6 +3,7 @@
     with Service() as service, Program(CORVEX_SERVICE=service.address) as program:
         service.next("/cxl/verify", status=401, text="<html>")   # once; then the good answer again
         service.data["/cxl/other"] = {"answer": 42}              # the good answer of another path
+        service.files["/bundles/one"] = b"PK"                    # to GET, as it is
         service.got("/cxl/verify")[0].text                       # or .headers, or .parts of a form
 """
 import collections
@@ -44,10 +45,10 @@ class Request:
 @dataclasses.dataclass
 class Answer:
     status: int = 200
-    text: str | None = None  # none: the good answer
+    text: str | bytes | None = None  # none: the good answer
     delay: float = 0
     redirect: str | None = None
-    cut_off: bool = False  # the body ends before its length
+    cut_off: int = 0  # the body ends so many bytes before its length
     endless: bool = False
     closed: bool = False  # before any answer
 
@@ -64,7 +65,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
     do_GET = do_POST
 
     def send(self, answer):
-        body = answer.text.encode()
+        body = answer.text if isinstance(answer.text, bytes) else answer.text.encode()
         self.send_response(answer.status)
         if answer.redirect:
             self.send_header("Location", answer.redirect)
@@ -86,6 +87,7 @@ class Service(http.server.ThreadingHTTPServer):
         super().__init__(("127.0.0.1", 0), Handler)
         self.address = f"http://127.0.0.1:{self.server_port}"
         self.requests, self.tickets = [], []
+        self.files, self.manifests = {}, {}  # by path; the liveries of each community that is open, by its id
         self.planned = collections.defaultdict(collections.deque)
         self.data = {  # a value, or a function of the request
             "/cxl/verify": {"verified": True},
@@ -93,6 +95,9 @@ class Service(http.server.ThreadingHTTPServer):
                                 "elo": 1523.5, "sr": 4.2, "communities": []},
             "/cxl/support/upload": self.file_ticket,
             "/cxl/support/list": {"tickets": self.tickets},
+            "/cxl/liveries/my-submissions": {"submissions": []},
+            "/cxl/liveries/upload": {"liveryId": "L-1", "liveryUuid": "L-1", "status": "pending",
+                                     "submittedAt": "2026-03-14T09:30:05Z"},
         }
         self.servers, self.penalties = [], []
         room = {"ok": True, "exists": True, "created_at_ms": now_ms(), "expires_at_ms": now_ms() + 48 * 3600_000}
@@ -124,6 +129,10 @@ class Service(http.server.ThreadingHTTPServer):
         self.requests.append(request)
         planned = self.planned[request.path]
         is_known = request.path in self.data or request.path in self.bare
+        if not planned and request.path in self.files:
+            return Answer(text=self.files[request.path])
+        if not planned and request.path == "/cxl/liveries/community-manifest":
+            return Answer(text=json.dumps(self.manifest(json.loads(request.body)["communityId"])))
         answer = planned.popleft() if planned else Answer(status=200 if is_known else 404, delay=self.delay)
         if answer.text is None and request.path in self.bare:
             answer.text = json.dumps(self.bare[request.path](request))
@@ -139,6 +148,12 @@ class Service(http.server.ThreadingHTTPServer):
     def poll(self, request):
         since = json.loads(request.body)["since"]
         return {"ok": True, "server_ts_ms": now_ms(), "penalties": [each for each in self.penalties if each["ts_ms"] > since]}
+
+    def manifest(self, community):
+        if community not in self.manifests:
+            return {"success": False, "error": "closed"}
+        return {"success": True, "data": {"communityId": community, "communityName": community,
+                                          "updatedAt": "2026-03-14T09:30:05Z", "liveries": self.manifests[community]}}
 
     def file_ticket(self, request):
         title = next((part.content.decode() for part in request.parts if part.name == "bugTitle"), None)

@@ -5,6 +5,7 @@ import { type Recording, refused, silent } from "../src/bridge/recorded";
 import { noRig, pedalsSetUp, rig, shakers } from "./controls";
 import { broadcast, broadcastPictures } from "./broadcast";
 import { graphics, graphicsPictures } from "./graphics";
+import { liveries, liveriesPictures } from "./liveries";
 import { report, review } from "./review";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
@@ -126,6 +127,7 @@ export interface Picture {
 
 export const everything: Recording = {
   ...graphics,
+  ...liveries,
   ...review,
   ...noRig,
   ...broadcast,
@@ -241,6 +243,7 @@ export const pictures: Record<string, Picture> = {
   "now-no-plugin": { path: "/", answers: chose("lmu") },
   "graphics-forza": { path: "/car/graphics", answers: chose("forza") },
   ...graphicsPictures,
+  ...liveriesPictures,
   "settings-data": { path: "/settings/data" },
   "settings-account": { path: "/settings/account" },
   "settings-account-linked": { path: "/settings/account", answers: { is_cxm_linked: true } },

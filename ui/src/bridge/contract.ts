@@ -6,6 +6,7 @@ export interface Commands {
   ask_language_model(given: { question: string }): string;
   cancel_action_capture(): null;
   check_hardware_requirements(): SystemRequirementsCheck;
+  check_livery_sync_status(given: { liveryUuids: string[] }): Record<string, string>;
   check_lmu_plugin_status(): PluginStatus;
   check_piper_models_exist(): boolean;
   check_system_requirements(): SystemRequirements;
@@ -21,6 +22,7 @@ export interface Commands {
   delete_user_goal(given: { trackName: string; carName: string }): null;
   detect_running_game(): string | null;
   disable_ai_coach(): null;
+  download_and_install_livery(given: { key1: string; key2: string; bundleUrl: string; bundleChecksum: string; carModel: string; liveryUuid: string; communityId?: string | null; communityName?: string | null; teamName?: string | null; raceNumber?: number | null }): DownloadResult;
   download_llm_model(given: { tier: string }): string;
   download_piper_models(): string;
   download_whisper_model(): string;
@@ -47,6 +49,7 @@ export interface Commands {
   get_coaching_tip_trends_aggregate_for_car(given: { car: string }): CategoryTrend[];
   get_coaching_tips_for_track_car(given: { trackName: string; carName: string; game?: string | null }): CoachingTipRow[];
   get_combo_pb(given: { trackName: string; carName: string }): PersonalBest | null;
+  get_community_livery_manifest(given: { key1: string; key2: string; communityId: string }): CommunityManifest;
   get_config(): Config;
   get_consistency_metrics(given: { sessionId: number }): ConsistencyMetrics | null;
   get_consistency_trend(given: { trackName: string; carName: string; limit: number; game?: string | null }): ConsistencyTrendPoint[];
@@ -54,6 +57,7 @@ export interface Commands {
   get_corner_speed_summary(given: { trackName: string; carName: string; game?: string | null }): CornerSpeedSummary[];
   get_custom_servers(): CustomServer[];
   get_cxm_account(): CxmAccountData | null;
+  get_cxm_communities(given: { key1: string; key2: string }): Community[];
   get_cxm_profile_url(): string;
   get_delta_trace(given: { lapId: number; trackName: string; carName: string }): DeltaTraceData | null;
   get_driver_info(): DriverInfo;
@@ -67,11 +71,13 @@ export interface Commands {
   get_lan_servers_status(): LanServersStatus;
   get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
   get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
+  get_last_livery_sync_time(): number | null;
   get_last_load_crash(): LastCrashInfo | null;
   get_latest_traced_lap(): TracedLap | null;
   get_layout_editor_state(): LayoutEditorState;
   get_llm_model_info(given: { tier: string }): ModelInfo;
   get_log_folder(): string;
+  get_my_livery_submissions(given: { key1: string; key2: string; communityId?: string | null }): LiverySubmission[];
   get_network_info(): NetworkInfo;
   get_notices(): Notice[];
   get_optimal_lap_data(given: { trackName: string; carName: string; game?: string | null }): OptimalLapData | null;
@@ -140,6 +146,7 @@ export interface Commands {
   save_layout_editor_position(given: { x: number; y: number }): null;
   save_main_window_position(given: { x: number; y: number }): null;
   save_pedal_drill_attempt(given: { attempt: DrillAttempt }): number;
+  scan_acc_liveries(): LiveryScanResult;
   set_acc_broadcasting_password(given: { password: string }): null;
   set_acc_broadcasting_port(given: { port: number }): null;
   set_active_server(given: { index: number }): null;
@@ -167,6 +174,7 @@ export interface Commands {
   start_button_capture(): PttButtonBinding;
   stop_voice_preview(): null;
   sync_acc_broadcasting(given: { create: boolean }): BroadcastingSync;
+  sync_all_communities(given: { key1: string; key2: string }): SyncSummary;
   test_haptic_output(given: { id: string }): null;
   test_voice_preview(given: { voiceId: string; text: string; lang?: string | null }): number;
   toggle_custom_server(given: { index: number; enabled: boolean }): null;
@@ -180,6 +188,7 @@ export interface Commands {
   update_overlay_position(given: { overlayName: string; x: number; y: number }): null;
   update_overlay_scale(given: { overlayName: string; scale: number }): null;
   update_overlay_server_settings(given?: { enabled?: boolean | null; port?: number | null; updateRateHz?: number | null; password?: string | null; bindLan?: boolean | null }): OverlayServerConfig;
+  upload_livery_to_community(given: { key1: string; key2: string; communityId: string; carModel: string; liveryPath: string; teamName?: string | null; raceNumber?: number | null }): UploadResponse;
   upload_log_bundle(given: { appName: string; appVersion: string; os?: string | null; bugTitle?: string | null; bugDescription?: string | null; email?: string | null }): LogUploadResponse;  // throws SupportError
   verify_cxm_keys(given: { key1: string; key2: string }): LinkResult;
   verify_race_control_session(): VerifyRaceControlSessionResult;
@@ -483,6 +492,21 @@ export interface CommentaryConfig {
   car_naming: CornerNaming;
   audio_device: string;
 }
+export interface Community {
+  id: string;
+  name: string;
+  role: string;
+  logoUrl: string | null;
+  liveryCount: number;
+  pendingCount: number | null;
+  canUploadLiveries: boolean;
+}
+export interface CommunityManifest {
+  communityId: string;
+  communityName: string;
+  updatedAt: string;
+  liveries: RemoteLivery[];
+}
 export interface ComparedDriver {
   position: number;
   name: string;
@@ -637,6 +661,9 @@ export interface DownloadProgress {
   total_bytes: number;
   percentage: number;
   speed_mbps: number;
+}
+export interface DownloadResult {
+  installPath: string;
 }
 export interface DrillAttempt {
   exercise_type: string;
@@ -922,8 +949,56 @@ export interface LiveTelemetryData {
   brake: number;
   gear: number;
 }
+export interface Livery {
+  id: string;
+  car_model: string;
+  car_name: string;
+  folder_name: string;
+  path: string;
+  metadata: LiveryMetadata;
+  has_preview: boolean;
+  preview_path: string | null;
+  size_bytes: number;
+  last_modified: number;
+  is_uploadable: boolean;
+}
 export interface LiveryConfig {
   id_salt: string;
+}
+export interface LiveryMetadata {
+  team_name: string;
+  race_number: number;
+  competition_id: number;
+  decals_type: number;
+  customSkinName: string;
+  sponsorsType: number;
+  rimType1: number;
+  rimType2: number;
+  materialType: number;
+  baseRoughness: number;
+  nationality: number;
+  displayName: string;
+}
+export interface LiveryScanResult {
+  liveries: Livery[];
+  total_count: number;
+  valid_count: number;
+  errors: string[];
+  duration_ms: number;
+}
+export interface LiverySubmission {
+  liveryId: string;
+  liveryUuid: string;
+  communityId: string;
+  communityName: string;
+  carModel: string;
+  teamName: string | null;
+  raceNumber: number | null;
+  status: string;
+  submittedAt: string;
+  reviewedAt: string | null;
+  rejectionReason: string | null;
+  previewUrl: string | null;
 }
 export interface LogUploadResponse {
   ticketId: string;
@@ -1288,6 +1363,17 @@ export interface RadarCar {
   right_m: number;
   ahead_m: number;
 }
+export interface RemoteLivery {
+  liveryUuid: string;
+  carModel: string;
+  teamName: string | null;
+  raceNumber: number | null;
+  bundleUrl: string;
+  bundleChecksum: string;
+  bundleSize: number;
+  previewUrl: string | null;
+  updatedAt: string | null;
+}
 export interface ReplayWindow {
   lower: number;
   upper: number;
@@ -1545,6 +1631,22 @@ export interface SupportTicket {
   appVersion: string | null;
   os: string | null;
   createdAt: string | null;
+}
+export interface SyncResult {
+  communityId: string;
+  communityName: string;
+  newLiveries: number;
+  updatedLiveries: number;
+  failedLiveries: number;
+  errors: string[];
+}
+export interface SyncSummary {
+  totalNew: number;
+  totalUpdated: number;
+  totalFailed: number;
+  communitiesSynced: number;
+  results: SyncResult[];
+  durationMs: number;
 }
 export interface SystemConfig {
   use_bundled_webview2: boolean;
@@ -1821,6 +1923,12 @@ export interface UIConfig {
   overlay_server: OverlayServerConfig;
   overlay_hotkeys: OverlayHotkey[];
   units: DisplayUnits;
+}
+export interface UploadResponse {
+  liveryId: string;
+  liveryUuid: string;
+  status: string;
+  submittedAt: string;
 }
 export type UpscalerMode = "None" | "DlssQuality" | "DlssBalanced" | "DlssPerformance" | "DlssUltraPerformance" | "FsrQuality" | "FsrBalanced" | "FsrPerformance" | "XessQuality" | "XessBalanced" | "XessPerformance" | "XessUltraPerformance";
 export interface UserGoalRow {

@@ -6,6 +6,7 @@ import RaceControl from "./broadcast/RaceControl.svelte";
 import ServerList from "./broadcast/ServerList.svelte";
 import Stream from "./broadcast/Stream.svelte";
 import Graphics from "./car/Graphics.svelte";
+import Liveries from "./car/Liveries.svelte";
 import Now from "./drive/Now.svelte";
 import Overlays from "./drive/Overlays.svelte";
 import PedalTraining from "./drive/pedals/PedalTraining.svelte";
@@ -57,6 +58,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
     title: "section.car",
     pages: [
       { path: "/car/graphics", title: "page.graphics", page: Graphics },
+      { path: "/car/liveries", title: "page.liveries", page: Liveries },
     ],
   },
   {

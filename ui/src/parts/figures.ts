@@ -45,6 +45,12 @@ export function date(seconds: number, style: Intl.DateTimeFormatOptions): string
   return new Intl.DateTimeFormat(texts.language, style).format(seconds * 1000);
 }
 
+// The maker's service says a time in a form of its own choice.
+export function statedDay(stated: string | null) {
+  const ms = Date.parse(stated ?? "");
+  return Number.isNaN(ms) ? stated : date(ms / 1000, { dateStyle: "medium" });
+}
+
 // Seconds lost: 0.31 -> "+0.31"
 export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${number(Math.abs(seconds), 2)}`;
 

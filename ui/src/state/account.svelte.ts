@@ -13,6 +13,13 @@ class Account {
     [this.profile, this.linked] = await Promise.all([program.get_cxm_profile_url(), program.is_cxm_linked()]);
   }
 
+  // For the commands that take them. They are kept nowhere in the pages.
+  async keys() {
+    const stored = await program.get_cxm_account();
+    if (!stored) throw "liveries.not_linked";
+    return { key1: stored.key_1, key2: stored.key_2 };
+  }
+
   // Throws why the keys were not taken. What is pasted often comes with a blank.
   async link(key1: string, key2: string) {
     const { success, error } = await program.verify_cxm_keys({ key1: key1.trim(), key2: key2.trim() });

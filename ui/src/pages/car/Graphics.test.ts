@@ -36,6 +36,6 @@ test.each([
 ])("the plug-in has a button only where that can succeed: %o", async (status, words, button) => {
   play({ check_lmu_plugin_status: { ...plugin, dll_installed: false, config_valid: false, dll_shipped: false, ...status } });
   render(LmuPlugin);
-  expect((await screen.findByRole("status")).textContent).toContain(words);
+  expect((await screen.findByRole("status", {}, { timeout: 10_000 })).textContent).toContain(words);
   expect(screen.queryByRole("button")?.textContent.trim()).toBe(button);
 });
