@@ -64,6 +64,9 @@ struct CoachingMessage {
 // The same line about another corner says something else.
 [[nodiscard]] CoachingMessage about_corner(CoachingMessage line, const std::string& label);
 
+// "Turn 3: take it flat" behind a sentence that has named the corner: "Take it flat"
+[[nodiscard]] std::string strip_corner_prefix(std::string_view text, std::string_view corner);
+
 // For logs: never empty
 [[nodiscard]] std::string_view category_name(const CoachingMessage& line);
 [[nodiscard]] bool is_setup_update(const CoachingMessage& line);

@@ -24,6 +24,8 @@ struct MessageQueue : private QueueCore {
     using QueueCore::offer_qualifying_summary;
     using QueueCore::on_setup_session_change;
     using QueueCore::open_corner_plan;
+    using QueueCore::prepare_approach_lines;
+    using QueueCore::prepared_lines;
     using QueueCore::push;
     using QueueCore::refuse_loop_line;
     using QueueCore::reopen;
@@ -38,6 +40,7 @@ struct MessageQueue : private QueueCore {
     using QueueCore::take_interrupt;
     using QueueCore::take_unspoken_rows;
     using QueueCore::why_line_due;
+    using QueueCore::withdraw_loop_lines;
 
     // Written by the loop and the driving step
     using QueueCore::modes;

@@ -11,6 +11,7 @@
 
 #include <cstddef>
 #include <deque>
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -63,6 +64,12 @@ struct CurrentLine {
     std::optional<Undo> undo;
 };
 
+// A line for a corner that has its words, and waits for the loop to offer it.
+struct PreparedLine {
+    CoachingMessage line;
+    std::optional<int> gear_call;  // that was asked for; the line may have lost it for lack of time
+};
+
 // The queue as the files of this folder see it; for all others it is a MessageQueue. `now` is the loop's
 // clock, in seconds.
 struct QueueCore {
@@ -95,6 +102,13 @@ struct QueueCore {
     void set_in_battle(bool on);
     // The loop begins anew; what was heard of its current line may stay.
     void reset_delivery(bool keep_heard);
+    // Those of its lines that have become pointless, waiting or on their way
+    void withdraw_loop_lines(const std::function<bool(const CoachingMessage&)>& is_pointless,
+                             std::string_view reason);
+    // What it means to say before the coming corners, in place of the last such list. A line that could only
+    // repeat the last one of its corner is left out.
+    void prepare_approach_lines(std::vector<CoachingMessage> lines);
+    [[nodiscard]] const std::vector<PreparedLine>& prepared_lines() const { return prepared; }
     // The corners that it wants to coach next; decides which of them may get their line.
     void open_corner_plan(std::vector<PlannedCorner> corners);
     [[nodiscard]] double estimated_line_seconds(const CoachingMessage& line) const;
@@ -139,6 +153,7 @@ struct QueueCore {
     std::vector<CoachingMessage> corner_held, budget_held;
     std::optional<CoachingMessage> held_setup_notification;
     std::optional<CurrentLine> current;
+    std::vector<PreparedLine> prepared;
 
     SpokenMemory memory;
     double clock = 0;  // of the last tick

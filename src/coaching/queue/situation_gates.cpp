@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "coaching/queue/offer.h"
 #include "coaching/queue/track_position.h"
+#include "coaching/segments/action_table.h"
 
 #include <array>
 #include <cmath>
@@ -11,32 +12,17 @@ namespace {
 
 Answer refuse_if(bool refused) { return refused ? Answer::refuse : Answer::pass; }
 
-// The segment loop coaches actions; each has a line before the corner and one that says how it went.
-struct LoopAction {
-    std::string_view name, feedback;
-};
-constexpr LoopAction pedal_actions[] = {{"brake_into_turn_in", "worse_dead_zone"},
-                                        {"brake_before_lock", "worse_brake_turned_in"},
-                                        {"release_slower", "worse_dropped_brake"},
-                                        {"release_one_motion", "worse_stepped_release"},
-                                        {"no_coast", "worse_coasted"},
-                                        {"pick_a_pedal", "worse_hovered"},
-                                        {"throttle_to_brake", "worse_lifted_early"},
-                                        {"no_steer_on_power", "worse_steer_on_power"},
-                                        {"unwind_on_throttle", "worse_held_lock"},
-                                        {"lift_not_brake", "worse_braked_for_lift"}};
-constexpr LoopAction slide_actions[] = {{"no_lift_mid_corner", "worse_lifted_mid_corner"},
-                                        {"lift_gently", "worse_snap_lift"}};
-
 bool is_of_segment_loop(const CoachingMessage& line) {
     return line.category.starts_with("loop_") && category_proper(line.category) != "loop_briefing";
 }
-bool coaches_one_of(const CoachingMessage& line, const auto& actions) {
+// Before the corner, or by saying how it went
+bool coaches(const CoachingMessage& line, WetRule kind) {
     std::string_view key = line.key;
     if (!is_of_segment_loop(line) || !key.starts_with("loop.")) return false;
     key.remove_prefix(std::min(key.find('.', 5) + 1, key.size()));
-    return std::ranges::any_of(
-        actions, [&](const LoopAction& action) { return key == action.name || key == action.feedback; });
+    return std::ranges::any_of(action_rows(), [&](const ActionRow& row) {
+        return row.wet == kind && (key == row.name || key == row.worse);
+    });
 }
 
 bool compares_laps(const Offer& offer) { return offer.category().is(Mark::comparison | Mark::dry_reference); }
@@ -45,14 +31,14 @@ bool is_pedal_technique(const CoachingMessage& line) {
     const std::string_view proper = category_proper(line.category);
     return proper.starts_with("level2_trail_braking") || proper == "coasting"
            || line.key == "throttle.steer_adding" || line.key == "throttle.steer_held"
-           || coaches_one_of(line, pedal_actions);
+           || coaches(line, WetRule::pedal);
 }
 
 // Catching a slide is not among them.
 bool is_fine_technique(const Offer& offer) {
     const std::string_view proper = category_proper(offer.line.category);
     if (proper == "lift_off_oversteer" || proper == "level2_lift_off_oversteer") return false;
-    if (is_of_segment_loop(offer.line)) return !coaches_one_of(offer.line, slide_actions);
+    if (is_of_segment_loop(offer.line)) return !coaches(offer.line, WetRule::slide);
     return offer.category().is(Mark::corner | Mark::technique | Mark::fine);
 }
 

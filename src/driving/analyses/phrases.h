@@ -1,4 +1,6 @@
 #pragma once
+#include "coaching/delta_phrase.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -9,8 +11,7 @@ class Texts;
 // How the coach puts figures and places into words.
 namespace driving {
 
-// A difference in time: "a few tenths"
-[[nodiscard]] std::string delta_phrase(const Texts& texts, double seconds);
+using coaching::delta_phrase;
 // "1:28.9"; "58.9s"
 [[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
 // "450ms"; "1.5s"

@@ -16,6 +16,10 @@
 class Notices;
 class Texts;
 
+namespace coaching {
+class FocusWriter;
+}
+
 namespace driving {
 
 struct CoachingState;
@@ -38,7 +42,8 @@ struct StepParts {
     Emit emit;
     BaselineTc baseline_tc;
     std::span<const Analysis> analyses = analysis_table();
-    Notices* notices = nullptr;                                     // hear when nothing can be recorded
+    Notices* notices = nullptr;                     // hear when nothing can be recorded
+    coaching::FocusWriter* focus_writer = nullptr;  // keeps what is practised, from visit to visit
     std::function<bool()> is_weak_machine = [] { return false; };   // asked every tick; false while unknown
     std::function<void(bool begins)> announce_pause = [](bool) {};  // at once, past the queue
 };

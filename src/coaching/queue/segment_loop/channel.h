@@ -45,6 +45,7 @@ struct SegmentMemory {
     std::map<std::string, int, std::less<>> heard_keys;                     // key, number of the last lap
     std::map<std::string, int, std::less<>> requested_whys;                 // the same
     std::map<std::string, std::set<std::size_t>, std::less<>> variant_history;  // wordings heard lately
+    std::map<std::int16_t, std::string> last_text;                              // of each segment
     double speech_s = 0, dynamic_speech_s = 0;
 };
 
@@ -52,7 +53,7 @@ struct LoopChannel {
     // Written by the segment loop
     std::uint64_t lap_epoch = 0;
     bool active = false;       // it may speak
-    bool holds_back = false;   // only what cannot wait
+    bool holds_back = false;   // only what cannot wait, as a result is owed
     bool owes_result = false;  // how the last corner went will follow in a moment
     bool ahead_of_reference = false;
     bool unknown_session = false;

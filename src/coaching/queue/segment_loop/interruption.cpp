@@ -32,6 +32,16 @@ void QueueCore::refuse_loop_line(std::string_view trigger, std::string_view reas
     cut_current(*this, reason);
 }
 
+void QueueCore::withdraw_loop_lines(const std::function<bool(const CoachingMessage&)>& is_pointless,
+                                    std::string_view reason) {
+    const auto goes = [&](const CoachingMessage& line) {
+        return is_segment_line(line) && is_pointless(line);
+    };
+    if (std::ranges::any_of(waiting, goes))
+        for (const CoachingMessage& line : take_if(waiting, goes)) drop(*this, line, reason);
+    if (current && goes(current->line)) refuse_loop_line(current->line.trigger, reason);
+}
+
 void QueueCore::set_in_battle(bool on) {
     if (std::exchange(segment_loop.in_battle, on) || !on || !segment_loop.active) return;
     for (const CoachingMessage& line : take_if(waiting, is_segment_line)) drop(*this, line, "loop_in_battle");
@@ -51,6 +61,7 @@ void QueueCore::reset_delivery(bool keep_heard) {
     segment_loop.settings = segment_loop.next_settings;
     segment_loop.memory = {};
     segment_loop.plan.clear();
+    prepared.clear();
 }
 
 }

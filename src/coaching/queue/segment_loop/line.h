@@ -39,6 +39,7 @@ enum class Deferral : std::uint8_t { none, straight, displaced };
 // What a line of the loop carries beside its text.
 struct LoopLine {
     std::optional<ApproachTarget> target;  // absent: it belongs to no corner
+    std::optional<int> gear_call;          // said in front of an instruction, when there is time
     std::string why_key;                   // the sentence that explains it, for drivers who want to know
     bool on_straight = false;              // must fit into the straight
     std::string short_text;                // for a straight that is too short
@@ -48,6 +49,7 @@ struct LoopLine {
     std::optional<LapPlace> deadline;
     std::int16_t deadline_segment = 0;
     std::optional<LapPlace> hold;  // not before
+    bool for_safety = false;       // about a lift that may spin the car
 
     // Kept by the queue
     Deferral deferral = Deferral::none;

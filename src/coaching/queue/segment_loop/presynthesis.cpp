@@ -9,22 +9,40 @@ namespace coaching {
 
 namespace {
 
-void keep_sound(QueueCore& queue, const PresynthesisLine& made, Sound sound) {
+// Those that wait come first: their turn is nearer.
+void for_each_loop_line(QueueCore& queue, auto&& visit) {
+    for (CoachingMessage& line : queue.waiting)
+        if (line.segment_loop) visit(line);
+    for (PreparedLine& prepared : queue.prepared)
+        if (!prepared.line.text.empty()) visit(prepared.line);
+}
+
+// A prepared line may have been offered meanwhile, so it is known by its words.
+bool waits_for(const CoachingMessage& line, const PresynthesisLine& request) {
+    const PreparedSpeech& speech = line.segment_loop->speech;
+    return speech.requested && !speech.sound && line.text == request.text;
+}
+
+void keep_sound(QueueCore& queue, const PresynthesisLine& made, const Sound& sound) {
     constexpr std::size_t frame_bytes = 4, most_bytes = 64 << 20;
-    std::size_t kept = 0;
-    for (const CoachingMessage& line : queue.waiting)
-        if (line.segment_loop && line.segment_loop->speech.sound)
-            kept += line.segment_loop->speech.sound->size();
-    const auto line = std::ranges::find(queue.waiting, made.line_id, &CoachingMessage::id);
-    const bool wanted =
-        line != queue.waiting.end() && line->text == made.text && queue.segment_loop.voice == made.voice;
-    if (wanted && !sound->empty() && sound->size() % frame_bytes == 0 && kept + sound->size() <= most_bytes)
-        line->segment_loop->speech.sound = std::move(sound);
+    std::size_t bytes = sound->size();
+    for_each_loop_line(queue, [&](const CoachingMessage& line) {
+        if (line.segment_loop->speech.sound) bytes += line.segment_loop->speech.sound->size();
+    });
+    if (queue.segment_loop.voice != made.voice || sound->empty() || sound->size() % frame_bytes != 0
+        || bytes > most_bytes)
+        return;
+    for_each_loop_line(queue, [&](CoachingMessage& line) {
+        if (!waits_for(line, made)) return;
+        line.segment_loop->speech.sound = sound;
+        shorten_to_fit(queue, line);  // now that its length is known
+    });
 }
 
 void give_back(QueueCore& queue, const PresynthesisLine& request) {
-    const auto line = std::ranges::find(queue.waiting, request.line_id, &CoachingMessage::id);
-    if (line != queue.waiting.end()) line->segment_loop->speech.requested = false;
+    for_each_loop_line(queue, [&](CoachingMessage& line) {
+        if (waits_for(line, request)) line.segment_loop->speech.requested = false;
+    });
 }
 
 }
@@ -35,16 +53,16 @@ std::optional<PresynthesisLine> next_presynthesis_line(MessageQueue& message_que
     LoopChannel& segment_loop = queue.segment_loop;
     if (segment_loop.voice != voice_id) {
         segment_loop.voice = voice_id;
-        for (CoachingMessage& line : queue.waiting)
-            if (line.segment_loop) line.segment_loop->speech = {};
+        for_each_loop_line(queue, [](CoachingMessage& line) { line.segment_loop->speech = {}; });
     }
     if (voice_id.empty() || segment_loop.presynthesis_busy || queue.voice->line_in_flight
         || !queue.loop_idle())
         return std::nullopt;
-    const auto next = std::ranges::find_if(queue.waiting, [](const CoachingMessage& line) {
-        return line.segment_loop && !line.segment_loop->speech.requested;
+    CoachingMessage* next = nullptr;
+    for_each_loop_line(queue, [&](CoachingMessage& line) {
+        if (!next && !line.segment_loop->speech.requested) next = &line;
     });
-    if (next == queue.waiting.end()) return std::nullopt;
+    if (!next) return std::nullopt;
     segment_loop.presynthesis_busy = next->segment_loop->speech.requested = true;
     return PresynthesisLine{next->id, next->text, queue.texts->language(), segment_loop.voice};
 }
@@ -60,7 +78,7 @@ void presynthesize_line(const PresynthesisLine& line, Guarded<MessageQueue>& que
     queue.with([&](MessageQueue& q) {
         q.segment_loop.presynthesis_busy = false;
         if (sound)
-            keep_sound(core_of(q), line, std::move(*sound));
+            keep_sound(core_of(q), line, *sound);
         else if (sound.error().code == voice_busy)
             give_back(core_of(q), line);
     });

@@ -8,8 +8,8 @@
 #include <string>
 #include <string_view>
 
-// The speech of a segment loop's line is made while it waits, so that it can start the instant the car is in
-// the right place:
+// The speech of a segment loop's line is made while it is prepared or waits, so that it can start the instant
+// the car is in the right place:
 //
 //     if (auto line = next_presynthesis_line(queue, voice_id))
 //         pool.run("presynthesis", [=] { presynthesize_line(*line, shared_queue, synthesize); });

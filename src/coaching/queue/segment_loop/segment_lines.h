@@ -14,7 +14,8 @@ namespace coaching {
 [[nodiscard]] bool belongs_before(const CoachingMessage& result, const CoachingMessage& host);
 
 // wording.cpp: what the line says, in the driver's language and as long as there is time for.
-void word_segment_line(QueueCore& queue, CoachingMessage& line);
+// A sentence that is among those to `keep` keeps its wording. No text: there is no new way to say it.
+void word_segment_line(QueueCore& queue, CoachingMessage& line, const std::vector<Wording>& keep = {});
 void shorten_to_fit(QueueCore& queue, CoachingMessage& line);
 void follow_language(QueueCore& queue);
 void set_voice_form(QueueCore& queue, bool explains_why);

@@ -47,7 +47,9 @@ bool defer(QueueCore& queue, CoachingMessage& line, Deferral how, double now) {
     const std::optional<Stretch> straight = next_straight_for(queue, line);
     if (!straight) return false;
     const auto& [start, end, segment] = *straight;
-    const std::string_view mode = how == Deferral::straight ? "straight" : "displaced";
+    const std::string_view mode = how == Deferral::displaced      ? "displaced"
+                                  : line.segment_loop->for_safety ? "safety"
+                                                                  : "straight";
     drop(queue, line, "loop_feedback_deferred");
     line.segment_loop->deferral = how;
     line.segment_loop->on_straight = true;

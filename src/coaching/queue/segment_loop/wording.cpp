@@ -2,12 +2,15 @@
 #include "base/sentences.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 
+#include <span>
+
 namespace coaching {
 
 namespace {
 
 // An instruction has a short form, and a full one that is followed by how it should feel.
 constexpr std::string_view short_form = "loop.action.", full_form = "loop.practice.", feeling = "loop.feel.";
+constexpr std::string_view gear_call = "loop.call.apex_gear";
 
 std::string key_in_form(std::string_view form, std::string_view key) {
     return std::string(form).append(key.substr(key.rfind('.') + 1));
@@ -32,12 +35,6 @@ std::size_t pick_line_variant(QueueCore& queue, std::string_view key) {
     return fresh[std::uniform_int_distribution<std::size_t>(0, fresh.size() - 1)(queue.segment_loop.chance)];
 }
 
-void add_sentence(QueueCore& queue, CoachingMessage& line, const std::string& key) {
-    const std::size_t number = pick_line_variant(queue, key);
-    append_sentence(line.text, queue.texts->pick_variant(queue.texts->language(), key, number, line.values));
-    line.segment_loop->wordings.push_back({key, number});
-}
-
 // Speech that was made for the old text goes with it.
 void begin_text(CoachingMessage& line, std::string text = {}) {
     line.text = std::move(text);
@@ -45,48 +42,100 @@ void begin_text(CoachingMessage& line, std::string text = {}) {
     line.segment_loop->speech = {};
 }
 
-void say_in_short(QueueCore& queue, CoachingMessage& line) {
-    line.key = key_in_form(short_form, line.key);
-    begin_text(line);
-    add_sentence(queue, line, line.key);
-    line.text = capitalize_sentences(line.text);
+// The keys of its sentences, in their order
+std::vector<std::string> sentences_of(const QueueCore& queue, const CoachingMessage& line) {
+    const LoopLine& own = *line.segment_loop;
+    if (is_why(line) && own.on_straight)
+        return {"loop.straight.next_time", line.key, key_in_form(feeling, line.key)};
+    std::vector<std::string> keys;
+    if (own.gear_call) keys.emplace_back(gear_call);
+    keys.push_back(line.key);
+    if (is_instruction(line) && line.key.starts_with(full_form)
+        && has_words(queue, key_in_form(feeling, line.key)))
+        keys.push_back(key_in_form(feeling, line.key));
+    if (!own.why_key.empty() && queue.segment_loop.explains_why) keys.push_back(own.why_key);
+    return keys;
+}
+
+std::string compose(const QueueCore& queue, const CoachingMessage& line, std::span<const Wording> wordings) {
+    const std::optional<int> gear = line.segment_loop->gear_call;
+    std::string text;
+    for (const auto& [key, number] : wordings) {
+        NamedValues values = line.values;
+        if (gear && key == gear_call)
+            values = {{"corner", line.corner_label}, {"gear", std::to_string(*gear)}};
+        const std::string sentence = queue.texts->pick_variant(queue.texts->language(), key, number, values);
+        append_sentence(
+            text, gear && key == line.key ? strip_corner_prefix(sentence, line.corner_label) : sentence);
+    }
+    return capitalize_sentences(text);
+}
+
+// The same words before the same corner, lap after lap, are not listened to.
+bool repeats_itself(const QueueCore& queue, const CoachingMessage& line) {
+    if (!line.segment_loop->target) return false;
+    const auto last = queue.segment_loop.memory.last_text.find(line.segment_loop->target->segment);
+    return last != queue.segment_loop.memory.last_text.end() && last->second == line.text;
+}
+
+void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wording>& keep = {}) {
+    std::vector<Wording> wordings;
+    for (std::string& key : sentences_of(queue, line)) {
+        const auto kept = std::ranges::find(keep, key, &Wording::key);
+        const std::size_t number = kept != keep.end() ? kept->number : pick_line_variant(queue, key);
+        wordings.push_back({std::move(key), number});
+    }
+    begin_text(line, compose(queue, line, wordings));
+    for (auto& [key, number] : wordings) {
+        if (!repeats_itself(queue, line)) break;
+        number =
+            (number + 1) % std::max<std::size_t>(queue.texts->variant_count(queue.texts->language(), key), 1);
+        line.text = compose(queue, line, wordings);
+    }
+    if (repeats_itself(queue, line)) return begin_text(line);
+    if (is_why(line) && line.segment_loop->on_straight)
+        line.segment_loop->short_text = compose(queue, line, std::span(wordings).first(2));
+    line.segment_loop->wordings = std::move(wordings);
 }
 
 void word_waiting_lines_anew(QueueCore& queue) {
     for (CoachingMessage& line : queue.waiting)
         if (is_segment_line(line) && !line.segment_loop->wordings.empty()) word_segment_line(queue, line);
+    for (PreparedLine& prepared : queue.prepared) word_segment_line(queue, prepared.line);
 }
 
 }
 
-void word_segment_line(QueueCore& queue, CoachingMessage& line) {
+void word_segment_line(QueueCore& queue, CoachingMessage& line, const std::vector<Wording>& keep) {
     if (is_instruction(line)) {
         const std::string full = key_in_form(full_form, line.key);
-        if (!queue.segment_loop.explains_why || !has_words(queue, full)) return say_in_short(queue, line);
-        line.key = full;
+        const bool in_full = queue.segment_loop.explains_why && has_words(queue, full);
+        line.key = in_full ? full : key_in_form(short_form, line.key);
     }
-    begin_text(line);
-    add_sentence(queue, line, line.key);
-    if (is_instruction(line) && has_words(queue, key_in_form(feeling, line.key)))
-        add_sentence(queue, line, key_in_form(feeling, line.key));
-    if (!line.segment_loop->why_key.empty() && queue.segment_loop.explains_why)
-        add_sentence(queue, line, line.segment_loop->why_key);
-    line.text = capitalize_sentences(line.text);
+    choose_words(queue, line, keep);
     shorten_to_fit(queue, line);
 }
 
+// First the gear goes, then how it should feel.
 void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
-    const double full_s = line_seconds(line);
-    if (is_why(line) && !line.segment_loop->short_text.empty() && action_line_overruns(queue, line, full_s))
-        begin_text(line, std::exchange(line.segment_loop->short_text, {}));
-    if (!is_instruction(line) || !line.key.starts_with(full_form) || line.segment_loop->wordings.empty())
-        return;
-    const ApproachTarget& corner = *line.segment_loop->target;
+    LoopLine& own = *line.segment_loop;
+    if (is_why(line) && !own.short_text.empty() && action_line_overruns(queue, line, line_seconds(line)))
+        begin_text(line, std::exchange(own.short_text, {}));
+    if (!is_instruction(line) || own.wordings.empty()) return;
+    const ApproachTarget& corner = *own.target;
     const double available_s = corner.seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m);
-    if (available_s >= full_s) return;
+    if (own.gear_call && available_s < line_seconds(line)) {
+        log_info("[LOOP] CVX-6327 gear call skipped, cause kept segment={} epoch={}", corner.segment,
+                 corner.lap_epoch);
+        own.gear_call.reset();
+        choose_words(queue, line, std::vector(own.wordings));
+    }
+    const double full_s = line_seconds(line);
+    if (!line.key.starts_with(full_form) || available_s >= full_s) return;
     log_info("[LOOP] CVX-6263 short before-line segment={} epoch={} full_s={:.1f} available_s={:.1f}",
              corner.segment, corner.lap_epoch, full_s, available_s);
-    say_in_short(queue, line);
+    line.key = key_in_form(short_form, line.key);
+    choose_words(queue, line);
 }
 
 void follow_language(QueueCore& queue) {
@@ -113,6 +162,7 @@ void remember_wordings(QueueCore& queue, const CoachingMessage& line) {
     SegmentMemory& memory = queue.segment_loop.memory;
     const int lap = queue.lap.value_or(0);
     memory.heard_keys[line.key] = lap;
+    if (line.segment_loop->target) memory.last_text[line.segment_loop->target->segment] = line.text;
     for (const auto& [key, number] : line.segment_loop->wordings) {
         memory.heard_keys[key] = lap;
         std::set<std::size_t>& heard = memory.variant_history[key];
