@@ -1,4 +1,6 @@
 #include "base/threads.h"
+#include "coaching/practice/segment_loop.h"
+#include "coaching/segments/cause_analyzer.h"
 #include "database/driving/lap_samples.h"
 #include "driving/corners/detection.h"
 #include "driving/step_in_store.h"
@@ -10,6 +12,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <ctime>
 
 // What the driving step takes of the 33 ms of a tick: a race of 60 cars, with everything on that the coach
 // can say, while another thread keeps using the store and the queue.
@@ -129,6 +133,79 @@ void first_ticks_of_a_session(benchmark::State& state) {
     report(state, ms[1], "second");
 }
 BENCHMARK(first_ticks_of_a_session)->UseManualTime()->Iterations(100)->Unit(benchmark::kMillisecond);
+
+// ---- the corner coach alone, with a focus in every corner -------------------------------------------------
+
+// Laps of 18,000 samples. The driver brakes 15 m too early for each corner, and is slower for it.
+void corner_coach(benchmark::State& state) {
+    constexpr int samples = 18'000;
+    constexpr double length_m = 20'000, tick_s = 0.033;
+    const LogCapture quiet;
+    StepInStore parts;
+    const double apart_m = length_m / static_cast<double>(state.range(0));
+    std::vector<coaching::TimingCorner> corners;
+    for (double from = 0; from < length_m; from += apart_m)
+        corners.push_back({fmt::format("Turn {}", corners.size() + 1),
+                           static_cast<std::uint8_t>(corners.size() + 1), from + apart_m - 70,
+                           from + apart_m - 40, from + apart_m - 10});
+    TelemetryData frame{.is_valid_lap = true, .player_world_position = telemetry::Vec3()};
+    frame.session.session_type = 0;
+    const auto move_on = [&](int sample, double early_m, double step_s) {
+        frame.timestamp += step_s;
+        (*frame.player_world_position)[0] = frame.distance = static_cast<float>(sample * length_m / samples);
+        const double to_go_m = apart_m - std::fmod(frame.distance, apart_m);
+        frame.brake = to_go_m < 80 + early_m && to_go_m > 45 ? 0.8F : 0;
+        return coaching::telemetry_point_snapshot(frame);
+    };
+    coaching::SegmentTimer timer;
+    timer.set_layout(corners, length_m);
+    std::vector<coaching::TelemetryPoint> best;
+    for (int sample = 0; sample <= samples; ++sample) best.push_back(move_on(sample, 0, 0.03));
+    coaching::StoredReference stored{
+        length_m,
+        {1, 540, measure_lap(best, {best.front().time_s, best.back().time_s}, timer.segments(), 540)}};
+    stored.best.merge(*stored.reference.measured, 0);
+    timer.take(stored);
+    coaching::SegmentLoop loop(nullptr, parts.clock);
+    loop.adopt_segments(timer.segments(), [](std::uint8_t number) { return number; });
+    coaching::CauseAnalyzer causes;
+    coaching::AllowedTopics topics(parts.config->coaching);
+    const coaching::TechniqueLog technique;
+    const auto queue = parts.queue.lock();
+    queue->apply_settings(parts.config->coaching);
+
+    std::vector<double> mid_lap, replanning, lap_end;
+    int sample = 0;
+    for (auto _ : state) {
+        const coaching::TelemetryPoint point = move_on(sample % samples, 15, tick_s);
+        const void* plan = queue->segment_loop.plan.data();
+        const std::clock_t start = std::clock();
+        timer.add(point);
+        if (sample++ % samples == 0) timer.lap_ended(sample / samples, samples * tick_s);
+        const auto timing = timer.time_finished_lap();
+        if (timing) {
+            log_lap_segments(*timing);
+            causes.analyze_lap(*timing, {});
+        }
+        loop.step({frame,
+                   parts.game,
+                   parts.config->coaching,
+                   topics,
+                   timer,
+                   technique,
+                   {},
+                   *queue,
+                   frame.timestamp,
+                   true});
+        const double ms = 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+        (timing ? lap_end : plan != queue->segment_loop.plan.data() ? replanning : mid_lap).push_back(ms);
+        queue->next_message(frame.timestamp);
+    }
+    report(state, mid_lap, "mid_lap");
+    report(state, replanning, "replanning");
+    report(state, lap_end, "lap_end");
+}
+BENCHMARK(corner_coach)->Arg(40)->Arg(100)->Iterations(6 * 18'000)->Unit(benchmark::kMillisecond);
 
 // ---- what a completed lap may read, in a store of 5,000 laps ----------------------------------------------
 

@@ -44,7 +44,7 @@ CoachingMessage about_corner(CoachingMessage line, const std::string& label) {
 
 std::string strip_corner_prefix(std::string_view text, std::string_view corner) {
     const std::string_view rest = text.starts_with(corner) ? text.substr(corner.size()) : "";
-    for (const std::string_view mark : {", ", ": ", " : "})  // the last is French
+    for (const std::string_view mark : {", ", ": "})
         if (rest.starts_with(mark)) return capitalised(rest.substr(mark.size()));
     return std::string(text);
 }

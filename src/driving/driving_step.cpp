@@ -153,6 +153,7 @@ void follow_lap(DrivingState& state, const Tick& tick) {
     if (crossed_finish_line) state.track.corners.begin_lap(tick.race);
     if (lap) {
         measure_lap(state.track, *lap);
+        state.segments.lap_ended(*lap);
         tick.coaching_state.fuel.set(state.track.fuel);
         state.finished.push_back(std::move(*lap));
     }
@@ -180,6 +181,8 @@ void analyse_driving(DrivingState& state, Tick& tick) {
     follow_stint(state, tick);
     state.analyses.run(Place::on_track, tick, state.session.lines);
     state.session.focus.observe(tick);
+    const PerTrack& track = state.track;
+    state.segments.feed(tick, track.references_are_wet == tick.wet && !track.references_read.is_pending());
 }
 
 LapResult write_next_lap(DrivingState& state, database::Database& store) {
@@ -193,6 +196,7 @@ LapResult write_next_lap(DrivingState& state, database::Database& store) {
     if (!written) state.unsaved.keep(lap);
     state.track.references_are_wet.reset();
     state.track.last_lap_samples = lap.samples;
+    state.segments.lap_written(lap);
     state.queue.untold_lap = LapPace{.time = lap.driven.lap_time, .is_clean = lap.is_clean};
     if (lap.best_before) state.queue.untold_lap->best = lap.best_before->best_lap_time;
     return lap;
@@ -254,6 +258,7 @@ void speak(DrivingState& state, Tick& tick) {
         if (!lap_is_ending) queue.set_lap(tick.frame.lap_number);
         state.queue.tell(queue, state.track.corners.priority, tick);
         state.session.lines.offer(queue, state.analyses, tick);
+        state.segments.coach(tick, queue);
         state.queue.learn(queue);
     });
 }
@@ -296,7 +301,7 @@ void publish(DrivingState& state, Tick tick) {
 }
 
 DrivingStep::DrivingStep(const StepParts& parts) : state_(std::make_unique<DrivingState>(parts)) {}
-DrivingStep::~DrivingStep() = default;
+DrivingStep::~DrivingStep() { state_->segments.close_session(); }
 
 telemetry::Step DrivingStep::step() {
     return {
@@ -359,6 +364,7 @@ void DrivingStep::run(const FrameTick& frame) {
 
 bool DrivingStep::finish_session() {
     DrivingState& state = *state_;
+    state.segments.close_session();
     auto store = try_lock_database(state.parts.store);
     if (!store) {
         log_info("[PERF] Session end: DB locked, will retry next frame");

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/notices.h"
+#include "coaching/practice/focus_writer.h"
 #include "coaching/queue/message_queue.h"
 #include "database/store_folder.h"
 #include "driving/coaching_state.h"
@@ -36,7 +37,9 @@ struct StepInStore {
     driving::LiveRows rows;
     driving::CoachingState coaching_state;
     BlockingPool pool;
-    driving::DrivingStep step{{.profiler = profiler,
+    coaching::FocusWriter focus_writer{store};
+    driving::DrivingStep step{{.clock = clock,
+                               .profiler = profiler,
                                .store = store,
                                .reader = reader,
                                .samples = sample_writer,
@@ -50,7 +53,8 @@ struct StepInStore {
                                .coaching_state = coaching_state,
                                .emit = [](std::string_view, const std::string&) {},
                                .analyses = table,
-                               .notices = &notices}};
+                               .notices = &notices,
+                               .focus_writer = &focus_writer}};
 
     names::GameKind game = names::GameKind::ACC;
     telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
@@ -83,6 +87,8 @@ struct StepInStore {
     }
     void wait_for_other_threads() {
         pool.wait_until_idle();
+        if (store.try_with([](database::Database&) {}))  // a test may be holding it
+            while (focus_writer.work_on_next()) {}
         if (waits_for_samples) sample_writer.drain(std::chrono::minutes(1));
     }
     void run_as_the_loop_does(const telemetry::FrameTick& tick) {

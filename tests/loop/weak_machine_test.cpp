@@ -37,7 +37,8 @@ struct WeakMachine : testing::Test, StepInStore {
     telemetry::GameConnection connection;
     Guarded<telemetry::PacketMonitor> monitor;
     driving::DrivingStep watched_step{
-        {.profiler = profiler,
+        {.clock = clock,
+         .profiler = profiler,
          .store = store,
          .reader = reader,
          .samples = sample_writer,

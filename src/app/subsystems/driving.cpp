@@ -1,5 +1,6 @@
 #include "app/subsystems/driving.h"
 
+#include "coaching/practice/focus_writer.h"
 #include "driving/driving_step.h"
 #include "performance/hardware.h"
 #include "platform/folders.h"
@@ -24,8 +25,11 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
     };
     auto& samples = state.start<database::SampleWriter>(storage.store->samples, &state.notices);
     state.before_exit.emplace_back([&samples] { samples.drain(std::chrono::seconds(1)); });
+    auto& focus_writer = state.start<coaching::FocusWriter>(storage.store->write);
+    state.start<std::jthread>(coaching::start_focus_writer(focus_writer));
     auto& step =
-        state.start<driving::DrivingStep>(driving::StepParts{.profiler = game.profiler,
+        state.start<driving::DrivingStep>(driving::StepParts{.clock = state.clock,
+                                                             .profiler = game.profiler,
                                                              .store = storage.store->write,
                                                              .reader = storage.store->read,
                                                              .samples = samples,
@@ -40,6 +44,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .emit = state.emit,
                                                              .baseline_tc = baseline_tc,
                                                              .notices = &state.notices,
+                                                             .focus_writer = &focus_writer,
                                                              .is_weak_machine = is_weak_machine,
                                                              .announce_pause = announce_pause});
     state.steps.focus = step.focus_step();

@@ -30,15 +30,17 @@ bool is_finite(const Vec3& v) {
 }
 bool is_most(std::size_t part, std::size_t all) { return part * 10 >= all * 9; }
 
-std::vector<Point> points_of(std::span<const TelemetryData> lap, float length) {
+std::vector<Point> points_of(std::span<const ReferenceTrace::Sample> lap, float length) {
     std::vector<Point> points;
-    for (const TelemetryData& frame : lap) {
+    points.reserve(lap.size());
+    for (const ReferenceTrace::Sample& frame : lap) {
         if (!std::isfinite(frame.distance) || frame.distance < 0 || !std::isfinite(frame.speed)) continue;
-        const Vec3 position = frame.player_world_position.value_or(nowhere);
+        const Vec3 position = frame.position.value_or(nowhere);
         points.push_back(
             {std::min(frame.distance, length), frame.speed, is_finite(position) ? position : nowhere});
     }
-    std::ranges::stable_sort(points, {}, &Point::distance);
+    if (!std::ranges::is_sorted(points, {}, &Point::distance))
+        std::ranges::stable_sort(points, {}, &Point::distance);
     const auto same = [](const Point& a, const Point& b) { return a.distance == b.distance; };
     points.erase(std::unique(points.begin(), points.end(), same), points.end());
     return points;
@@ -104,6 +106,16 @@ std::optional<float> bend(const Plane& from, const Plane& at, const Plane& to) {
 
 std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryData> lap, float length,
                                                     std::int64_t lap_id) {
+    std::vector<Sample> samples;
+    for (const TelemetryData& frame : lap)
+        samples.push_back({frame.distance, frame.speed, frame.player_world_position});
+    auto trace = of_samples(samples, length, lap_id);
+    if (trace) trace->kerbs_ = kerbs_of(lap, length);
+    return trace;
+}
+
+std::optional<ReferenceTrace> ReferenceTrace::of_samples(std::span<const Sample> lap, float length,
+                                                         std::int64_t lap_id) {
     if (!(length > 0 && length <= telemetry::longest_lap_m)) return std::nullopt;
     const std::vector<Point> points = points_of(lap, length);
     if (points.size() < fewest_points) return std::nullopt;
@@ -112,7 +124,6 @@ std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryDat
     trace.lap_id_ = lap_id;
     trace.length_ = length;
     trace.largest_gap_ = largest_gap_of(points);
-    trace.kerbs_ = kerbs_of(lap, length);
     std::vector<Vec3> positions;
     const auto stations = static_cast<std::size_t>(std::ceil(length / spacing)) + 1;
     for (std::size_t i = 0; i < stations; ++i) {

@@ -19,6 +19,13 @@ public:
     // None: the lap has too few samples.
     static std::optional<ReferenceTrace> build(std::span<const telemetry::TelemetryData> lap, float length,
                                                std::int64_t lap_id);
+    struct Sample {
+        float distance = 0, speed = 0;
+        std::optional<telemetry::Vec3> position;
+    };
+    // The same without kerbs
+    static std::optional<ReferenceTrace> of_samples(std::span<const Sample> lap, float length,
+                                                    std::int64_t lap_id);
 
     [[nodiscard]] std::int64_t lap_id() const { return lap_id_; }
     [[nodiscard]] float length() const { return length_; }

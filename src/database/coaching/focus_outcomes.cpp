@@ -74,4 +74,98 @@ CREATE TABLE IF NOT EXISTS coaching_session_loss_contexts (
 );
 )sql";
 
+Result<> insert_focus_outcome(Database& db, const FocusOutcomeRow& row) {
+    const auto learned_at = TRY(db.row<std::optional<double>>(
+        R"sql(SELECT MAX(c.learned_at) + 0.0 FROM learned_corners c JOIN sessions s ON s.session_id = ?1
+              WHERE c.track_name = ?3 AND c.layout = IFNULL(?4, '')
+                  AND (c.game = '' OR s.game IS NULL OR c.game = s.game))sql",
+        row.session));
+    const bool is_removed = row.corner_removed || row.closed_at < learned_at;
+    const bool is_ambiguous = learned_at && row.opened_at < *learned_at + 1 && *learned_at <= row.closed_at;
+    return db.run(
+        R"sql(INSERT INTO coaching_focus_outcomes (session_id, car, track, layout, segment, corner_name,
+                  cause_kind, source, action_key, action_args_json, heard_tries, no_gain_tries, before_mean_s,
+                  before_count, after_mean_s, after_count, noise_s, reference_delta_before_s,
+                  reference_delta_after_s, measured_loss_s, fault_before_count, fault_after_count,
+                  reference_lap_id, outcome, opened_lap, closed_lap, opened_at, first_heard_at, closed_at,
+                  reference_revision, reference_censored, corner_removed_at, geometry_ambiguous)
+              VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?))sql",
+        row.session, row, is_removed ? std::optional(db.now()) : std::nullopt, is_ambiguous);
+}
+
+Result<std::vector<FocusCredit>> load_focus_history(Database& db) {
+    return db.readable_rows<FocusCredit>(R"sql(
+        SELECT cause_kind,
+            CASE WHEN reference_censored <> 0 THEN 'censored'
+                 WHEN heard_tries > 0 AND before_count > 0 AND after_count = 3
+                     AND before_mean_s - after_mean_s > noise_s THEN 'worked'
+                 ELSE outcome END,
+            no_gain_tries, session_id
+        FROM coaching_focus_outcomes WHERE geometry_ambiguous = 0 ORDER BY focus_id)sql");
+}
+
+Result<> upsert_session_cause_loss(Database& db, const PracticeKey& session, const CauseLossRow& row) {
+    const std::int64_t updated = TRY(db.change(
+        R"sql(UPDATE coaching_session_cause_losses
+              SET corner_name = ?6, measured_loss_s = ?8, pass_count = ?9, ranked_first_count = ?10,
+                  heard_tries = ?11, cause_order = MIN(cause_order, ?12), source = ?13, action_args_json = ?14
+              WHERE loss_id = (SELECT MAX(loss_id) FROM coaching_session_cause_losses
+                  WHERE session_id = ?1 AND car = ?2 AND track = ?3 AND layout IS ?4 AND segment = ?5
+                      AND cause_kind = ?7 AND geometry_epoch IS ?15 AND geometry_ambiguous = 0))sql",
+        session, row));
+    if (updated != 0) return {};
+    return db.run(
+        R"sql(INSERT INTO coaching_session_cause_losses (session_id, car, track, layout, segment, corner_name,
+                  cause_kind, measured_loss_s, pass_count, ranked_first_count, heard_tries, cause_order,
+                  source, action_args_json, geometry_epoch)
+              VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?))sql",
+        session, row);
+}
+
+Result<> ensure_session_loss_context(Database& db, const PracticeKey& session) {
+    return db.run(
+        R"sql(INSERT INTO coaching_session_loss_contexts (session_id, car, track, layout)
+              SELECT ?1, ?2, ?3, ?4 WHERE NOT EXISTS (SELECT 1 FROM coaching_session_loss_contexts
+                  WHERE session_id = ?1 AND car = ?2 AND track = ?3 AND layout IS ?4))sql",
+        session);
+}
+
+Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const PracticeKey& session,
+                                                           std::int64_t below_session) {
+    return db.readable_rows<CauseLossRow>(R"sql(
+        WITH losses AS (
+            SELECT l.*, l.geometry_ambiguous = 0 AND IFNULL(l.geometry_epoch, s.started_at) >= IFNULL(
+                (SELECT MAX(c.learned_at) FROM learned_corners c
+                 WHERE c.track_name = ?3 AND c.layout = IFNULL(?4, '')
+                     AND (c.game = '' OR s.game IS NULL OR c.game = s.game)), 0) AS is_current
+            FROM coaching_session_cause_losses l JOIN sessions s USING (session_id)
+            WHERE l.car = ?2 AND l.track = ?3 AND l.layout IS ?4),
+        last_session AS (
+            SELECT MAX(s.session_id) AS session_id
+            FROM coaching_session_loss_contexts x JOIN sessions s USING (session_id)
+            WHERE x.car = ?2 AND x.track = ?3 AND x.layout IS ?4 AND s.session_id < ?5
+                AND s.game IS (SELECT game FROM sessions WHERE session_id = ?1)
+                AND NOT EXISTS (SELECT 1 FROM learned_corner_epochs e
+                    WHERE e.track_name = ?3 AND e.layout = IFNULL(?4, '')
+                        AND (e.game = '' OR s.game IS NULL OR e.game = s.game)
+                        AND e.first_learned_at > s.started_at)
+                AND IFNULL((SELECT MAX(is_current) FROM losses WHERE session_id = s.session_id), 1)),
+        newest AS (
+            SELECT MAX(loss_id) AS loss_id FROM losses JOIN last_session USING (session_id)
+            WHERE is_current AND cause_kind NOT IN
+                ('loop.action.gear_lower', 'loop.action.apex_gear', 'loop.action.gear_higher')
+            GROUP BY segment, cause_kind, geometry_epoch),
+        causes AS (
+            SELECT SUM(measured_loss_s) + 0.0 AS loss, SUM(pass_count) AS passes,
+                SUM(ranked_first_count) AS firsts, SUM(heard_tries) AS heard, MIN(cause_order) AS kind_order,
+                MAX(loss_id) AS loss_id,
+                ROW_NUMBER() OVER (PARTITION BY segment ORDER BY SUM(ranked_first_count) DESC,
+                    SUM(heard_tries) DESC, MIN(cause_order), cause_kind) AS place
+            FROM losses JOIN newest USING (loss_id) GROUP BY segment, cause_kind HAVING firsts > 0)
+        SELECT segment, corner_name, cause_kind, loss, passes, firsts, heard, kind_order, source,
+            action_args_json, geometry_epoch
+        FROM causes JOIN losses USING (loss_id) WHERE place = 1 ORDER BY loss DESC, segment LIMIT 2)sql",
+                                          session, below_session);
+}
+
 }

@@ -9,6 +9,7 @@
 #include "driving/laps/unsaved_laps.h"
 #include "driving/readings/traffic_hold.h"
 #include "driving/reference/brake_pedal.h"
+#include "driving/reference/segment_feed.h"
 #include "driving/sessions/game_session.h"
 #include "driving/sessions/live_context.h"
 #include "driving/standings/standings.h"
@@ -71,6 +72,7 @@ struct DrivingState {
     PerSession session;
     PerLap lap;
     Analyses analyses;
+    SegmentFeed segments{parts.focus_writer, parts.clock};  // is told when each of these ends
 
     // The rest holds as long as the program runs.
     std::uint32_t ticks = 0;

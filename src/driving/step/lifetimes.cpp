@@ -10,6 +10,7 @@ void reset_track(DrivingState& state) {
     state.lap_rows().abandon("a change of track or car");
     state.track = {.corners_wanted = true, .pace = PaceReference(state.context.track.known_length())};
     state.session.technique = {};
+    state.segments.leave_track();
     state.analyses.reset(BelongsTo::track);
     state.parts.coaching_state.live_track.set(state.track.live);
     state.parts.coaching_state.corner_score.set(std::nullopt);
@@ -17,6 +18,7 @@ void reset_track(DrivingState& state) {
 
 void reset_session(DrivingState& state) {
     state.session = {};
+    state.segments.begin_anew();
     state.history.session_over();
     state.track.own_pits.new_session();
     state.analyses.reset(BelongsTo::session);

@@ -27,6 +27,7 @@ struct LiveRows;
 
 // What the driving step works with. The references live longer than it does.
 struct StepParts {
+    const Clock& clock;
     Profiler& profiler;
     TryOnly<database::Database> store;    // the handle that writes, with the samples attached
     Guarded<database::Database>& reader;  // the one that only reads; never locked on the loop's thread
@@ -42,8 +43,8 @@ struct StepParts {
     Emit emit;
     BaselineTc baseline_tc;
     std::span<const Analysis> analyses = analysis_table();
-    Notices* notices = nullptr;                     // hear when nothing can be recorded
-    coaching::FocusWriter* focus_writer = nullptr;  // keeps what is practised, from visit to visit
+    Notices* notices = nullptr;                           // hear when nothing can be recorded
+    const coaching::FocusWriter* focus_writer = nullptr;  // keeps what is practised, from visit to visit
     std::function<bool()> is_weak_machine = [] { return false; };   // asked every tick; false while unknown
     std::function<void(bool begins)> announce_pause = [](bool) {};  // at once, past the queue
 };

@@ -121,8 +121,9 @@ bool approach_still_timely(const QueueCore& queue, double seconds) {
 std::string_view optional_line_obstacle(const QueueCore& queue, double seconds) {
     const CoachingMessage& line = queue.current->line;
     if (!fault_of(queue, line, queue.clock).empty()) return "loop_decode_optional_refused";
-    if (!action_line_overruns(queue, line, seconds)) return {};
-    return line.segment_loop->on_straight ? "loop_straight_no_room" : "loop_decode_optional_refused";
+    // Feedback right behind its corner is worth a few words into the next one.
+    const bool overruns = line.segment_loop->on_straight && action_line_overruns(queue, line, seconds);
+    return overruns ? "loop_straight_no_room" : "";
 }
 
 void confirm_segment_line(QueueCore& queue) {

@@ -1,0 +1,356 @@
+// Does the corner coach tell the truth? The stand-in's driver makes mistakes that are known, the program gets
+// the frames alone, and what is heard is held against what was done.
+//     benchmark_coaching [--measure named|wrong] [--scatter F] [--mistakes 204] [--hours 10] [--levels 3]
+// With --laps it takes the simulator's arguments, replays that one drive and prints every line:
+//     benchmark_coaching --laps 12 --scatter 0 --plant brakes_early,360,30,4-7 [--game acc] [--log CAUSE]
+#include "base/log.h"
+#include "base/statistics.h"
+#include "base/text.h"
+#include "coaching/segments/action_table.h"
+#include "loop/coached_drive.h"
+#include "simulator/plan_arguments.h"
+#include "telemetry/stand_in/lock_step.h"
+#include "tracks/corner_position.h"
+#include "tracks/track_data.h"
+
+#include <cmath>
+#include <random>
+
+namespace {
+
+using namespace simulator;
+using coaching::LoopAction;
+
+// ---- a drive ----------------------------------------------------------------------------------------------
+
+struct Line : CoachedDrive::Heard {
+    int driven_lap = 0;                // as the stand-in counts them
+    std::optional<std::size_t> about;  // of its braking corners
+};
+
+struct Cockpit : CoachedDrive {
+    // A new user has the first level on, which speaks only of the brakes.
+    explicit Cockpit(int levels) : CoachedDrive(tracks::built_in_section_data()) {
+        for (int level = 1; level <= levels; ++level)
+            config->coaching.levels[std::to_string(level)].enabled = true;
+    }
+
+    std::optional<std::size_t> braking_corner_of(const std::string& label) const {
+        constexpr double reach_m = 80;
+        for (const names::CornerDefinition& corner : coaching_state.live_track.get()->corners->corners) {
+            if (tracks::corner_label(texts, corner, config->coaching.corner_naming) != label) continue;
+            const std::size_t index = braking_corner_near(corner.distance_apex);
+            const BrakingCorner& near = braking_corners()[index];
+            if (corner.distance_apex > near.first_apex_m - reach_m
+                && corner.distance_apex < near.last_apex_m + reach_m)
+                return index;
+        }
+        return std::nullopt;
+    }
+
+    std::vector<Line> replay(LockStep& game) {
+        constexpr double start_s = 2.5;  // however long connecting took
+        if (!game.connect()) throw std::runtime_error("no connection to the stand-in");
+        game.go_on(std::max(start_s - game.time, 0.0));
+        connect(std::move(*game.active));
+        std::vector<Line> lines;
+        while (game.time < game.drive.end()) {
+            game.go_on(tick_s);
+            // What is sent as packets has to arrive.
+            if (game.kind == names::GameKind::F1 || game.kind == names::GameKind::Forza)
+                std::this_thread::sleep_for(std::chrono::microseconds(300));
+            tick();
+            for (const Heard& line : std::exchange(heard, {}))
+                lines.push_back({line, game.drive.at(game.time).cars.back().completed_laps + 1,
+                                 braking_corner_of(line.corner)});
+        }
+        disconnect();
+        return lines;
+    }
+};
+
+Plan practice(int laps, std::uint32_t seed, Habits habits) {
+    return {.kind = Kind::practice, .cars = 1, .laps = laps, .seed = seed, .habits = std::move(habits)};
+}
+
+void print_counts(std::string_view title, const std::map<std::string, int>& counts) {
+    fmt::print("  {}:\n", title);
+    for (const auto& [what, count] : counts) fmt::print("    {:4} {}\n", count, what);
+}
+
+void add_counts(std::map<std::string, int>& all, const std::map<std::string, int>& more) {
+    for (const auto& [what, count] : more) all[what] += count;
+}
+
+struct Settings {
+    double scatter = 1;
+    int mistakes = 204, hours = 10, levels = 3;
+};
+
+// ---- are mistakes named rightly? --------------------------------------------------------------------------
+
+constexpr int first_faulty_lap = 4, laps_to_name_it = 3;
+
+struct KindRow {
+    MistakeKind kind;
+    double least, most;
+    LoopAction cure;
+};
+constexpr std::array<KindRow, 12> kinds{
+    {{MistakeKind::brakes_early, 15, 40, LoopAction::brake_later},
+     {MistakeKind::brakes_late, 15, 30, LoopAction::brake_earlier},
+     {MistakeKind::holds_brake, 10, 25, LoopAction::release_earlier},
+     {MistakeKind::too_slow, 6, 12, LoopAction::carry_speed},
+     {MistakeKind::brakes_turning, 0.3, 0.6, LoopAction::brake_before_lock},
+     {MistakeKind::lifts_early, 0.6, 1.2, LoopAction::throttle_to_brake},
+     {MistakeKind::coasts, 0.6, 1.2, LoopAction::no_coast},
+     {MistakeKind::late_throttle, 12, 30, LoopAction::throttle_earlier},
+     {MistakeKind::wrong_gear, 1, 1, LoopAction::apex_gear},
+     {MistakeKind::early_upshift, 1600, 2200, LoopAction::upshift_later},
+     {MistakeKind::wide_apex, 1.5, 3, LoopAction::line_tighter_apex},
+     {MistakeKind::off_line, 1.5, 3, LoopAction::line_further_entry}}};
+
+std::string cause_of(const Mistake& mistake) {
+    coaching::Advice advice{kinds[static_cast<std::size_t>(mistake.kind)].cure};
+    if (mistake.kind == MistakeKind::off_line)
+        advice.side = mistake.size > 0 ? coaching::LineSide::left : coaching::LineSide::right;
+    return loop_action_key_sided(advice);
+}
+
+double cost_s(const Mistake& mistake) {
+    const auto seconds = [&](std::vector<Mistake> made) {
+        std::vector<Pass> passes;
+        return Player({0, std::move(made)}, 1).drive(first_faulty_lap, passes).duration();
+    };
+    return seconds({mistake}) - seconds({});
+}
+
+// In a corner that has none yet, and where it costs enough to matter
+Mistake draw_mistake(const KindRow& row, const std::vector<Mistake>& others, std::mt19937& chance) {
+    for (;;) {
+        const double metres = braking_corners()[chance() % braking_corners().size()].first_apex_m;
+        const double side = row.kind == MistakeKind::off_line && chance() % 2 == 0 ? -1 : 1;
+        const Mistake mistake{row.kind, metres,
+                              side * std::uniform_real_distribution(row.least, row.most)(chance),
+                              first_faulty_lap};
+        if (std::ranges::count(others, metres, &Mistake::metres) == 0 && cost_s(mistake) >= 0.15)
+            return mistake;
+    }
+}
+
+// What the coverage log last said of the corner that the driver brakes for
+std::string last_status(const Cockpit& cockpit, const std::string& log, std::size_t corner) {
+    std::map<std::string, std::string> by_corner;
+    std::string first;
+    for (const std::string_view line : split(log, '\n')) {
+        const std::size_t name = line.find(" corner="), status = line.find(" status=");
+        if (line.find("[LOOP] coverage") == std::string_view::npos) continue;
+        const std::string label(line.substr(name + 8, status - name - 8));
+        if (cockpit.braking_corner_of(label) != corner) continue;
+        if (first.empty()) first = label;
+        by_corner[label] = line.substr(status + 1);
+    }
+    return first.empty() ? "no such corner" : by_corner[first];
+}
+
+// Empty: it was named.
+std::string miss_of(const Mistake& mistake, const std::vector<Line>& lines, const Cockpit& cockpit,
+                    const std::string& log) {
+    const std::size_t corner = braking_corner_near(mistake.metres);
+    std::string other;
+    for (const Line& line : lines) {
+        if (line.about != corner || line.driven_lap < first_faulty_lap
+            || line.driven_lap > first_faulty_lap + laps_to_name_it)
+            continue;
+        if (line.cause() == cause_of(mistake)) return "";
+        if (!line.cause().empty()) other = "named " + line.cause();
+    }
+    return other.empty() ? last_status(cockpit, log, corner) : other;
+}
+
+void measure_naming(const Settings& settings) {
+    constexpr int to_a_drive = 3;
+    std::mt19937 chance(1);
+    std::map<std::string, int> made, named, misses, unheard;
+    std::optional<Cockpit> cockpit;
+    std::array order = kinds;
+    for (int drive = 0; drive * to_a_drive < settings.mistakes; ++drive) {
+        if (drive % 2 == 0) cockpit.emplace(settings.levels);  // every other drive finds an earlier session
+        Habits habits{settings.scatter};
+        for (int i = 0; i < to_a_drive; ++i) {
+            const std::size_t turn = static_cast<std::size_t>(drive * to_a_drive + i) % kinds.size();
+            if (turn == 0) std::ranges::shuffle(order, chance);
+            habits.mistakes.push_back(draw_mistake(order[turn], habits.mistakes, chance));
+        }
+        const LogCapture log;
+        LockStep game("acc", practice(first_faulty_lap + laps_to_name_it,
+                                      static_cast<std::uint32_t>(drive + 1), habits));
+        const std::vector<Line> lines = cockpit->replay(game);
+        add_counts(unheard, std::exchange(cockpit->unheard, {}));
+        for (const Mistake& mistake : habits.mistakes) {
+            const std::string kind(name_of(mistake.kind)),
+                miss = miss_of(mistake, lines, *cockpit, log.text());
+            for (const std::string& group : {kind, std::string("all")}) {
+                ++made[group];
+                named[group] += miss.empty();
+            }
+            if (!miss.empty()) ++misses[fmt::format("{} at {} m: {}", kind, mistake.metres, miss)];
+        }
+    }
+    fmt::print("Named rightly, scatter {}, levels 1 to {}\n", settings.scatter, settings.levels);
+    for (const auto& [kind, count] : made)
+        fmt::print("  {:15} {:3} of {:3}  {:3.0f} %\n", kind, named[kind], count,
+                   100.0 * named[kind] / count);
+    print_counts("misses", misses);
+    print_counts("lines that were not heard", unheard);
+}
+
+// ---- is anything found where nothing is? ------------------------------------------------------------------
+
+struct Difference {
+    double size = 0, threshold = 0;  // of the pass, the way that the advice says; and of its rule
+};
+
+// None: a fault of technique, of which this driver makes none.
+std::optional<Difference> difference_behind(std::string_view cause, const Pass& last, const Pass& fastest) {
+    const double entry_m = last.entry_right_m - fastest.entry_right_m,
+                 apex_m = last.apex_wide_m - fastest.apex_wide_m;
+    const std::map<std::string_view, Difference> by_cause{
+        {"brake_later", {fastest.brake_m - last.brake_m, 10}},
+        {"brake_earlier", {last.brake_m - fastest.brake_m, 10}},
+        {"release_earlier", {last.release_m - fastest.release_m, 5}},
+        {"throttle_earlier", {last.throttle_m - fastest.throttle_m, 5}},
+        {"carry_speed", {(fastest.lowest_speed - last.lowest_speed) * 3.6, 3}},
+        {"apex_gear", {std::fabs(last.gear - fastest.gear), 1}},
+        {"upshift_later", {fastest.upshift_rpm - last.upshift_rpm, 1500}},
+        {"line_tighter_apex", {apex_m, 1}},
+        {"line_further_apex_left", {-apex_m, 1}},  // either is said only on the inside
+        {"line_further_apex_right", {-apex_m, 1}},
+        {"line_further_entry_left", {entry_m, 1}},
+        {"line_further_entry_right", {-entry_m, 1}}};
+    const auto found = by_cause.find(cause.substr(cause.rfind('.') + 1));
+    return found == by_cause.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::optional<double> spoken_figure(const Line& line) {
+    const std::size_t digit = line.text.find_first_of("0123456789", line.corner.size());
+    return digit == std::string::npos ? std::nullopt : std::optional(std::stod(line.text.substr(digit)));
+}
+
+// A feedback line says by its words alone which way it went.
+bool is_blame(const Line& line) {
+    constexpr std::array praise{"tenth", "second", "sorted", "solved", "yours now"};
+    const std::string verdict = line.text.substr(0, line.text.find('.'));
+    return std::ranges::none_of(praise,
+                                [&](const char* word) { return verdict.find(word) != std::string::npos; });
+}
+
+struct Findings {
+    std::map<std::string, int> wrong, right, unheard;
+    std::vector<double> errors;  // of the figures that were spoken
+
+    // `earlier`: the driver's passes before this drive
+    void judge(const Line& line, const Drive& drive, std::vector<Pass> earlier) {
+        const bool is_worse = line.is("loop_feedback") && is_blame(line);
+        if ((!line.is("loop_action") && !is_worse) || line.cause() == "apex_gear_call") return;
+        const std::size_t corner = line.about.value_or(braking_corners().size());
+        const bool is_behind = line.about && !is_ahead(line, braking_corners()[corner]);
+        for (const Pass& pass : drive.passes())
+            if (pass.lap >= 1 && pass.lap < line.driven_lap + is_behind) earlier.push_back(pass);
+        std::erase_if(earlier, [&](const Pass& pass) { return pass.corner != corner; });
+        const auto difference = earlier.empty()
+                                    ? std::nullopt
+                                    : difference_behind(line.cause(), earlier.back(),
+                                                        std::ranges::min(earlier, {}, &Pass::seconds));
+        const bool is_true = difference && difference->size >= difference->threshold / 2;
+        const bool is_from_last_time = line.reason.find("source=last session") != std::string::npos;
+        ++(is_true ? right : wrong)[line.cause() + (is_from_last_time ? " (from the last session)" : "")];
+        if (const auto figure = spoken_figure(line); figure && is_true && !is_worse)
+            errors.push_back(std::fabs(*figure - difference->size));
+    }
+    static bool is_ahead(const Line& line, const BrakingCorner& corner) {
+        return line.distance < corner.first_apex_m;
+    }
+};
+
+int sum_of(const std::map<std::string, int>& counts) {
+    int sum = 0;
+    for (const auto& [what, count] : counts) sum += count;
+    return sum;
+}
+
+void measure_wrong_findings(const Settings& settings) {
+    constexpr int laps = 12;  // half an hour
+    Findings findings;
+    std::optional<Cockpit> cockpit;
+    std::vector<Pass> earlier;
+    double hours = 0;
+    for (std::uint32_t drive = 0; hours < settings.hours; ++drive) {
+        if (drive % 2 == 0) {
+            cockpit.emplace(settings.levels);
+            earlier.clear();
+        }
+        const LogCapture quiet;
+        LockStep game("acc", practice(laps, 1000 + drive, {settings.scatter}));
+        for (const Line& line : cockpit->replay(game)) findings.judge(line, game.drive, earlier);
+        add_counts(findings.unheard, std::exchange(cockpit->unheard, {}));
+        std::ranges::copy_if(game.drive.passes(), std::back_inserter(earlier),
+                             [](const Pass& pass) { return pass.lap >= 1 && pass.lap <= laps; });
+        hours += game.drive.end() / 3600;
+    }
+    fmt::print(
+        "Wrong findings, scatter {}, levels 1 to {}: {:.1f} an hour in {:.1f} hours; true ones {:.1f} an "
+        "hour\n",
+        settings.scatter, settings.levels, sum_of(findings.wrong) / hours, hours,
+        sum_of(findings.right) / hours);
+    print_counts("wrong", findings.wrong);
+    print_counts("true", findings.right);
+    print_counts("lines that were not heard", findings.unheard);
+    if (const auto error = median(findings.errors))
+        fmt::print("  error of the spoken figures: median {:.1f}, largest {:.1f}\n", *error,
+                   std::ranges::max(findings.errors));
+}
+
+// ---- one drive --------------------------------------------------------------------------------------------
+
+void print_drive(Arguments& arguments, int levels) {
+    const Plan plan = plan_from(arguments, practice(1, 1, {}));
+    const std::string id = arguments.text("--game", "acc"), wanted = arguments.text("--log", "");
+    arguments.done();
+    Cockpit cockpit(levels);
+    LockStep game(id, plan);
+    const LogCapture log;
+    for (const Line& line : cockpit.replay(game))
+        fmt::print("lap {:2} {:4.0f} m  {}\n                 [{}] {}\n", line.driven_lap, line.distance,
+                   line.text, line.category, line.reason);
+    const auto foci = cockpit.store.lock()->rows<std::string>(
+        "SELECT corner_name || ' ' || cause_kind || ' ' || outcome FROM coaching_focus_outcomes");
+    for (const std::string& focus : foci.value()) fmt::print("focus: {}\n", focus);
+    print_counts("lines that were not heard", cockpit.unheard);
+    const std::string text = log.text();
+    for (const std::string_view line : split(text, '\n'))
+        if (!wanted.empty() && line.find(wanted) != std::string_view::npos) fmt::print("{}\n", line);
+}
+
+}
+
+int main(int count, char** words) {
+    Arguments arguments({words, static_cast<std::size_t>(count)});
+    Settings settings;
+    settings.levels = arguments.number("--levels", settings.levels);
+    if (arguments.has("--laps")) {
+        print_drive(arguments, settings.levels);
+        return 0;
+    }
+    const std::vector scatters =
+        arguments.has("--scatter") ? std::vector{arguments.number("--scatter", 1.0)} : std::vector{1.0, 2.0};
+    const std::string measure = arguments.text("--measure", "");
+    settings.mistakes = arguments.number("--mistakes", settings.mistakes);
+    settings.hours = arguments.number("--hours", settings.hours);
+    arguments.done();
+    for (const double scatter : scatters) {
+        settings.scatter = scatter;
+        if (measure != "wrong") measure_naming(settings);
+        if (measure != "named") measure_wrong_findings(settings);
+    }
+}

@@ -1,0 +1,243 @@
+#include "coaching/practice/loop_state.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+// Which line each corner is to get, and where. The queue words them and makes their speech meanwhile.
+namespace coaching {
+
+namespace {
+
+// ---- where ------------------------------------------------------------------------------------------------
+
+double reference_brake_point(const CornerRecord& corner, const LoopTick& tick) {
+    constexpr double reach_m = 20;
+    const Segment& segment = corner.segment;
+    const SegmentObservation& best = tick.timer.reference_of(corner.index)->observation;
+    const auto first = std::ranges::find_if(
+        best.context, [&](const PedalSample& sample) { return sample.distance_m >= segment.start_m; });
+    const bool arrives_braking =
+        first != best.context.end() && first->distance_m <= segment.start_m + reach_m && first->brake > 0.1F;
+    if (arrives_braking) return segment.start_m;
+    return best.brake_onset ? best.brake_onset->distance_m : segment.entry_m;
+}
+
+// A driver who brakes too early has to have heard it by then.
+double approach_distance_in_use(const CornerRecord& corner, const LoopTick& tick) {
+    double earliest_m = reference_brake_point(corner, tick);
+    for (const std::optional<double>& onset_m : corner.onsets_m)
+        earliest_m = std::min(earliest_m, onset_m.value_or(earliest_m));
+    return earliest_m;
+}
+
+// From the exit of the corner before. None: the driver is on the brake by then.
+std::optional<Straight> straight_before(const LoopState& loop, const CornerRecord& corner) {
+    if (&corner == &loop.corners.front())
+        return Straight{loop.corners.back().segment.end_m, corner.approach_m, corner.id()};
+    if (corner.approach_m <= corner.segment.start_m) return std::nullopt;
+    return Straight{corner.segment.start_m, corner.approach_m, corner.id()};
+}
+
+// ---- what -------------------------------------------------------------------------------------------------
+
+bool is_one_focus_mode(const LoopState& loop, const LoopTick& tick) {
+    const LoopSettings& settings = tick.queue.segment_loop.settings;
+    return !settings.coach_every_corner && !is_racing(tick) && settings.max_tries < loop.corners.size();
+}
+
+// Both are about the wheel on the way out.
+Advice counted_as(const Advice& advice) {
+    return advice.action == LoopAction::unwind_on_throttle ? Advice{LoopAction::no_steer_on_power} : advice;
+}
+
+// The same advice in only so many corners of a lap: in those that cost the most.
+std::map<std::int16_t, Advice> actionable_focus(LoopState& loop, const LoopTick& tick) {
+    std::vector<CornerRecord*> by_loss;
+    for (CornerRecord& corner : loop.corners)
+        if (corner.active) by_loss.push_back(&corner);
+    std::ranges::stable_sort(by_loss, std::greater(),
+                             [](const CornerRecord* corner) { return corner->focus->measured_loss_s; });
+    std::map<Advice, std::size_t> chosen;
+    std::map<std::int16_t, Advice> plan;
+    for (CornerRecord* corner : by_loss) {
+        const auto qualifies = [&](const SegmentCause& cause) {
+            return cause.advice.action != LoopAction::gear_lower
+                   && !corner->exhausted_causes.contains(cause.advice)
+                   && chosen[counted_as(cause.advice)] < tick.queue.segment_loop.settings.max_tries;
+        };
+        const SegmentCause* cause = &corner->focus->cause;
+        if (!qualifies(*cause)) {
+            const auto other = std::ranges::find_if(corner->ranked_causes, qualifies);
+            if (other == corner->ranked_causes.end()) continue;
+            cause = &*other;
+            corner->fallbacks.try_emplace(
+                cause->advice,
+                open_focus(*cause, corner->focus->last_reference_delta_s, loop.run.lap_number, loop.clock));
+        }
+        ++chosen[counted_as(cause->advice)];
+        plan.emplace(corner->id(), cause->advice);
+    }
+    return plan;
+}
+
+const LoopFocus* focus_to_coach(LoopState& loop, const LoopTick& tick, CornerRecord& corner,
+                                std::uint64_t lap_epoch) {
+    if (!corner.active || (is_racing(tick) && corner.focus->cause.delta)) return nullptr;
+    if (!is_one_focus_mode(loop, tick)) return &*corner.focus;
+    const std::map<std::int16_t, Advice>& plan = loop.run.lap_plans[lap_epoch];
+    const auto chosen = plan.find(corner.id());
+    if (chosen == plan.end() || corner.exhausted_causes.contains(chosen->second)) return nullptr;
+    const bool still_shows =
+        chosen->second == corner.focus->advice() || find_cause(corner.ranked_causes, chosen->second);
+    return still_shows ? corner.focus_on(chosen->second) : nullptr;
+}
+
+std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner) {
+    constexpr int highest_with_a_word = 8;
+    const auto gear = tick.timer.reference_of(corner.index)->observation.apex_gear;
+    const bool wanted = tick.queue.segment_loop.settings.gear_call_every_corner || corner.in_another_gear;
+    if (!wanted || !gear || is_racing(tick)) return std::nullopt;
+    const int shown = gearbox_of(tick).as_shown(*gear);
+    return shown <= highest_with_a_word ? std::optional(shown) : std::nullopt;
+}
+
+// ---- the lines --------------------------------------------------------------------------------------------
+
+struct Approach {
+    const CornerRecord& corner;
+    ApproachTarget target;
+    const LoopTick& tick;
+
+    [[nodiscard]] std::optional<CoachingMessage> instruction(const LoopFocus& focus) const {
+        const ActionRow& row = row_of(focus.advice().action);
+        auto values = focus.values;
+        if (!values || !normalize_line_gears(*values, gearbox_of(tick))
+            || !tick.topics.allows(row.level, "loop_action"))
+            return std::nullopt;
+        CoachingMessage line = new_loop_line(loop_key("practice", focus.advice().action), std::move(*values),
+                                             "loop_action", row.level, corner.segment.name);
+        const std::string cause = loop_action_key_sided(focus.advice());
+        std::vector<std::string> onsets;
+        for (const std::optional<double>& onset_m : corner.onsets_m)
+            onsets.push_back(onset_m ? fmt::format("{:.1f}", *onset_m) : "None");
+        line.reason = fmt::format(
+            "corner={} cause={} source={} repeated_loss={} {} own_pass_onsets_m=[{}] {} "
+            "cadence_guard_s={:.3f}",
+            corner.segment.name, cause,
+            focus.from_history && !corner.has_been_judged ? "last session"
+            : focus.cause.delta                           ? "delta"
+                                                          : "technique",
+            is_repeated_loss(), brake_points(), fmt::join(onsets, ", "), places(),
+            (is_racing(tick) ? 3 : 2) * tick.queue.segment_loop.tick_s);
+        return aimed(std::move(line), fmt::format("{}:{}:{}", corner.segment.name, cause, target.lap_epoch));
+    }
+
+    [[nodiscard]] std::optional<CoachingMessage> gear_call(int gear) const {
+        constexpr int level = 2;
+        if (!tick.topics.allows(level, "loop_action")) return std::nullopt;
+        CoachingMessage line = new_loop_line("loop.call.apex_gear", {{"gear", std::to_string(gear)}},
+                                             "loop_action", level, corner.segment.name);
+        line.reason = fmt::format("corner={} cause=apex_gear_call repeated_loss=false {} {}",
+                                  corner.segment.name, brake_points(), places());
+        return aimed(std::move(line),
+                     fmt::format("loop.call.apex_gear:{}:{}", corner.id(), target.lap_epoch));
+    }
+
+private:
+    [[nodiscard]] CoachingMessage aimed(CoachingMessage line, std::string_view identity) const {
+        line.trigger = fmt::format("loop_action:{}:{}", target.lap_epoch, corner.id());
+        line.fingerprint = fingerprint(identity);
+        line.corner_number = corner.segment.corner_number;
+        line.segment_loop->target = target;
+        return line;
+    }
+    [[nodiscard]] bool is_repeated_loss() const {
+        const double slow_s = tick.timer.reference_of(corner.index)->boundaries.seconds() + 0.1;
+        return std::ranges::count_if(corner.time_window,
+                                     [&](std::optional<double> time_s) { return time_s > slow_s; })
+               >= 3;
+    }
+    [[nodiscard]] std::string brake_points() const {
+        return fmt::format("brake_m={:.1f} reference_brake_m={:.1f}", target.end_m,
+                           reference_brake_point(corner, tick));
+    }
+    [[nodiscard]] std::string places() const {
+        return fmt::format("start_m={} previous_exit_m={} end_m={}", corner.segment.start_m, target.start_m,
+                           corner.segment.end_m);
+    }
+};
+
+std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick, CornerRecord& corner,
+                                           const Straight& way) {
+    const bool is_behind = tick.frame.distance >= corner.approach_m;
+    const std::uint64_t lap_epoch = loop.lap_epoch + is_behind;
+    // What to say next time depends on the pass that is under way.
+    const bool awaits_verdict = corner.open_pass || (is_behind && corner.timed_epoch != loop.lap_epoch);
+    if (awaits_verdict || corner.was_offered_for(lap_epoch)) return std::nullopt;
+    const LoopChannel& channel = tick.queue.segment_loop;
+    const Approach approach{
+        corner,
+        {channel.times, lap_epoch, corner.id(), way.start_m, way.end_m, &corner == &loop.corners.front()},
+        tick};
+
+    const std::optional<int> gear = gear_to_call(tick, corner);
+    const LoopFocus* focus = focus_to_coach(loop, tick, corner, lap_epoch);
+    auto line = focus ? approach.instruction(*focus) : std::nullopt;
+    std::erase_if(corner.planned,
+                  [&](const auto& old) { return old.first < loop.lap_epoch || old.first == lap_epoch; });
+    if (line) {
+        corner.planned.emplace(lap_epoch, focus->advice());
+        if (!is_apex_gear(focus->advice().action)) line->segment_loop->gear_call = gear;
+        return line;
+    }
+    const bool may_call =
+        channel.settings.gear_call_every_corner || corner.active || !is_one_focus_mode(loop, tick);
+    return gear && may_call ? approach.gear_call(*gear) : std::nullopt;
+}
+
+PlannedCorner entry_of(const CoachingMessage& line, const LoopState& loop, const LoopTick& tick) {
+    constexpr double gear_call_s = 1;
+    const ApproachTarget& target = *line.segment_loop->target;
+    const std::optional<LoopFocus>& focus =
+        std::ranges::find(loop.corners, target.segment, &CornerRecord::id)->focus;
+    const double speech_s = tick.queue.estimated_line_seconds(line);
+    return {.segment = target.segment,
+            .approach = {target.lap_epoch, target.end_m},
+            .speech_s = speech_s,
+            .gear_call = line.key == "loop.call.apex_gear",
+            .gear_share = line.segment_loop->gear_call ? gear_call_s / speech_s : 0,
+            .rank = focus && focus->cause.severity ? std::optional(static_cast<int>(*focus->cause.severity))
+                                                   : std::nullopt};
+}
+
+}
+
+void plan_approach_lines(LoopState& loop, const LoopTick& tick) {
+    LoopChannel& channel = tick.queue.segment_loop;
+    if (!is_one_focus_mode(loop, tick))
+        loop.run.lap_plans.clear();
+    else
+        for (const std::uint64_t lap_epoch : {loop.lap_epoch, loop.lap_epoch + 1})
+            if (!loop.run.lap_plans.contains(lap_epoch))
+                loop.run.lap_plans[lap_epoch] = actionable_focus(loop, tick);
+
+    std::vector<CoachingMessage> lines;
+    channel.straights.clear();
+    for (CornerRecord& corner : loop.corners) {
+        corner.approach_m = approach_distance_in_use(corner, tick);
+        const auto way = straight_before(loop, corner);
+        if (!way) continue;
+        channel.straights.push_back(*way);
+        if (auto line = line_before(loop, tick, corner, *way)) lines.push_back(std::move(*line));
+    }
+    tick.queue.prepare_approach_lines(std::move(lines));
+
+    std::vector<PlannedCorner> plan;
+    for (const PreparedLine& prepared : tick.queue.prepared_lines())
+        plan.push_back(entry_of(prepared.line, loop, tick));
+    channel.foci = static_cast<std::size_t>(std::ranges::count(loop.corners, true, &CornerRecord::active));
+    tick.queue.open_corner_plan(std::move(plan));
+}
+
+}

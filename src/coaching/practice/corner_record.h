@@ -1,0 +1,89 @@
+#pragma once
+#include "coaching/practice/focus.h"
+
+namespace coaching {
+
+// A pass that has been timed. It is judged a moment later, when the analyses have had their say.
+struct OpenPass {
+    std::uint64_t lap_epoch = 0;
+    std::int32_t lap_number = 0;
+    BoundaryTimes times;  // of the game's clock
+    bool loop_was_active = false;
+};
+
+// What the coach knows of one corner in this session
+struct CornerRecord {
+    Segment segment;
+    std::size_t index = 0;  // among the timer's segments
+
+    std::optional<LoopFocus> focus;
+    std::map<Advice, LoopFocus> fallbacks;  // coached when the focus's advice is given in too many corners
+    std::set<Advice> exhausted_causes;
+    // Its cause showed in the last pass, or it comes from the last session: the coach never asks for what the
+    // driver has just done.
+    bool active = false;
+
+    // The last passes
+    std::optional<std::uint64_t> timed_epoch;
+    std::optional<OpenPass> open_pass;
+    bool has_been_judged = false;
+    bool in_another_gear = false;
+    std::deque<std::optional<double>> time_window;  // five; none: not timed
+    std::deque<double> baseline;                    // three, while the coach could speak
+    std::deque<std::optional<double>> onsets_m;     // three
+    std::vector<double> deviations;                 // from each to the next, all of them
+    double noise_s = on_pace_s;
+    FaultHistory fault_history;
+    std::map<Advice, int> passes_since_fault;  // of those that are still fresh
+    std::vector<SegmentCause> ranked_causes;   // that may be coached
+
+    // Its line
+    struct Offered {
+        std::uint64_t lap_epoch = 0;
+        std::optional<Advice> advice;  // none: only the gear
+        bool heard = false;
+    };
+    double approach_m = 0;  // where it must have been said
+    std::map<std::uint64_t, Advice> planned;
+    std::optional<Offered> offered;
+    std::optional<std::uint64_t> approached_epoch;
+
+    [[nodiscard]] std::int16_t id() const { return segment.corner_number.value_or(0); }
+    [[nodiscard]] std::vector<double> valid_times() const;
+    [[nodiscard]] LoopFocus* focus_on(const Advice& advice);
+    [[nodiscard]] bool was_offered_for(std::uint64_t lap_epoch) const {
+        return offered && offered->lap_epoch == lap_epoch;
+    }
+
+    // Takes the focus and the fallbacks out that `goes` holds for.
+    template <class Goes>
+    [[nodiscard]] std::vector<LoopFocus> take_foci(Goes goes) {
+        std::vector<LoopFocus> taken;
+        if (focus && goes(*focus)) {
+            taken.push_back(*std::exchange(focus, std::nullopt));
+            active = false;
+        }
+        for (auto other = fallbacks.begin(); other != fallbacks.end();)
+            if (goes(other->second))
+                taken.push_back(std::move(fallbacks.extract(other++).mapped()));
+            else
+                ++other;
+        return taken;
+    }
+
+    void note_timed_pass(double time_s);
+    void note_untimed_pass();
+    void note_faults(const std::vector<Advice>& faults);
+};
+
+template <class T>
+void keep_last(std::size_t most, std::deque<T>& values, std::type_identity_t<T> newest) {
+    if (values.size() == most) values.pop_front();
+    values.push_back(std::move(newest));
+}
+
+// How much quicker than the last passes this one was; negative: slower. None: within the noise.
+[[nodiscard]] std::optional<double> loop_verdict_threshold(const CornerRecord& corner, double time_s);
+[[nodiscard]] double whole_tenths(double seconds);
+
+}

@@ -1,0 +1,75 @@
+#include "coaching/practice/focus_writer.h"
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "database/driving/sessions_and_laps.h"
+
+#include <fmt/format.h>
+
+namespace coaching {
+namespace {
+
+using database::Database;
+
+Result<bool> is_still_there(Database& db, const database::PracticeKey& session) {
+    const bool exists = TRY(session_exists(db, session.session_id));
+    if (!exists) log_info("[LOOP] focus event for deleted session {} dropped", session.session_id);
+    return exists;
+}
+
+Result<> log_worst_corners(Database& db, const database::PracticeKey& session) {
+    std::vector<std::string> corners;
+    for (const database::CauseLossRow& row :
+         TRY(load_last_session_losses(db, session, session.session_id + 1)))
+        corners.push_back(fmt::format("{} {} {:.2f}s", row.corner_name, row.cause_kind, row.measured_loss_s));
+    log_info("[LOOP] session faults top2=[{}]", fmt::join(corners, "; "));
+    return {};
+}
+
+Result<> work_on(Database& db, const database::FocusOutcomeRow& row) {
+    return TRY(is_still_there(db, row.session)) ? insert_focus_outcome(db, row) : Result<>();
+}
+
+Result<> write_losses(Database& db, const SessionLosses& losses) {
+    for (const database::CauseLossRow& row : losses.rows)
+        TRY(upsert_session_cause_loss(db, losses.session, row));
+    return ensure_session_loss_context(db, losses.session);
+}
+
+Result<> work_on(Database& db, const SessionLosses& losses) {
+    if (!TRY(is_still_there(db, losses.session))) return {};
+    auto transaction = TRY(db.begin_writing());
+    const Result<> written = write_losses(db, losses);
+    TRY(transaction.commit());  // also the rows before one that failed
+    return written && losses.is_over ? log_worst_corners(db, losses.session) : written;
+}
+
+Result<> work_on(Database& db, const LastSessionWanted& wanted) {
+    wanted.reply.send(TRY(load_last_session_losses(db, wanted.session, wanted.session.session_id)));
+    return {};
+}
+
+Result<> work_on(Database& db, const HistoryWanted& wanted) {
+    wanted.reply.send(TRY(load_focus_history(db)));
+    return {};
+}
+
+}
+
+bool FocusWriter::work_on_next(std::chrono::milliseconds patience) {
+    Receiver<FocusMessage>& messages = channel_.second;
+    const auto message = patience.count() == 0 ? messages.try_receive() : messages.receive_for(patience);
+    if (!message) return false;
+    const Result<> done =
+        std::visit([&](const auto& content) { return work_on(*store_.lock(), content); }, *message);
+    if (!done) log_info("[DB] focus persistence failed: {}", done.error().text);
+    return true;
+}
+
+std::jthread start_focus_writer(FocusWriter& writer) {
+    return start_thread("coaching-focus-writer", [&writer](const std::stop_token& stop) {
+        while (writer.work_on_next(std::chrono::milliseconds(200)) || !stop.stop_requested()) {}
+    });
+}
+
+}

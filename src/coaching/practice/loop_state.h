@@ -1,0 +1,88 @@
+#pragma once
+#include "coaching/levels.h"
+#include "coaching/practice/loop_lines.h"
+#include "coaching/practice/segment_loop.h"
+#include "coaching/practice/session_ledger.h"
+#include "coaching/queue/message_queue.h"
+#include "coaching/segments/timer.h"
+#include "telemetry/frame/telemetry_data.h"
+
+// What the corner coach remembers, by how long it holds, and the phases of its tick. Only for the files of
+// this folder. It counts laps by itself, in epochs that only grow, whatever the game's counter does.
+namespace coaching {
+
+struct LoopLap {
+    ReferenceTimes trace;              // by the game's clock
+    std::optional<double> crossed_at;  // none: it did not begin at the line
+    bool untimed = false;
+    bool no_feedback = false;  // through the pits, or out of them
+    bool push_lap_seen = false;
+    std::vector<CoachingMessage> results;                       // of a push lap, held until it is over
+    std::optional<std::pair<double, CoachingMessage>> summary;  // of a race lap: its largest change, in s
+    std::set<std::string> told_of;                              // corners
+};
+
+// Until time runs backwards, or the session or the weather is another one
+struct LoopRun {
+    std::optional<TelemetryPoint> last_point;
+    std::int32_t lap_number = 0;
+    LoopLap lap;
+    std::map<std::uint64_t, std::vector<CoachingMessage>>
+        finished_results;                        // until their last corner is judged
+    std::vector<CoachingMessage> waiting_lines;  // until the end of the tick
+
+    // When there are too many corners for one advice to be given in all: by epoch and corner
+    std::map<std::uint64_t, std::map<std::int16_t, Advice>> lap_plans;
+    std::optional<std::uint64_t> explained_epoch;
+    std::optional<std::pair<std::int16_t, std::uint64_t>> skipped_gear_call;
+
+    std::optional<double> briefing_tried_at;
+    bool briefing_is_over = false, is_seeded = false;
+};
+
+struct LoopState {
+    LoopState(const FocusWriter* writer, const Clock& clock) : clock(clock), ledger(writer, clock) {}
+
+    const Clock& clock;
+    SessionLedger ledger;
+    std::vector<CornerRecord> corners;  // in the order of the lap
+    LoopRun run;
+    std::uint64_t lap_epoch = 0;
+
+    bool replan = false;
+    std::optional<bool> delivery_reset;  // the queue is to be told; true: a line that is being heard may end
+    std::vector<double> tick_intervals;
+};
+
+// In a race, or what may be one, the driver is left alone about tenths.
+[[nodiscard]] inline bool is_racing(const LoopTick& tick) {
+    return tick.frame.session.counts_laps() || !tick.frame.session.session_type;
+}
+[[nodiscard]] inline Gearbox gearbox_of(const LoopTick& tick) { return {tick.game, tick.frame.car}; }
+[[nodiscard]] inline LapPlace car_place(const LoopState& loop, const LoopTick& tick) {
+    return {loop.lap_epoch, tick.frame.distance};
+}
+// A lift that a dry lap did without may be just right now.
+[[nodiscard]] bool is_muted(const SegmentCause& cause, const LoopTick& tick);
+void close_focus(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, const LoopFocus& focus,
+                 Outcome outcome);
+
+// briefing.cpp: the two corners that cost the most last time
+void open_with_last_session(LoopState& loop, const LoopTick& tick);
+
+// passes.cpp
+void note_heard_lines(LoopState& loop, const LoopTick& tick);
+void time_passes(LoopState& loop, const LoopTick& tick);  // those whose end the lap's trace has reached
+void judge_passes(LoopState& loop, const LoopTick& tick);
+[[nodiscard]] bool owes_result(const LoopState& loop, const LoopTick& tick, const CornerRecord& corner);
+
+// approach_lines.cpp: what is said before the brake points
+void plan_approach_lines(LoopState& loop, const LoopTick& tick);
+// due_lines.cpp
+void offer_due_lines(LoopState& loop, const LoopTick& tick);
+void log_coverage(LoopState& loop, const LoopTick& tick);
+
+// straight_lines.cpp: why it matters, where there is time to listen
+void offer_straight_line(LoopState& loop, const LoopTick& tick);
+
+}

@@ -1,0 +1,233 @@
+#include "coaching/practice/loop_state.h"
+
+#include <algorithm>
+#include <cmath>
+
+// A pass is timed at the exit of its corner, and judged a second later.
+namespace coaching {
+
+namespace {
+
+std::optional<std::int64_t> reference_lap_of(const SegmentResult& result, const LoopTick& tick) {
+    return result.reference_lap.value_or(0) != 0 ? result.reference_lap : tick.timer.reference_lap_id();
+}
+
+// ---- the line was heard -----------------------------------------------------------------------------------
+
+void open_window(LoopFocus& focus, const CornerRecord& corner, std::uint64_t lap_epoch,
+                 const LoopTick& tick) {
+    const auto reference = tick.timer.compare(corner.index, std::make_shared<const DrivenSegment>());
+    std::vector<double> before = corner.valid_times();
+    if (!reference || before.empty()) return;
+    focus.open_windows.push_back(
+        {.start_lap = lap_epoch,
+         .before_times = std::move(before),
+         .noise_s = corner.noise_s,
+         .reference_delta_before_s = focus.last_reference_delta_s,
+         .fault_before_count = static_cast<std::int64_t>(corner.fault_history.passes_with(focus.advice())),
+         .reference_lap_id = reference_lap_of(*reference, tick),
+         .reference_revision = static_cast<std::int64_t>(tick.timer.generation()),
+         .reference_points = reference->reference->boundaries});
+}
+
+// ---- timing -----------------------------------------------------------------------------------------------
+
+bool covers(const ReferenceTimes& trace, const Segment& segment) {
+    const auto& points = trace.points;
+    auto point = std::ranges::upper_bound(points, segment.start_m, {}, &ReferenceTimes::Point::distance_m);
+    if (point == points.begin()) return false;
+    for (; point != points.end() && std::prev(point)->distance_m < segment.end_m; ++point)
+        if (point->distance_m - std::prev(point)->distance_m > widest_gap_m) return false;
+    return true;
+}
+
+void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
+    const LoopLap& lap = loop.run.lap;
+    const bool is_whole = covers(lap.trace, corner.segment);
+    const BoundaryTimes times = segment_boundary_times(corner.segment, lap.trace);
+    if (is_whole && !lap.no_feedback) {
+        const auto onset =
+            segment_window_build(tick.timer.samples(), corner.segment, times.start_s, times.end_s)
+                .brake_onset;
+        keep_last(3, corner.onsets_m, onset ? std::optional(onset->distance_m) : std::nullopt);
+    }
+    if (is_whole && !lap.untimed && times.seconds() > 0) {
+        corner.note_timed_pass(times.seconds());
+        corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active};
+    } else {
+        corner.note_untimed_pass();
+        if (!lap.no_feedback) corner.active = corner.focus && !corner.has_been_judged;
+    }
+    loop.replan = true;
+}
+
+// ---- judging ----------------------------------------------------------------------------------------------
+
+std::vector<SegmentCause> faults_of(const SegmentResult& result, const LoopTick& tick) {
+    constexpr double approach_s = 5;  // a corner's approach may begin in the segment before
+    std::vector<TechniqueFault> recent;
+    std::ranges::copy_if(tick.faults, std::back_inserter(recent), [&](const TechniqueFault& fault) {
+        return fault.at.time >= result.lap->boundaries.start_s - approach_s;
+    });
+    return faults_in_segment(recent, result);
+}
+
+// A race leaves room only for faults that are plain, or have been seen for a while.
+bool may_be_coached(const SegmentCause& cause, const CornerRecord& corner, const LoopTick& tick) {
+    if (is_muted(cause, tick) || !focus_kind_enabled(tick.coaching, cause.advice.action)) return false;
+    return !is_racing(tick)
+           || (!cause.delta && (cause.severity > Severity::mild || corner.valid_times().size() >= 3));
+}
+
+// Null when it is said at once
+std::vector<CoachingMessage>* held_results(LoopRun& run, std::uint64_t pass_epoch, std::uint64_t lap_epoch) {
+    if (const auto finished = run.finished_results.find(pass_epoch); finished != run.finished_results.end())
+        return &finished->second;
+    return run.lap.push_lap_seen && pass_epoch == lap_epoch ? &run.lap.results : nullptr;
+}
+
+std::optional<CoachingMessage> line_of(const Feedback& feedback, const JudgedPass& pass,
+                                       std::string_view category, const LoopTick& tick) {
+    auto line = build_loop_feedback_line(feedback, pass, category, *tick.queue.texts, gearbox_of(tick));
+    if (line) line->segment_loop->why_key = why_key_of(feedback, pass, tick.technique);
+    return line;
+}
+
+// Of a race lap the largest change is told at the line.
+void offer_for_summary(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const JudgedPass& pass) {
+    constexpr double erratic_s = 0.5;
+    const auto planned = corner.planned.find(pass.open.lap_epoch);
+    if (pass.open.lap_epoch != loop.lap_epoch || planned == corner.planned.end()) return;
+    const LoopFocus* focus = corner.focus_on(planned->second);
+    const auto gain_s = loop_verdict_threshold(corner, pass.result.time_s());
+    auto& summary = loop.run.lap.summary;
+    if (!focus || !gain_s || (summary && std::fabs(*gain_s) <= summary->first)) return;
+    const std::vector<double> times = corner.valid_times();
+    if (*gain_s > 0 && times.size() > 2 && std::ranges::max(times) - std::ranges::min(times) > erratic_s)
+        return;
+    const auto feedback = feedback_on(*focus, *gain_s, corner.ranked_causes);
+    auto line = feedback ? line_of(*feedback, pass, "loop_summary", tick) : std::nullopt;
+    if (!line) return;
+    line->reason = "segment_time " + line->reason;
+    summary = {std::fabs(*gain_s), std::move(*line)};
+}
+
+// It has to be said before the next corner that the car is not in yet.
+void address(CoachingMessage& line, const LoopState& loop, const LoopTick& tick, const CornerRecord& from,
+             const OpenPass& pass) {
+    const std::size_t count = loop.corners.size(),
+                      own = static_cast<std::size_t>(&from - loop.corners.data());
+    const auto corner = [&](std::size_t ahead) -> const CornerRecord& {
+        return loop.corners[(own + ahead) % count];
+    };
+    const auto epoch = [&](std::size_t ahead) { return pass.lap_epoch + (own + ahead) / count; };
+    const auto approach = [&](std::size_t ahead) { return LapPlace{epoch(ahead), corner(ahead).approach_m}; };
+    std::size_t host = 1;
+    while (host < count && approach(host) <= car_place(loop, tick)) ++host;
+
+    LoopLine& place = *line.segment_loop;
+    place.verdict_at = tick.now;
+    place.deadline = approach(host);
+    place.deadline_segment = corner(host).id();
+    if (host > 1) {
+        place.hold = {epoch(host - 1), corner(host - 1).segment.end_m};
+        loop_log.info("[LOOP] Result carried corner={} host_segment={} skipped={}", from.id(),
+                      place.deadline_segment, host - 1);
+    }
+    line.reason += fmt::format(
+        " feedback_exit_t={:.9f} feedback_ready_t={:.9f} verdict_delay_s={:.9f} feedback_deadline={}:{}",
+        pass.times.end_s, tick.frame.timestamp, tick.frame.timestamp - pass.times.end_s,
+        place.deadline->lap_epoch, place.deadline->distance_m);
+}
+
+void tell(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, const JudgedPass& pass,
+          std::optional<Feedback> feedback) {
+    std::vector<CoachingMessage>* held = held_results(loop.run, pass.open.lap_epoch, loop.lap_epoch);
+    if (!feedback && pass.coach_every_corner && !held && !is_racing(tick) && corner.focus
+        && pass.result.delta_s() <= on_pace_s)
+        feedback = {"loop.feedback.held", corner.focus->cause};
+    auto line = feedback ? line_of(*feedback, pass, "loop_feedback", tick) : std::nullopt;
+    if (!line || !tick.loop_active
+        || !tick.topics.allows(record_kind_class(feedback->about), "loop_feedback"))
+        return;
+    address(*line, loop, tick, corner, pass.open);
+    (held ? *held : loop.run.waiting_lines).push_back(std::move(*line));
+}
+
+void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const OpenPass& open,
+                const SegmentResult& result) {
+    std::vector<SegmentCause> faults = faults_of(result, tick);
+    const JudgedPass pass{open, result, reference_lap_of(result, tick), advice_of(faults),
+                          tick.queue.segment_loop.settings.coach_every_corner};
+    corner.note_faults(pass.faults);
+    corner.ranked_causes = rank_causes(result, std::move(faults), corner.fault_history,
+                                       corner.focus ? std::optional(corner.focus->advice()) : std::nullopt);
+    loop.ledger.note_pass(corner, result.delta_s(), corner.ranked_causes);
+    std::erase_if(corner.ranked_causes,
+                  [&](const SegmentCause& cause) { return !may_be_coached(cause, corner, tick); });
+    const auto &gear = result.lap->observation.apex_gear,
+               &best_gear = result.reference->observation.apex_gear;
+    corner.in_another_gear = gear && best_gear && gear != best_gear;
+    corner.has_been_judged = true;
+    if (is_racing(tick)) offer_for_summary(loop, tick, corner, pass);
+
+    Judgement judgement = judge_segment_pass(corner, pass, loop.ledger.history(), loop.clock);
+    for (const auto& [focus, outcome] : judgement.closed) close_focus(loop, tick, corner, focus, outcome);
+    if (judgement.wants_explaining && tick.queue.segment_loop.explains_why)
+        tick.queue.request_why_line(loop_key("why", *judgement.wants_explaining));
+    tell(loop, tick, corner, pass, std::move(judgement.feedback));
+}
+
+}
+
+void note_heard_lines(LoopState& loop, const LoopTick& tick) {
+    const auto& heard = tick.queue.segment_loop.memory.heard;
+    for (CornerRecord& corner : loop.corners) {
+        if (!corner.offered || corner.offered->heard) continue;
+        const auto last = heard.find(corner.id());
+        if (last == heard.end() || last->second != corner.offered->lap_epoch) continue;
+        corner.offered->heard = loop.replan = true;
+        LoopFocus* focus = corner.offered->advice ? corner.focus_on(*corner.offered->advice) : nullptr;
+        if (!focus) continue;
+        focus->heard_laps[last->second] = focus->now(loop.clock);
+        open_window(*focus, corner, last->second, tick);
+    }
+}
+
+void time_passes(LoopState& loop, const LoopTick& tick) {
+    const auto& trace = loop.run.lap.trace.points;
+    for (CornerRecord& corner : loop.corners) {
+        if (trace.empty() || trace.back().distance_m < corner.segment.end_m) return;
+        if (corner.open_pass || corner.timed_epoch == loop.lap_epoch) continue;
+        corner.timed_epoch = loop.lap_epoch;
+        time_pass(loop, tick, corner);
+    }
+}
+
+void judge_passes(LoopState& loop, const LoopTick& tick) {
+    constexpr double settling_s = 1;
+    for (CornerRecord& corner : loop.corners) {
+        if (!corner.open_pass || tick.frame.timestamp < corner.open_pass->times.end_s + settling_s
+            || tick.technique.kerb_visit_open(*corner.segment.corner_number))
+            continue;
+        const OpenPass open = *std::exchange(corner.open_pass, std::nullopt);
+        auto driven = std::make_shared<const DrivenSegment>(DrivenSegment{
+            segment_window_build(tick.timer.samples(), corner.segment, open.times.start_s, open.times.end_s),
+            open.times});
+        if (const auto result = tick.timer.compare(corner.index, std::move(driven)))
+            judge_pass(loop, tick, corner, open, *result);
+        if (open.loop_was_active) keep_last(3, corner.baseline, open.times.seconds());
+        loop.replan = true;
+    }
+}
+
+bool owes_result(const LoopState& loop, const LoopTick& tick, const CornerRecord& corner) {
+    const std::optional<OpenPass>& pass = corner.open_pass;
+    if (!pass || !corner.focus || !corner.was_offered_for(pass->lap_epoch) || !corner.offered->heard)
+        return false;
+    const bool is_held = loop.run.lap.push_lap_seen || loop.run.finished_results.contains(pass->lap_epoch);
+    return !is_held && loop_verdict_threshold(corner, pass->times.seconds())
+           && tick.topics.allows(record_kind_class(corner.focus->cause), "loop_feedback");
+}
+
+}

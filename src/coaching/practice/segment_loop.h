@@ -1,0 +1,73 @@
+#pragma once
+#include "coaching/segments/technique_log.h"
+#include "names/games.h"
+
+#include <functional>
+#include <memory>
+#include <span>
+
+class Clock;
+
+namespace database {
+struct PracticeKey;
+}
+namespace settings {
+struct CoachingConfig;
+}
+namespace telemetry {
+struct TelemetryData;
+}
+
+// The corner coach. It keeps one focus for each corner, says a short line before the brake point, judges the
+// passes that follow, says whether it helped, and stores what came of it.
+namespace coaching {
+
+class AllowedTopics;
+class FocusWriter;
+class SegmentTimer;
+struct LoopState;
+struct MessageQueue;
+struct Segment;
+
+struct LoopTick {
+    const telemetry::TelemetryData& frame;
+    names::GameKind game;
+    const settings::CoachingConfig& coaching;
+    AllowedTopics& topics;
+    const SegmentTimer& timer;  // has seen this frame
+    const TechniqueLog& technique;
+    std::span<const TechniqueFault> faults;  // the recent ones
+    MessageQueue& queue;
+    double now = 0;  // on the queue's clock
+
+    bool loop_active = false;  // it may speak
+    bool qualifying = false;
+    bool push_lap = false;       // ... on a flying lap: how it went is told afterwards
+    bool out_lap_phase = false;  // not yet on a timed lap
+};
+
+class SegmentLoop {
+public:
+    SegmentLoop(const FocusWriter* writer, const Clock& clock);
+    ~SegmentLoop();
+
+    // Every tick on which the queue can be had
+    void step(const LoopTick& tick);
+
+    // Under which the rows are stored. Another one ends the last.
+    void follow_session(const database::PracticeKey& session);
+    // The foci that are open are stored as such.
+    void close_session();
+    // ... and the coach knows nothing of the laps so far.
+    void begin_anew();
+
+    // The number that a corner of the last list has in this one; none: it is gone.
+    using Renumbering = std::function<std::optional<std::uint8_t>(std::uint8_t number)>;
+    void adopt_segments(std::span<const Segment> segments, const Renumbering& renumbering);
+    void rename_corners(std::span<const Segment> segments);  // the same segments
+
+private:
+    std::unique_ptr<LoopState> state_;
+};
+
+}

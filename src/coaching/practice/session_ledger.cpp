@@ -1,0 +1,133 @@
+#include "coaching/practice/session_ledger.h"
+
+#include <algorithm>
+
+namespace coaching {
+
+namespace {
+
+// As the store reads a row back
+database::FocusCredit credit_of(const database::FocusOutcomeRow& row) {
+    const bool worked = !row.reference_censored && row.heard_tries > 0 && row.after_count == 3
+                        && row.before_mean_s
+                        && *row.before_mean_s - row.after_mean_s.value_or(0) > row.noise_s;
+    return {row.cause_kind, worked ? "worked" : row.outcome, static_cast<std::uint32_t>(row.no_gain_tries),
+            row.session.session_id};
+}
+
+std::int64_t open_tries(std::span<const CornerRecord> corners, std::int16_t id, const Advice& advice) {
+    const auto corner = std::ranges::find(corners, id, &CornerRecord::id);
+    const bool is_open = corner != corners.end() && corner->focus && corner->focus->advice() == advice;
+    return is_open ? std::ssize(corner->focus->heard_laps) : 0;
+}
+
+}
+
+void SessionLedger::begin_session(database::PracticeKey session) {
+    if (session_ != session) losses_.clear();
+    session_ = std::move(session);
+    is_closed_ = false;
+    history_backlog_.clear();
+    last_session_.reset();
+    if (!writer_) return;
+    auto [history, history_reply] = make_channel<std::vector<database::FocusCredit>>();
+    auto [last_session, last_session_reply] = make_channel<std::vector<database::CauseLossRow>>();
+    history_reply_ = std::move(history_reply);
+    last_session_reply_ = std::move(last_session_reply);
+    writer_->send(HistoryWanted{std::move(history)});
+    writer_->send(LastSessionWanted{*session_, std::move(last_session)});
+    for (database::FocusOutcomeRow& row : std::exchange(without_session_, {})) write(std::move(row));
+}
+
+void SessionLedger::take_replies() {
+    if (last_session_reply_) {
+        last_session_ = last_session_reply_->try_receive();
+        if (last_session_ || last_session_reply_->ended()) last_session_reply_.reset();
+    }
+    if (!history_reply_) return;
+    if (const auto credits = history_reply_->try_receive()) {
+        history_ = {};
+        for (const database::FocusCredit& credit : *credits) history_.credit_focus_outcome(credit);
+        for (const database::FocusCredit& credit : history_backlog_) history_.credit_focus_outcome(credit);
+    } else if (history_reply_->ended()) {
+        loop_log.info("[LOOP] focus history unavailable for this revision");
+    } else {
+        return;
+    }
+    history_reply_.reset();
+    history_backlog_.clear();
+}
+
+void SessionLedger::close_session() {
+    if (const auto dropped = std::exchange(without_session_, {}); !dropped.empty())
+        loop_log.info("[LOOP] focus rows dropped without session context count={}", dropped.size());
+    if (!std::exchange(is_closed_, true)) send_losses({}, true);
+}
+
+void SessionLedger::restart_losses() {
+    losses_.clear();
+    const auto now = std::chrono::floor<std::chrono::seconds>(clock_->wall_now().time_since_epoch());
+    geometry_epoch_ = std::max<std::int64_t>(now.count(), geometry_epoch_ + 1);
+    loop_log.info("[LOOP] CVX-6285: corner list adopted, loss totals restart under epoch {}",
+                  geometry_epoch_);
+}
+
+void SessionLedger::note_pass(const CornerRecord& corner, double loss_s,
+                              std::span<const SegmentCause> ranked) {
+    is_closed_ = false;
+    CornerLosses& losses = losses_[corner.id()];
+    losses.name = corner.segment.name;
+    losses.loss_s += std::max(loss_s, 0.0);
+    ++losses.passes;
+    const auto top = std::ranges::find_if(
+        ranked, [](const SegmentCause& cause) { return !is_gear_choice(cause.advice.action); });
+    for (auto cause = ranked.begin(); cause != ranked.end(); ++cause) {
+        database::CauseLossRow& row = losses.causes[cause->advice];
+        row.ranked_first_count += cause == top;
+        row.cause_order = std::min<std::int64_t>(row.cause_order, cause - ranked.begin());
+        row.source = cause->delta ? "delta" : "technique";
+        row.action_args_json = values_as_json(build_corner_focus_items(*cause));
+    }
+}
+
+void SessionLedger::send_losses(std::span<const CornerRecord> corners, bool is_over) const {
+    if (!writer_ || !session_) return;
+    SessionLosses message{.session = *session_, .is_over = is_over};
+    for (const auto& [id, losses] : losses_)
+        for (const auto& [advice, so_far] : losses.causes) {
+            database::CauseLossRow& row = message.rows.emplace_back(so_far);
+            row.segment = id;
+            row.corner_name = losses.name;
+            row.cause_kind = loop_action_key_sided(advice);
+            row.measured_loss_s = losses.loss_s;
+            row.pass_count = losses.passes;
+            row.heard_tries += open_tries(corners, id, advice);
+            row.geometry_epoch = geometry_epoch_;
+        }
+    writer_->send(std::move(message));
+}
+
+void SessionLedger::record_focus_outcome(const CornerRecord& corner, const LoopFocus& focus, Outcome outcome,
+                                         bool corner_removed) {
+    database::FocusOutcomeRow row = outcome_row(focus, outcome, *clock_);
+    row.segment = corner.id();
+    row.corner_name = corner.segment.name;
+    row.corner_removed = corner_removed;
+    if (const auto losses = losses_.find(corner.id()); losses != losses_.end())
+        losses->second.causes[focus.advice()].heard_tries += row.heard_tries;
+    is_closed_ = false;
+    if (session_)
+        write(std::move(row));
+    else
+        without_session_.push_back(std::move(row));
+}
+
+void SessionLedger::write(database::FocusOutcomeRow row) {
+    row.session = *session_;
+    const database::FocusCredit credit = credit_of(row);
+    history_.credit_focus_outcome(credit);
+    if (history_reply_) history_backlog_.push_back(credit);
+    if (writer_) writer_->send(std::move(row));
+}
+
+}

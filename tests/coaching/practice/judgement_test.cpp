@@ -1,0 +1,181 @@
+#include "coaching/practice/loop_lines.h"
+#include "coaching/queue/coach.h"
+#include "coaching/segments/passes.h"
+
+#include <gmock/gmock.h>
+
+namespace coaching {
+namespace {
+
+using enum LoopAction;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr Way on_pace, early{.brake_m = 130, .seconds = 10.5},
+    late_throttle{.throttle_m = 340, .seconds = 10.5};
+
+struct Judging : testing::Test {
+    ManualClock clock;
+    CornerRecord corner{.segment = hairpin};
+    FocusHistory history;
+    bool every_corner = false;
+    std::uint64_t lap = 0;
+    std::vector<std::string> outcomes;
+
+    // The key of its feedback. The line is heard while the focus is active.
+    std::string pass(const Way& way) {
+        const SegmentResult result = compared(way);
+        const OpenPass open{.lap_epoch = ++lap, .loop_was_active = true};
+        if (corner.active) {
+            corner.focus->heard_laps[lap] = 0;
+            corner.focus->open_windows.push_back({.start_lap = lap,
+                                                  .before_times = corner.valid_times(),
+                                                  .noise_s = 0.05,
+                                                  .reference_points = result.reference->boundaries});
+        }
+        corner.note_timed_pass(way.seconds);
+        corner.ranked_causes = rank_causes(result, {}, {});
+        const Judgement judgement =
+            judge_segment_pass(corner, {open, result, {}, {}, every_corner}, history, clock);
+        keep_last(3, corner.baseline, way.seconds);
+        for (const auto& [focus, outcome] : judgement.closed)
+            outcomes.push_back(outcome_row(focus, outcome, clock).outcome);
+        return judgement.feedback ? judgement.feedback->key.substr(14) : "";
+    }
+    void passes(int count, const Way& way) {
+        while (count-- > 0) pass(way);
+    }
+};
+
+TEST_F(Judging, a_change_is_told_from_a_whole_tenth_and_only_behind_the_line) {
+    passes(3, early);
+    EXPECT_EQ(pass({.brake_m = 130, .seconds = 10.41}), "");
+    EXPECT_EQ(pass({.brake_m = 130, .seconds = 10.8}), "worse_brake_early");
+    EXPECT_EQ(pass(on_pace), "better");
+    EXPECT_FALSE(corner.active);
+    EXPECT_EQ(pass({.brake_m = 130, .seconds = 12}), "");
+    EXPECT_TRUE(corner.active);
+}
+
+TEST_F(Judging, five_passes_without_a_new_best_bar_the_cause) {
+    passes(5, early);
+    EXPECT_THAT(outcomes, IsEmpty());
+    passes(2, early);
+    EXPECT_THAT(outcomes, ElementsAre("no_gain"));
+    EXPECT_FALSE(corner.focus);
+}
+
+TEST_F(Judging, a_focus_yields_only_to_another_cause) {
+    pass(early);
+    pass({.seconds = 10.5});
+    EXPECT_THAT(outcomes, IsEmpty());
+    pass(late_throttle);
+    EXPECT_THAT(outcomes, ElementsAre("yielded"));
+    EXPECT_EQ(corner.focus.value().advice(), Advice{throttle_earlier});
+    EXPECT_EQ(corner.focus->values, (NamedValues{{"m", "20"}}));
+}
+
+TEST_F(Judging, with_every_corner_coached_no_focus_ends_by_itself) {
+    every_corner = true;
+    passes(7, early);
+    passes(4, on_pace);
+    EXPECT_THAT(outcomes, IsEmpty());
+}
+
+TEST_F(Judging, advice_that_failed_in_two_sessions_comes_last) {
+    constexpr Way both{.brake_m = 130, .throttle_m = 340, .seconds = 10.5};
+    const auto chosen_after = [&](const std::string& outcome, std::uint32_t tries, std::int64_t session) {
+        history.credit_focus_outcome({"loop.action.brake_later", outcome, tries, session});
+        corner = {.segment = hairpin};
+        pass(both);
+        return corner.focus.value().advice().action;
+    };
+    EXPECT_EQ(chosen_after("no_gain", 3, 1), brake_later);
+    EXPECT_EQ(chosen_after("fixed", 3, 2), brake_later);
+    EXPECT_EQ(chosen_after("censored", 1, 2), throttle_earlier);
+    EXPECT_EQ(chosen_after("worked", 0, 3), brake_later);
+}
+
+TEST(LoopLines, a_gear_that_a_truck_calls_the_same_is_no_advice) {
+    const Gearbox truck{names::GameKind::RaceRoom, "Racing Truck"};
+    NamedValues half_a_gear{{"gear", "7"}, {"loop_gear_from", "8"}},
+        a_whole{{"gear", "6"}, {"loop_gear_from", "8"}};
+    EXPECT_FALSE(normalize_line_gears(half_a_gear, truck));
+    EXPECT_TRUE(normalize_line_gears(a_whole, truck));
+    EXPECT_EQ(a_whole[0].value, "3");
+}
+
+// ---- words ------------------------------------------------------------------------------------------------
+
+struct LoopWords : testing::Test, Coach {
+    std::shared_ptr<const ReferenceTimes> times =
+        std::make_shared<const ReferenceTimes>(ReferenceTimes{{{0, 0}, {5000, 100}}, 5000});
+
+    CoachingMessage instruction(LoopAction action, NamedValues values, std::optional<int> gear,
+                                double window_m = 2000) {
+        CoachingMessage line =
+            new_loop_line(loop_key("practice", action), std::move(values), "loop_action", 1, "Hairpin");
+        line.segment_loop = {.target = ApproachTarget{times, 0, 1, 0, window_m}, .gear_call = gear};
+        return line;
+    }
+    std::string prepared(const CoachingMessage& line) {
+        queue.prepare_approach_lines({});
+        queue.prepare_approach_lines({line});
+        return queue.prepared_lines().empty() ? "" : queue.prepared_lines()[0].line.text;
+    }
+};
+
+TEST_F(LoopWords, every_line_is_whole_in_every_language) {
+    const SegmentResult all_wrong = compared({130, 290, 340, 1, 70, 0.1F, 3, 6000, 2, 11});
+    for (const auto& [language, catalogue] : built_in_texts()) {
+        texts.set_language(language);
+        for (std::size_t number = 0; number < loop_actions; ++number) {
+            SegmentCause cause = rule_causes(all_wrong).front();
+            const auto action = static_cast<LoopAction>(number);
+            cause.advice = {action, has_side(action) ? std::optional(LineSide::left) : std::nullopt};
+            NamedValues values = build_corner_focus_items(cause).value();
+            const std::string text = prepared(instruction(action, values, 3));
+            EXPECT_THAT(text, testing::StartsWith("Hairpin")) << language;
+            EXPECT_EQ(text.find("Hairpin", 1), std::string::npos) << text;
+            EXPECT_EQ(text.find_first_of("{_"), std::string::npos) << text;
+
+            std::vector<std::string> keys{"loop.straight.next_time", "loop.briefing.first",
+                                          "loop.briefing.second",    "loop.feedback.better",
+                                          "loop.feedback.fixed",     "loop.feedback.held"};
+            for (const char* form : {"action", "practice", "feel", "why"})
+                keys.push_back(loop_key(form, action));
+            if (catalogue.contains(loop_key("why_good", action)))
+                keys.push_back(loop_key("why_good", action));
+            if (!row_of(action).worse.empty())
+                keys.push_back("loop.feedback." + std::string(row_of(action).worse));
+            values.insert(values.end(), {{"corner", "Hairpin"}, {"gain", "x"}});
+            for (const std::string& key : keys) {
+                ASSERT_TRUE(catalogue.contains(key)) << language << ' ' << key;
+                for (std::size_t variant = 0; variant < catalogue.at(key).size(); ++variant)
+                    EXPECT_EQ(texts.pick_variant(language, key, variant, values).find('{'), std::string::npos)
+                        << language << ' ' << key;
+            }
+        }
+    }
+}
+
+TEST_F(LoopWords, a_short_straight_costs_first_the_gear_and_then_the_feeling) {
+    const auto sentences = [&](double window_m) {
+        return std::ranges::count(prepared(instruction(brake_later, {{"m", "20"}}, 3, window_m)), '.');
+    };
+    EXPECT_EQ(sentences(2000), 3);
+    EXPECT_EQ(sentences(315), 2);
+    EXPECT_EQ(sentences(200), 1);
+}
+
+TEST_F(LoopWords, a_corner_never_gets_the_same_words_twice_running) {
+    const CoachingMessage line = instruction(no_coast, {}, std::nullopt, 200);
+    for (int lap = 0; lap < 20; ++lap) {
+        const std::string text = prepared(line);
+        EXPECT_NE(text, std::exchange(queue.segment_loop.memory.last_text[1], text));
+        EXPECT_NE(text, "");
+    }
+}
+
+}
+}

@@ -1,0 +1,122 @@
+#include "coaching/segments/passes.h"
+
+#include <gmock/gmock.h>
+
+namespace coaching {
+namespace {
+
+using enum LoopAction;
+using testing::IsEmpty;
+
+std::string names_of(const std::vector<SegmentCause>& causes) {
+    std::string names;
+    for (const SegmentCause& cause : causes)
+        names += (names.empty() ? "" : " ") + loop_action_key_sided(cause.advice).substr(12);
+    return names;
+}
+
+TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
+    const std::pair<Way, std::string_view> cases[] = {
+        {{}, ""},
+        {{.brake_m = 140}, ""},
+        {{.brake_m = 138, .release_m = 286}, "brake_later"},
+        {{.brake_m = 162}, "brake_earlier"},
+        {{.brake_m = 162, .release_m = 286}, "release_earlier"},
+        {{.pedal = 1, .lowest_kmh = 77}, ""},
+        {{.pedal = 1, .lowest_kmh = 76, .gear = 3}, "carry_speed"},
+        {{.gear = 3}, "apex_gear"},
+        {{.brake_m = 130, .throttle_m = 326}, "brake_later throttle_earlier"},
+        {{.upshift_rpm = 6501}, ""},
+        {{.upshift_rpm = 6500}, "upshift_later"},
+        {{.right_m = -0.9}, ""},
+        {{.right_m = -1.2}, "line_further_entry_right line_tighter_apex line_further_exit_right"},
+        {{.right_m = 1.2}, "line_further_entry_left line_further_apex_left line_wider_exit"},
+    };
+    for (auto [way, causes] : cases)
+        for (const bool mirrored : {false, true}) {
+            way.mirrored = mirrored;
+            EXPECT_EQ(names_of(rule_causes(compared(way, {.mirrored = mirrored}))), causes);
+        }
+}
+
+TEST(CauseRules, find_a_brake_or_a_lift_where_the_best_lap_had_none) {
+    constexpr Way eased{.brake_m = 150, .release_m = 150, .between_pedals = 0.5F};
+    const auto cure = [&](const Way& way, const Way& best) {
+        const auto window = find_pedal_window(compared(way, best));
+        return window ? std::optional(window->cure) : std::nullopt;
+    };
+    EXPECT_EQ(cure({.brake_m = 200, .release_m = 230}, eased), lift_not_brake);
+    EXPECT_EQ(cure({.brake_m = 200, .release_m = 215}, eased), std::nullopt) << "less than half a second";
+    EXPECT_EQ(cure({.brake_m = 250, .release_m = 250, .between_pedals = 0}, eased), no_lift_mid_corner);
+    EXPECT_EQ(cure({.between_pedals = 0}, {}), std::nullopt)
+        << "the best lap was on the brake a moment before";
+}
+
+TechniqueFault fault(LoopAction cure, float distance, std::optional<std::uint8_t> corner = {}) {
+    return {.cure = cure, .at = {.time = distance / 40.0, .distance = distance, .corner = corner}};
+}
+
+TEST(Causes, a_fault_belongs_to_its_corner_or_else_to_its_place) {
+    const std::vector faults{fault(no_coast, 500, 1),  fault(release_slower, 250, 2), fault(keep_boost, 400),
+                             fault(pick_a_pedal, 100), fault(pick_a_pedal, 250),      fault(kerb_softer, 350),
+                             fault(kerb_softer, 351)};
+    EXPECT_EQ(names_of(faults_in_segment(faults, compared({}))),
+              "no_coast pick_a_pedal no_lift_mid_corner kerb_less_apex kerb_less_exit");
+}
+
+TEST(Causes, are_ranked_by_phase_without_what_only_followed) {
+    const auto ranked = [](Way way, const std::vector<TechniqueFault>& faults,
+                           std::optional<Advice> kept = {}) {
+        way.seconds = 10.5;
+        const SegmentResult pass = compared(way);
+        return names_of(rank_causes(pass, faults_in_segment(faults, pass), {}, kept));
+    };
+    EXPECT_EQ(ranked({.brake_m = 130, .throttle_m = 330}, {fault(no_coast, 290), fault(no_coast, 310)}),
+              "no_coast brake_later throttle_earlier");
+    EXPECT_EQ(ranked({.throttle_m = 330}, {fault(no_coast, 290), fault(brake_into_turn_in, 280)}),
+              "brake_into_turn_in");
+    EXPECT_EQ(ranked({.throttle_m = 330}, {fault(brake_into_turn_in, 280)}, Advice{throttle_earlier}),
+              "throttle_earlier brake_into_turn_in");
+    EXPECT_EQ(ranked({.brake_m = 240, .throttle_m = 330}, {}), "brake_earlier");
+}
+
+TEST(Causes, on_pace_only_a_habit_counts_and_nothing_when_quicker) {
+    FaultHistory history;
+    const auto ranked = [&](double seconds) {
+        const SegmentResult pass = compared({.brake_m = 130, .seconds = seconds});
+        history.add({{no_coast}});
+        return names_of(
+            rank_causes(pass, faults_in_segment(std::vector{fault(no_coast, 290)}, pass), history));
+    };
+    EXPECT_EQ(ranked(10.04), "");
+    EXPECT_EQ(ranked(10.04), "");
+    EXPECT_EQ(ranked(10.04), "no_coast");
+    EXPECT_EQ(ranked(9.94), "");
+}
+
+TEST(FaultChains, explain_what_followed_within_three_seconds) {
+    using enum FaultKind;
+    const auto sentence = [](const std::vector<FaultEvent>& events) {
+        return explain_fault_chains(events).at(0).sentence;
+    };
+    const FaultEvent late{braked_late, 0, 1, "Turn 4"};
+    EXPECT_EQ(sentence({late, {missed_apex, 0.8}}),
+              "Braked too late at Turn 4. That's why you missed the apex.");
+    EXPECT_EQ(sentence({late, {missed_apex, 1}, {slow_exit, 2}}),
+              "Braked too late at Turn 4. That's why the exit was slow.");
+    EXPECT_EQ(sentence({late, {missed_apex, 3.1}}), "Braked too late at Turn 4.");
+    EXPECT_EQ(sentence({late, {corrections, 0.5}, {missed_apex, 1}}), "Braked too late at Turn 4.");
+    EXPECT_THAT(explain_fault_chains(std::vector<FaultEvent>{{slow_exit}}), IsEmpty());
+}
+
+TEST(ActionTable, reads_back_the_keys_that_it_writes) {
+    EXPECT_EQ(parse_loop_action_key("loop.action.line_further_exit_left"),
+              (Advice{line_further_exit, LineSide::left}));
+    EXPECT_EQ(parse_loop_action_key("loop.action.keep_boost"), Advice{keep_boost});
+    for (const char* key :
+         {"loop.action.line_further_exit", "loop.action.apex_gear", "loop.action.sleep", ""})
+        EXPECT_FALSE(parse_loop_action_key(key)) << key;
+}
+
+}
+}

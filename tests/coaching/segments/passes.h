@@ -1,0 +1,57 @@
+#pragma once
+#include "coaching/segments/causes.h"
+
+#include <cmath>
+
+// Passes through one right-hand corner, written as what the driver does.
+namespace coaching {
+
+inline const Segment hairpin{"Hairpin", 0, 200, 300, 400, 1, true};
+
+struct Way {
+    double brake_m = 150, release_m = 280, throttle_m = 320;
+    float pedal = 0.8F, lowest_kmh = 80, between_pedals = 0.1F;
+    std::int32_t gear = 2;
+    float upshift_rpm = 8000;
+    double right_m = 0;  // off the line, all the way
+    double seconds = 10;
+    bool mirrored = false;  // a game with the other handedness
+};
+
+inline std::vector<TelemetryPoint> points_of(const Way& way) {
+    constexpr double radius_m = 200;
+    std::vector<TelemetryPoint> points;
+    for (double metres = 0; metres <= 440; ++metres) {
+        const bool brakes = metres >= way.brake_m && metres < way.release_m;
+        const bool is_open = metres < way.brake_m || metres >= way.throttle_m;
+        const double angle = metres / radius_m, from_centre = radius_m - way.right_m;
+        const double x = radius_m - from_centre * std::cos(angle);
+        points.push_back({.time_s = metres / 400 * way.seconds,
+                          .distance_m = metres,
+                          .speed_kmh = way.lowest_kmh + static_cast<float>(std::fabs(metres - 300)),
+                          .brake = brakes ? way.pedal : 0,
+                          .throttle = is_open  ? 1
+                                      : brakes ? 0
+                                               : way.between_pedals,
+                          .rpm = way.upshift_rpm,
+                          .gear = way.gear + (metres >= 360),
+                          .position = std::array{static_cast<float>(way.mirrored ? -x : x), 0.0F,
+                                                 static_cast<float>(from_centre * std::sin(angle))}});
+    }
+    return points;
+}
+
+inline std::shared_ptr<const DrivenSegment> driven(const Way& way) {
+    const std::vector segments{hairpin, Segment{"To line", 400, 400, 440, 440}};
+    return measure_lap(points_of(way), {0, 1.1 * way.seconds}, segments, 1.1 * way.seconds)
+        .value()
+        .segments[0];
+}
+
+inline SegmentResult compared(const Way& way, const Way& best = {}) {
+    SegmentResult result{.segment = hairpin, .lap = driven(way), .reference = driven(best), .reliable = true};
+    segment_line_offsets(result);
+    return result;
+}
+
+}

@@ -1,0 +1,93 @@
+#include "database/coaching/focus_outcomes.h"
+
+#include "database/corners/corner_lists.h"
+#include "database/driving/sessions_and_laps.h"
+#include "database/store.h"
+
+#include <gmock/gmock.h>
+
+namespace database {
+namespace {
+
+using testing::ElementsAre;
+using testing::FieldsAre;
+using testing::IsEmpty;
+
+struct FocusOutcomes : StoreTest {
+    PracticeKey new_session(std::string game = "acc") {
+        clock.advance(std::chrono::hours(1));
+        const PracticeKey key{
+            create_session(db, {.track = {"spa"}, .car = {"Car"}, .game = std::move(game)}).value(), "Car",
+            "spa"};
+        EXPECT_TRUE(ensure_session_loss_context(db, key));
+        return key;
+    }
+    void learn_corners() {
+        clock.advance(std::chrono::minutes(1));
+        const std::vector<names::CornerDefinition> corners{{.corner_number = 1, .distance_apex = 360}};
+        ASSERT_TRUE(save_learned_corners(db, {{"spa"}, std::nullopt, "acc"}, corners, 7004));
+    }
+    void lose(const PracticeKey& session, std::int64_t corner, const std::string& cause, double seconds,
+              std::int64_t firsts) {
+        ASSERT_TRUE(upsert_session_cause_loss(db, session,
+                                              {.segment = corner,
+                                               .cause_kind = "loop.action." + cause,
+                                               .measured_loss_s = seconds,
+                                               .ranked_first_count = firsts,
+                                               .geometry_epoch = db.now()}));
+    }
+    std::vector<std::string> briefing(const PracticeKey& session) {
+        std::vector<std::string> rows;
+        const auto losses = load_last_session_losses(db, session, session.session_id);
+        for (const CauseLossRow& row : losses.value())
+            rows.push_back(
+                fmt::format("{} {} {}", row.segment, row.cause_kind.substr(12), row.measured_loss_s));
+        return rows;
+    }
+};
+
+TEST_F(FocusOutcomes, the_last_session_tells_its_two_dearest_corners) {
+    learn_corners();
+    lose(new_session(), 9, "no_coast", 50, 1);
+    const PracticeKey last = new_session();
+    lose(last, 1, "brake_later", 1, 1);
+    lose(last, 1, "brake_later", 2, 2);
+    lose(last, 1, "no_coast", 2, 1);
+    lose(last, 2, "apex_gear", 9, 5);
+    lose(last, 3, "carry_speed", 8, 0);
+    lose(last, 4, "no_coast", 3, 1);
+    lose(last, 5, "no_coast", 1, 1);
+    lose(new_session("lmu"), 7, "no_coast", 70, 1);
+    const PracticeKey now = new_session();
+    EXPECT_THAT(briefing(now), ElementsAre("4 no_coast 3", "1 brake_later 2"));
+    learn_corners();
+    EXPECT_THAT(briefing(now), IsEmpty());
+}
+
+TEST_F(FocusOutcomes, the_history_goes_by_the_times_and_leaves_out_what_was_relearned_meanwhile) {
+    const PracticeKey session = new_session();
+    learn_corners();
+    const auto learned = static_cast<double>(db.now());
+    FocusOutcomeRow row{.session = session,
+                        .heard_tries = 1,
+                        .before_mean_s = 10.4,
+                        .before_count = 4,
+                        .after_mean_s = 10.2,
+                        .after_count = 3,
+                        .outcome = "no_gain",
+                        .opened_at = learned + 5,
+                        .closed_at = learned + 9};
+    ASSERT_TRUE(insert_focus_outcome(db, row));
+    row.heard_tries = 0;
+    ASSERT_TRUE(insert_focus_outcome(db, row));
+    row.reference_censored = row.corner_removed = true;
+    ASSERT_TRUE(insert_focus_outcome(db, row));
+    row.opened_at = learned - 5;
+    ASSERT_TRUE(insert_focus_outcome(db, row));
+    const auto is = [&](const char* outcome) { return FieldsAre("", outcome, 0, session.session_id); };
+    EXPECT_THAT(load_focus_history(db).value(), ElementsAre(is("worked"), is("no_gain"), is("censored")));
+    EXPECT_EQ(db.row<int>("SELECT COUNT(corner_removed_at) FROM coaching_focus_outcomes"), 2);
+}
+
+}
+}

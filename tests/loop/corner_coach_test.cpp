@@ -1,0 +1,304 @@
+#include "base/log.h"
+#include "base/text.h"
+#include "database/corners/corner_lists.h"
+#include "database/upkeep/delete_session.h"
+#include "loop/coached_drive.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+namespace {
+
+using telemetry::TelemetryData;
+using telemetry::TelemetryError;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+struct ScriptedReader final : telemetry::TelemetryReader {
+    explicit ScriptedReader(const std::optional<TelemetryData>& frame) : frame(frame) {}
+    const std::optional<TelemetryData>& frame;
+
+    tl::expected<void, TelemetryError> connect() override { return {}; }
+    tl::expected<TelemetryData, TelemetryError> read_frame() override {
+        if (frame) return *frame;
+        return tl::unexpected(TelemetryError{TelemetryError::Kind::NoNewData});
+    }
+    void disconnect() override {}
+    [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa Competizione"; }
+    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
+};
+
+// At a steady 50 m/s, but for what it says
+struct Lap {
+    double brake_m = 600;
+    double slow_m = 0;  // at 25 m/s, from 650 m
+    double hole_m = 0;  // without frames, from 1200 m
+};
+constexpr Lap best_lap, slow_lap{.slow_m = 100}, early_lap{.brake_m = 580, .slow_m = 100};
+
+// Three corners that were learned earlier, and a best lap of 80 s from an earlier session.
+struct CornerCoach : testing::Test, CoachedDrive {
+    static constexpr double length_m = 4000;
+    LogCapture log;
+    std::optional<TelemetryData> published;
+    TelemetryData frame;
+    double metres = 0, lap_s = 0;
+
+    CornerCoach() {
+        std::vector<names::CornerDefinition> corners;
+        for (const auto [entry, apex, exit] :
+             {std::array{600U, 700U, 800U}, {2000U, 2150U, 2300U}, {3300U, 3400U, 3500U}})
+            corners.push_back({.corner_number = static_cast<std::uint8_t>(corners.size() + 1),
+                               .distance_entry = entry,
+                               .distance_apex = apex,
+                               .distance_exit = exit});
+        EXPECT_TRUE(save_learned_corners(*store.lock(), {{"testring"}, std::nullopt, "acc"}, corners, 4000));
+        clock.advance(std::chrono::hours(1));
+    }
+
+    void store_laps(std::initializer_list<Lap> laps) {
+        go_out();
+        for (const Lap& lap : laps) drive(lap);
+        leave();
+    }
+    void begin(std::uint8_t session_type = telemetry::session_type::practice) {
+        if (ticks++ == 0) store_laps({best_lap});
+        heard.clear();
+        seen = log.text().size();
+        go_out(session_type);
+    }
+    void go_out(std::uint8_t session_type = telemetry::session_type::practice) {
+        frame = {.lap_number = 1, .is_valid_lap = true, .track = "Testring", .car = "porsche_992_gt3_r"};
+        frame.gear = 4;
+        frame.rpms = 6000;
+        frame.fuel = 60;
+        frame.fuel_capacity = 120;
+        frame.session.session_type = session_type;
+        frame.session.session_phase = telemetry::session_phase::running;
+        frame.game_session_status = telemetry::GameSessionStatus::Active;
+        connect({.reader = std::make_unique<ScriptedReader>(published), .game = names::GameKind::ACC});
+        metres = 1500;
+        lap_s = 0;
+        drive(best_lap);
+    }
+    void leave() {
+        drive(best_lap, 300);
+        disconnect();
+    }
+
+    void drive(const Lap& lap, double to_m = length_m) {
+        while (metres < to_m) {
+            const double speed = metres >= 650 && metres < 650 + lap.slow_m ? 25 : 50;
+            publish(lap, speed);
+            // In fine steps, so that the slow stretch is as long as it says
+            for (int i = 0; i < 33; ++i)
+                metres += (metres >= 650 && metres < 650 + lap.slow_m ? 25 : 50) * 0.001;
+            lap_s += tick_s;
+            frame.timestamp += tick_s;
+        }
+        if (metres < length_m) return;
+        metres -= length_m;
+        frame.last_lap_time_ms = static_cast<std::int32_t>((lap_s - metres / 50) * 1000);
+        lap_s = metres / 50;
+        ++frame.lap_number;
+    }
+    void publish(const Lap& lap, double speed) {
+        frame.distance = static_cast<float>(metres);
+        frame.normalized_position = static_cast<float>(metres / length_m);
+        frame.sector_index = static_cast<std::int32_t>(metres * 3 / length_m);
+        frame.current_lap_time_ms = static_cast<std::int32_t>(lap_s * 1000);
+        frame.speed = static_cast<float>(speed * 3.6);
+        frame.brake =
+            metres < lap.brake_m ? 0 : static_cast<float>(0.8 * std::clamp((680 - metres) / 25, 0.0, 1.0));
+        frame.throttle = frame.brake > 0 ? 0 : 1;
+        frame.fuel -= 0.001F;
+        published = metres >= 1200 && metres < 1200 + lap.hole_m ? std::nullopt : std::optional(frame);
+        tick();
+    }
+
+    // Early on the brake until the coach has spoken, and from that lap on as given
+    void drive_until_told(const Lap& told) {
+        for (int lap = 0; lap < 4; ++lap) {
+            drive(early_lap, 570);
+            if (!lines("loop_action").empty()) return drive(told);
+            drive(early_lap);
+        }
+        FAIL() << log.text();
+    }
+
+    std::size_t seen = 0;
+    std::vector<std::string> logged(std::string_view part) {
+        std::vector<std::string> found;
+        const std::string text = log.text().substr(seen);
+        for (const std::string_view line : split(text, '\n'))
+            if (line.find(part) != std::string_view::npos) found.emplace_back(line);
+        return found;
+    }
+    static double figure(const std::string& line, const std::string& behind, std::size_t from = 0) {
+        return std::stod(line.substr(line.find(behind, from) + behind.size()));
+    }
+    std::vector<Heard> lines(std::string_view kind) {
+        std::vector<Heard> found;
+        std::ranges::copy_if(heard, std::back_inserter(found),
+                             [&](const Heard& line) { return line.is(kind); });
+        return found;
+    }
+    template <class... Columns>
+    auto all(const database::Sql& sql) {
+        return store.lock()->rows<Columns...>(sql).value();
+    }
+    std::vector<std::string> outcomes() {
+        return all<std::string>("SELECT outcome FROM coaching_focus_outcomes");
+    }
+};
+
+TEST_F(CornerCoach, times_every_corner_against_its_best_copy) {
+    begin();
+    drive(slow_lap);
+    drive(best_lap, 100);
+    const auto laps = logged("count=4");
+    ASSERT_THAT(laps, SizeIs(1)) << log.text();
+    EXPECT_NEAR(figure(laps[0], "sum="), 2, 0.03);
+    EXPECT_NEAR(figure(laps[0], "segments=[T1 Turn 1 time="), 18, 0.03);
+    EXPECT_THAT(laps[0], Not(HasSubstr("reliable=false")));
+    for (const char* other : {"Turn 2", "Turn 3", "To line"})
+        EXPECT_NEAR(figure(laps[0], "delta=", laps[0].find(other)), 0, 0.03) << other;
+}
+
+TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_with_it) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    leave();
+    const auto causes = logged("[CAUSE]");
+    ASSERT_THAT(causes, SizeIs(3)) << log.text();
+    EXPECT_THAT(causes[0], HasSubstr("segment=Turn 1"));
+    EXPECT_THAT(causes[0], HasSubstr("cause=loop.action.brake_later source=Some(Delta) confidence=0.75"));
+    EXPECT_NEAR(figure(causes[0], "brake_onset="), 580, 2);
+    EXPECT_NEAR(figure(causes[0], "(reference "), 602, 4);
+    const auto losses = all<int, double, int, int, std::string>(
+        "SELECT segment, measured_loss_s, pass_count, ranked_first_count, source FROM "
+        "coaching_session_cause_losses");
+    EXPECT_THAT(losses, ElementsAre(testing::FieldsAre(1, testing::DoubleNear(6, 0.1), 3, 3, "delta")));
+
+    begin();
+    ASSERT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
+    EXPECT_THAT(lines("loop_briefing")[0].text, HasSubstr("Turn 1"));
+    drive(early_lap);
+    EXPECT_THAT(lines("loop_action"), SizeIs(1)) << "on the first lap already";
+    leave();
+
+    begin(telemetry::session_type::race);
+    drive(early_lap);
+    EXPECT_THAT(lines("loop_"), IsEmpty());
+}
+
+TEST_F(CornerCoach, a_gain_is_stored_as_worked) {
+    constexpr Lap better{.brake_m = 580, .slow_m = 70};
+    begin();
+    drive_until_told(better);
+    for (int lap = 1; lap < 8; ++lap) drive(better);
+    const auto rows = all<std::string, double, double, int>(
+        "SELECT outcome, before_mean_s, after_mean_s, after_count FROM coaching_focus_outcomes");
+    using testing::DoubleNear;
+    EXPECT_THAT(rows,
+                ElementsAre(testing::FieldsAre("worked", DoubleNear(18, 0.03), DoubleNear(17.4, 0.03), 3)));
+    const auto told = lines("loop_action");
+    for (std::size_t i = 1; i < told.size(); ++i) EXPECT_NE(told[i].text, told[i - 1].text);
+    EXPECT_THAT(lines("loop_why"), Not(IsEmpty()));
+}
+
+TEST_F(CornerCoach, a_driver_who_obeys_is_not_told_again) {
+    begin();
+    drive_until_told(best_lap);
+    drive(best_lap);
+    EXPECT_THAT(outcomes(), IsEmpty());
+    drive(best_lap);
+    EXPECT_THAT(outcomes(), ElementsAre("worked"));
+    ASSERT_THAT(lines("loop_action"), SizeIs(1));
+    EXPECT_THAT(lines("loop_action")[0].text, testing::ContainsRegex("Turn 1: .*2[0-5] meters"));
+}
+
+TEST_F(CornerCoach, a_better_pass_is_told_before_the_next_corner) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    drive(best_lap, 2000);
+    ASSERT_THAT(lines("loop_feedback"), SizeIs(1));
+    EXPECT_THAT(lines("loop_feedback")[0].text, testing::ContainsRegex("Turn 1: .*second.*\\. You"));
+}
+
+TEST_F(CornerCoach, a_push_lap_is_told_of_when_it_is_over) {
+    begin(telemetry::session_type::qualifying);
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    drive(best_lap);
+    EXPECT_THAT(lines("loop_quali"), IsEmpty());
+    drive(best_lap, 1000);
+    EXPECT_THAT(lines("loop_quali_summary"), SizeIs(1)) << log.text();
+    EXPECT_THAT(lines("loop_feedback"), IsEmpty());
+}
+
+TEST_F(CornerCoach, another_lap_stands_in_for_a_best_one_with_a_gap) {
+    ++ticks;
+    store_laps({best_lap, {.slow_m = 25}, slow_lap});
+    const auto ids = all<std::int64_t>("SELECT lap_id FROM laps WHERE lap_time > 79 ORDER BY lap_time");
+    ASSERT_THAT(ids, SizeIs(3));
+    ASSERT_TRUE(samples.lock()->run(
+        "DELETE FROM telemetry_samples WHERE lap_id = ?1 AND distance BETWEEN 1200 AND 1260", ids[0]));
+    begin();
+    EXPECT_THAT(logged(fmt::format("[SEGMENTS] reference={} requested={}", ids[1], ids[0])), SizeIs(1))
+        << log.text();
+}
+
+TEST_F(CornerCoach, a_lap_with_a_hole_is_not_timed_and_the_next_is) {
+    begin();
+    drive({.hole_m = 60});
+    drive(slow_lap);
+    drive(best_lap, 100);
+    EXPECT_THAT(logged("lap=2 unavailable: incomplete distance/time coverage or unavailable geometry"),
+                SizeIs(1));
+    EXPECT_THAT(logged("[SEGMENTS] lap=3 reference="), SizeIs(1)) << log.text();
+}
+
+TEST_F(CornerCoach, rows_wait_for_a_busy_store_and_go_with_their_session) {
+    begin();
+    drive(early_lap, 3800);
+    {
+        const auto held = store.lock();
+        drive(early_lap);
+        drive(early_lap, 300);
+    }
+    drive(early_lap, 400);
+    EXPECT_THAT(all<int>("SELECT pass_count FROM coaching_session_cause_losses"), ElementsAre(1));
+
+    const std::int64_t session = rows.session.get().value();
+    ASSERT_TRUE(database::delete_session(*store.lock(), session));
+    rows.deleted_sessions.lock()->push_back(session);
+    drive(best_lap);
+    drive(best_lap);
+    leave();
+    EXPECT_THAT(outcomes(), IsEmpty());
+    EXPECT_THAT(all<int>("SELECT segment FROM coaching_session_cause_losses"), IsEmpty());
+    EXPECT_THAT(logged("focus event for deleted session"), Not(IsEmpty()));
+    EXPECT_THAT(logged("[SEGMENTS] lap=4 reference="), SizeIs(1));
+}
+
+TEST_F(CornerCoach, a_restart_in_mid_lap_stores_the_open_focus) {
+    begin();
+    drive(early_lap);
+    drive(early_lap, 2500);
+    frame.timestamp = lap_s = 0;
+    frame.lap_number = 1;
+    metres = 3000;
+    drive(best_lap);
+    EXPECT_THAT(outcomes(), ElementsAre("open_at_session_end"));
+    seen = log.text().size();
+    drive(best_lap);
+    drive(best_lap, 100);
+    EXPECT_THAT(logged("[SEGMENTS] lap=2 reference="), SizeIs(1)) << log.text();
+}
+
+}
