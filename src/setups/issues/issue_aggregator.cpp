@@ -1,0 +1,89 @@
+#include "setups/issues/issue_aggregator.h"
+
+#include "setups/issues/filters.h"
+
+namespace setups {
+
+IssueList IssueAggregator::run_rules(const rules::Window& window, bool has_new_samples, Instant now) {
+    using namespace rules;
+    IssueList issues;
+    issues += pressures.judge(window, has_new_samples, now);
+    issues += tyre_temperatures(window);
+    issues += lockups_.judge(window, now);
+    issues += driver_aids(window);
+    issues += bottoming_and_rake(window);
+    issues += dampers(window);
+    issues += springs(window);
+    drop_bottoming_cured_by_softer_springs(issues);
+    issues += high_speed_aero(window);
+    issues += toe(window);
+    issues += anti_roll_bars(window);
+    issues += balance(window);
+    issues += brake_heat_.judge(window, now);
+    issues += drag(window);
+    issues += engine_cooling(window);
+    issues += camber(window);
+    return issues;
+}
+
+std::optional<Findings> IssueAggregator::analyse(Instant now, const rules::Stint& stint) {
+    if (samples_.is_empty()) return std::nullopt;
+    const rules::Window window = window_on(samples_.metrics());
+    IssueList issues = run_rules(window, std::exchange(has_new_samples_, false), now);
+    issues += rules::wing_trim(window, stint);
+    filter_issues(issues, window);
+    return Findings{std::move(issues), window, laps_.samples_per_lap};
+}
+
+Findings IssueAggregator::analyse_history(const SetupMetrics& metrics, std::optional<float> samples_per_lap) {
+    laps_.samples_per_lap = samples_per_lap;
+    Findings found{{}, metrics, samples_per_lap};
+    if (car.game == names::GameKind::IRacing || !metrics.tires_warm()) return found;
+    const rules::Window window = window_on(metrics);
+    found.issues = run_rules(window, true, Instant());
+    filter_issues(found.issues, window);
+    return found;
+}
+
+rules::Window IssueAggregator::window_on(const SetupMetrics& metrics) {
+    return {metrics, car, laps_, *texts_, log_};
+}
+
+void IssueAggregator::add_sample(const SetupMetrics& sample) {
+    samples_.add(sample);
+    ++samples_of_lap_;
+    has_new_samples_ = true;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        laps_.hottest_brakes[wheel] = std::fmax(laps_.hottest_brakes[wheel], sample.brake_temps[wheel]);
+}
+
+bool IssueAggregator::follow_lap(std::int32_t lap, std::optional<float> wetness) {
+    if (lap == laps_.current) return false;
+    const bool has_grown = lap > laps_.current;
+    if (has_grown && samples_of_lap_ > 0) remember_lap();
+    samples_of_lap_ = 0;
+    laps_.current = lap;
+    if (has_grown) pressures.lap_began(lap, wetness);
+    return has_grown;
+}
+
+void IssueAggregator::remember_lap() {
+    const rules::Window window = window_on(samples_.metrics());
+    for (const std::size_t axle : both_axles) {
+        laps_.brake_peaks[axle].add(axle_mean(window.brake_temp_peaks, axle));
+        laps_.tire_temps[axle].add(axle_mean(window.tire_temps, axle));
+    }
+    if (const auto rate = window.per_lap(window.events[Event::tc_activation])) laps_.tc_rates.add(*rate);
+    if (const auto rate = window.per_lap(window.events[Event::abs_activation])) laps_.abs_rates.add(*rate);
+    if (laps_.current == 0) return;  // that was no lap, only the first sight of one
+    const auto samples = static_cast<float>(samples_of_lap_);
+    laps_.samples_per_lap = laps_.samples_per_lap ? 0.7F * *laps_.samples_per_lap + 0.3F * samples : samples;
+}
+
+void IssueAggregator::new_session() {
+    setup_log.info("[SETUP] CVX-5104: session change, cleared the lap stamps and pressure cooldowns");
+    pressures.new_session();
+    brake_heat_.new_session();
+}
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+#include "setups/rules/brake_rules.h"
+#include "setups/rules/pressure_rule.h"
+#include "setups/rules/rules.h"
+
+namespace setups {
+
+// What one pass of the rules found, and in what.
+struct Findings {
+    IssueList issues;
+    SetupMetrics window;
+    std::optional<float> samples_per_lap;
+};
+
+// The memory of the setup rules for one car on one track. One thread owns it.
+class IssueAggregator {
+public:
+    explicit IssueAggregator(const Texts& texts) : texts_(&texts) {}
+
+    void add_sample(const SetupMetrics& sample);
+    // After each sample, and also where none is taken. True: a lap has begun.
+    bool follow_lap(std::int32_t lap, std::optional<float> wetness = {});
+    void new_session();
+
+    // None without a sample.
+    [[nodiscard]] std::optional<Findings> analyse(Instant now, const rules::Stint& stint = {});
+    // Figures of earlier sessions in place of the window.
+    [[nodiscard]] Findings analyse_history(const SetupMetrics& metrics, std::optional<float> samples_per_lap);
+
+    rules::Car car;
+    rules::PressureRule pressures;
+
+private:
+    [[nodiscard]] rules::Window window_on(const SetupMetrics& metrics);
+    [[nodiscard]] IssueList run_rules(const rules::Window& window, bool has_new_samples, Instant now);
+    void remember_lap();
+
+    const Texts* texts_;
+    SampleWindow samples_;
+    bool has_new_samples_ = false;
+    std::uint32_t samples_of_lap_ = 0;
+    rules::Laps laps_;
+    rules::LockupRule lockups_;
+    rules::BrakeHeatRule brake_heat_;
+    rules::LogPaces log_;
+};
+
+}

@@ -1,0 +1,87 @@
+#include "setups/rules/rules.h"
+
+namespace setups::rules {
+namespace {
+
+struct Verdict {
+    Kind kind;
+    std::uint8_t confidence;
+    std::string_view description, recommendation;
+};
+struct Aid {
+    std::string_view area, value_name, rate_key, level_key;
+    SetupParameter lever;
+    float leaned_on_above;  // activations a lap
+    Verdict opportunity, refinement, can_lower;
+};
+constexpr Aid traction_control{
+    "TC",
+    "tc",
+    "tc_activations_per_lap",
+    "tc_level",
+    TcLevel,
+    15,
+    {Kind::tc_technique_opportunity, 70, "tc_high_technique", "throttle_gradual_exit"},
+    {Kind::tc_technique_refinement, 65, "tc_refine", "tc_delay_throttle"},
+    {Kind::tc_can_lower, 65, "tc_can_lower", "tc_lower_levels"}};
+constexpr Aid anti_lock{"ABS",
+                        "abs",
+                        "abs_activations_per_lap",
+                        "abs_level",
+                        AbsLevel,
+                        12,
+                        {Kind::abs_technique_opportunity, 70, "abs_high_technique", "brake_progressive"},
+                        {Kind::abs_technique_refinement, 60, "abs_refine", "abs_trail_earlier"},
+                        {Kind::abs_can_lower, 65, "abs_can_lower", "abs_lower_levels"}};
+
+struct Use {
+    float per_lap;
+    std::int32_t level;
+    const std::array<std::uint32_t, 3>& faults;  // of the foot
+    const LastFew<3>& earlier_laps;
+    bool is_a_matter_of_balance = false;
+};
+
+const Verdict* verdict_on(const Aid& aid, const Use& use) {
+    if (use.per_lap > aid.leaned_on_above) {
+        if (use.faults[0] + use.faults[1] + use.faults[2] >= 3) return &aid.opportunity;
+        return use.is_a_matter_of_balance ? nullptr : &aid.refinement;
+    }
+    const auto is_idle = [](float per_lap) { return per_lap < 3; };
+    return is_idle(use.per_lap) && use.level >= 3 && std::ranges::any_of(use.earlier_laps, is_idle)
+               ? &aid.can_lower
+               : nullptr;
+}
+
+IssueList judge(const Window& window, const Aid& aid, const Use& use) {
+    const Verdict* verdict = verdict_on(aid, use);
+    if (!verdict) return {};
+    return {{.kind = verdict->kind,
+             .category = Category::electronics,
+             .severity = Severity::low,
+             .confidence = verdict->confidence,
+             .affected_area = std::string(aid.area),
+             .description = window.describe(verdict->description,
+                                            {{std::string(aid.value_name), decimals(use.per_lap, 0)},
+                                             {"level", std::to_string(use.level)}}),
+             .recommendation = window.advise(verdict->recommendation),
+             .action = verdict == &aid.can_lower ? std::optional(decrease(aid.lever)) : std::nullopt,
+             .evidence = {{aid.rate_key, use.per_lap}, {aid.level_key, static_cast<float>(use.level)}}}};
+}
+
+}
+
+IssueList driver_aids(const Window& window) {
+    const auto tc = window.per_lap(window.events[Event::tc_activation]),
+               abs = window.per_lap(window.events[Event::abs_activation]);
+    if (window.sample_count <= 4 || !tc || !abs) return {};
+    const std::uint64_t front = window.events[Event::front_lockup], rear = window.events[Event::rear_lockup];
+    IssueList issues = judge(window, traction_control,
+                             {*tc, window.tc_level, window.tc_technique_events, window.laps.tc_rates});
+    issues += judge(window, anti_lock,
+                    {*abs, window.abs_level, window.abs_technique_events, window.laps.abs_rates,
+                     front > 2 * rear || rear > 2 * front});
+    return issues;
+}
+
+}
