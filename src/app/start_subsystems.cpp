@@ -36,7 +36,7 @@ Result<> start_subsystems(AppState& state) {
     state.start<LanguageModel>(state, settings, coaching.texts, hardware);
     auto& tracks = state.start<Tracks>(state, storage);
     auto& game = state.start<Game>(state, settings, storage);
-    auto& setups = state.start<Setups>(state, settings);
+    auto& setups = state.start<Setups>(state, settings, storage, coaching, game);
     auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups, voice, hardware);
     auto& overlays = state.start<Overlays>(state, settings, coaching, game, driving, setups);
     state.start<Input>(state, settings, driving.coaching_state, overlays);

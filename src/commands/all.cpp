@@ -25,6 +25,7 @@ Commands all_commands() {
     add_program(commands);
     add_sessions(commands);
     add_settings(commands);
+    add_setups(commands);
     add_tips(commands);
     add_tracks(commands);
     add_voice(commands);

@@ -25,6 +25,7 @@ void add_performance(Commands& commands);
 void add_program(Commands& commands);
 void add_sessions(Commands& commands);
 void add_settings(Commands& commands);
+void add_setups(Commands& commands);
 void add_tips(Commands& commands);
 void add_tracks(Commands& commands);
 void add_voice(Commands& commands);

@@ -29,7 +29,9 @@ struct CoachingState {
     Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
     std::atomic<coaching::MentalState> state_of_mind = coaching::MentalState::calm;
 
-    Guarded<StintTracker> stint;  // for the setup step, which also writes into it
+    Guarded<StintTracker> stint;
+    // From the setup step: the travel in mm at which each wheel is on its stop, where it knows
+    Snapshot<std::array<std::optional<float>, 4>> bottoming_limits;
 
     std::atomic<bool> race_update_wanted = false;  // set by anybody; the next tick answers
 };

@@ -4,6 +4,7 @@
 #include "driving/analyses/steering/steering_figures.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/session_figures.h"
+#include "driving/setup_figures.h"
 #include "driving/standings/race_place.h"
 #include "telemetry/frame/telemetry_data.h"
 
@@ -37,6 +38,7 @@ struct DrivingSnapshot {
     std::optional<float> laps_to_go;    // from here to the end of the race
 
     float track_length_m = 0;  // 0: not known
+    SetupFigures for_the_setup{};
     FuelOutlook fuel{};
     FuelStopPlan fuel_stop{};
     std::array<SectorTime, 3> sectors{};

@@ -223,6 +223,7 @@ void complete_laps(DrivingState& state, Tick& tick) {
     state.writes.flush(*store);  // the lap's sectors
     while (has_lap_to_complete(state, tick)) {
         LapResult lap = write_next_lap(state, *store);
+        if (state.parts.lap_written) contain("setup history", [&] { state.parts.lap_written(lap, *store); });
         CornerLessons lessons = lap.row.id != 0 ? learn_corners(tick, lap, *store) : CornerLessons();
         if (lessons.corrected) show_corners(state, std::move(*lessons.corrected));
         if (lessons.stored_another_list) state.track.corners_wanted = true;

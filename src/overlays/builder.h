@@ -28,7 +28,7 @@ struct BuilderParts {
     const Texts& texts;
     const driving::CoachingState& coaching_state;
     const Snapshot<std::optional<telemetry::SpectatorState>>& spectator;
-    const Snapshot<std::optional<SetupEngineerData>>& setup_engineer;
+    const Snapshot<std::optional<setups::Findings>>& setup_findings;
     TryOnly<VirtualSafetyCar> safety_car;
     const BuilderHooks& hooks;
     std::function<std::optional<coaching::CoachingMessage>()> current_line;

@@ -3,6 +3,7 @@
 #include "base/record/json.h"
 #include "overlays/events.h"
 #include "overlays/feeds/session.h"
+#include "overlays/feeds/setup_engineer.h"
 #include "overlays/feeds/standings.h"
 
 namespace overlays {
@@ -39,7 +40,7 @@ bool boards_are_far(Now now, Kept) { return brake_point_marker(now)->distance_m 
 auto tank(Now now, Kept kept) { return fuel(now, kept.baseline_fuel_per_lap); }
 auto stint(Now now, Kept kept) { return kept.session.pit_stops.stint(now); }
 auto pit_tracker(Now now, Kept kept) { return kept.session.pit_stops.pit_tracker(now); }
-auto setup_engineer(Now, Kept kept) { return *kept.setup_engineer; }
+auto setup_engineer(Now, Kept kept) { return setup_engineer_data(*kept.setup_findings); }
 auto input_trace(Now, Kept kept) { return std::optional(kept.session.traces.input); }
 auto oversteer_trace(Now, Kept kept) { return std::optional(kept.session.traces.oversteer); }
 auto radar(Now now, Kept kept) { return kept.session.radar.proximity_radar(now); }

@@ -6,6 +6,7 @@
 #include "overlays/feeds/lap.h"
 #include "overlays/feeds/strategy.h"
 #include "overlays/feeds/traces.h"
+#include "setups/issues/findings.h"
 
 #include <span>
 
@@ -30,7 +31,7 @@ struct Memory {
 
     // From other subsystems
     std::shared_ptr<const std::optional<telemetry::SpectatorState>> spectator;
-    std::shared_ptr<const std::optional<SetupEngineerData>> setup_engineer;
+    std::shared_ptr<const std::optional<setups::Findings>> setup_findings;
     std::optional<float> baseline_fuel_per_lap;
 };
 

@@ -14,7 +14,7 @@ struct BuilderBench {
     Texts texts{1};
     driving::CoachingState state;
     Snapshot<std::optional<telemetry::SpectatorState>> spectator;
-    Snapshot<std::optional<SetupEngineerData>> setup_engineer;
+    Snapshot<std::optional<setups::Findings>> setup_findings;
     Guarded<VirtualSafetyCar> safety_car;
     Snapshot<std::vector<const Overlay*>> visible;
     std::optional<coaching::CoachingMessage> line;
@@ -29,7 +29,7 @@ struct BuilderBench {
                      .texts = texts,
                      .coaching_state = state,
                      .spectator = spectator,
-                     .setup_engineer = setup_engineer,
+                     .setup_findings = setup_findings,
                      .safety_car = safety_car,
                      .hooks = hooks,
                      .current_line = [this] { return line; },

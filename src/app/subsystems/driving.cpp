@@ -10,7 +10,8 @@
 namespace app {
 
 Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tracks& tracks, Game& game,
-                 const Setups& setups, voice::Voice& voice, const performance::HardwareCache& hardware) {
+                 Setups& setups, voice::Voice& voice, const performance::HardwareCache& hardware) {
+    const auto lap_written = setups.plug_in_steps(state, storage, coaching, coaching_state);
     const auto baseline_tc = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
         return setups::baseline_tc_level(*setups.baselines.loaded(of), car, track);
     };
@@ -42,7 +43,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .rows = storage.live_rows,
                                                              .coaching_state = coaching_state,
                                                              .emit = state.emit,
-                                                             .baseline_tc = baseline_tc,
+                                                             .baseline_tc = baseline_tc, .lap_written = lap_written,
                                                              .notices = &state.notices,
                                                              .focus_writer = &focus_writer,
                                                              .is_weak_machine = is_weak_machine,

@@ -16,7 +16,7 @@ namespace app {
 
 struct Driving {
     Driving(AppState& state, Storage& storage, Coaching& coaching, const Tracks& tracks, Game& game,
-            const Setups& setups, voice::Voice& voice, const performance::HardwareCache& hardware);
+            Setups& setups, voice::Voice& voice, const performance::HardwareCache& hardware);
 
     driving::CoachingState coaching_state;
 };

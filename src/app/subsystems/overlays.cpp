@@ -9,13 +9,13 @@ namespace app {
 namespace {
 
 overlays::BuilderParts builder_parts(AppState& state, Overlays& own, Coaching& coaching, Game& game,
-                                     Driving& driving) {
+                                     Driving& driving, const Setups& setups) {
     using overlays::Overlay;
     return {.clock = state.clock,
             .texts = coaching.texts,
             .coaching_state = driving.coaching_state,
             .spectator = game.connection.spectator_state,
-            .setup_engineer = own.setup_engineer,
+            .setup_findings = setups.findings,
             .safety_car = own.safety_car,
             .hooks = own.hooks,
             .current_line =
@@ -37,7 +37,7 @@ Overlays::Overlays(AppState& state, settings::SettingsStore& settings, Coaching&
                    Driving& driving, const Setups& setups)
     : windows(state.windows, settings, state.pool, state.edition),
       layouts(settings, windows, state.edition),
-      builder(builder_parts(state, *this, coaching, game, driving)) {
+      builder(builder_parts(state, *this, coaching, game, driving, setups)) {
     state.modules.offer(windows);
     state.modules.offer(layouts);
     hooks.baseline_fuel_per_lap = [&setups](const telemetry::FrameTick& tick) {

@@ -10,9 +10,8 @@ struct Overlays {
     Overlays(AppState& state, settings::SettingsStore& settings, Coaching& coaching, Game& game,
              Driving& driving, const Setups& setups);
 
-    // For the setup step and the broadcast to fill in
+    // For the broadcast to fill in
     overlays::BuilderHooks hooks;
-    Snapshot<std::optional<overlays::SetupEngineerData>> setup_engineer;
     Guarded<overlays::VirtualSafetyCar> safety_car;
 
     overlays::WindowManager windows;

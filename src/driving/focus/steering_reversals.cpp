@@ -8,9 +8,9 @@ namespace driving {
 
 bool SteeringReversals::step(double now, float angle) {
     constexpr double interval_s = 0.1, window_s = 0.3;
-    constexpr float least_turn = 4.5F;  // less is the road's doing
+    const float least_turn = 0.3F * amplitude_;
     if (!std::isfinite(angle)) return false;
-    if (!lately_.empty() && now < lately_.back().at) *this = {};
+    if (!lately_.empty() && now < lately_.back().at) reset();
     if (now < next_at_) return false;
     next_at_ = now < next_at_ + interval_s ? next_at_ + interval_s : now + interval_s;
 
@@ -23,6 +23,12 @@ bool SteeringReversals::step(double now, float angle) {
     if (before == Way::none || before == way || now - reversed_at_ < interval_s) return false;
     reversed_at_ = now;
     return true;
+}
+
+void SteeringReversals::reset() {
+    lately_.clear();
+    next_at_ = reversed_at_ = never;
+    way_ = Way::none;
 }
 
 }

@@ -29,7 +29,7 @@ float StintTracker::pair_asymmetry(std::size_t wheel, std::size_t other) const {
     const auto worn = [&](std::size_t i) {
         return samples_.back().tyre_wear[i] - samples_.front().tyre_wear[i];
     };
-    const float difference = std::fabs(worn(wheel) - worn(other));
+    const float difference = worn(wheel) - worn(other);
     return worn(wheel) >= 0 && worn(other) >= 0 && std::isfinite(difference) ? difference : 0;
 }
 

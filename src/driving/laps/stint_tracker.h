@@ -22,7 +22,7 @@ public:
                 double time);
     void skip_next_lap() { skip_next_lap_ = true; }
 
-    // By how much more one wheel of a pair has worn than the other; 0 while too few laps are known.
+    // By how much more `wheel` has worn than `other`; 0 while too few laps are known.
     [[nodiscard]] float pair_asymmetry(std::size_t wheel, std::size_t other) const;
     [[nodiscard]] bool analysis_due() const { return !samples_.empty() && samples_.size() % 5 == 0; }
     [[nodiscard]] const std::deque<StintSample>& samples() const { return samples_; }

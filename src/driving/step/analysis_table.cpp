@@ -2,6 +2,7 @@
 #include "driving/analyses/car/brake_heat.h"
 #include "driving/analyses/car/brake_wear.h"
 #include "driving/analyses/car/engine_temperature.h"
+#include "driving/analyses/car/for_the_setup.h"
 #include "driving/analyses/car/grip_use.h"
 #include "driving/analyses/car/slip_map.h"
 #include "driving/analyses/car/slippery_corners.h"
@@ -281,6 +282,7 @@ constexpr std::array table{
         {.when = GapAnalysis::is_on, .asks = {{{1, "race_awareness"}, {5, "level5_gap_analysis"}}}},
         Sink::throttled),
     analysis<RaceBriefing>("race_briefing", Cadence::after_laps, {}, Sink::direct),
+    analysis<ForTheSetup>("setup_figures", Cadence::after_laps, {}, Sink::direct),
 };
 
 }

@@ -23,6 +23,7 @@ class FocusWriter;
 namespace driving {
 
 struct CoachingState;
+struct LapResult;
 struct LiveRows;
 
 // What the driving step works with. The references live longer than it does.
@@ -42,6 +43,8 @@ struct StepParts {
     CoachingState& coaching_state;
     Emit emit;
     BaselineTc baseline_tc;
+    // For the setup history: called once a lap is written, with the store in hand. May be empty
+    std::function<void(const LapResult&, database::Database&)> lap_written = {};
     std::span<const Analysis> analyses = analysis_table();
     Notices* notices = nullptr;                           // hear when nothing can be recorded
     const coaching::FocusWriter* focus_writer = nullptr;  // keeps what is practised, from visit to visit

@@ -71,26 +71,6 @@ constexpr auto description(Of<LiveTelemetryData>) {
                   field<&R::brake>(), field<&R::gear>());
 }
 
-struct SetupRecommendationData {
-    std::string category, issue, recommendation;
-    std::uint32_t priority = 0;
-    std::optional<float> delta_value;
-};
-constexpr auto description(Of<SetupRecommendationData>) {
-    using R = SetupRecommendationData;
-    return record("SetupRecommendationData", field<&R::category>(), field<&R::issue>(),
-                  field<&R::recommendation>(), field<&R::priority>(), field<&R::delta_value>());
-}
-
-struct SetupEngineerData {
-    std::vector<SetupRecommendationData> recommendations;
-    std::optional<float> health;  // 0 to 100
-};
-constexpr auto description(Of<SetupEngineerData>) {
-    using R = SetupEngineerData;
-    return record("SetupEngineerData", field<&R::recommendations>(), field<&R::health>());
-}
-
 [[nodiscard]] std::optional<TireData> tires(const Moment& now);
 [[nodiscard]] std::optional<SpeedometerData> speedometer(const Moment& now);
 [[nodiscard]] std::optional<GForceData> gforce_meter(const Moment& now);

@@ -141,7 +141,7 @@ std::optional<std::string> why_it_says_nothing(const telemetry::TelemetryData& f
     const TyreCondition tyres = tyre_condition(frame);
     const bool wets = tyres == TyreCondition::wet, slicks = !wets && tyres != TyreCondition::unknown;
     const auto grip = frame.session.track_grip_is_surface ? frame.session.track_grip : std::nullopt;
-    if (wets && grip && *grip < telemetry::wet_track_grip && frame.session.is_raining())
+    if (wets && grip && *grip < telemetry::wet_track_grip)
         return fmt::format(
             "Not aggregating {} - wet tyres with track grip {} (needs {} = wet or flooded), the line has "
             "dried and these laps measure the mismatch",

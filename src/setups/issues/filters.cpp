@@ -1,6 +1,5 @@
 #include "setups/issues/filters.h"
 
-#include "base/text.h"
 #include "setups/rules/rules.h"
 
 namespace setups {
@@ -34,12 +33,6 @@ void drop_for_softer_spring(IssueList& issues, SetupParameter spring, SetupIssue
         std::erase_if(issues, [&](const SetupIssue& issue) { return issue.kind == cured; });
 }
 
-std::string in_capitalised_words(SetupIssueKind kind) {
-    std::string name;
-    for (const std::string_view word : split(name_of(kind), '_')) name += capitalised(word);
-    return name;
-}
-
 void keep_one(IssueList& issues, SetupParameter bar, SetupDirection direction) {
     const auto matches = moving(bar, direction);
     const auto count = std::ranges::count_if(issues, matches);
@@ -53,7 +46,7 @@ void keep_one(IssueList& issues, SetupParameter bar, SetupDirection direction) {
     });
     setup_log.info(
         "[SETUP] CVX-2995 collapsed duplicate ARB recommendations: param={} direction={} kept={} dropped={}",
-        lever(bar).name, direction_name(direction), in_capitalised_words(best.kind), count - 1);
+        lever(bar).name, direction_name(direction), in_capitalised_words(name_of(best.kind)), count - 1);
 }
 
 void drop_downforce_increases_when_drag_limited(IssueList& issues, const SetupMetrics& window) {

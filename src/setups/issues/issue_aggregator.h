@@ -1,16 +1,10 @@
 #pragma once
+#include "setups/issues/findings.h"
 #include "setups/rules/brake_rules.h"
 #include "setups/rules/pressure_rule.h"
 #include "setups/rules/rules.h"
 
 namespace setups {
-
-// What one pass of the rules found, and in what.
-struct Findings {
-    IssueList issues;
-    SetupMetrics window;
-    std::optional<float> samples_per_lap;
-};
 
 // The memory of the setup rules for one car on one track. One thread owns it.
 class IssueAggregator {

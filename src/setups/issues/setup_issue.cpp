@@ -1,6 +1,7 @@
 #include "setups/issues/setup_issue.h"
 
 #include "base/record/json.h"
+#include "base/text.h"
 #include "database/setups/issues.h"
 #include "setups/log_target.h"
 
@@ -27,6 +28,12 @@ std::optional<std::string> evidence_json(const SetupIssue& issue) {
 std::optional<float> SetupIssue::figure(std::string_view key) const {
     const auto found = std::ranges::find(evidence, key, &Figure::key);
     return found == evidence.end() ? std::nullopt : std::optional(found->value);
+}
+
+std::string in_capitalised_words(std::string_view name) {
+    std::string joined;
+    for (const std::string_view word : split(name, '_')) joined += capitalised(word);
+    return joined;
 }
 
 IssueList& operator+=(IssueList& issues, IssueList more) {

@@ -36,6 +36,9 @@ struct SetupIssue {
     }
 };
 
+// "brake_balance" is "BrakeBalance".
+[[nodiscard]] std::string in_capitalised_words(std::string_view name);
+
 using IssueList = std::vector<SetupIssue>;
 IssueList& operator+=(IssueList& issues, IssueList more);
 

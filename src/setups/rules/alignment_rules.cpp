@@ -1,3 +1,4 @@
+#include "driving/analyses/phrases.h"
 #include "setups/rules/rules.h"
 
 namespace setups::rules {
@@ -27,12 +28,6 @@ std::optional<Toe> by_steering_response(const Window& window) {
     return std::nullopt;
 }
 
-std::string duration_text(float ms) {
-    const auto whole = saturated<std::int64_t>(ms);
-    return whole < 1000 ? fmt::format("{}ms", whole)
-                        : fmt::format("{:.1f}s", static_cast<double>(whole) / 1000);
-}
-
 constexpr float toe_step = 3;  // a decrease goes towards straight ahead, from either side
 
 IssueList front_toe(const Window& window) {
@@ -47,11 +42,12 @@ IssueList front_toe(const Window& window) {
              .severity = Severity::low,
              .confidence = static_cast<std::uint8_t>(pair->by_wear && by_steering ? 75 : 70),
              .affected_area = "Front Toe",
-             .description = window.describe("toe_front", {{"delta", decimals(pair->delta, 1)},
-                                                          {"fl", decimals(pair->left, 1)},
-                                                          {"fr", decimals(pair->right, 1)},
-                                                          {"ms", duration_text(delay)},
-                                                          {"pp", decimals(pair->wear_difference, 1)}}),
+             .description = window.describe(
+                 "toe_front", {{"delta", decimals(pair->delta, 1)},
+                               {"fl", decimals(pair->left, 1)},
+                               {"fr", decimals(pair->right, 1)},
+                               {"ms", driving::format_duration_ms(saturated<std::int64_t>(delay))},
+                               {"pp", decimals(pair->wear_difference, 1)}}),
              .recommendation = window.advise(toe == Toe::in ? "toe_front_in" : "toe_front_out"),
              .action = decrease(ToeFL, toe_step),
              .evidence = {{"front_temp_delta_c", pair->delta},

@@ -1,6 +1,6 @@
 #include "driving/analyses/car/suspension.h"
 
-#include "driving/corners/corner_scores.h"
+#include "driving/coaching_state.h"
 #include "driving/driving_snapshot.h"
 
 #include <fmt/core.h>
@@ -16,9 +16,11 @@ void Suspension::observe(const Tick& tick) {
     if (!tick.in_corner || !tick.analysis_enabled) return;
     Corner& corner = corners_[tick.in_corner->corner_number];
     ++corner.frames;
+    const auto limits = tick.coaching_state.bottoming_limits.get();
     std::array<bool, 4> is_at_stop{};
     for (std::size_t wheel = 0; wheel < corner.at_stops.size(); ++wheel) {
-        const float stop = 0.9F * tick.frame.max_suspension_travel[wheel];  // the last bit is rubber
+        // The last bit of the full travel is rubber.
+        const float stop = (*limits)[wheel].value_or(0.9F * tick.frame.max_suspension_travel[wheel]);
         is_at_stop[wheel] = stop > 0 && tick.frame.suspension_travel[wheel] > stop;
         if (is_at_stop[wheel]) ++corner.at_stops[wheel];
     }
@@ -39,14 +41,18 @@ void Suspension::judge(const Tick& tick, Lines& lines) {
     Corner& corner = found->second;
     const int frames = *std::ranges::max_element(corner.at_stops);
     const float share = static_cast<float>(frames) / static_cast<float>(corner.frames);
-    // Nearly all the way through the corner: the car is too low, which is the setup's business.
-    if (share < 0.05F || share >= 0.7F || !corner.line.start_if_due(tick.now)) return;
+    // Nearly all the way through the corner: the car is too low, which the next setup file mends, if any.
+    const bool is_too_low = share >= 0.7F;
+    if (share < 0.05F || (is_too_low && names::is_setup_export_game(tick.game))
+        || !corner.line.start_if_due(tick.now))
+        return;
 
     const bool once = frames == 1, is_severe = share >= 0.2F && !once, is_minor = share < 0.1F;
     offered_ = definition.corner_number;
-    lines.add({.key = is_severe  ? "susp.severe_other"
-                      : is_minor ? (once ? "susp.minor_one" : "susp.minor")
-                                 : (once ? "susp.moderate_other_one" : "susp.moderate_other"),
+    lines.add({.key = is_too_low  ? "susp.severe_setup"
+                      : is_severe ? "susp.severe_other"
+                      : is_minor  ? (once ? "susp.minor_one" : "susp.minor")
+                                  : (once ? "susp.moderate_other_one" : "susp.moderate_other"),
                .priority = is_severe  ? Priority::high
                            : is_minor ? Priority::low
                                       : Priority::medium,

@@ -42,6 +42,7 @@ void BrakeGap::watch(const Tick& tick, Lines& lines) {
 void BrakeGap::judge(const Tick& tick, const Release& release, Lines& lines) {
     const double gap = tick.now - release.time, allowed = longest_allowed(tick);
     if (gap <= allowed) return;
+    ++faults;
     const char* key = gap > 1.8 * allowed   ? "trail.dead_zone_severe"
                       : gap > 1.4 * allowed ? "trail.dead_zone_moderate"
                                             : "trail.dead_zone_mild";

@@ -12,6 +12,8 @@ struct DrivingSnapshot;
 
 // Notices a car that nobody holds: off the brake, and the driver does not turn in yet.
 struct BrakeGap {
+    std::uint32_t faults = 0;
+
     void watch(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;

@@ -83,6 +83,7 @@ void BrakeRelease::judge(const Tick& tick, std::span<const Sample> release, Line
         line.key = "trail.release_jerky";
         tick.technique.add_fault(line.key, {"release_steps", "count", static_cast<double>(steps)});
         if (!line_.cooldown.start_if_due(tick.now, tick.cooldown_factor())) return;
+        ++line_.spells;
         lines.add(std::move(line));
     }
 }

@@ -12,6 +12,7 @@ namespace driving {
 struct BrakeRelease {
     void watch(const Tick& tick, Lines& lines);
     void lap_done(Lines& lines);
+    [[nodiscard]] std::uint32_t spells() const { return line_.spells; }
 
     struct Sample {
         double time;  // s

@@ -24,6 +24,7 @@ void BrakeWhileTurning::judge(const Tick& tick, const Stretch& stretch, Lines& l
     const char* key = seconds > 0.3   ? "trail.brake_steer_severe"
                       : seconds > 0.2 ? "trail.brake_steer_moderate"
                                       : "trail.brake_steer_mild";
+    ++faults;
     tick.technique.add_fault(key, {"brake_while_turned", "s", seconds}, stretch.at);
     if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     lines.add({.key = key,

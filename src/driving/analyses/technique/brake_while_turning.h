@@ -11,6 +11,8 @@ namespace driving {
 struct BrakeWhileTurning {
     void watch(const Tick& tick, Lines& lines);
 
+    std::uint32_t faults = 0;
+
 private:
     struct Stretch {
         double from = 0, to = 0;  // s

@@ -18,6 +18,11 @@ struct TrailBraking {
     }
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const { gap_.publish(tick, snapshot); }
 
+    // Of this session: hard braking while turning, gaps before turn-in, and releases that were worth a word
+    [[nodiscard]] std::array<std::uint32_t, 3> faults() const {
+        return {turning_.faults, gap_.faults, release_.spells()};
+    }
+
 private:
     BrakeWhileTurning turning_;
     BrakeGap gap_;

@@ -1,0 +1,41 @@
+#pragma once
+#include "database/database.h"
+
+namespace database {
+
+struct SetupPlanChange {
+    std::string area;
+    std::string parameter, direction;  // as the issue's action has them
+    double amount = 0;
+    std::string description;  // of all issues that ask for it
+    std::string recommendation;
+    std::uint8_t confidence = 0;
+    std::string category;
+    std::optional<std::string> held_back;  // why the last export did not apply it
+};
+constexpr auto description(Of<SetupPlanChange>) {
+    using R = SetupPlanChange;
+    return record("SetupPlanChange", field<&R::area>(), field<&R::parameter>(), field<&R::direction>(),
+                  field<&R::amount>(), field<&R::description>(), field<&R::recommendation>(),
+                  field<&R::confidence>(), field<&R::category>(), field<&R::held_back>());
+}
+
+// What the pending issues of a car on a track propose.
+struct SetupPlan {
+    std::string car_name, track_name, game;
+    std::string mode;                      // export; advisory: the driver makes the changes
+    std::vector<SetupPlanChange> changes;  // one a lever, the most confident first
+    std::uint64_t awaiting_export = 0;     // further levers, whose issues no export has weighed yet
+    std::int64_t last_driven_at = 0;
+};
+constexpr auto description(Of<SetupPlan>) {
+    using R = SetupPlan;
+    return record("SetupPlan", field<&R::car_name>(), field<&R::track_name>(), field<&R::game>(),
+                  field<&R::mode>(), field<&R::changes>(), field<&R::awaiting_export>(),
+                  field<&R::last_driven_at>());
+}
+
+// Those with the most changes first.
+Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_changes);
+
+}

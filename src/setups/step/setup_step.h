@@ -1,0 +1,53 @@
+#pragma once
+#include "base/guarded.h"
+#include "base/page_event.h"
+#include "setups/issues/findings.h"
+#include "telemetry/step.h"
+
+class Texts;
+namespace coaching {
+class MessageQueue;
+}
+namespace database {
+class Database;
+}
+namespace driving {
+struct CoachingState;
+struct LapResult;
+struct LiveRows;
+}
+
+namespace setups {
+
+class Exporter;
+struct StepState;
+
+// The references live longer than the step.
+struct StepParts {
+    const Exporter& exporter;
+    TryOnly<database::Database> store;  // the handle that writes
+    TryOnly<coaching::MessageQueue> queue;
+    const Texts& texts;
+    const driving::LiveRows& rows;
+    driving::CoachingState& coaching_state;
+    Snapshot<std::optional<Findings>>& findings;  // of the last pass in this session
+    Emit emit;
+};
+
+// The setup engineer's share of a tick. It decides when; files and long reads are the exporter's. The loop
+// calls all of this from its one thread.
+class SetupStep {
+public:
+    explicit SetupStep(const StepParts& parts);
+    ~SetupStep();
+
+    [[nodiscard]] telemetry::Step step();
+    [[nodiscard]] telemetry::Step evidence_step();
+    // From the driving step, with the store in hand.
+    void lap_written(const driving::LapResult& lap, database::Database& db);
+
+private:
+    std::unique_ptr<StepState> state_;
+};
+
+}
