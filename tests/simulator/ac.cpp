@@ -31,7 +31,7 @@ public:
           statics_(outlets.folder, "acpmf_static", statics::size) {
         statics_.set(statics::memory_version, u"1.7");
         statics_.set(statics::game_version, u"1.16.3");
-        statics_.set(statics::car, u"ks_porsche_911_gt3_r_2016");
+        statics_.set(statics::car, utf16(outlets.car.empty() ? "ks_porsche_911_gt3_r_2016" : outlets.car));
         statics_.set(statics::track, std::u16string(outlets.track.begin(), outlets.track.end()));
         statics_.set(statics::sectors, 3);
         statics_.set(statics::max_rpm, 9250);

@@ -192,8 +192,8 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
             .number(static_cast<float>(replay_->length - replayed));
     const float afternoon = 14 * 3600;  // s, and it moves in steps
     out.number(afternoon + static_cast<float>(std::floor(time_ / 5) * 5))
-        .byte(22)
-        .byte(30)
+        .byte(static_cast<int>(moment.choices.air))
+        .byte(moment.choices.air > 0 ? static_cast<int>(moment.choices.air) + 8 : 0)
         .byte(2)
         .byte(0)
         .byte(0);

@@ -37,8 +37,9 @@ std::int32_t status_of(Screen screen) {
 
 }
 
-AccPages::AccPages(const std::string& folder)
-    : physics_(folder, "acpmf_physics", physics::size),
+AccPages::AccPages(const std::string& folder, const std::string& car)
+    : car_(utf16(car.empty() ? "porsche_992_gt3_r" : car)),
+      physics_(folder, "acpmf_physics", physics::size),
       graphics_(folder, "acpmf_graphics", graphics::size),
       statics_(folder, "acpmf_static", statics::size) {}
 
@@ -54,7 +55,7 @@ void AccPages::publish(const Moment& moment, Screen screen, int session) {
     const Driver driver = driver_of(moment.player);
     statics_.set(statics::memory_version, u"1.9");
     statics_.set(statics::game_version, game_version);
-    statics_.set(statics::car, u"porsche_992_gt3_r");
+    statics_.set(statics::car, car_);
     statics_.set(statics::track, u"Spa");
     statics_.set(statics::player_first_name, utf16(driver.first_name));
     statics_.set(statics::player_surname, utf16(driver.last_name));
@@ -72,10 +73,12 @@ void AccPages::publish(const Moment& moment, Screen screen, int session) {
     set_lap(car);
     set_positions(moment);
     graphics_.publish();
-    publish_physics(physics_, car, packet_, 0.78F);  // what the game shows as 57 % in this car
+    publish_physics(physics_, car, packet_, as_float(moment.choices.bias / 100),
+                    as_float(moment.choices.air));
 }
 
 void AccPages::set_session(const Moment& moment, int session) {
+    const Choices& choices = moment.choices;
     graphics_.set(graphics::session_type, static_cast<std::int32_t>(moment.kind));
     graphics_.set(graphics::session_index, session);
     graphics_.set(graphics::session_time_left, static_cast<float>(moment.time_left * 1000));
@@ -86,14 +89,15 @@ void AccPages::set_session(const Moment& moment, int session) {
     graphics_.set(graphics::global_yellow, moment.flag == TrackFlag::yellow);
     graphics_.set(graphics::tyre_compound, u"dry_compound");
     graphics_.set(graphics::surface_grip, 0.98F);
-    graphics_.set(graphics::track_grip, 2);
+    graphics_.set(graphics::track_grip, choices.rain > 0 ? 5 : 2);
+    graphics_.set(graphics::rain, static_cast<std::int32_t>(choices.rain));
     graphics_.set(graphics::wind_speed, 3.0F);
-    graphics_.set(graphics::tc_level, 4);
+    graphics_.set(graphics::tc_level, static_cast<std::int32_t>(choices.tc));
     graphics_.set(graphics::tc_cut_level, 3);
     graphics_.set(graphics::abs_level, 3);
     graphics_.set(graphics::engine_map, 1);
-    graphics_.set(graphics::tyre_set, 1);
-    graphics_.set(graphics::chosen_pressures, all_wheels(24.4F));
+    graphics_.set(graphics::tyre_set, static_cast<std::int32_t>(choices.tyre_set));
+    graphics_.set(graphics::chosen_pressures, all_wheels(as_float(choices.cold)));
 }
 
 void AccPages::set_lap(const CarState& car) {

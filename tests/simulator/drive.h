@@ -70,6 +70,15 @@ struct CarState {
     double tyre_wear = 0;                               // 0 to 1
 };
 
+// What the driver or the server has chosen. Only Assetto Corsa Competizione tells of these.
+struct Choices {
+    double tc = 4, tyre_set = 1;
+    double bias = 78;    // as the game reports it; it shows 57 % in its usual car
+    double cold = 24.4;  // psi
+    double rain = 0;     // 0 to 5; with any the track is wet
+    double air = 22;     // °C; 0: the game tells no temperatures yet
+};
+
 struct Moment {
     double time = 0;       // s since the start
     double time_left = 0;  // s
@@ -79,6 +88,7 @@ struct Moment {
     TrackFlag flag = TrackFlag::none;
     int player = 0;              // index of the driver's own car
     std::vector<CarState> cars;  // by index
+    Choices choices = {};
 
     // Seen from above with x to the right, z points up here, and down in some games.
     [[nodiscard]] Moment with_z_down() const;

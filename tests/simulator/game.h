@@ -21,6 +21,7 @@ struct Outlets {
     std::uint16_t port = 0;  // 0: the game's usual one
     std::string password;
     std::string track = "spa";  // its name in Assetto Corsa, where anybody may add a track
+    std::string car = {};       // of ACC, AC and RaceRoom. Empty: the usual one
     // Of ACC's broadcasting server: see acc_broadcast.h
     bool is_read_only = false;
     std::string first_driver;

@@ -7,7 +7,8 @@ namespace simulator {
 
 namespace physics = telemetry::physics_page;
 
-void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet, float brake_bias) {
+void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet, float brake_bias,
+                     float air_temp) {
     constexpr double g = 9.81, steering_lock = 240, kmh = 3.6;
     page.set(physics::packet, packet);
     page.set(physics::throttle, as_float(car.throttle));
@@ -34,8 +35,8 @@ void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t pac
     page.set(physics::pad_life, all_wheels(29));
     page.set(physics::disc_life, all_wheels(32));
     page.set(physics::pit_limiter, car.place != Place::track);
-    page.set(physics::air_temp, 22);
-    page.set(physics::road_temp, 30);
+    page.set(physics::air_temp, air_temp);
+    page.set(physics::road_temp, air_temp > 0 ? air_temp + 8 : 0);
     page.set(physics::water_temp, 88);
     page.set(physics::engine_runs, car.place != Place::box);
     page.publish();

@@ -5,7 +5,7 @@
 namespace simulator {
 
 // The page that the three Assetto Corsas publish alike.
-void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet,
-                     float brake_bias = 0.57F);
+void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet, float brake_bias = 0.57F,
+                     float air_temp = 22);
 
 }

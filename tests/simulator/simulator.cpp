@@ -1,11 +1,13 @@
 // Drives a field of cars round a track and publishes what a simulator would, so that the program can be run
 // and tested without one:
 //     simulator --game acc --kind race --cars 20 --laps 5 --seed 1 [--folder /dev/shm --port 9000 --password
-//     x --track spa --scatter 1 --plant brakes_early,360,30,4-7]
+//     x --track spa --car NAME --scatter 1 --plant brakes_early,360,30,4-7]
 // Standard output tells what really happened, a JSON line for every lap, sector, pass, pit stop and flag,
 // and for each command that ACC gets (--read-only 1: it obeys none).
 // Lines on standard input change the state, see `obey`.
+#include "base/numbers.h"
 #include "base/record/json.h"
+#include "base/text.h"
 #include "game.h"
 #include "plan_arguments.h"
 
@@ -16,6 +18,7 @@
 #include <array>
 #include <chrono>
 #include <csignal>
+#include <map>
 
 using namespace simulator;
 using namespace std::chrono_literals;
@@ -36,7 +39,13 @@ public:
             screen_ = Screen::driving;
             is_writing_ = true;
         }
-        if (line == "new-session") {
+        if (line == "box" || line == "go") is_in_box_ = line == "box";
+        const auto parts = words(line);
+        if (parts.size() == 3 && parts[0] == "set") set(parts[1], number_from<double>(parts[2]).value_or(0));
+        if (line.starts_with("new-session")) {  // and its kind, if that is another
+            plan_.kind = named<Kind>(parts.back()).value_or(plan_.kind);
+            stood_ = 0;
+            ends_at_.reset();
             ++plan_.seed;
             drive_ = Drive(plan_);
             time_ = 0;
@@ -49,24 +58,50 @@ public:
 
     void go_on(std::chrono::duration<double> by) {
         if (!is_writing_) return;
-        if (screen_ == Screen::driving) time_ += by.count();
+        if (screen_ == Screen::driving) (is_in_box_ ? stood_ : time_) += by.count();
         const auto& happenings = drive_.happenings();
         for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_) {
             std::printf("%s\n", to_json(happenings[told_]).c_str());
             game_.announce(happenings[told_]);
         }
         std::fflush(stdout);
-        game_.publish(drive_.at(time_), screen_);
+        game_.publish(moment(), screen_);
     }
     [[nodiscard]] bool is_over(double run_out_s) const { return time_ >= drive_.end() + run_out_s; }
 
 private:
+    void set(std::string_view what, double value) {
+        const std::map<std::string_view, double Choices::*> choices{
+            {"tc", &Choices::tc},     {"tyre_set", &Choices::tyre_set}, {"bias", &Choices::bias},
+            {"cold", &Choices::cold}, {"rain", &Choices::rain},         {"air", &Choices::air}};
+        if (choices.contains(what)) choices_.*choices.at(what) = value;
+        if (what == "front_brakes") front_brakes_ = value;  // °C
+        if (what == "time_left") ends_at_ = time_ + stood_ + value;
+    }
+
+    [[nodiscard]] Moment moment() const {
+        Moment moment = drive_.at(time_);
+        moment.time += stood_;
+        moment.time_left = std::max(0.0, ends_at_ ? *ends_at_ - moment.time : moment.time_left - stood_);
+        moment.choices = choices_;
+        CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
+        if (front_brakes_) car.brake_temp[0] = car.brake_temp[1] = *front_brakes_;
+        if (!is_in_box_) return moment;
+        car.place = Place::box;
+        car.speed = car.forward = car.to_right = car.throttle = car.brake = 0;
+        car.velocity = {};
+        return moment;
+    }
+
     Plan plan_;
     Drive drive_;
     Game& game_;
     Screen screen_ = Screen::driving;
     bool is_writing_ = true;
-    double time_ = 0;
+    double time_ = 0, stood_ = 0;  // s driven, and in the box, where the drive waits
+    bool is_in_box_ = false;
+    Choices choices_;
+    std::optional<double> front_brakes_, ends_at_;
     std::size_t told_ = 0;
 };
 
@@ -108,7 +143,7 @@ int main(int count, char** words) {
     const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
                           .port = arguments.number<std::uint16_t>("--port", 0),
                           .password = arguments.text("--password", ""),
-                          .track = arguments.text("--track", "spa"),
+                          .track = arguments.text("--track", "spa"), .car = arguments.text("--car", ""),
                           .is_read_only = arguments.number("--read-only", 0) != 0,
                           .first_driver = arguments.text("--first-driver", ""),
                           .on_command = print_command};

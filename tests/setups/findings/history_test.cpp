@@ -1,0 +1,195 @@
+#include "database/driving/sessions_and_laps.h"
+#include "database/setups/issues.h"
+#include "database/setups/plans.h"
+#include "database/store.h"
+#include "setups/history/fold.h"
+#include "setups/history/merged.h"
+#include "setups/issues/lever_history.h"
+
+#include <gmock/gmock.h>
+
+namespace setups {
+namespace {
+
+using enum SetupParameter;
+
+class History : public StoreTest {
+protected:
+    History() {
+        frame.tyre_compound_name = "DRY";
+        frame.tyre_pressure.fill(27);
+        frame.cold_tyre_pressure.fill(25);
+        frame.tyre_surface_temp.fill(85);
+    }
+    void add(std::int64_t session = 1) { keeper.add_lap(db, seat, session, lap); }
+    std::optional<SetupHistoryRecord> stored(std::string_view suffix = "") {
+        return load_setup_telemetry_history(db, {seat.stored_car(), seat.stored_track()}, suffix).value();
+    }
+
+    const Seat seat = seat_of(names::GameKind::ACC, "porsche_992_gt3_r", "Spa");
+    telemetry::TelemetryData frame;
+    LapObservation lap{.at_line = frame, .fuel_used = 3};
+    HistoryKeeper keeper;
+    LogCapture log;
+};
+
+TEST_F(History, a_lap_weighs_a_tenth_and_what_cannot_be_true_nothing) {
+    lap.evidence.events[Event::slow_understeer] = 10;
+    lap.evidence.transients = {
+        .front_load_ratio = 0.4F, .oscillation_mm_s2 = {2, 2}, .oscillation_samples = 100};
+    lap.kerbs = {1, 0.8F, 0.8F};
+    add();
+    frame.tyre_pressure = {28, 60, NAN, 24};
+    frame.tyre_surface_temp[0] = INFINITY;
+    lap.evidence.events[Event::slow_understeer] = 20;
+    lap.evidence.transients = {
+        .front_load_ratio = NAN, .oscillation_mm_s2 = {4, 4}, .oscillation_samples = 300};
+    lap.kerbs = {3, 0.4F, 0.5F};
+    lap.fuel_used = 2;
+    add();
+    const SetupHistoryRecord row = stored().value();
+    using testing::FloatNear, testing::Pointwise;
+    EXPECT_EQ(row.condition_key, "practice_dry_dry");
+    EXPECT_THAT(row.avg_hot_pressure, Pointwise(FloatNear(1e-4F), {27.1F, 27.0F, 27.0F, 26.7F}));
+    EXPECT_THAT(row.avg_pressure_gain, Pointwise(FloatNear(1e-4F), {2.1F, 2.0F, 2.0F, 2.0F}));
+    EXPECT_THAT(
+        (std::array{row.avg_tire_temp[0], row.avg_front_load_ratio, row.understeer_by_band.value()[0],
+                    row.avg_oscillation_rear_mm_s2, row.avg_kerb_impact_severity,
+                    row.peak_kerb_impact_severity, row.avg_fuel_per_lap, row.min_fuel_per_lap,
+                    row.max_fuel_per_lap}),
+        Pointwise(FloatNear(1e-4F), {85.0F, 0.4F, 11.0F, std::sqrt(13.0F), 0.5F, 0.8F, 2.9F, 2.0F, 3.0F}));
+    EXPECT_EQ(std::pair(row.total_laps, row.total_sessions), std::pair(2U, 1U));
+    add(2);
+    EXPECT_EQ(stored()->total_sessions, 2);
+}
+
+TEST_F(History, laps_on_the_wrong_tyre_are_left_out) {
+    frame.session.track_grip_is_surface = true;
+    for (const auto& [tyre, grip, why] : {std::tuple{"Inter", 3, "the line has dried"},
+                                          {"DRY", 4, "the damp line"},
+                                          {"DRY", 5, "does not match"}}) {
+        frame.tyre_compound_name = tyre;
+        frame.session.track_grip = grip;
+        add();
+        add();
+        EXPECT_EQ(log.count(why), 1) << why;
+    }
+    EXPECT_FALSE(stored());
+    frame.tyre_compound_name = "WET";
+    add();
+    EXPECT_TRUE(stored("practice_wet_wet"));
+}
+
+TEST_F(History, nothing_is_saved_over_what_cannot_be_read) {
+    add();
+    ASSERT_TRUE(db.run("UPDATE setup_telemetry_history SET avg_lateral_g = 'much'"));
+    add();
+    EXPECT_EQ(db.first_row<std::int64_t>("SELECT total_laps FROM setup_telemetry_history").value(), 1);
+    EXPECT_TRUE(log.has("saves suppressed"));
+}
+
+TEST(MergedHistory, each_row_counts_by_its_laps_where_it_has_measured) {
+    std::vector<SetupHistoryRecord> rows(2);
+    rows[0] = {.condition_key = "practice_dry_dry",
+               .avg_hot_pressure = {27, 27, 0, 0},
+               .tc_activation_rate = 90,
+               .understeer_by_band = {{1, 2, 3}},
+               .avg_lateral_g = 2,
+               .total_laps = 10,
+               .avg_oscillation_front_mm_s2 = 2,
+               .oscillation_samples = 100,
+               .track_layout = "gp"};
+    rows[1] = {.avg_hot_pressure = {28, 0, 28, 0},
+               .tc_activation_rate = 4,
+               .understeer_by_band = {{3, 2, 1}},
+               .total_laps = 30,
+               .avg_oscillation_front_mm_s2 = 4,
+               .oscillation_samples = 300,
+               .avg_fuel_per_lap = 3,
+               .min_fuel_per_lap = 2.5F,
+               .fuel_consumption_samples = 5,
+               .aid_rates_debounced = true};
+    const SetupHistoryRecord merged = merge_setup_history(rows);
+    EXPECT_EQ(merged.condition_key, "practice_dry_dry+merged");
+    EXPECT_THAT(merged.avg_hot_pressure, testing::ElementsAre(27.75, 27, 28, 0));
+    EXPECT_THAT(merged.understeer_by_band.value(), testing::ElementsAre(2.5, 2, 1.5));
+    EXPECT_FALSE(merged.oversteer_by_band || merged.track_layout);
+    EXPECT_THAT((std::array{merged.tc_activation_rate, merged.avg_lateral_g, merged.avg_fuel_per_lap,
+                            merged.min_fuel_per_lap}),
+                testing::ElementsAre(4, 2, 3, 2.5));
+    EXPECT_FLOAT_EQ(merged.avg_oscillation_front_mm_s2, std::sqrt(13.0F));
+    EXPECT_EQ(merged.total_laps, 40);
+}
+
+class Plans : public StoreTest {
+protected:
+    std::int64_t session(std::string_view game) {
+        return db
+            .insert(
+                "INSERT INTO sessions (track_name, car_name, started_at, game) VALUES ('spa', ?1, 77, ?2)",
+                car.display_name(), game)
+            .value();
+    }
+    std::int64_t file(std::int64_t in, std::string action, std::uint8_t confidence = 50,
+                      std::string description = "Why.") {
+        clock.advance(std::chrono::seconds(1));
+        return insert_setup_issue(db, {.session_id = in,
+                                       .issue_type = fmt::format("kind_{}", ++filed),
+                                       .description = std::move(description),
+                                       .confidence = confidence,
+                                       .action_json = std::move(action)})
+            .value();
+    }
+    std::int64_t file(std::int64_t in, SetupAction action, std::uint8_t confidence = 50,
+                      std::string description = "Why.") {
+        return file(in, setup_action_to_json(action), confidence, std::move(description));
+    }
+
+    const names::CarName car{"porsche_992_gt3_r"};
+    int filed = 0;
+};
+
+TEST_F(Plans, show_each_lever_once_and_count_what_no_export_has_weighed) {
+    const std::int64_t acc = session("acc"), ams2 = session("ams2");
+    const std::array weighed{file(acc, increase(RearWing, 2), 80, "Loose."),
+                             file(acc, increase(RearWing), 60, "Hot."),
+                             file(acc, increase(RearWing), 55, "Hot."),
+                             file(acc, decrease(RearWing), 70, "Slow."),
+                             file(acc, decrease(Splitter)),
+                             file(acc, "nonsense")};
+    ASSERT_TRUE(mark_issues_evaluated(db, weighed));
+    ASSERT_TRUE(record_issue_skip(db, weighed[0], "held"));
+    ASSERT_TRUE(mark_issue_unachievable_no_reason(db, weighed[4]));
+    for (const SetupParameter parameter : {RearWing, FrontArb, FrontArb}) file(acc, increase(parameter));
+    for (const SetupParameter parameter : {TcLevel, AbsLevel, BrakeBias}) file(ams2, decrease(parameter));
+
+    const auto plans = get_setup_plans(db, 2).value();
+    ASSERT_EQ(plans.size(), 2);
+    EXPECT_EQ(std::tuple(plans[0].mode, plans[0].changes.size(), plans[0].awaiting_export),
+              std::tuple("advisory", 2, 0));
+    EXPECT_EQ(
+        std::tuple(plans[1].mode, plans[1].changes.size(), plans[1].awaiting_export, plans[1].last_driven_at),
+        std::tuple("export", 1, 1, 77));
+    const auto& wing = plans[1].changes.at(0);
+    EXPECT_EQ(std::tuple(wing.direction, wing.amount, wing.description, wing.held_back),
+              std::tuple("increase", 2, "Loose. Hot.", "held"));
+}
+
+TEST_F(Plans, what_was_applied_or_tried_is_the_history_of_a_lever) {
+    const std::int64_t acc = session("acc");
+    for (int times = 0; times < 2; ++times)
+        ASSERT_TRUE(mark_issue_applied(db, file(acc, increase(RearWing)), {"race_dry"}));
+    ASSERT_TRUE(mark_issue_applied(db, file(acc, "nonsense"), {"race_dry"}));
+    ASSERT_TRUE(mark_issue_unachievable_no_reason(db, file(acc, decrease(RearWing))));
+    file(acc, decrease(FrontArb));
+
+    const LeverHistory levers = lever_history(db, car, {"spa"});
+    using enum SetupDirection;
+    EXPECT_EQ(levers.times_applied(RearWing, Increase), 2);
+    EXPECT_EQ(levers.latest_direction(RearWing), Decrease);
+    EXPECT_TRUE(levers.already_moved(RearWing, Decrease) && levers.exhausted(RearWing, Decrease));
+    EXPECT_FALSE(levers.exhausted(RearWing, Increase) || levers.already_moved(FrontArb, Decrease));
+}
+
+}
+}
