@@ -111,6 +111,7 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     mark(LoopStage::session_state_update);
     const Liveness::Change liveness = liveness_.step(*tick.frame);
     with_coach([&](Coach& coach) { coach.react(liveness, race_finish_.is_announced()); });
+    if (liveness == Liveness::Change::left_session) steps_.call_all(&Step::left_session, tick);
     if (tick_ % pages_every == 0) tell_connected(true, tick.frame->session.broadcasting_connected);
     run(LoopStage::setup_engineer, &Steps::setup, tick);
     run(LoopStage::overlay_broadcast, &Steps::overlays, tick);

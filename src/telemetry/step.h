@@ -22,6 +22,8 @@ struct Step {
     std::function<void(const FrameTick&)>
         frozen;  // for a step that gets no frame while the data stands still
 
+    // The first frame that is neither driven nor paused.
+    std::function<void(const FrameTick&)> left_session;
     // The game sends no frames, but names the car and track of the next session.
     std::function<void(const MenuContext&)> in_menus;
     // Stores what the session achieved. False: something was busy; this step alone is asked again next tick.
