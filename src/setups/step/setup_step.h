@@ -1,16 +1,12 @@
 #pragma once
 #include "base/guarded.h"
 #include "base/page_event.h"
+#include "coaching/queue/message_queue.h"
+#include "database/database.h"
 #include "setups/issues/findings.h"
 #include "telemetry/step.h"
 
 class Texts;
-namespace coaching {
-class MessageQueue;
-}
-namespace database {
-class Database;
-}
 namespace driving {
 struct CoachingState;
 struct LapResult;
