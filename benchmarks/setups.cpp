@@ -1,8 +1,12 @@
 #include "database/driving/lap_samples.h"
+#include "driving/coaching_state.h"
+#include "driving/live_rows.h"
+#include "settings/settings.h"
 #include "setups/baselines/baselines.h"
 #include "setups/cars/acc_catalogue.h"
 #include "setups/exporter/car_records.h"
 #include "setups/exporter/workbench.h"
+#include "setups/findings/drive_of_samples.h"
 #include "setups/formats/ac_evo_file.h"
 #include "setups/formats/ac_file.h"
 #include "setups/formats/acc_file.h"
@@ -10,10 +14,14 @@
 #include "setups/formats/lmu_file.h"
 #include "setups/formats/raceroom_file.h"
 #include "setups/formats/setup_file.h"
+#include "setups/history/fold.h"
 #include "setups/pipeline/pass.h"
 #include "setups/pipeline/record.h"
 #include "setups/samples.h"
+#include "setups/step/setup_step.h"
 #include "setups/workshop.h"
+#include "simulator/frames.h"
+#include "telemetry/frame_tick.h"
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>
@@ -159,3 +167,131 @@ static void export_of_a_season(benchmark::State& state) {
     }
 }
 BENCHMARK(export_of_a_season)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+// ---- findings
+
+static std::vector<telemetry::TelemetryData> a_lap() {
+    auto frames = simulator::lap_as_frames(
+        simulator::Drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 2}), 1);
+    for (auto& frame : frames) {
+        frame.wheel_slip = by_axle(1.0F, 1 + frame.g_lat);
+        frame.suspension_travel = by_axle(40 - 9 * frame.g_lon, 40 + 9 * frame.g_lon);
+    }
+    return frames;
+}
+
+// Ten hours. Goal: a few microseconds, and `grown`, the bytes that it holds more than after one hour, 0.
+static void collector_tick(benchmark::State& state) {
+    const auto lap = a_lap();
+    evidence::Collector collector;
+    std::size_t tick = 0, after_an_hour = 0;
+    for (auto _ : state) {
+        collector.see(lap[tick % lap.size()], GameKind::ACC, 0.033 * static_cast<double>(tick));
+        if (++tick == 109'000) after_an_hour = mallinfo2().uordblks;
+    }
+    state.counters["grown"] = static_cast<double>(mallinfo2().uordblks) - static_cast<double>(after_an_hour);
+}
+BENCHMARK(collector_tick)->Iterations(1'090'000);
+
+static void slip_threshold_tick(benchmark::State& state) {
+    const auto lap = a_lap();
+    evidence::SlipBalance before_it;
+    EventCounts events;
+    for (std::size_t tick = 0; tick < 3599; ++tick) before_it.see({lap[tick % lap.size()]}, events);
+    for (auto _ : state) {
+        auto balance = before_it;
+        balance.see({lap[0]}, events);
+    }
+}
+BENCHMARK(slip_threshold_tick);
+
+// With five findings. Goal: 0.1 ms.
+static void pass_of_the_rules(benchmark::State& state) {
+    const Texts texts(1);
+    DriveOfSamples drive(texts);
+    drive.brakes(760);
+    drive.sample.tire_zone_temps[0] = {95, 85, 80};
+    drive.every(4, {Event::understeer, Event::unaided_understeer, Event::wheelspin});
+    state.counters["findings"] = static_cast<double>(drive.three_laps().size());
+    for (auto _ : state) benchmark::DoNotOptimize(drive.pass());
+}
+BENCHMARK(pass_of_the_rules)->Iterations(200);
+
+static void window_metrics(benchmark::State& state) {
+    const std::vector<SetupMetrics> samples(30, sound_sample());
+    for (auto _ : state) benchmark::DoNotOptimize(setup_metrics_from_samples(samples));
+}
+BENCHMARK(window_metrics);
+
+static void fold_and_save_a_lap(benchmark::State& state) {
+    const StoreFolder folder;
+    auto db = database::Database::open(folder.files, folder.program).value();
+    const Seat seat = seat_of(GameKind::ACC, "porsche_992_gt3_r", "Spa");
+    const auto frame = a_lap().back();
+    HistoryKeeper history;
+    for (auto _ : state) history.add_lap(db, seat, 1, {.at_line = frame, .fuel_used = 3});
+}
+BENCHMARK(fold_and_save_a_lap)->Iterations(50);
+
+// ---- the step
+
+// A race with 60 cars and hot brakes, while the exporter works and another thread holds store and queue at
+// random. Microseconds; goals: 5 for a plain tick, 300 for a heavy one, 2000 for one with a pass. `grown`:
+// bytes that are held more than after the first of its four sessions.
+static void setup_step(benchmark::State& state) {
+    constexpr std::uint32_t ticks = 100'000, a_session = ticks / 4;
+    Workshop shop;
+    const Texts texts(1);
+    coaching::CoachingLog log;
+    coaching::VoiceLink voice;
+    Guarded<coaching::MessageQueue> queue{std::in_place, texts, log, voice, Sender<coaching::TipEvent>()};
+    driving::CoachingState coaching_state;
+    driving::LiveRows rows;
+    Snapshot<std::optional<Findings>> findings;
+    const auto config = std::make_shared<const settings::Config>();
+    const std::atomic<double> seconds = 0;
+    SetupStep engineer({shop.exporter, shop.store.write, queue, texts, rows, coaching_state, findings,
+                        [](EventName, const std::string&) {}, [&] { return config; }, seconds});
+    const telemetry::Step step = engineer.step(), evidence = engineer.evidence_step();
+    const std::jthread others([&](const std::stop_token& stop) {
+        for (std::minstd_rand chance; !stop.stop_requested();
+             std::this_thread::sleep_for(std::chrono::microseconds(chance() % 2000))) {
+            const auto held = std::pair(shop.store.write.lock(), queue.lock());
+            std::this_thread::sleep_for(std::chrono::microseconds(chance() % 500));
+        }
+    });
+
+    const simulator::Drive race({.cars = 60});
+    std::array<std::vector<double>, 3> times;  // plain, heavy, with a pass
+    for (auto& kind : times) kind.reserve(ticks);
+    std::size_t after_a_session = 0;
+    std::uint32_t number = 0;
+    for (auto _ : state) {
+        const double now = 0.033 * (number % a_session);
+        if (number % a_session == 0) rows.session.set(shop.begin_session(10));
+        if (number == a_session) after_a_session = mallinfo2().uordblks;
+        auto frame = std::make_shared<telemetry::TelemetryData>(simulator::frame_of(race.at(now)));
+        frame->brake_temp.fill(760);
+        shop.clock.advance(std::chrono::milliseconds(33));
+        const telemetry::FrameTick tick{
+            .frame = frame, .settings = config, .at = shop.clock.now(), .now = now, .tick = ++number};
+        const Instant began = std::chrono::steady_clock::now();
+        step.tick(tick.at);
+        step.frame(tick);
+        evidence.frame(tick);
+        times[number % 305 == 0  ? 2
+              : number % 61 == 0 ? 1
+                                 : 0]
+            .push_back(1e6 * seconds_between(began, std::chrono::steady_clock::now()));
+    }
+    shop.wait();
+    state.counters["grown"] =
+        static_cast<double>(mallinfo2().uordblks) - static_cast<double>(after_a_session);
+    for (std::size_t kind = 0; kind < times.size(); ++kind) {
+        const std::string name = std::array{"plain", "heavy", "pass"}[kind];
+        std::ranges::sort(times[kind]);
+        state.counters[name + "_median"] = times[kind][times[kind].size() / 2];
+        state.counters[name + "_p99"] = times[kind][times[kind].size() * 99 / 100];
+    }
+}
+BENCHMARK(setup_step)->Iterations(100'000);

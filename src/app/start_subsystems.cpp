@@ -45,7 +45,7 @@ Result<> start_subsystems(AppState& state) {
     state.start<Liveries>(state, settings, storage, coaching.texts);
     state.start<Performance>(state, hardware, game.packet_monitor, lan.acc, coaching.texts);
     state.start<Loop>(state, settings, coaching, voice, game,
-                      driving);  // last: from here on everything gets frames
+                      driving, setups);  // last: from here on everything gets frames
     return {};
 }
 

@@ -13,6 +13,7 @@
 #include "overlays/monitor_watch.h"
 #include "overlays/virtual_safety_car.h"
 #include "settings/exchange.h"
+#include "setups/step/events.h"
 
 namespace commands {
 
@@ -29,6 +30,7 @@ std::vector<EventType> all_events() {
             loop::session_changed,
             loop::performance_status_changed,
             loop::setup_recommendations_refresh,
+            setups::setup_auto_applied,
             overlays::always_display_overlays_changed,
             overlays::overlay_data_update,
             overlays::input_trace_update,

@@ -3,6 +3,7 @@
 #include "coaching/coaching_warning.h"
 #include "loop/loop_thread.h"
 #include "loop/watchdog.h"
+#include "setups/exporter/orders.h"
 #include "voice/speaker.h"
 #include "voice/voice.h"
 
@@ -11,7 +12,7 @@ namespace app {
 namespace {
 
 loop::CoachParts coach_parts(AppState& state, Coaching& coaching, voice::Voice& voice, Game& game,
-                             Driving& driving) {
+                             Driving& driving, const Setups& setups) {
     return {.profiler = game.profiler,
             .queue = *coaching.queue,
             .texts = coaching.texts,
@@ -30,6 +31,10 @@ loop::CoachParts coach_parts(AppState& state, Coaching& coaching, voice::Voice& 
                     });
                 },
             .stop_playback = [&voice] { std::ignore = voice.tell(voice::Stop()); },
+            .reopen_rows =
+                [&setups](std::vector<coaching::InCarRow> rows) {
+                    setups::post_rows_reopened(setups.exporter, std::move(rows));
+                },
             .warn_no_features =
                 [&state] {
                     coaching::coaching_warning.emit(
@@ -42,7 +47,7 @@ loop::CoachParts coach_parts(AppState& state, Coaching& coaching, voice::Voice& 
 }
 
 Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coaching, voice::Voice& voice,
-           Game& game, Driving& driving) {
+           Game& game, Driving& driving, const Setups& setups) {
     const auto change_settings = [&state, &settings](std::function<void(settings::Config&)> edit) {
         state.pool.run("change-settings",
                        [&settings, edit = std::move(edit)] { return settings.change(edit); });
@@ -58,7 +63,7 @@ Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coachin
                             .change_settings = change_settings,
                             .emit = state.emit,
                             .connector = loop::Connector(state.pool, game.game_switch.connect),
-                            .coach = loop::Coach(coach_parts(state, coaching, voice, game, driving)),
+                            .coach = loop::Coach(coach_parts(state, coaching, voice, game, driving, setups)),
                             .steps = state.steps,
                             .windows = state.overlay_windows,
                             .heartbeat = &heartbeat,

@@ -27,6 +27,10 @@ struct Setups {
     Snapshot<std::optional<setups::Findings>> findings;
     setups::Exporter& exporter;
     std::shared_ptr<void> subscription;
+
+private:
+    const settings::SettingsStore& settings_;
+    const telemetry::GameConnection& connection_;
 };
 
 }

@@ -58,7 +58,8 @@ bool QueueCore::has_fingerprint(std::uint64_t wanted) const {
     const auto has = [&](const LineList& lines) {
         return std::ranges::find(lines, wanted, &CoachingMessage::fingerprint) != lines.end();
     };
-    return (current && current->line.fingerprint == wanted) || has(waiting) || has(dynamic);
+    return (current && current->line.fingerprint == wanted) || has(waiting) || has(dynamic)
+           || (held_setup_notification && held_setup_notification->fingerprint == wanted);
 }
 
 bool QueueCore::category_held(std::string_view category) const {

@@ -1,18 +1,14 @@
 #include "setups/evidence/electronics.h"
 
-#include "setups/evidence/moment.h"
+#include "setups/exporter/car_records.h"
+#include "setups/log_target.h"
 
 namespace setups::evidence {
 
-bool tells_levels(const telemetry::TelemetryData& frame) {
-    return Moment{frame}.is_driving() && is_valid_level(frame.tc_level) && is_valid_level(frame.abs_level);
-}
-
 std::optional<DialledIn> dialled_in(const telemetry::TelemetryData& frame) {
-    if (!tells_levels(frame)) return std::nullopt;
+    const LiveCar live = live_car(frame);
     const VariantKey variant = variant_of(frame);
-    if (!tyres_suit(fitted_tyre_kind(frame), variant.wet)) return std::nullopt;
-    return DialledIn{frame.tc_level, frame.tc2_level, frame.abs_level, frame.engine_map, variant};
+    return live.shows_preference(variant.wet) ? std::optional(DialledIn{live.levels, variant}) : std::nullopt;
 }
 
 std::optional<DialledIn> ElectronicsCapture::step(const telemetry::TelemetryData& frame, double now) {
@@ -23,9 +19,9 @@ std::optional<DialledIn> ElectronicsCapture::step(const telemetry::TelemetryData
     return saved_ = live;
 }
 
-void save_dialled_in(database::Database& db, const Seat& seat, const DialledIn& levels) {
-    const database::ElectronicsKey key{seat.track_key, seat.car, levels.variant.wet ? "wet" : "dry",
-                                       std::string(session_kind_as_str(levels.variant.session))};
+void save_dialled_in(database::Database& db, const Seat& seat, const DialledIn& dialled) {
+    const database::ElectronicsKey key = electronics_key(seat, dialled.variant);
+    const AidLevels& levels = dialled.aids;
     const auto saved = database::save_electronics_preference(
         db, key, {levels.tc, levels.tc2, levels.abs, levels.engine_map});
     if (!saved)

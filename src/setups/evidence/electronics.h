@@ -1,18 +1,13 @@
 #pragma once
-#include "database/setups/electronics.h"
-#include "setups/conditions.h"
+#include "database/database.h"
+#include "setups/pipeline/live_values.h"
 #include "setups/seat.h"
 
 // The levels that the driver has dialled in are what the next setup starts with.
 namespace setups::evidence {
 
-// Games tell 0 and other nonsense while they load.
-[[nodiscard]] constexpr bool is_valid_level(std::int32_t level) { return level >= 1 && level <= 12; }
-// On track, where the levels are the driver's own choice.
-[[nodiscard]] bool tells_levels(const telemetry::TelemetryData& frame);
-
 struct DialledIn {
-    std::int32_t tc = 0, tc2 = 0, abs = 0, engine_map = 0;
+    AidLevels aids;
     VariantKey variant;
 
     bool operator==(const DialledIn&) const = default;

@@ -1,5 +1,6 @@
 #include "setups/exporter/export_road.h"
 
+#include "base/text.h"
 #include "setups/cars/brake_ducts.h"
 #include "setups/exporter/car_records.h"
 #include "setups/exporter/learned_reference.h"
@@ -28,6 +29,14 @@ struct Draft {
     std::vector<std::int64_t> rows_that_lost_time = {};
     std::optional<database::ElectronicsLevels> preference = {};
 };
+
+// The driver could not load a file there.
+bool lmu_fixed_setup_session(const Seat& seat, const telemetry::lmu::Garage& garage) {
+    if (seat.game != GameKind::LMU) return false;
+    const auto loaded = garage.loaded(seat.car);
+    return (loaded && loaded->fixed_setup_race == true)
+           || lower_ascii(seat.car + " " + seat.track).find("fixed") != std::string::npos;
+}
 
 class Road {
 public:
@@ -370,6 +379,10 @@ Result<Exported> export_setup(Workbench& bench, const ExportOrder& order) {
     const bool corrects = order.occasion == Occasion::pressure_correction;
     bench.turn_to(seat);
     if (order.occasion == Occasion::session_change) bench.book.end_session(bench);
+    if (lmu_fixed_setup_session(seat, bench.parts.lmu_garage))
+        return fail_with(fixed_setup,
+                         fmt::format("CVX-2658: Skipping LMU auto-export for fixed-setup session ({}/{})",
+                                     seat.car, seat.track));
     if (corrects) take_corrected_pressures(bench.setup_of(seat), order);
 
     Result<Exported> exported;

@@ -8,6 +8,11 @@ struct SetupIssueRecord;
 
 namespace setups {
 
+// The lever of that wheel or axle, from the front left's or the front's.
+[[nodiscard]] constexpr SetupParameter operator+(SetupParameter first, std::size_t further) {
+    return static_cast<SetupParameter>(static_cast<std::size_t>(first) + further);
+}
+
 // A figure that a finding rests on.
 struct Figure {
     std::string_view key;  // a literal

@@ -1,5 +1,7 @@
 #include "setups/rules/pressure_rule.h"
 
+#include "setups/cars/pressure_limits.h"
+
 namespace setups::rules {
 namespace {
 
@@ -62,8 +64,8 @@ IssueList front_against_rear(const Window& window) {
 }
 
 float hot_pressure_target(CompoundClass compound, const std::optional<AcPressureWindow>& window) {
-    if (is_rain_tyre(compound)) return 31;
-    return window ? window->ideal_hot_psi : 27;
+    if (is_rain_tyre(compound)) return wet_pressure_targets.target_hot_psi;
+    return window ? window->ideal_hot_psi : PressureTargets().target_hot_psi;
 }
 
 IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instant now) {

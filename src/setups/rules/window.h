@@ -102,11 +102,6 @@ struct Window : SetupMetrics {
     return is_bad ? IssueSeverity::medium : IssueSeverity::low;
 }
 
-// The lever of that wheel or axle, from the front left's or the front's.
-[[nodiscard]] constexpr SetupParameter operator+(SetupParameter first, std::size_t further) {
-    return static_cast<SetupParameter>(static_cast<std::size_t>(first) + further);
-}
-
 using Kind = SetupIssueKind;
 using Category = IssueCategory;
 using Severity = IssueSeverity;

@@ -7,13 +7,14 @@ namespace setups {
 namespace {
 
 // A car without a history is not kept waiting for its third lap.
-bool is_time_for_a_pass(Seated& car, const telemetry::FrameTick& tick) {
+bool is_time_for_a_pass(StepState& state, const telemetry::FrameTick& tick) {
+    const Seated& car = *state.car;
     const std::int32_t lap = tick.frame->lap_number;
     if (!car.prepared || tick.tick % analyse_every != 0 || lap < (car.prepared->has_history ? 3 : 2))
         return false;
-    if (lap == 2 && !std::exchange(car.told_of_early_analysis, true))
-        setup_log.info("[SETUP] CVX-5095: no setup history for {}/{}, analysis opens on lap {} instead of 3",
-                       car.seat.car, car.seat.track_key, lap);
+    if (lap == 2 && !std::exchange(state.session.told_of_early_analysis, true))
+        step_log.info("[SETUP] CVX-5095: no setup history for {}/{}, analysis opens on lap {} instead of 3",
+                      car.seat.car, car.seat.track_key, lap);
     return true;
 }
 
@@ -23,7 +24,7 @@ void log_inputs(const SetupMetrics& window) {
     const auto rate = [&](Event event) {
         return static_cast<double>(n[event]) / std::max(window.sample_count, 1U);
     };
-    setup_log.info(
+    step_log.info(
         "[SETUP] analyze inputs: sample_count={} us_events={} os_events={} us_rate={:.3f} os_rate={:.3f} "
         "lockups_f={} tc_acts={} tc_rate={:.2f} wtv={:.3f} travel_mm={} bottoms_f={} bottoms_r={} "
         "water={:.1f} oil={:.1f}",
@@ -31,7 +32,7 @@ void log_inputs(const SetupMetrics& window) {
         n[tc_activation], rate(tc_activation), window.weight_transfer_variation,
         evidence::wheels_text(window.suspension_travel_mm), n[front_bottoming], n[rear_bottoming],
         window.water_temp, window.oil_temp);
-    setup_log.info(
+    step_log.info(
         "[SETUP] analyze buckets: ls_us_rate={:.3f} hs_us_rate={:.3f} ls_os_rate={:.3f} hs_os_rate={:.3f} "
         "(ls_us_ev={} hs_us_ev={} ls_os_ev={} hs_os_ev={})",
         rate(slow_understeer), rate(fast_understeer), rate(slow_oversteer), rate(fast_oversteer),
@@ -50,10 +51,10 @@ void store(StepState& state, const Findings& findings, std::int32_t lap) {
     state.writes.add([rows = std::move(rows), balance = std::move(balance)](database::Database& db) {
         for (const auto& row : rows)
             if (const auto stored = insert_setup_issue(db, row); !stored)
-                setup_log.warning("[SETUP] CVX-2974: failed to persist setup_issue ({}/{}): {}", row.category,
-                                  row.affected_area, stored.error().text);
+                step_log.warning("[SETUP] CVX-2974: failed to persist setup_issue ({}/{}): {}", row.category,
+                                 row.affected_area, stored.error().text);
         if (const auto stored = insert_balance_evidence(db, balance); !stored)
-            setup_log.warning("[SETUP] CVX-4982 failed to persist balance evidence: {}", stored.error().text);
+            step_log.warning("[SETUP] CVX-4982 failed to persist balance evidence: {}", stored.error().text);
     });
 }
 
@@ -61,7 +62,7 @@ void store(StepState& state, const Findings& findings, std::int32_t lap) {
 
 std::optional<Findings> analyse(StepState& state, const telemetry::FrameTick& tick) {
     Seated& car = *state.car;
-    if (!is_time_for_a_pass(car, tick)) return std::nullopt;
+    if (!is_time_for_a_pass(state, tick)) return std::nullopt;
     const evidence::Stint& stint = car.collector.stint();
     auto findings = car.aggregator.analyse(tick.at, {stint.laps, stint.flat_out_fraction()});
     if (!findings) return std::nullopt;

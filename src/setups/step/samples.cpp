@@ -73,7 +73,7 @@ void log_steering_response(StepState& state, const driving::SteeringResponseFigu
     if (response.readings == 0 || response.readings == state.told_steering_readings || !is_due) return;
     state.told_steering_readings = response.readings;
     state.told_steering_at = now;
-    setup_log.info(
+    step_log.info(
         "[SETUP] CVX-4316: steering-response delay readings for {} at {}: n={}, mean delay {:.0f}ms, mean "
         "correlation {:.2f}, peak frames {}. The neutral band is 60-120ms; outside it, toe direction can "
         "resolve",

@@ -2,6 +2,7 @@
 
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
+#include "driving/live_rows.h"
 #include "settings/settings.h"
 #include "setups/exporter/workbench.h"
 #include "setups/step/step_state.h"
@@ -35,17 +36,28 @@ bool is_own_driving(const FrameTick& tick) {
     return !tick.spectator && (status == GameSessionStatus::Active || status == GameSessionStatus::Unknown);
 }
 
+void have_prepared(const StepState& state, const TelemetryData& frame) {
+    state.parts.exporter.post({.name = "prepare",
+                               .subject = "the car",
+                               .work = [seat = state.car->seat, variant = variant_of(frame)](
+                                           Workbench& bench) { bench.prepare(seat, variant); }});
+}
+
 void take_seat(StepState& state, const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
     const Seat seat = seat_of(game_of(tick), frame.car, frame.track, frame.track_layout, frame.vehicle_class);
-    setup_log.info("[SETUP] Initializing recommender for {}/{} in telemetry loop", seat.car, seat.track_key);
+    if (state.car)
+        step_log.info(
+            "[SETUP] Export context changed ({}/{} -> {}/{}), resetting setup export session tracking",
+            state.car->seat.car, state.car->seat.track, seat.car, seat.track);
+    state.session = {.began_at = tick.at, .began_on_lap = frame.lap_number};
+    step_log.info("[SETUP] Initializing recommender for {}/{} in telemetry loop", seat.car, seat.track_key);
     rules::Car& car = state.car.emplace(seat, state.parts.texts).aggregator.car;
     car.game = seat.game;
     car.name = seat.car;
     car.car_class = names::car_class(seat.game, seat.car, seat.vehicle_class);
     state.parts.findings.set(std::nullopt);
-    state.parts.exporter.post(
-        {.name = "prepare", .subject = "the car", .work = [seat](Workbench& bench) { bench.prepare(seat); }});
+    have_prepared(state, frame);
 }
 
 void take_over_what_was_prepared(StepState& state) {
@@ -56,20 +68,121 @@ void take_over_what_was_prepared(StepState& state) {
     car.aggregator.car.limits = prepared->limits;
     car.aggregator.car.pressure_window = prepared->pressure_window;
     car.aggregator.car.levers = prepared->levers;
-    if (car.seat.game == names::GameKind::ACC && prepared->setup.values.filled)
-        car.collector.bump_stops.offer(
-            evidence::bump_stop_window_of(car.seat.car, prepared->setup.values.bump_stop_range_mm, false),
-            car.seat.car);
+}
+
+void offer_bump_stop_window(StepState& state) {
+    Seated& car = *state.car;
+    if (car.seat.game != names::GameKind::ACC || !car.prepared || !car.prepared->setup.values.filled) return;
+    const bool is_loaded = state.parts.exporter.last_export()->confirmation_lap.has_value();
+    car.collector.bump_stops.offer(
+        evidence::bump_stop_window_of(car.seat.car, car.prepared->setup.values.bump_stop_range_mm, is_loaded),
+        car.seat.car);
+}
+
+void reset_counters(StepState& state) {
+    state.parts.findings.set(std::nullopt);
+    if (!state.car) return;
+    state.car->collector.new_session();
+    state.car->aggregator.new_session();
+    state.car->kerbs_before_lap = {};
+}
+
+// What was about to be said or done was meant for the session before.
+void begin_session(StepState& state, const FrameTick& tick) {
+    state.session = {.began_at = tick.at, .began_on_lap = tick.frame->lap_number};
+    state.queue_hears_of_session = true;
+    state.book.end_session();
+    if (state.car->prepared) have_prepared(state, *tick.frame);  // by now it may have a history
+    reset_counters(state);
+    step_log.info(
+        "[SETUP] Session change detected, reset Setup Engineer counters and session-scoped export state");
+}
+
+SessionWatch::News watch_session(StepState& state, const FrameTick& tick) {
+    const telemetry::SessionContext& session = tick.frame->session;
+    const Seat& seat = state.car->seat;
+    auto news = state.car->watch.step(*tick.frame, seat.game);
+    if (!news.why.empty()) step_log.info("[SETUP] {}", news.why);
+    if (news.new_session || news.weather_turned)
+        step_log.info(
+            "[SETUP] Telemetry loop: session_changed={}, weather_changed={}, ambient_temp={}, track_temp={}, "
+            "rain_intensity={}, track_grip={}, telemetry_ready={}",
+            news.new_session, news.weather_turned, session.ambient_temp.value_or(0),
+            session.track_temp.value_or(0), session.rain_intensity.value_or(0),
+            session.track_grip.value_or(0), temperatures_ready(session, seat.game));
+    if (news.new_session) begin_session(state, tick);
+    return news;
+}
+
+void count_tyre_sets(StepState& state, const TelemetryData& frame, bool new_session) {
+    const Seat& seat = state.car->seat;
+    const auto raise =
+        seat.game == names::GameKind::ACC ? state.car->tyre_sets.step(frame, new_session) : std::nullopt;
+    if (!raise) return;
+    post_setup_change(state.parts.exporter, seat, [raise = *raise](ManagedSetup& setup) {
+        const std::uint32_t index = raise.applied_to(setup.tyre_set);
+        if (std::exchange(setup.tyre_set, index) != index)
+            step_log.info(
+                "[TYRE_SET] CVX-4028: {}/{} weekend counter now index {} (MFD Set {}), session_changed={}",
+                setup.car, setup.track, index, index + 1, raise.wants_a_fresh_one);
+    });
+}
+
+void work_on_track(StepState& state, const FrameTick& tick) {
+    offer_bump_stop_window(state);
+    take_sample(state, tick);
+    const auto findings = analyse(state, tick);
+    correct_pressures(state, tick, findings.has_value());
+    if (findings) open_mid_session_pass(state, tick, findings->issues);
+}
+
+void heavy_tick(StepState& state, const FrameTick& tick) {
+    const TelemetryData& frame = *tick.frame;
+    if (!names_car_and_track(frame)) return;
+    if (!state.car || !is_in(state.car->seat, tick)) take_seat(state, tick);
+    take_over_what_was_prepared(state);
+    const SessionWatch::News news = watch_session(state, tick);
+    count_tyre_sets(state, frame, news.new_session);
+    export_when_due(state, tick, news);
+    state.book.follow(state.car->seat, frame, state.parts.rows.session.get());
+    if (state.book.owes_frozen_line()) {
+        say(state, "setup.frozen_slower");
+        state.book.frozen_line_was_accepted();
+    }
+    const bool is_on_track =
+        is_own_driving(tick) && frame.lap_number > 0 && frame.speed > 10 && !state.data_stands_still;
+    if (is_on_track) work_on_track(state, tick);
+}
+
+void speak(StepState& state, const FrameTick& tick) {
+    if (state.session.lines.is_empty() && !state.queue_hears_of_session) return;
+    const auto queue = state.parts.queue.try_lock();
+    if (!queue) return;
+    if (std::exchange(state.queue_hears_of_session, false)) queue->on_setup_session_change();
+    // One that the queue keeps until its last setup line has sunk in is as good as taken.
+    auto settled =
+        state.session.lines.step(live_car(*tick.frame), tick.at, [&](const coaching::CoachingMessage& line) {
+            return queue->push(line, tick.now)
+                   || (line.fingerprint != 0 && queue->has_fingerprint(line.fingerprint));
+        });
+    if (settled)
+        post_rows_announced(state.parts.exporter, std::move(settled->line.in_car_rows), settled->variant);
 }
 
 void run(StepState& state, const FrameTick& tick) {
-    const TelemetryData& frame = *tick.frame;
-    if (tick.tick % sample_every != 0 || !is_own_driving(tick) || !names_car_and_track(frame)) return;
-    if (!state.car || !is_in(state.car->seat, tick)) take_seat(state, tick);
-    take_over_what_was_prepared(state);
-    if (frame.lap_number <= 0 || !(frame.speed > 10) || state.data_stands_still) return;
-    take_sample(state, tick);
-    std::ignore = analyse(state, tick);
+    const GameSessionStatus status = tick.frame->game_session_status;
+    if (tick.spectator || status == GameSessionStatus::Paused || status == GameSessionStatus::Replay) return;
+    if (tick.tick % sample_every == 0) heavy_tick(state, tick);
+    if (!state.car || !is_in(state.car->seat, tick)) return;
+    take_answers(state);
+    speak(state, tick);
+}
+
+// Nothing more is said of what the game was asked for; rows that were to be told stay pending.
+void game_has_gone(StepState& state) {
+    state.session.lines = {};
+    state.session.answers = make_channel<ExportAnswer>();
+    state.session.awaits_answer = false;
 }
 
 void collect_evidence(StepState& state, const FrameTick& tick) {
@@ -80,26 +193,7 @@ void collect_evidence(StepState& state, const FrameTick& tick) {
     if (const auto& limits = car.collector.bottoming_limits();
         std::exchange(state.published_limits, limits) != limits)
         state.parts.coaching_state.bottoming_limits.set(limits);
-    if (const auto levels = car.electronics.step(*tick.frame, tick.now))
-        state.writes.add([seat = car.seat, levels = *levels](database::Database& db) {
-            evidence::save_dialled_in(db, seat, levels);
-        });
-}
-
-// False: the store is busy.
-bool write_what_waits(StepState& state) {
-    if (state.writes.is_empty()) return true;
-    auto store = driving::try_lock_database(state.parts.store);
-    if (store) state.writes.flush(*store);
-    return state.writes.is_empty();
-}
-
-void reset_session(StepState& state) {
-    state.parts.findings.set(std::nullopt);
-    if (!state.car) return;
-    state.car->collector.new_session();
-    state.car->aggregator.new_session();
-    state.car->kerbs_before_lap = {};
+    if (const auto levels = car.electronics.step(*tick.frame, tick.now)) remember_levels(state, *levels);
 }
 
 KerbStrikes strikes_since(driving::KerbFigures before, const driving::KerbFigures& now) {
@@ -114,18 +208,56 @@ KerbStrikes strikes_since(driving::KerbFigures before, const driving::KerbFigure
 
 }
 
+bool write_what_waits(StepState& state) {
+    if (state.writes.is_empty()) return true;
+    if (auto store = driving::try_lock_database(state.parts.store)) state.writes.flush(*store);
+    return state.writes.is_empty();
+}
+
+void remember_levels(StepState& state, const evidence::DialledIn& levels) {
+    state.writes.add([seat = state.car->seat, levels](database::Database& db) {
+        evidence::save_dialled_in(db, seat, levels);
+    });
+}
+
+coaching::CoachingMessage engineers_line(std::string key, coaching::Priority priority) {
+    return {.key = std::move(key),
+            .priority = priority,
+            .expiry_s = 8,
+            .trigger = "auto_export",
+            .category = "setup_export_notification"};
+}
+
+void say(StepState& state, std::string key, coaching::Priority priority) {
+    state.session.lines.hold({engineers_line(std::move(key), priority)});
+}
+
 SetupStep::SetupStep(const StepParts& parts) : state_(std::make_unique<StepState>(parts)) {}
 SetupStep::~SetupStep() = default;
 
 telemetry::Step SetupStep::step() {
     StepState& state = *state_;
-    return {.tick = [&state](Instant) { write_what_waits(state); },
+    return {.tick =
+                [&state](Instant) {
+                    write_what_waits(state);
+                    tell_of_menu_export(state);
+                },
             .frame = [&state](const FrameTick& tick) { run(state, tick); },
             .frozen = [&state](const FrameTick&) { state.data_stands_still = true; },
+            .left_session =
+                [&state](const FrameTick& tick) {
+                    if (state.car && !tick.spectator) sync_electronics_at_session_end(state, *tick.frame);
+                },
+            .in_menus = [&state](const telemetry::MenuContext& menu) { export_from_menus(state, menu); },
             .finish_session = [&state] { return write_what_waits(state); },
+            .left_through_menus =
+                [&state] {
+                    if (state.car) state.car->watch.session_was_left();
+                },
             .reset =
-                [&state](telemetry::SessionBreak) {
-                    reset_session(state);
+                [&state](telemetry::SessionBreak why) {
+                    reset_counters(state);
+                    if (why == telemetry::SessionBreak::disconnected) game_has_gone(state);
                     return true;
                 }};
 }

@@ -6,11 +6,20 @@
 #include "setups/issues/findings.h"
 #include "telemetry/step.h"
 
+#include <atomic>
+
 class Texts;
 namespace driving {
 struct CoachingState;
 struct LapResult;
 struct LiveRows;
+}
+
+namespace settings {
+struct Config;
+}
+namespace telemetry::lmu {
+struct RaceGarage;
 }
 
 namespace setups {
@@ -28,6 +37,9 @@ struct StepParts {
     driving::CoachingState& coaching_state;
     Snapshot<std::optional<Findings>>& findings;  // of the last pass in this session
     Emit emit;
+    // For the menus, which come without a frame
+    std::function<std::shared_ptr<const settings::Config>()> settings;
+    const std::atomic<double>& loop_seconds;
 };
 
 // The setup engineer's share of a tick. It decides when; files and long reads are the exporter's. The loop
@@ -45,5 +57,9 @@ public:
 private:
     std::unique_ptr<StepState> state_;
 };
+
+// For a race that Le Mans Ultimate has loaded and nobody drives yet. Waits for the exporter. False: worth
+// another try.
+[[nodiscard]] bool export_for_race_garage(const Exporter& exporter, const telemetry::lmu::RaceGarage& garage);
 
 }

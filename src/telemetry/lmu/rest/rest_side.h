@@ -28,6 +28,11 @@ public:
     // The reader: somebody drives this car, or watches it.
     void follow(const GarageVisit& visit, bool is_spectator);
 
+    // Before the loop starts, for an exporter that needs `garage` first.
+    void export_race_setups_with(std::function<bool(const RaceGarage&)> write) {
+        settings_.export_race_setup = std::move(write);
+    }
+
     // The loop, after an attempt to connect: the game's blocks stand still, or they are alive.
     void hand_off_garage(bool may_export);
     void connected() { race_garages_.see_live(); }

@@ -1,0 +1,31 @@
+#pragma once
+#include "coaching/line.h"
+#include "setups/pipeline/applied_change.h"
+#include "setups/seat.h"
+#include "setups/variant_key.h"
+
+#include <map>
+#include <span>
+
+// How the driver is told what has changed in the setup.
+namespace setups {
+
+// What the driver has been told of the garage levers, so that nothing is told twice.
+class AnnouncedTargets {
+public:
+    // One change a lever, counted from what was told last; none for a lever that stands where it was told to.
+    std::vector<AppliedChange> news_of(std::span<const AppliedChange> changes, VariantKey variant);
+
+private:
+    std::map<std::pair<std::size_t, std::string_view>, std::int32_t> told_;
+};
+
+// "front anti-roll bar"
+[[nodiscard]] std::string spoken_lever(const Texts& texts, SetupParameter parameter);
+
+// The line "setup.updated_…"; none without a change. Garage levers are told by their step, all others by
+// their target as the game shows it.
+[[nodiscard]] std::optional<coaching::CoachingMessage> describe_setup_change(
+    std::span<const AppliedChange> changes, const Seat& seat, bool is_race, const Texts& texts);
+
+}

@@ -1,0 +1,201 @@
+#include "base/record/json.h"
+#include "base/reports.h"
+#include "database/setups/tyre_pressures.h"
+#include "setups/cars/pressure_limits.h"
+#include "setups/step/step_state.h"
+#include "setups/wheel_readings.h"
+
+namespace setups {
+namespace {
+
+using names::GameKind;
+using telemetry::FrameTick;
+using telemetry::TelemetryData;
+
+bool are_all_told(const PerWheel<float>& cold) {
+    return std::ranges::all_of(cold, [](float psi) { return psi > 10 && std::isfinite(psi); });
+}
+
+// AC does not tell them.
+std::optional<PerWheel<float>> cold_pressures(const Seated& car, const TelemetryData& frame) {
+    if (are_all_told(frame.cold_tyre_pressure)) return frame.cold_tyre_pressure;
+    const ManagedSetup& stored = car.prepared->setup;
+    const PerWheel<float>& cold = stored.variant(variant_of(frame)).tyre_pressures_psi;
+    return car.seat.game == GameKind::AC && stored.values.filled && are_all_told(cold) ? std::optional(cold)
+                                                                                       : std::nullopt;
+}
+
+bool tyres_are_warm(const TelemetryData& frame) {
+    SetupMetrics now;
+    now.tire_temps = tyre_temperatures(frame);
+    now.compound_class = compound_class(frame);
+    return now.tires_warm();
+}
+
+void remind_to_load_the_setup(StepState& state, const TelemetryData& frame, const PerWheel<float>& cold) {
+    const Seat& seat = state.car->seat;
+    if (seat.game != GameKind::AC || frame.session.counts_laps() || state.session.announced_files.empty()
+        || !hot_pressures_below_exported(frame.tyre_pressure, cold)
+        || std::exchange(state.session.pressures.has_reminded, true))
+        return;
+    say(state, "session.setup_ready_pits");
+    step_log.info(
+        "[SETUP] CVX-5043: hot pressures {} read below the exported cold {} on every wheel for {}/{} - the "
+        "driver is not on the Corvex setup, reminded the driver to load it",
+        evidence::wheels_text(frame.tyre_pressure), evidence::wheels_text(cold), seat.car, seat.track_key);
+}
+
+float corrected_cold(const Seated& car, bool wet, float cold, float step) {
+    const Seat& seat = car.seat;
+    const PressureTargets window =
+        wet ? wet_pressure_targets
+            : pressure_targets_for_car(seat.game, seat.car, car.prepared->pressure_window);
+    const float floor =
+        single_wheel_pressure_floor(seat.game, seat.car, wet, window.min_cold_psi, cold, step < 0);
+    // One that lies outside already is not made to jump, least of all the wrong way.
+    return std::clamp(std::round((cold + step) * 10) / 10, std::min(floor, cold),
+                      std::max(window.max_cold_psi, cold));
+}
+
+std::string by_wheel(const PerWheel<std::optional<float>>& values) {
+    std::string text;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        text += fmt::format("{}{}={}", wheel == 0 ? "" : " ", wheel_labels[wheel],
+                            values[wheel] ? fmt::format("{:.1f}", *values[wheel]) : "-");
+    return text;
+}
+
+// A baseline that misses by this much wants a look from its makers.
+void audit_first_visit(StepState& state, const ExportOrder& order, const PerWheel<float>& driven_cold) {
+    const PressureCorrection& correction = order.correction;
+    PerWheel<std::optional<float>> cold, gain;
+    float worst = 0;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        cold[wheel] = driven_cold[wheel];
+        const auto hot = correction.hot_psi[wheel];
+        if (!hot) continue;
+        gain[wheel] = *hot - driven_cold[wheel];
+        worst = std::max(worst, std::fabs(*hot - correction.target_hot_psi));
+    }
+    if (state.car->prepared->has_history || worst < 1
+        || std::exchange(state.session.pressures.was_audited, true))
+        return;
+    const std::int32_t air = order.air_temp.value_or(0), track = order.track_temp.value_or(0);
+    step_log.info(
+        "[PSI_AUDIT] First-visit baseline off target {}/{} ({}): amb={}C trk={}C target={:.1f} cold[{}] "
+        "hot[{}] gain[{}] maxdev={:.1f}",
+        order.seat.car, order.seat.track_key, order.variant.weather(), air, track, correction.target_hot_psi,
+        by_wheel(cold), by_wheel(correction.hot_psi), by_wheel(gain), worst);
+    Report report{.level = Report::Level::info,
+                  .message = "[PSI_AUDIT] First-visit baseline pressure off target"};
+    report.tag("psi_audit", "first_visit")
+        .tag("car", order.seat.car)
+        .tag("track", order.seat.track_key)
+        .tag("compound", std::string(order.variant.weather()));
+    report.extra("ambient_c", to_json(air))
+        .extra("track_c", to_json(track))
+        .extra("target_hot_psi", to_json(correction.target_hot_psi));
+    report.extra("baseline_cold", json_quoted(by_wheel(cold)))
+        .extra("measured_hot", json_quoted(by_wheel(correction.hot_psi)));
+    report.extra("gain", json_quoted(by_wheel(gain))).extra("max_dev_psi", to_json(worst));
+    state.parts.exporter.post(
+        {.name = "pressure audit", .work = [report](Workbench&) { file_report(report); }});
+}
+
+// The same verdict on nearly the same deviation is stored once.
+void record_pressure_decision(StepState& state, const ExportOrder& order, std::size_t wheel,
+                              const WheelDecision& decision, float cold) {
+    const std::pair now(decision.verdict, rounded(20 * decision.deviation));
+    if (std::exchange(state.session.pressures.last_decisions[wheel], now) == now
+        && decision.verdict != PressureVerdict::corrected)
+        return;
+    const database::PressureDecision row{
+        .game = std::string(names::game(order.seat.game).id),
+        .key = {order.seat.car, order.seat.track_key, std::string(order.variant.weather())},
+        .wheel = static_cast<std::uint8_t>(wheel),
+        .outcome = std::string(name_of(decision.verdict)),
+        .observed_hot_mean = order.correction.hot_psi[wheel].value_or(0),
+        .target = order.correction.target_hot_psi,
+        .deviation = decision.deviation,
+        .band = pressure_deadband_psi,
+        .cold_pressure = cold,
+        .ambient_temp = order.air_temp,
+        .track_temp = order.track_temp,
+        .session_id = order.session_id};
+    step_log.info(
+        "[SETUP] CVX-4904 pressure decision {} {}/{} ({}) wheel {}: outcome={} hot_mean={:.2f} target={:.2f} "
+        "deviation={:+.2f} band={:.2f} cold={:.2f} gain={:+.2f} amb={}C trk={}C",
+        row.game, row.key.car, row.key.track, row.key.condition, wheel_labels[wheel], row.outcome,
+        row.observed_hot_mean, row.target, row.deviation, row.band, cold, row.observed_hot_mean - cold,
+        row.ambient_temp.value_or(0), row.track_temp.value_or(0));
+    state.writes.add([row](database::Database& db) {
+        if (const auto stored = insert_pressure_decision(db, row); !stored)
+            step_log.warning("[SETUP] CVX-4917 failed to persist pressure decision: {}", stored.error().text);
+    });
+}
+
+void decide_each_wheel(StepState& state, ExportOrder& order, bool on_rain_tyres) {
+    PressureCorrection& correction = order.correction;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        const rules::HotPressures& hot = state.car->aggregator.pressures.hot_pressures(wheel);
+        if (hot.count == 0) continue;
+        const float cold = correction.cold_psi[wheel];
+        const WheelDecision decision =
+            decide_pressure(wheel, hot, cold, correction.target_hot_psi, order.lap_number);
+        correction.hot_psi[wheel] = hot.mean();
+        if (decision.verdict == PressureVerdict::corrected) {
+            const float wanted = corrected_cold(*state.car, on_rain_tyres, cold, decision.step);
+            if (std::fabs(wanted - cold) < pressure_deadband_psi / 2) continue;  // it stands at its limit
+            correction.cold_psi[wheel] = wanted;
+            correction.moved[wheel] = true;
+            step_log.info(
+                "[SETUP] Proactive correction wheel {}: cold {:.1f} -> {:.1f} (avg hot {:.1f}, target "
+                "{:.1f})",
+                wheel_labels[wheel], cold, wanted, hot.mean(), correction.target_hot_psi);
+        }
+        record_pressure_decision(state, order, wheel, decision, cold);
+    }
+}
+
+}
+
+void correct_pressures(StepState& state, const FrameTick& tick, bool has_new_readings) {
+    const TelemetryData& frame = *tick.frame;
+    const Seated& car = *state.car;
+    auto& memory = state.session.pressures;
+    const auto cold = car.prepared && tyres_are_warm(frame) ? cold_pressures(car, frame) : std::nullopt;
+    if (!cold) return;
+    remind_to_load_the_setup(state, frame, *cold);
+    const bool is_race = session_kind(frame.session) == SessionKind::race;
+    if (!is_race && !may_reexport(state, tick)) return;
+    if (!has_new_readings
+        || (memory.corrected_at && tick.at - *memory.corrected_at < std::chrono::minutes(10)))
+        return;
+
+    ExportOrder order = order_for(state, Occasion::pressure_correction, tick);
+    if (!tyres_suit(order.live.tyres, order.variant.wet))
+        return step_log.info(
+            "[SETUP] CVX-6163: proactive pressure correction waits - the tyres on the car are the other "
+            "weather's variant");
+    const CompoundClass compound = compound_class(frame);
+    PressureCorrection& correction = order.correction;
+    correction.cold_psi = *cold;
+    correction.target_hot_psi = rules::hot_pressure_target(compound, car.prepared->pressure_window);
+    decide_each_wheel(state, order, is_rain_tyre(compound));
+    if (correction.moved == PerWheel<bool>{}) return;
+
+    const auto [fl, fr, rl, rr] = correction.cold_psi;
+    step_log.info("[SETUP] Proactive correction ready: FL={:.1f} FR={:.1f} RL={:.1f} RR={:.1f}", fl, fr, rl,
+                  rr);
+    audit_first_visit(state, order, *cold);
+    if (is_race)
+        step_log.info(
+            "[SETUP] CVX-4862: learned the pressure correction for {}/{} in a race; ACC locks the setup at "
+            "the start, so no file is written and nothing is announced",
+            car.seat.car, car.seat.track_key);
+    correction.is_only_learned = is_race || !writes_files(state, tick);
+    memory.corrected_at = tick.at;
+    post(state, std::move(order));
+}
+
+}

@@ -1,0 +1,164 @@
+#include "driving/coaching_state.h"
+#include "driving/live_rows.h"
+#include "settings/settings.h"
+#include "setups/formats/setup_file.h"
+#include "setups/step/step_state.h"
+
+namespace setups {
+namespace {
+
+using coaching::Priority;
+using telemetry::FrameTick;
+
+void want_export(StepState& state, bool is_session_change) {
+    auto& pending = state.session.pending;
+    if (!pending) pending.emplace();
+    pending->is_session_change |= is_session_change;
+}
+
+// Temperatures wander in the first seconds of a session, and the file is named and filled by them.
+std::chrono::seconds settle_delay(const StepState& state) {
+    const Seat& seat = state.car->seat;
+    const bool was_exported_in_menus = state.menus.pair == std::pair(seat.car, seat.track);
+    return std::chrono::seconds(names::game(seat.game).can.weather || !was_exported_in_menus ? 5 : 0);
+}
+
+// The line keeps the rows of what the driver is asked to dial in.
+std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
+                                 std::span<const AppliedChange> changes) {
+    const auto news = state.session.announced.news_of(changes, order.variant);
+    auto line = describe_setup_change(news, order.seat, order.variant.session == SessionKind::race,
+                                      state.parts.texts);
+    if (!line) return std::nullopt;
+    for (const AppliedChange& change : changes)
+        if (change.is_for_the_driver()) line->in_car_rows.push_back({change.issue_id, order.session_id});
+    return HeldLine{std::move(*line), order.variant};
+}
+
+void announce_file(StepState& state, const ExportOrder& order, const Exported& exported) {
+    SessionState& session = state.session;
+    state.car->baseline_is_fresh = true;
+    if (session.announced_files.insert(*exported.path).second) {
+        if (exported.pressures == PressureOutcome::plain)
+            say(state, "session.setup_ready_pits", Priority::critical);
+        else
+            say(state, exported.pressures == PressureOutcome::capped
+                           ? "session.setup_ready_pressures_capped"
+                           : "session.setup_ready_pressures_estimated");
+    }
+    session.announced.news_of(exported.changes, order.variant);  // they are in the file
+    std::vector<AppliedChange> in_car;
+    std::ranges::copy_if(exported.changes, std::back_inserter(in_car), &AppliedChange::is_for_the_driver);
+    auto held = line_for(state, order, in_car);
+    if (!held) return;
+    step_log.info(
+        "[SETUP] CVX-4976: holding the in-car half of the {} export until the first driven lap, with {} "
+        "row(s) still pending (CVX-4999)",
+        order.variant.text(), in_car.size());
+    held->targets = session.announced.news_of(in_car, order.variant);
+    session.lines.hold(std::move(*held));
+}
+
+void announce_mid_session(StepState& state, const ExportOrder& order, const Exported& exported) {
+    state.session.mid_session.has_exported = true;
+    SetupAutoApplied event{.recommendations_count = static_cast<std::uint32_t>(exported.changes.size())};
+    std::ranges::transform(exported.changes, std::back_inserter(event.changes), &AppliedChange::text);
+    setup_auto_applied.emit(state.parts.emit, event);
+    if (auto held = line_for(state, order, exported.changes)) state.session.lines.hold(std::move(*held));
+}
+
+void announce_pressures(StepState& state, const ExportOrder& order) {
+    const PressureCorrection& correction = order.correction;
+    std::vector<AppliedChange> changes;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        if (correction.moved[wheel])
+            changes.push_back(
+                {.parameter = SetupParameter::TirePressureFL + wheel, .after = correction.cold_psi[wheel]});
+    HeldLine held = changes.size() == 1 ? line_for(state, order, changes).value()
+                                        : HeldLine{engineers_line("session.pressures_adjusted")};
+    held.line.trigger = "proactive_pressure_correction";
+    state.session.lines.hold(std::move(held));
+}
+
+void take_failure(StepState& state, const ExportOrder& order, int code) {
+    constexpr int most_retries = 6;
+    SessionState& session = state.session;
+    if (code == no_setup_folder || code == fixed_setup) session.gets_no_file = true;
+    if (code != no_baseline && code != no_baseline_before_garage) return;
+    if (order.occasion <= Occasion::weather_change && session.retries < most_retries) {
+        want_export(state, order.occasion == Occasion::session_change);
+        step_log.info(
+            "[SETUP] CVX-5704: export found no baseline, re-armed it (retry {} of {}, car identity pending: "
+            "{})",
+            ++session.retries, most_retries, code == no_baseline_before_garage);
+    }
+    if (code != no_baseline
+        || !state.told_of_no_baseline.emplace(order.seat.car, order.seat.track_key).second)
+        return;
+    say(state, "setup.no_baseline");
+    step_log.info("[SETUP] CVX-2738: Coached 'no baseline' for {}/{}", order.seat.car, order.seat.track_key);
+}
+
+}
+
+bool writes_files(const StepState& state, const FrameTick& tick) {
+    return tick.settings->setup_engineer.auto_apply_enabled
+           && names::is_setup_export_game(state.car->seat.game) && !state.session.gets_no_file;
+}
+
+ExportOrder order_for(const StepState& state, Occasion occasion, const FrameTick& tick) {
+    ExportOrder order = export_order(occasion, state.car->seat, *tick.frame, state.parts.rows.session.get());
+    const auto fuel = state.parts.coaching_state.fuel.get();
+    order.race.litres_per_lap = fuel->per_lap();
+    order.race.fuel_source = fuel->source();
+    order.race.pace_s = state.parts.coaching_state.driving.get()->pace.value_or(0);
+    order.race.plans_stops = tick.settings->setup_engineer.pit_strategy_enabled;
+    return order;
+}
+
+void post(StepState& state, ExportOrder order) {
+    state.session.awaits_answer = true;
+    post_export(state.parts.exporter, std::move(order), state.session.answers.first);
+}
+
+void export_when_due(StepState& state, const FrameTick& tick, const SessionWatch::News& news) {
+    const auto& session = tick.frame->session;
+    auto& pending = state.session.pending;
+    if (news.new_session || news.weather_turned) want_export(state, news.new_session);
+    if (!writes_files(state, tick)) pending.reset();
+    if (!pending || !temperatures_ready(session, state.car->seat.game)) return;
+    if (!pending->since) {
+        pending->since = tick.at;
+        return step_log.info(
+            "[SETUP] Telemetry loop: deferring export for {}s to let temps stabilize (ambient={}C, "
+            "track={}C, session_change={})",
+            settle_delay(state).count(), session.ambient_temp.value_or(0), session.track_temp.value_or(0),
+            pending->is_session_change);
+    }
+    if (tick.at - *pending->since < settle_delay(state)) return;
+    const bool is_session_change = std::exchange(pending, std::nullopt)->is_session_change;
+    if (!is_session_change && session_kind(session) == SessionKind::race)
+        return step_log.info(
+            "[SETUP] CVX-2504: Suppressing mid-race setup export in telemetry loop (weather change)");
+    post(state,
+         order_for(state, is_session_change ? Occasion::session_change : Occasion::weather_change, tick));
+}
+
+void take_answers(StepState& state) {
+    while (const auto answer = state.session.answers.second.try_receive()) {
+        const auto& [order, result] = *answer;
+        state.session.awaits_answer = false;
+        if (!result)
+            take_failure(state, order, result.error().code);
+        else if (!result->path)
+            continue;
+        else if (order.occasion == Occasion::mid_session)
+            announce_mid_session(state, order, *result);
+        else if (order.occasion == Occasion::pressure_correction)
+            announce_pressures(state, order);
+        else
+            announce_file(state, order, *result);
+    }
+}
+
+}

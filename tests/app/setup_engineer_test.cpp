@@ -1,0 +1,427 @@
+#include "coaching/queue/fake_speaker.h"
+#include "driving/coaching_state.h"
+#include "driving/live_rows.h"
+#include "loop/telemetry_loop.h"
+#include "platform/read_file.h"
+#include "setups/formats/acc_file.h"
+#include "setups/step/setup_step.h"
+#include "setups/workshop.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+namespace {
+
+using namespace setups;
+using namespace std::chrono_literals;
+using enum SetupParameter;
+using telemetry::GameSessionStatus;
+using telemetry::TelemetryData;
+using telemetry::TelemetryError;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+namespace session_type = telemetry::session_type;
+
+struct ScriptedReader final : telemetry::TelemetryReader {
+    explicit ScriptedReader(std::function<std::optional<TelemetryData>()> read) : read(std::move(read)) {}
+    std::function<std::optional<TelemetryData>()> read;
+
+    tl::expected<void, TelemetryError> connect() override { return {}; }
+    tl::expected<TelemetryData, TelemetryError> read_frame() override {
+        if (auto frame = read()) return std::move(*frame);
+        return tl::unexpected(TelemetryError{TelemetryError::Kind::NoNewData});
+    }
+    void disconnect() override {}
+    [[nodiscard]] std::string_view game_name() const override { return "the game"; }
+    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
+};
+
+// The real loop, setup step, exporter, queue and store. The test plays the game, the voice and the lap timer.
+class SetupEngineer : public testing::Test, public Workshop {
+protected:
+    SetupEngineer() {
+        config->ui.always_display_overlays = false;
+        config->coaching.levels = settings::first_coaching_levels();
+        config->setup_engineer.auto_apply_enabled = true;
+        frame.car = seat.car;
+        frame.track = seat.track;
+        frame.game_session_status = GameSessionStatus::Active;
+        frame.session = {
+            .session_phase = telemetry::session_phase::running, .track_temp = 30, .ambient_temp = 22};
+        frame.tyre_compound_name = "DRY";
+        frame.tyre_core_temp.fill(85);
+        frame.tyre_pressure.fill(27);
+        frame.tc_level = frame.abs_level = 2;
+        frame.brake_bias = 78;
+        frame.fuel_capacity = 120;
+        connection.reader.lock()->emplace(
+            telemetry::ActiveReader{.reader = std::make_unique<ScriptedReader>(
+                                        [this] { return is_running ? std::optional(frame) : std::nullopt; }),
+                                    .game = seat.game});
+    }
+
+    void enter(std::uint8_t type, float seconds_left = 3600) {
+        rows.session.set(begin_session(type));
+        frame.session.session_type = type;
+        frame.session.session_index = static_cast<std::int32_t>(*live);
+        frame.session.time_remaining_ms = seconds_left * 1000;
+        frame.lap_number = 1;
+        frame.speed = 0;
+        frame.is_in_pit = frame.is_in_pit_lane = true;
+    }
+    void join(std::uint8_t type = session_type::practice, float seconds_left = 3600) {
+        enter(type, seconds_left);
+        run(12s);
+    }
+    // The exporter is done before the next tick, so that every run is the same.
+    void run(std::chrono::milliseconds time) {
+        for (; time > 0ms; time -= 33ms) {
+            loop.tick();
+            clock.advance(33ms);
+            frame.timestamp += 0.033;
+            frame.current_lap_time_ms += 33;
+            frame.distance += frame.speed / 3.6F * 0.033F;
+            if (++ticks % 61 <= 2) wait();
+        }
+        wait();
+    }
+    void leave_pits() {
+        frame.is_in_pit = frame.is_in_pit_lane = false;
+        frame.speed = 180;
+    }
+    void load_setup() { frame.cold_tyre_pressure = exporter.last_export()->cold_psi; }
+    void laps(int count, double seconds = 100) {
+        leave_pits();
+        for (; count > 0; --count) {
+            run(100s);
+            const auto id = create_lap(db, {*live, frame.lap_number++, 180, {}, seat.stored_car()}).value();
+            must(complete_lap(db, id, {seconds}));
+            must(set_lap_valid(db, id, true));
+            frame.distance = 0;
+            frame.current_lap_time_ms = 0;
+        }
+    }
+
+    std::set<std::string> files() const {
+        std::set<std::string> names;
+        std::error_code none;
+        for (const auto& entry : std::filesystem::directory_iterator(setups_folder(), none))
+            names.insert(entry.path().filename());
+        return names;
+    }
+    std::string bytes_of(const std::string& name) const {
+        return platform::read_file(setups_folder() / name).value_or("(missing)");
+    }
+    AccSetup file(const std::string& name) const { return acc_setup_from_json(bytes_of(name)).value(); }
+    std::ptrdiff_t times_heard(std::string_view words) const {
+        return std::ranges::count_if(heard,
+                                     [&](const std::string& line) { return line.find(words) != line.npos; });
+    }
+    std::int64_t row_of_an_earlier_session(const SetupAction& action, std::string type = "understeer") {
+        if (!live) begin_session();
+        return file_row(action, std::move(type));
+    }
+    bool is_applied(std::int64_t row) { return row_says(row, "applied_at IS NOT NULL") == "1"; }
+
+    const std::string practice_file = "Corvex Practice Dry 22C.json";
+    LogCapture log;
+    TelemetryData frame;
+    bool is_running = true, voice_fails = false;
+    std::vector<std::string> heard, events;
+    std::uint32_t ticks = 0;
+
+    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
+    Texts words{1};
+    coaching::CoachingLog coaching_log;
+    coaching::VoiceLink voice;
+    Guarded<coaching::MessageQueue> queue{std::in_place, words, coaching_log, voice,
+                                          Sender<coaching::TipEvent>()};
+    Profiler profiler{clock, 83'000};
+    telemetry::GameConnection connection;
+    Guarded<telemetry::PacketMonitor> monitor;
+    Guarded<telemetry::LapPhaseTracker> lap_phase;
+    driving::CoachingState coaching_state;
+    driving::LiveRows rows;
+    Snapshot<std::optional<Findings>> findings;
+    BlockingPool pool;
+    SetupStep step{{.exporter = exporter,
+                    .store = store.write,
+                    .queue = queue,
+                    .texts = words,
+                    .rows = rows,
+                    .coaching_state = coaching_state,
+                    .findings = findings,
+                    .emit = [this](std::string_view, std::string json) { events.push_back(std::move(json)); },
+                    .settings = [this] { return config; },
+                    .loop_seconds = connection.session_seconds}};
+
+    void speak(const coaching::SpokenLine& line) {
+        auto speaker = coaching::fake_speaker([this](const std::string& text) { heard.push_back(text); });
+        if (voice_fails)
+            speaker.synthesize = [](const auto&) -> Result<coaching::Sound> { return fail("hoarse"); };
+        coaching::speak_line(line, queue, speaker, clock);
+        voice.idle = true;
+    }
+    loop::TelemetryLoop loop{
+        {.clock = clock,
+         .profiler = profiler,
+         .connection = connection,
+         .packet_monitor = monitor,
+         .lap_phase = lap_phase,
+         .settings = [this] { return config; },
+         .change_settings = [](auto) {},
+         .emit = [](std::string_view, const std::string&) {},
+         .connector = loop::Connector(pool,
+                                      [](names::GameKind, const auto&) -> loop::Connector::Connected {
+                                          return tl::unexpected(
+                                              TelemetryError{TelemetryError::Kind::GameNotRunning});
+                                      }),
+         .coach = loop::Coach(
+             {.profiler = profiler,
+              .queue = queue,
+              .texts = words,
+              .log = coaching_log,
+              .coaching_state = coaching_state,
+              .speak = [this](coaching::SpokenLine line) { to_say = std::move(line); },
+              .stop_playback = [] {},
+              .reopen_rows = [this](auto unheard) { post_rows_reopened(exporter, std::move(unheard)); }}),
+         .steps = {.setup = step.step(),
+                   .commentary = {.tick =
+                                      [this](Instant) {
+                                          if (const auto line = std::exchange(to_say, std::nullopt))
+                                              speak(*line);
+                                      }},
+                   .setup_evidence = step.evidence_step()}}};
+    std::optional<coaching::SpokenLine> to_say;
+};
+
+TEST_F(SetupEngineer, writes_one_file_on_joining_and_none_for_a_pause) {
+    std::filesystem::create_directories(setups_folder());
+    std::ofstream(setups_folder() / "mine.json") << "{}";
+    enter(session_type::practice);
+    run(10s);
+    EXPECT_THAT(files(), ElementsAre(practice_file, "mine.json"));
+    for (const auto& [status, phase] : {std::pair{GameSessionStatus::Paused, 4},
+                                        {GameSessionStatus::Replay, 1},
+                                        {GameSessionStatus::Active, 5}}) {
+        frame.game_session_status = status;
+        frame.session.session_phase = phase;
+        run(20s);
+    }
+    EXPECT_EQ(log.count("Session change detected"), 1);
+    EXPECT_EQ(times_heard("A new setup is ready"), 1);
+    EXPECT_EQ(bytes_of("mine.json"), "{}");
+}
+
+TEST_F(SetupEngineer, follows_the_rain_but_not_in_a_race) {
+    join();
+    frame.session.rain_intensity = 3;
+    run(12s);
+    EXPECT_THAT(files(), ElementsAre("Corvex Practice Wet 22C.json"));
+    join(session_type::race);
+    const auto written = log.count("Auto-exported setup to");
+    frame.session.rain_intensity = 0;
+    frame.session.ambient_temp = 25;
+    run(12s);
+    EXPECT_EQ(log.count("Auto-exported setup to"), written);
+    EXPECT_TRUE(log.has("CVX-2504"));
+}
+
+TEST_F(SetupEngineer, a_race_gets_both_weathers_its_fuel_and_fresh_tyres) {
+    config->setup_engineer.pit_strategy_enabled = false;
+    driving::FuelTracker fuel;
+    fuel.set_historical_consumption(2, driving::FuelTracker::History::this_track);
+    coaching_state.fuel.set(fuel);
+    coaching_state.driving.set({.pace = 100});
+    join(session_type::qualifying);
+    frame.tyre_set = 2;
+    leave_pits();
+    run(3s);
+    join(session_type::race, 1800);
+    for (const char* name : {"Corvex Race Dry 22C.json", "Corvex Race Wet 22C.json"})
+        EXPECT_NEAR(file(name).basic_setup.strategy.fuel, 38, 3) << name;
+    EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.strategy.tyre_set, 2);
+}
+
+TEST_F(SetupEngineer, a_race_that_is_nearly_over_keeps_the_usual_fuel) {
+    join(session_type::race, 200);
+    EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.strategy.fuel, 68);
+}
+
+TEST_F(SetupEngineer, switched_off_it_learns_and_touches_no_file) {
+    config->setup_engineer.auto_apply_enabled = false;
+    frame.cold_tyre_pressure.fill(25);
+    frame.tyre_pressure.fill(27.7F);
+    join();
+    laps(8);
+    frame.session.rain_intensity = 3;
+    run(12s);
+    join(session_type::race);
+    EXPECT_THAT(files(), IsEmpty());
+    EXPECT_EQ(times_heard("etup"), 0);
+    EXPECT_GT(db.row<std::int64_t>("SELECT COUNT(*) FROM setup_issues").value(), 0);
+    EXPECT_TRUE(log.has("persisted learned pressure reference"));
+}
+
+TEST_F(SetupEngineer, waits_for_temperatures_and_resets_once) {
+    frame.session.ambient_temp = 0;
+    enter(session_type::practice);
+    run(60s);
+    EXPECT_THAT(files(), IsEmpty());
+    frame.session.ambient_temp = 22;
+    run(30s);
+    EXPECT_THAT(files(), ElementsAre(practice_file));
+    EXPECT_EQ(std::pair(log.count("Session change detected"), log.count("auto-exporting variant")),
+              std::pair(std::size_t{1}, std::size_t{1}));
+}
+
+TEST_F(SetupEngineer, rests_while_spectating) {
+    config->telemetry.spectator_mode = true;
+    join();
+    EXPECT_FALSE(log.has("Initializing recommender"));
+}
+
+TEST_F(SetupEngineer, a_game_without_a_folder_is_told_of_once) {
+    std::filesystem::remove_all(home);
+    frame.brake_temp.fill(760);
+    join();
+    laps(8);
+    EXPECT_EQ(log.count("no setups dir"), 1);
+    EXPECT_EQ(times_heard("etup"), 0);
+    EXPECT_THAT(findings.get()->value().issues, testing::Not(IsEmpty()));
+}
+
+class DialItIn : public SetupEngineer {
+protected:
+    DialItIn() {
+        frame.tc_level = 5;
+        enter(session_type::practice);
+        frame.speed = 40;  // down the pit lane: a parked car would get it with the file
+        run(30s);
+    }
+    const std::int64_t row = row_of_an_earlier_session(decrease(TcLevel), "tc_can_lower");
+};
+
+TEST_F(DialItIn, is_said_on_track) {
+    EXPECT_FALSE(is_applied(row));
+    leave_pits();
+    run(90s);
+    EXPECT_EQ(times_heard("traction control to 3"), 1) << testing::PrintToString(heard);
+    EXPECT_TRUE(is_applied(row));
+}
+
+TEST_F(DialItIn, is_not_said_to_a_driver_who_has_done_it) {
+    frame.tc_level = 3;
+    leave_pits();
+    run(90s);
+    EXPECT_EQ(times_heard("traction control"), 0);
+    EXPECT_TRUE(is_applied(row));
+}
+
+TEST_F(DialItIn, is_pending_again_when_the_voice_fails) {
+    voice_fails = true;
+    leave_pits();
+    run(90s);
+    EXPECT_TRUE(log.has("has been announced"));
+    EXPECT_FALSE(is_applied(row));
+}
+
+TEST_F(DialItIn, is_pending_again_when_the_game_goes_away_first) {
+    voice.idle = false;
+    leave_pits();
+    run(1s);
+    ASSERT_TRUE(is_applied(row));
+    is_running = false;
+    run(10s);
+    EXPECT_EQ(times_heard("traction control"), 0);
+    EXPECT_FALSE(is_applied(row));
+}
+
+TEST_F(SetupEngineer, corrects_pressures_after_ten_minutes_and_five_laps) {
+    join();
+    const auto first = file(practice_file).basic_setup.tyres.tyre_pressure;
+    load_setup();
+    frame.tyre_pressure.fill(27.4F);
+    laps(5);
+    run(90s);
+    EXPECT_EQ(file(practice_file).basic_setup.tyres.tyre_pressure, first);
+    laps(3);
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        EXPECT_EQ(file(practice_file).basic_setup.tyres.tyre_pressure[wheel], first[wheel] - 4);
+    EXPECT_EQ(times_heard("Tire pressures are adjusted"), 1);
+    EXPECT_THAT(
+        db.rows<std::int64_t>("SELECT wheel FROM pressure_decisions WHERE outcome = 'corrected'").value(),
+        ElementsAre(0, 1, 2, 3));
+}
+
+TEST_F(SetupEngineer, no_file_follows_one_that_the_driver_has_not_loaded) {
+    frame.cold_tyre_pressure.fill(22);
+    frame.tyre_pressure.fill(27.4F);
+    frame.brake_temp.fill(760);
+    join();
+    laps(8);
+    EXPECT_EQ(log.count("Auto-exported setup to"), 1);
+    EXPECT_EQ(log.count("CVX-5952 not re-exporting"), 1);
+}
+
+TEST_F(SetupEngineer, keeps_the_best_file_when_the_next_is_slower) {
+    frame.brake_temp = by_axle(760.0F, 450.0F);
+    frame.tyre_inner_temp[0] = {95, 85, 80};
+    join();
+    const std::string first = bytes_of(practice_file);
+    load_setup();
+    laps(7);
+    const std::string second = bytes_of(practice_file);
+    ASSERT_NE(second, first) << log.text();
+    EXPECT_EQ(times_heard("I have updated the setup"), 1);
+    EXPECT_THAT(events, ElementsAre(HasSubstr(R"({"applied":true,"recommendations_count":)")));
+
+    laps(14, 101);
+    EXPECT_EQ(bytes_of("Corvex-Best Practice Dry 22C.json"), first);
+    EXPECT_EQ(bytes_of(practice_file), second);
+    EXPECT_EQ(times_heard("The newest setup is slower"), 1);
+}
+
+TEST_F(SetupEngineer, a_session_without_a_lap_has_changed_nothing) {
+    const std::array applied{row_of_an_earlier_session(increase(RearArb)),
+                             row_of_an_earlier_session(increase(RearWing), "aero_imbalance_rear")};
+    join();
+    const auto wing = [&, session = std::to_string(*live)] {
+        return db.row<std::int64_t>("SELECT rear_wing FROM setup_snapshots WHERE session_id = ?1", session)
+            .value();
+    };
+    const std::int64_t raised = wing();
+    EXPECT_TRUE(is_applied(applied[0]) && is_applied(applied[1]));
+    enter(session_type::qualifying);
+    run(3s);
+    EXPECT_FALSE(is_applied(applied[0]) || is_applied(applied[1]));
+    EXPECT_EQ(wing(), raised - 1);
+
+    run(10s);
+    laps(1);
+    run(3s);
+    enter(session_type::race);
+    run(3s);
+    EXPECT_TRUE(is_applied(applied[0]) && is_applied(applied[1])) << "a lap was driven on that one";
+}
+
+TEST_F(SetupEngineer, remembers_what_the_driver_has_dialled_in) {
+    join();
+    frame.tc_level = 7;
+    frame.engine_map = frame.tc2_level = 1;
+    leave_pits();
+    run(3s);
+    frame.brake_bias = 76;
+    frame.game_session_status = GameSessionStatus::MenuOrInactive;
+    run(100ms);
+    EXPECT_EQ(stored_setup().variant(practice_dry).brake_bias, 76);
+    frame.game_session_status = GameSessionStatus::Active;
+    frame.tc_level = frame.abs_level = 0;
+    join();
+    EXPECT_EQ(file(practice_file).basic_setup.electronics.tc1, 7);
+}
+
+}

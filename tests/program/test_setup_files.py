@@ -1,0 +1,66 @@
+import json
+import pathlib
+import tempfile
+import unittest
+
+from program import Program, wait_until
+from test_driving import drive, tell
+from test_game import simulator
+from test_setup_findings import ACC, rows
+
+
+class SetupFiles(unittest.TestCase):
+    """The real program, with a Steam library in which each game has been started once."""
+
+    def setUp(self):
+        self.home = pathlib.Path(tempfile.mkdtemp())
+        steam = self.home / ".steam/steam/steamapps"
+        (steam / "common/Le Mans Ultimate").mkdir(parents=True)
+        for game in "805550", "244210", "3058630", "2399420", "211500":
+            for folder in "Documents", "Saved Games":
+                (steam / "compatdata" / game / "pfx/drive_c/users/steamuser" / folder).mkdir(parents=True)
+        self.program = self.enterContext(Program(data=tempfile.mkdtemp(), HOME=str(self.home)))
+
+    def start(self, game, *lines):
+        self.enterContext(game)
+        self.addCleanup(game.kill)
+        for line in lines:
+            tell(game, line)
+        return game
+
+    def select(self, game):
+        self.program.command("update_config", updates={"telemetry": {"selected_game": game}})
+
+    def file(self, pattern):
+        return wait_until(lambda: next(self.home.glob(f".steam/**/{pattern}"), None), 120, pattern)
+
+    def offered(self, words):
+        return len(rows(self.program, f"SELECT 1 FROM coaching_tips WHERE text LIKE '%{words}%'"))
+
+    def test_hot_brakes_in_one_session_open_the_ducts_for_the_next(self):
+        def duct():
+            return json.loads(file.read_text())["advancedSetup"]["aeroBalance"]["brakeDuct"][0]
+
+        practice = "--kind", "practice", "--laps", "60"
+        game = self.start(drive("acc", *practice, named=ACC), "box", "set front_brakes 760")
+        file = self.file("porsche_992_gt3_r/Spa/Corvex Practice Dry 22C.json")
+        before = duct()
+        wait_until(lambda: self.offered("A new setup is ready"), what="the ready line")
+        tell(game, "go")
+        wait_until(lambda: rows(self.program, "SELECT 1 FROM setup_issues WHERE issue_type = "
+                                              "'brake_ducts_too_restricted' AND lap_number > 5"), 180, "five laps")
+        tell(game, "quit")
+        self.program.wait_for_log("Disconnected from acc")
+
+        self.start(drive("acc", *practice, named=ACC), "box")
+        wait_until(lambda: duct() == before + 1, 120, "the wider duct")
+        change = wait_until(lambda: next((each for each in self.program.command("get_applied_setup_changes")
+                                          if each["applied_parameter"] == "brake_duct_front"), None), what="the change")
+        self.assertEqual((change["applied_before"], change["applied_after"]), (before, before + 1))
+
+    def test_raceroom_gets_a_file_from_its_menus_and_another_for_the_race(self):
+        self.select("raceroom")
+        game = self.start(simulator("raceroom", "--cars", "2", "--car", "Porsche 911 GT3 R", named="RRRE64.exe"), "menu")
+        self.file("Corvex Practice Dry 20C.*")
+        tell(game, "resume")
+        self.file("Corvex Race Dry *")

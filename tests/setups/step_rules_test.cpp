@@ -1,0 +1,149 @@
+#include "setups/step/change_lines.h"
+#include "setups/step/dial_in_lines.h"
+#include "setups/step/pressure_decision.h"
+#include "setups/step/session_watch.h"
+#include "setups/step/tyre_sets.h"
+
+#include <gmock/gmock.h>
+
+namespace setups {
+namespace {
+
+using enum SetupParameter;
+using names::GameKind;
+using Frame = telemetry::TelemetryData;
+
+TEST(SessionWatch, tells_a_new_session_once) {
+    struct Case {
+        std::string_view what;
+        void (*change)(Frame&);
+        bool is_new;
+    };
+    for (const Case& each :
+         {Case{"nothing", [](Frame&) {}, false},
+          {"another type", [](Frame& f) { f.session.session_type = 10; }, true},
+          {"another index", [](Frame& f) { f.session.session_index = 1; }, true},
+          {"back to lap 1", [](Frame& f) { f.lap_number = 1; }, true},
+          {"an earlier phase", [](Frame& f) { f.session.session_phase = 4; }, true},
+          {"... while loading", [](Frame& f) { f.session.session_phase = 4, f.session.track_temp = 0; },
+           false},
+          {"over", [](Frame& f) { f.session.session_phase = 6; }, false},
+          {"no phase", [](Frame& f) { f.session.session_phase.reset(); }, false},
+          {"a minute more", [](Frame& f) { f.session.time_remaining_ms = 160'000; }, false},
+          {"more than that", [](Frame& f) { f.session.time_remaining_ms = 160'001; }, true},
+          {"... for the last cars",
+           [](Frame& f) { f.session.time_remaining_ms = 200'000, f.session.session_ending = true; }, false},
+          {"no number", [](Frame& f) { f.session.time_remaining_ms = NAN; }, false}}) {
+        Frame frame{.lap_number = 3};
+        frame.session = {.session_type = 0,
+                         .session_phase = 5,
+                         .track_temp = 30,
+                         .ambient_temp = 20,
+                         .time_remaining_ms = 100'000};
+        SessionWatch watch;
+        EXPECT_TRUE(watch.step(frame, GameKind::ACC).new_session);
+        each.change(frame);
+        EXPECT_EQ(watch.step(frame, GameKind::ACC).new_session, each.is_new) << each.what;
+        EXPECT_FALSE(watch.step(frame, GameKind::ACC).new_session) << each.what;
+        watch.session_was_left();
+        frame.session.session_phase = 5;
+        EXPECT_TRUE(watch.step(frame, GameKind::ACC).new_session) << each.what;
+    }
+}
+
+TEST(TyreSets, a_session_gets_a_set_that_was_not_used) {
+    TyreSets sets;
+    std::uint32_t stored = 0;
+    const auto step = [&](std::int32_t set, float speed, bool new_session = false) {
+        if (const auto raise = sets.step({.speed = speed, .tyre_set = set}, new_session))
+            stored = raise->applied_to(stored);
+        return stored;
+    };
+    EXPECT_EQ(step(9, 0), 0);
+    EXPECT_EQ(step(3, 100), 2);
+    EXPECT_EQ(step(1, 100), 2);
+    EXPECT_EQ(step(1, 0, true), 3);
+    EXPECT_EQ(step(1, 0, true), 3) << "nobody drove in that one";
+}
+
+TEST(PressureDecision, a_settled_tyre_gets_the_whole_step) {
+    using enum PressureVerdict;
+    struct Case {
+        std::vector<float> hot;
+        bool settled;
+        std::int32_t laps;
+        PressureVerdict verdict;
+        float step = 0, cold = 24;
+    };
+    for (const Case& each : {Case{{28, 28}, true, 3, no_streak},
+                             {{28, 28, 28}, false, 2, window_too_young},
+                             {{28, 28, 28}, false, 3, corrected, -0.5F},
+                             {{28, 28, 28}, true, 1, corrected, -1},
+                             {{31, 31, 31}, true, 1, corrected, -3},
+                             {{27, 28, 29}, true, 3, corrected, -0.5F},
+                             {{24, 26.5F, 26.5F, 26.5F, 26.5F, 26.5F}, true, 1, corrected, 0.5F},
+                             {{24, 27, 27, 27, 27, 27}, true, 1, deadband},
+                             {{20, 27.5F, 27.5F, 27.5F, 27.5F, 27.5F}, true, 1, tail_disagrees},
+                             {{27.05F, 27.05F, 27.05F}, false, 3, deadband},
+                             {{26, 26, 26}, true, 1, bad_anchor, 0, 26}}) {
+        rules::HotPressures hot{.since_lap = 2, .settled = each.settled};
+        for (const float psi : each.hot) hot.streak = ++hot.count, hot.sum += psi, hot.tail.add(psi);
+        const WheelDecision decision = decide_pressure(0, hot, each.cold, 27, 2 + each.laps);
+        EXPECT_EQ(std::pair(decision.verdict, decision.step), std::pair(each.verdict, each.step))
+            << testing::PrintToString(each.hot);
+    }
+}
+
+TEST(ChangeLines, tell_targets_as_the_game_shows_them_and_nothing_twice) {
+    const Texts texts(1);
+    const Seat seat{GameKind::ACC, "porsche_992_gt3_r"};
+    AnnouncedTargets announced;
+    const std::vector<AppliedChange> batch{
+        {RearWing, 4, 5}, {BrakeBias, 78, 77}, {RearWing, 5, 6}, {FrontArb, 3, 2}};
+    const auto line =
+        describe_setup_change(announced.news_of(batch, practice_dry), seat, false, texts).value();
+    EXPECT_EQ(texts.translate(line.key, line.values), "Change this in the car: brake bias to 56.0.");
+    EXPECT_EQ(
+        line.suffix,
+        "I have updated the setup: rear wing plus 2, front anti-roll bar minus 1. Load it in the pits.");
+    EXPECT_EQ(announced.news_of(batch, practice_dry).size(), 1);
+    EXPECT_EQ(announced.news_of(batch, race_dry).size(), 3);
+}
+
+TEST(ChangeLines, every_lever_has_its_words_in_every_language) {
+    for (const auto& [language, catalog] : built_in_texts()) {
+        Texts texts(1, {{language, catalog}});
+        texts.set_language(language);
+        std::set<std::string> names;
+        for (std::size_t i = 0; i < levers.size(); ++i) {
+            const auto parameter = static_cast<SetupParameter>(i);
+            names.insert(spoken_lever(texts, parameter));
+            const auto line = describe_setup_change({{{parameter, 1, 2}}}, {}, i % 2 == 0, texts).value();
+            EXPECT_THAT(texts.translate(line.key, line.values),
+                        testing::Not(testing::ContainsRegex("[{}]|setup\\.[a-z]")));
+        }
+        EXPECT_EQ(names.size(), 36) << language << ": only the two wheels' toe is one";
+    }
+}
+
+TEST(HeldLines, a_refused_line_is_offered_again_after_five_seconds) {
+    ManualClock clock;
+    HeldLines lines;
+    for (const float bias : {70.0F, 77.0F})
+        lines.hold({.line = {.in_car_rows = {{7}}}, .targets = {{BrakeBias, 78, bias}}});
+    LiveCar car{.brake_bias = 78, .is_driving = true};
+    int offers = 0;
+    const auto settles = [&] {
+        return lines.step(car, clock.now(), [&](const auto&) { return ++offers, false; }).has_value();
+    };
+    for (int second = 0; second < 6; ++second, clock.advance(std::chrono::seconds(1)))
+        EXPECT_FALSE(settles());
+    EXPECT_EQ(offers, 2);
+    car.brake_bias = 77.1F;
+    clock.advance(std::chrono::seconds(5));
+    EXPECT_TRUE(settles());
+    EXPECT_TRUE(lines.is_empty());
+}
+
+}
+}
