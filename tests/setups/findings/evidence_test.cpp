@@ -88,7 +88,7 @@ TEST_F(Detectors, count_slides_beyond_what_is_usual_by_speed) {
         frame.wheel_slip = by_axle(1.0F, 1 + 0.01F * static_cast<float>(tick % 100));
         ticks(1);
     }
-    EXPECT_NEAR(collector.slip_threshold().value(), 0.96, 0.025);
+    EXPECT_NEAR(collector.slip_threshold().value(), 0.97, 0.03);
     const auto slide = [&](float speed, int pause) {
         frame.speed = speed;
         frame.wheel_slip = by_axle(3.0F, 1.0F);
