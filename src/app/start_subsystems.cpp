@@ -44,8 +44,8 @@ Result<> start_subsystems(AppState& state) {
     state.start<Broadcast>(state, settings, account, tracks, game, overlays);
     state.start<Liveries>(state, settings, storage, coaching.texts);
     state.start<Performance>(state, hardware, game.packet_monitor, lan.acc, coaching.texts);
-    state.start<Loop>(state, settings, coaching, voice, game,
-                      driving, setups);  // last: from here on everything gets frames
+    state.start<Loop>(state, settings, coaching, voice, game, driving,
+                      setups);  // last: from here on everything gets frames
     return {};
 }
 

@@ -7,7 +7,8 @@ namespace {
 class Acc final : public Game {
 public:
     explicit Acc(const Outlets& outlets)
-        : pages_(outlets.folder, outlets.car), broadcast_(outlets.port ? outlets.port : usual_port, outlets.password) {
+        : pages_(outlets.folder, outlets.car),
+          broadcast_(outlets.port ? outlets.port : usual_port, outlets.password) {
         broadcast_.is_read_only = outlets.is_read_only;
         broadcast_.first_driver = outlets.first_driver;
         broadcast_.on_command = outlets.on_command;

@@ -143,7 +143,8 @@ int main(int count, char** words) {
     const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
                           .port = arguments.number<std::uint16_t>("--port", 0),
                           .password = arguments.text("--password", ""),
-                          .track = arguments.text("--track", "spa"), .car = arguments.text("--car", ""),
+                          .track = arguments.text("--track", "spa"),
+                          .car = arguments.text("--car", ""),
                           .is_read_only = arguments.number("--read-only", 0) != 0,
                           .first_driver = arguments.text("--first-driver", ""),
                           .on_command = print_command};
