@@ -199,6 +199,7 @@ LapResult write_next_lap(DrivingState& state, database::Database& store) {
     state.segments.lap_written(lap);
     state.queue.untold_lap = LapPace{.time = lap.driven.lap_time, .is_clean = lap.is_clean};
     if (lap.best_before) state.queue.untold_lap->best = lap.best_before->best_lap_time;
+    if (state.parts.lap_written) contain("setup history", [&] { state.parts.lap_written(lap, store); });
     return lap;
 }
 
@@ -223,7 +224,6 @@ void complete_laps(DrivingState& state, Tick& tick) {
     state.writes.flush(*store);  // the lap's sectors
     while (has_lap_to_complete(state, tick)) {
         LapResult lap = write_next_lap(state, *store);
-        if (state.parts.lap_written) contain("setup history", [&] { state.parts.lap_written(lap, *store); });
         CornerLessons lessons = lap.row.id != 0 ? learn_corners(tick, lap, *store) : CornerLessons();
         if (lessons.corrected) show_corners(state, std::move(*lessons.corrected));
         if (lessons.stored_another_list) state.track.corners_wanted = true;

@@ -2,6 +2,7 @@
 
 #include "database/driving/sessions_and_laps.h"
 #include "database/setups/snapshots.h"
+#include "driving/analyses/kerbs/kerb_figures.h"
 #include "setups/wheel_readings.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -116,10 +117,9 @@ void fold_oscillation(Row& row, const evidence::Transients& figures) {
 }
 
 void fold_kerbs(Row& row, const KerbStrikes& kerbs) {
-    constexpr float two_g = 19.62F;  // the jolt that is a severity of 1
     if (kerbs.samples == 0 || !std::isfinite(kerbs.mean_severity) || !std::isfinite(kerbs.peak_severity))
         return;
-    if (row.kerb_severity_samples == 0) row.kerb_jolt_full_scale_ms2 = two_g;
+    if (row.kerb_severity_samples == 0) row.kerb_jolt_full_scale_ms2 = driving::KerbFigures::full_scale_ms2;
     row.peak_kerb_impact_severity = std::max(row.peak_kerb_impact_severity, kerbs.peak_severity);
     row.avg_kerb_impact_severity = static_cast<float>(pooled_mean(
         row.avg_kerb_impact_severity, row.kerb_severity_samples, kerbs.mean_severity, kerbs.samples));

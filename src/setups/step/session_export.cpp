@@ -111,7 +111,7 @@ ExportOrder order_for(const StepState& state, Occasion occasion, const FrameTick
     const auto fuel = state.parts.coaching_state.fuel.get();
     order.race.litres_per_lap = fuel->per_lap();
     order.race.fuel_source = fuel->source();
-    order.race.pace_s = state.parts.coaching_state.driving.get()->pace.value_or(0);
+    order.race.pace_s = state.parts.coaching_state.driving.get()->pace.value_or(order.race.pace_s);
     order.race.plans_stops = tick.settings->setup_engineer.pit_strategy_enabled;
     return order;
 }
