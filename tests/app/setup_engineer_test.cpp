@@ -1,5 +1,6 @@
 #include "coaching/queue/fake_speaker.h"
 #include "driving/coaching_state.h"
+#include "driving/driving_snapshot.h"
 #include "driving/live_rows.h"
 #include "loop/telemetry_loop.h"
 #include "platform/read_file.h"
@@ -235,7 +236,7 @@ TEST_F(SetupEngineer, a_race_gets_both_weathers_its_fuel_and_fresh_tyres) {
     driving::FuelTracker fuel;
     fuel.set_historical_consumption(2, driving::FuelTracker::History::this_track);
     coaching_state.fuel.set(fuel);
-    coaching_state.driving.set({.pace = 100});
+    coaching_state.driving.set(driving::DrivingSnapshot{.pace = 100});
     join(session_type::qualifying);
     frame.tyre_set = 2;
     leave_pits();

@@ -101,6 +101,7 @@ export interface Commands {
   get_session_report(given: { sessionId: number }): SessionReport;
   get_session_stats(given?: { sessionId?: number | null }): SessionStats | null;
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
+  get_setup_plans(): SetupPlan[];
   get_telemetry(): TelemetryData | null;
   get_top_problem_corners(given: { trackName: string; carName: string; limit: number; game?: string | null }): TopProblemCorner[];
   get_top_weakness(): Weakness | null;
@@ -219,6 +220,7 @@ export interface Events {
   "race-update-requested": null;
   "scale-updated": ScaleUpdate;
   "session-changed": SessionChange;
+  "setup-auto-applied": SetupAutoApplied;
   "setup-recommendations-refresh": null;
   "spectator-mode-changed": boolean;
   "vsc-violation": VscViolation;
@@ -1536,6 +1538,12 @@ export interface SessionTipCount {
   total_tips: number;
   played_tips: number;
 }
+export interface SetupAutoApplied {
+  applied: boolean;
+  recommendations_count: number;
+  changes: string[];
+  reason: string;
+}
 export interface SetupEngineerConfig {
   auto_apply_enabled: boolean;
   pit_strategy_enabled: boolean;
@@ -1543,6 +1551,26 @@ export interface SetupEngineerConfig {
 export interface SetupEngineerData {
   recommendations: SetupRecommendationData[];
   health: number | null;
+}
+export interface SetupPlan {
+  car_name: string;
+  track_name: string;
+  game: string;
+  mode: string;
+  changes: SetupPlanChange[];
+  awaiting_export: number;
+  last_driven_at: number;
+}
+export interface SetupPlanChange {
+  area: string;
+  parameter: string;
+  direction: string;
+  amount: number;
+  description: string;
+  recommendation: string;
+  confidence: number;
+  category: string;
+  held_back: string | null;
 }
 export interface SetupRecommendationData {
   category: string;
