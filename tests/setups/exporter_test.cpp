@@ -1,8 +1,10 @@
 #include "base/record/json.h"
+#include "database/driving/personal_bests.h"
 #include "database/setups/history.h"
 #include "database/setups/tyre_pressures.h"
 #include "platform/read_file.h"
 #include "setups/exporter/export_watch.h"
+#include "setups/exporter/history_seed.h"
 #include "setups/formats/setup_file.h"
 #include "setups/formats/template.h"
 #include "setups/samples.h"
@@ -303,6 +305,24 @@ TEST_F(Orders, a_row_that_is_applied_meanwhile_is_not_applied_twice) {
     EXPECT_EQ(row_says(row, "applied_to_setup"), "elsewhere");
 }
 
+TEST_F(Orders, a_waiting_one_gives_way_to_the_newer_and_one_that_throws_stops_nothing) {
+    auto gate = make_channel<int>();
+    post_setup_change(exporter, seat, [&](ManagedSetup&) {
+        gate.second.receive();
+        throw std::runtime_error("a fault");
+    });
+    auto [sender, answers] = make_channel<ExportAnswer>();
+    for (const std::int32_t air : {18, 21}) {
+        ExportOrder waiting = order(session_change);
+        waiting.air_temp = air;
+        post_export(exporter, waiting, sender);
+    }
+    gate.first.send(1);
+    wait();
+    EXPECT_EQ(answers.try_receive().value().order.air_temp, 21);
+    EXPECT_FALSE(answers.try_receive());
+}
+
 TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
     ExportOrder driving = order(session_change);
     driving.live = {.tyres = FittedTyres::dry, .levels = {7, 2, 6, 1}, .brake_bias = 78, .is_driving = true};
@@ -342,6 +362,35 @@ TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {
     EXPECT_EQ(drive_a_session(109), wing + 1);
     EXPECT_EQ(drive_a_session(108), wing);
     EXPECT_EQ(row_says(row, "last_skip_reason"), "slower_at_matching_fuel");
+}
+
+TEST_F(Orders, what_earlier_sessions_have_shown_is_filed_once_and_reaches_the_first_file) {
+    ASSERT_TRUE(update_personal_best(db, {seat.stored_track(), seat.stored_car(), drive_lap(2, 108), 108}));
+    database::SetupHistoryRecord history{.car = seat.car,
+                                         .track = seat.track_key,
+                                         .condition_key = "race_dry_dry",
+                                         .avg_hot_pressure = {28, 28, 27, 27},
+                                         .avg_tire_temp = {85, 85, 84, 84},
+                                         .avg_brake_temp = {500, 500, 450, 450},
+                                         .avg_lateral_g = 1.5F,
+                                         .total_laps = 20,
+                                         .avg_apex_speed = 110};
+    const auto seeded_rows = [&] {
+        EXPECT_TRUE(save_setup_history(db, history));
+        post_history_seed(exporter, {seat, begin_session()});
+        wait();
+        return db.rows<std::string>("SELECT issue_type || ' ' || source FROM setup_issues").value();
+    };
+    EXPECT_THAT(seeded_rows(), ElementsAre());
+    history.understeer_rate = 6;
+    history.understeer_by_band = {6, 0, 0};
+    history.understeer_no_abs = {6, 6, 0};
+    history.total_laps = 4;
+    EXPECT_THAT(seeded_rows(), ElementsAre());
+    history.total_laps = 5;
+    EXPECT_THAT(seeded_rows(), ElementsAre("low_speed_understeer history"));
+    EXPECT_EQ(run(session_change).value().changes.at(0).parameter, FrontArb);
+    EXPECT_EQ(seeded_rows().size(), 1);
 }
 
 // ---- the book

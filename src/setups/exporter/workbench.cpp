@@ -53,6 +53,7 @@ bool Workbench::rebuild(ManagedSetup& setup, const Seat& seat, VariantKey varian
 
 void Workbench::prepare(const Seat& seat, VariantKey variant) {
     turn_to(seat);
+    corners_are_judged = false;
     const KnownCar known = car_of(seat);
     if (names::is_setup_export_game(seat.game))
         if (CarRecords records(db, seat); rebuild(setup_of(seat), seat, variant, known, records))

@@ -21,6 +21,7 @@ struct Workbench {
     SetupDatabase setups = {};
     StoreWriter writer = StoreWriter(parts.store, *db.program().clock);
     LmuClassSetups lmu_setups = {};
+    bool corners_are_judged = false;  // once for each car that is prepared: they hardly change with a session
     ExportFiles files = ExportFiles(parts.data_folder);
 
     // Histories and pressures are read by the game: every order begins with this.

@@ -1,6 +1,7 @@
 #include "setups/pipeline/race_fuel.h"
 
 #include "driving/analyses/strategy/fuel_plan.h"
+#include "driving/laps/pace_reference.h"
 #include "names/track_identity.h"
 #include "setups/log_target.h"
 #include "telemetry/frame/session_codes.h"
@@ -69,6 +70,7 @@ RaceFacts race_facts(const telemetry::TelemetryData& frame) {
                    .mandatory_stops = session.missing_mandatory_pits_count().value_or(0),
                    .lap_length_m = names::resolve_track_alias(frame.track, frame.track_layout).known_length(),
                    .tank_l = frame.fuel_capacity > 0 ? frame.fuel_capacity : 0};
+    race.pace_s = driving::PaceReference(race.lap_length_m).seconds();
     if (session.time_remaining_ms > 0.0F) race.time_remaining_s = *session.time_remaining_ms / 1000;
     if (!session.stint_time_ok({})) return race;
     race.length_s = race.time_remaining_s;

@@ -21,7 +21,7 @@ struct RaceFacts {
     float pace_s = 0;
     bool plans_stops = false;  // the setting
 };
-// Without consumption, pace and setting.
+// Without consumption and setting, and with a pace that is guessed from the length of the lap.
 [[nodiscard]] RaceFacts race_facts(const telemetry::TelemetryData& frame);
 
 // None for a race of one stint.

@@ -4,6 +4,7 @@
 #include "driving/laps/lap_result.h"
 #include "driving/live_rows.h"
 #include "settings/settings.h"
+#include "setups/exporter/history_seed.h"
 #include "setups/exporter/workbench.h"
 #include "setups/step/step_state.h"
 
@@ -136,6 +137,12 @@ void work_on_track(StepState& state, const FrameTick& tick) {
     if (findings) open_mid_session_pass(state, tick, findings->issues);
 }
 
+void seed_from_history(StepState& state, const TelemetryData& frame) {
+    const auto session = state.parts.rows.session.get();
+    if (session && std::exchange(state.car->seeded_session, session) != session)
+        post_history_seed(state.parts.exporter, seed_order(state.car->seat, frame, *session));
+}
+
 void heavy_tick(StepState& state, const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
     if (!names_car_and_track(frame)) return;
@@ -143,6 +150,7 @@ void heavy_tick(StepState& state, const FrameTick& tick) {
     take_over_what_was_prepared(state);
     const SessionWatch::News news = watch_session(state, tick);
     count_tyre_sets(state, frame, news.new_session);
+    seed_from_history(state, frame);
     export_when_due(state, tick, news);
     state.book.follow(state.car->seat, frame, state.parts.rows.session.get());
     if (state.book.owes_frozen_line()) {
