@@ -1,8 +1,28 @@
 #include "commands/all.h"
 #include "commands/reading.h"
 #include "database/setups/plans.h"
+#include "setups/history/evolution.h"
+#include "setups/value_display.h"
 
 namespace commands {
+namespace {
+
+struct NewestChanges {
+    std::optional<std::int64_t> limit;
+};
+constexpr auto description(Of<NewestChanges>) {
+    return record("NewestChanges", field<&NewestChanges::limit>());
+}
+
+struct OfSetup {
+    std::string car, track;
+    std::optional<std::string> game;
+};
+constexpr auto description(Of<OfSetup>) {
+    return record("OfSetup", field<&OfSetup::car>(), field<&OfSetup::track>(), field<&OfSetup::game>());
+}
+
+}
 
 void add_setups(Commands& commands) {
     commands.add(In::pool, "get_setup_plans", [](database::Store& store) {
@@ -12,6 +32,17 @@ void add_setups(Commands& commands) {
         if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
         return plans;
     });
+    commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",
+                                [](const NewestChanges& asked, database::Store& store, const Texts& texts) {
+                                    return setups::get_applied_setup_changes(*store.read.lock(), texts,
+                                                                             asked.limit.value_or(200));
+                                });
+    commands.add(In::pool, "get_setup_evolution_combos",
+                 [](database::Store& store) { return store.read.with(setups::get_setup_evolution_combos); });
+    add_query<OfSetup>(
+        commands, "get_setup_evolution_data", [](database::Database& db, const OfSetup& asked) {
+            return setups::get_setup_evolution_data(db, {asked.car}, {asked.track}, asked.game);
+        });
 }
 
 }

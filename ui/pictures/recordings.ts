@@ -7,6 +7,7 @@ import { broadcast, broadcastPictures } from "./broadcast";
 import { graphics, graphicsPictures } from "./graphics";
 import { liveries, liveriesPictures } from "./liveries";
 import { report, review } from "./review";
+import { advisory, setups } from "./setups";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
 
@@ -129,6 +130,7 @@ export const everything: Recording = {
   ...graphics,
   ...liveries,
   ...review,
+  ...setups,
   ...noRig,
   ...broadcast,
   get_app_mode: "coaching",
@@ -265,6 +267,15 @@ export const pictures: Record<string, Picture> = {
   progress: { path: "/review/progress" },
   "progress-nothing": { path: "/review/progress", answers: { get_sessions_with_tips: [] } },
   "progress-refused": { path: "/review/progress", answers: { get_session_progression: damaged } },
+  setup: { path: "/car/setup" },
+  "setup-advisory": { path: "/car/setup", answers: { get_setup_plans: [advisory], get_applied_setup_changes: [] } },
+  "setup-nothing": {
+    path: "/car/setup",
+    answers: {
+      get_sessions_with_tips: [],
+      get_config: { ...config, setup_engineer: { ...config.setup_engineer, auto_apply_enabled: false } },
+    },
+  },
   "first-start": { path: "/", answers: { get_config: { ...config, onboarding_completed: false } } },
   "sessions-long": {
     path: "/review/sessions",

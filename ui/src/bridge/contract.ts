@@ -37,6 +37,7 @@ export interface Commands {
   get_all_coaching_tips(given: { limit: number; includeSkipped: boolean }): CoachingTipWithContext[];
   get_api_servers(): ApiServer[];
   get_app_mode(): AppMode;
+  get_applied_setup_changes(given?: { limit?: number | null }): AppliedSetupIssue[];
   get_audio_input_devices(): AudioDevice[];
   get_audio_output_devices(): AudioDevice[];
   get_available_actions(): ActionInfo[];
@@ -101,6 +102,8 @@ export interface Commands {
   get_session_report(given: { sessionId: number }): SessionReport;
   get_session_stats(given?: { sessionId?: number | null }): SessionStats | null;
   get_sessions_with_tips(given?: { games?: string[] | null; includeWithoutTips?: boolean | null }): SessionInfo[];
+  get_setup_evolution_combos(): SetupComboInfo[];
+  get_setup_evolution_data(given: { car: string; track: string; game?: string | null }): SetupEvolutionData;
   get_setup_plans(): SetupPlan[];
   get_telemetry(): TelemetryData | null;
   get_top_problem_corners(given: { trackName: string; carName: string; limit: number; game?: string | null }): TopProblemCorner[];
@@ -312,6 +315,36 @@ export interface ApiServer {
   starts_in_minutes: number | null;
 }
 export type AppMode = "coaching" | "broadcast";
+export interface AppliedSetupIssue {
+  issue_id: number;
+  session_id: number;
+  car_name: string;
+  track_name: string;
+  session_type: string | null;
+  applied_at: number;
+  issue_type: string;
+  category: string;
+  affected_area: string;
+  description: string;
+  recommendation: string;
+  action_json: string | null;
+  telemetry_evidence: string | null;
+  confidence: number;
+  applied_to_setup: string | null;
+  lap_number: number | null;
+  issue_title: string;
+  applied_parameter: string | null;
+  applied_before: number | null;
+  applied_after: number | null;
+  applied_clamped: boolean | null;
+  applied_range: [number, number] | null;
+  game: string | null;
+  display_scale: number;
+  display_offset: number;
+  display_unit: string;
+  display_decimals: number;
+  display_part: string | null;
+}
 export interface AudioConfig {
   enabled: boolean;
   volume: number;
@@ -847,6 +880,14 @@ export interface HistogramBin {
   bin_end: number;
   count: number;
 }
+export interface ImprovementStatsInfo {
+  first_best_lap: number;
+  current_best_lap: number;
+  total_improvement: number;
+  improvement_percent: number;
+  sessions_count: number;
+  avg_improvement_per_session: number;
+}
 export interface InputTraceData {
   throttle: number[];
   brake: number[];
@@ -902,6 +943,14 @@ export interface LapOption {
   lap_time: number;
   is_valid: boolean;
   is_pit_lap: boolean;
+}
+export interface LapTimeTrendPoint {
+  session_id: number;
+  timestamp: number;
+  best_lap: number;
+  avg_lap: number;
+  lap_count: number;
+  setup_hash: string | null;
 }
 export interface LapTraceSample {
   t: number;
@@ -1544,6 +1593,22 @@ export interface SetupAutoApplied {
   changes: string[];
   reason: string;
 }
+export interface SetupChangeInfo {
+  timestamp: number;
+  parameter: string;
+  old_value: string;
+  new_value: string;
+  lap_time_before: number | null;
+  lap_time_after: number | null;
+  improvement: number | null;
+}
+export interface SetupComboInfo {
+  car: string;
+  track: string;
+  session_count: number;
+  last_updated: number;
+  game: string | null;
+}
 export interface SetupEngineerConfig {
   auto_apply_enabled: boolean;
   pit_strategy_enabled: boolean;
@@ -1551,6 +1616,21 @@ export interface SetupEngineerConfig {
 export interface SetupEngineerData {
   recommendations: SetupRecommendationData[];
   health: number | null;
+}
+export interface SetupEvolutionData {
+  available_combos: SetupComboInfo[];
+  history_summary: SetupHistorySummary | null;
+  lap_time_trend: LapTimeTrendPoint[];
+  recent_changes: SetupChangeInfo[];
+  improvement_stats: ImprovementStatsInfo | null;
+}
+export interface SetupHistorySummary {
+  car: string;
+  track: string;
+  condition_key: string;
+  total_laps: number;
+  confidence_level: string;
+  last_updated: number;
 }
 export interface SetupPlan {
   car_name: string;

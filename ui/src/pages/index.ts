@@ -7,6 +7,7 @@ import ServerList from "./broadcast/ServerList.svelte";
 import Stream from "./broadcast/Stream.svelte";
 import Graphics from "./car/Graphics.svelte";
 import Liveries from "./car/Liveries.svelte";
+import Setup from "./car/Setup.svelte";
 import Now from "./drive/Now.svelte";
 import Overlays from "./drive/Overlays.svelte";
 import PedalTraining from "./drive/pedals/PedalTraining.svelte";
@@ -57,6 +58,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
   {
     title: "section.car",
     pages: [
+      { path: "/car/setup", title: "page.setup", page: Setup, only: "coaching" },
       { path: "/car/graphics", title: "page.graphics", page: Graphics },
       { path: "/car/liveries", title: "page.liveries", page: Liveries },
     ],
