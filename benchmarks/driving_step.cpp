@@ -3,12 +3,14 @@
 #include "coaching/segments/cause_analyzer.h"
 #include "database/driving/lap_samples.h"
 #include "driving/corners/detection.h"
+#include "driving/step/analysis.h"
 #include "driving/step_in_store.h"
 #include "simulator/frames.h"
 #include "telemetry/loop_stage.h"
 #include "tracks/track_data.h"
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <array>
@@ -41,7 +43,8 @@ struct Race : StepInStore {
     std::vector<TelemetryData> lap =
         simulator::lap_as_frames(simulator::Drive({.kind = simulator::Kind::race, .cars = 60, .laps = 2}), 2);
 
-    Race() : StepInStore(tracks::built_in_section_data()) {
+    explicit Race(std::span<const driving::Analysis> table = driving::analysis_table())
+        : StepInStore(tracks::built_in_section_data(), table) {
         for (auto& [number, level] : config->coaching.levels)
             level = {.enabled = true, .intensity = "aggressive"};
         if (!store_years(*store.lock(), lap.front().car)) std::abort();
@@ -111,6 +114,61 @@ void race(benchmark::State& state) {
         report(state, stages[stage], std::string(telemetry::loop_stage_name(stage)));
 }
 BENCHMARK(race)->UseManualTime()->Iterations(ticks_of_race)->Unit(benchmark::kMillisecond);
+
+// The table once more, each row with a stopwatch around what it does on track
+constexpr std::size_t most_rows = 96;
+std::array<double, most_rows> row_ms;  // in this tick
+
+template <std::size_t row, auto call, class... Arguments>
+void timed(Arguments... arguments) {
+    const auto start = std::chrono::steady_clock::now();
+    (driving::analysis_table()[row].*call)(arguments...);
+    row_ms[row] +=
+        std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+template <std::size_t row>
+void time_row(std::vector<driving::Analysis>& table) {
+    using driving::Analysis;
+    if (row >= table.size()) return;
+    if (table[row].observe) table[row].observe = timed<row, &Analysis::observe>;
+    if (table[row].watch) table[row].watch = timed<row, &Analysis::watch>;
+    if (table[row].judge) table[row].judge = timed<row, &Analysis::judge>;
+}
+
+void analyses(benchmark::State& state) {
+    using enum driving::Cadence;
+    std::vector table(driving::analysis_table().begin(), driving::analysis_table().end());
+    if (table.size() > most_rows) std::abort();
+    [&]<std::size_t... row>(std::index_sequence<row...>) { (time_row<row>(table), ...); }
+    (std::make_index_sequence<most_rows>());
+    Race race(table);
+    std::vector<std::vector<double>> rows(table.size(), std::vector<double>(ticks_of_race));
+    std::vector<double> technique(ticks_of_race);
+    for (auto _ : state) {
+        const std::size_t number = race.ticks;
+        const LogCapture quiet;  // which keeps what it hears, so one for each tick
+        row_ms = {};
+        race.run(race.next());
+        for (std::size_t row = 0; row < table.size(); ++row) {
+            rows[row][number] = row_ms[row];
+            if (table[row].gate.level == 2
+                || (table[row].cadence >= technique_0 && table[row].cadence <= technique_2))
+                technique[number] += row_ms[row];
+        }
+        race.queue.lock()->next_message(seconds_between(race.connected, race.clock.now()));
+        while (race.tips.second.try_receive()) {}
+        if ((number + 1) % 25'000 == 0)
+            state.counters["heap_mb_at_" + std::to_string(number + 1)] =
+                static_cast<double>(mallinfo2().uordblks) / 1e6;
+    }
+    report(state, technique, "technique");
+    for (std::vector<double>& ms : rows) std::ranges::sort(ms);
+    const auto slowest =
+        std::ranges::max_element(rows, {}, [](const auto& ms) { return ms[ms.size() * 99 / 100]; });
+    report(state, *slowest, std::string(table[static_cast<std::size_t>(slowest - rows.begin())].name));
+}
+BENCHMARK(analyses)->Iterations(ticks_of_race)->Unit(benchmark::kMillisecond);
 
 // The tick that opens a session's row and asks for its references, and the one that takes them
 void first_ticks_of_a_session(benchmark::State& state) {

@@ -1,6 +1,7 @@
 #include "driving/driving_step.h"
 
 #include "base/log.h"
+#include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/gears/gear_learning.h"
 #include "driving/corners/learned_corners.h"
 #include "driving/driving_snapshot.h"
@@ -43,6 +44,7 @@ void load_corners(DrivingState& state, Tick& tick) {
     std::optional<tracks::LiveCorners>& found = **answer;
     track.corners_wanted = !found;  // the store could not be read: ask again
     if (!found) return;
+    track.pit_entry = found->pit_entry_m;
     install_corners(state, {context.track.key, std::move(found->corners), found->learned});
     tick.corners = track.live.corners;
     carry_corner_history(tick, context.layout);
@@ -259,6 +261,7 @@ void speak(DrivingState& state, Tick& tick) {
         if (!lap_is_ending) queue.set_lap(tick.frame.lap_number);
         state.queue.tell(queue, state.track.corners.priority, tick);
         state.session.lines.offer(queue, state.analyses, tick);
+        if (auto* chains = state.analyses.get_if<CornerChains>()) chains->withdraw_lines(queue);
         state.segments.coach(tick, queue);
         state.queue.learn(queue);
     });
@@ -288,7 +291,7 @@ bool is_readable(const TelemetryData& frame) {
 void publish(DrivingState& state, Tick tick) {
     DrivingSnapshot snapshot{.at = tick.at,
                              .place = tick.place,
-                             .pace = tick.pace,
+                             .pace = state.track.pace.driven(),
                              .fuel_per_lap = tick.fuel_per_lap,
                              .laps_to_go = tick.laps_to_go,
                              .track_length_m = tick.track.length_m,

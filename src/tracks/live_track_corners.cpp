@@ -36,17 +36,16 @@ std::vector<names::CornerDefinition> corners_of_sections(database::Database& db,
     return corners;
 }
 
-std::vector<names::CornerDefinition> corners_of_ac_track(const std::filesystem::path& home,
-                                                         const LiveTrack& track) {
+void add_ac_track(LiveCorners& best, const std::filesystem::path& home, const LiveTrack& track) {
     auto found = read_ac_track(platform::steam_game_folders(home, "assettocorsa"), track.name, track.layout);
-    if (!found) {
-        log_info("[AC_SPLINE] No fast_lane.ai for track '{}' layout {} (install or file not found)",
-                 track.name, track.layout.value_or("none"));
-        return {};
-    }
+    if (found && found->pit_lane) best.pit_entry_m = found->pit_lane->entry_m;
+    if (!best.corners.empty()) return;
+    if (!found)
+        return log_info("[AC_SPLINE] No fast_lane.ai for track '{}' layout {} (install or file not found)",
+                        track.name, track.layout.value_or("none"));
     log_info("[AC_SPLINE] Loaded {} corners for {} ({}) from fast_lane.ai", found->corners.size(),
              found->display_name.value_or(track.name), track.name);
-    return std::move(found->corners);
+    best.corners = std::move(found->corners);
 }
 
 }
@@ -90,8 +89,7 @@ std::optional<LiveCorners> LiveTrackCorners::choose(const LiveTrack& track) {
     auto stored = read_database(track);
     if (!stored) return std::nullopt;
     LiveCorners& best = stored->best;
-    if (best.corners.empty() && track.game == names::GameKind::AC)
-        best.corners = corners_of_ac_track(sources_.home, track);
+    if (track.game == names::GameKind::AC) add_ac_track(best, sources_.home, track);
     if (best.corners.empty()) best.corners = std::move(stored->builtin);
     if (best.corners.empty())
         report_no_corners(track);

@@ -24,6 +24,7 @@ struct LiveCorners {
     std::vector<names::CornerDefinition> corners;  // empty: nobody knows any
     bool learned = false;
     const TrackSections* sections = nullptr;  // what the corners were made or named from
+    std::optional<float> pit_entry_m = {};    // along the lap
 };
 
 // Finds the corners of the track that is being driven: those that the driver's own laps taught, else those of

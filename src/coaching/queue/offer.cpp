@@ -4,6 +4,7 @@
 #include "base/sentences.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 
+#include <cctype>
 #include <cmath>
 
 namespace coaching {
@@ -91,6 +92,32 @@ Answer keeps_to_its_class(Offer& offer) {
     return silent ? Answer::ignore : Answer::pass;
 }
 
+// As "nan" and "inf" are printed, alone or with a unit behind them
+static bool has_broken_figure(std::string_view text) {
+    const auto is_letter = [](char c) {
+        return std::isalpha(static_cast<unsigned char>(c)) || (c & 0x80) != 0;
+    };
+    for (auto from = text.begin(); from != text.end();) {
+        const auto to = std::find_if_not(from, text.end(), is_letter);
+        const std::string_view word(from, to);
+        for (const std::string_view broken : {"nan", "nans", "nanm", "inf", "infs", "infm"})
+            if (word == broken) return true;
+        from = std::find_if(to, text.end(), is_letter);
+    }
+    return false;
+}
+
+// A value that nobody has given is left out, with its name.
+static void remove_braces(CoachingMessage& line) {
+    if (line.text.find_first_of("{}") == std::string::npos) return;
+    log_info("[COACHING] Braces in the text of '{}': {}", line.key, line.text);
+    for (std::size_t open = 0; (open = line.text.find_first_of("{}", open)) != std::string::npos;) {
+        const std::size_t close = line.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz_", open + 1);
+        const bool is_name = line.text[open] == '{' && close != std::string::npos && line.text[close] == '}';
+        line.text.erase(open, is_name ? close - open + 1 : 1);
+    }
+}
+
 static void find_words(QueueCore& queue, CoachingMessage& line) {
     if (is_segment_line(line))
         word_segment_line(queue, line);
@@ -107,6 +134,11 @@ Answer prepare(Offer& offer) {
     if (!line.prepared) {
         if (line.text.empty() && !line.key.empty()) find_words(offer.queue, line);
         if (!line.suffix.empty()) append_sentence(line.text, std::exchange(line.suffix, {}));
+        remove_braces(line);
+        if (has_broken_figure(line.text)) {
+            log_info("[COACHING] No figure in the text of '{}': {}", line.key, line.text);
+            line.text.clear();
+        }
         line.text = capitalize_sentences(line.text);
         if (line.fingerprint == 0) line.fingerprint = fingerprint(line.key.empty() ? line.text : line.key);
         if (std::ranges::find(energy_keys, line.key) != std::end(energy_keys))

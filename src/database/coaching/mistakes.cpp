@@ -29,11 +29,11 @@ CREATE INDEX IF NOT EXISTS idx_mistakes_track_car ON mistakes(session_id, mistak
 Result<> insert_mistake(Database& db, const Mistake& mistake) {
     return db.run(
         "INSERT INTO mistakes (session_id, lap_id, lap_number, corner_number, mistake_type, severity, "
-        "distance, speed, timestamp, impact_magnitude, description, created_at) "
-        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12)",
+        "distance, speed, timestamp, impact_magnitude, description, created_at, corner_removed_at) "
+        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, CASE WHEN ?13 THEN ?12 END)",
         mistake.session_id, mistake.lap_id, mistake.lap_number, mistake.corner_number, mistake.mistake_type,
         mistake.severity, mistake.distance, mistake.speed, mistake.timestamp, mistake.impact_magnitude,
-        mistake.description, db.now());
+        mistake.description, db.now(), mistake.is_corner_removed);
 }
 
 Result<std::vector<MistakeRecord>> get_session_mistakes(Database& db, std::int64_t session_id) {
@@ -46,10 +46,10 @@ Result<std::vector<MistakeRecord>> get_session_mistakes(Database& db, std::int64
 
 // A corner counts as long as it still has its number.
 Result<std::vector<MistakePattern>> get_mistake_patterns(Database& db, const TrackName& track,
-                                                         const CarName& car) {
+                                                         const CarName& car, std::uint32_t limit) {
     return db.rows<MistakePattern>(
         R"sql(
-SELECT m.mistake_type, m.corner_number, COUNT(*), AVG(m.severity)
+SELECT m.mistake_type, m.corner_number, COUNT(*), AVG(m.severity), SUM(m.severity)
 FROM mistakes m JOIN sessions s USING (session_id) LEFT JOIN laps l USING (lap_id)
 WHERE IFNULL(l.car_name, s.car_name) = ?2 AND m.session_id IN (
     SELECT r.session_id FROM sessions r WHERE r.track_name = ?1 AND EXISTS (
@@ -59,8 +59,8 @@ AND (m.corner_number IS NULL OR (m.corner_removed_at IS NULL AND NOT EXISTS (
     SELECT 1 FROM learned_corner_epochs e
     WHERE e.track_name = ?3 AND (e.game = '' OR s.game IS NULL OR e.game = s.game)
         AND (l.lap_id IS NULL OR e.layout = IFNULL(l.track_layout, '')) AND e.first_learned_at >= m.created_at)))
-GROUP BY m.mistake_type, m.corner_number ORDER BY COUNT(*) DESC)sql",
-        track.text, car.display_name(), track.folded());
+GROUP BY m.mistake_type, m.corner_number ORDER BY COUNT(*) DESC LIMIT ?4)sql",
+        track.text, car.display_name(), track.folded(), limit);
 }
 
 }

@@ -18,6 +18,7 @@ struct Mistake {
     double timestamp = 0;  // s of the session
     std::optional<double> impact_magnitude;
     std::string description;
+    bool is_corner_removed = false;  // the track has got another list since
 };
 Result<> insert_mistake(Database& db, const Mistake& mistake);
 
@@ -50,15 +51,15 @@ struct MistakePattern {
     std::string mistake_type;
     std::optional<std::int32_t> corner_number;
     std::int32_t count = 0;
-    double mean_severity = 0;
+    double mean_severity = 0, total_severity = 0;
 };
 constexpr auto description(Of<MistakePattern>) {
     using P = MistakePattern;
     return record("MistakePattern", field<&P::mistake_type>(), field<&P::corner_number>(), field<&P::count>(),
-                  field<&P::mean_severity>());
+                  field<&P::mean_severity>(), field<&P::total_severity>());
 }
 // Of the last ten sessions with this car on this track, the most frequent first.
 Result<std::vector<MistakePattern>> get_mistake_patterns(Database& db, const TrackName& track,
-                                                         const CarName& car);
+                                                         const CarName& car, std::uint32_t limit = 20);
 
 }

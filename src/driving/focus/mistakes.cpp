@@ -8,7 +8,8 @@ std::optional<Mistake> Mistakes::observe(const Tick& tick) {
     constexpr double same_one_s = 5;  // what follows so soon belongs to it
     const bool lost_lap = has_lost_lap(tick.frame);
     const bool left_track = has_left_track(tick);
-    const bool touched = tick.contact && std::exchange(last_contact_, tick.contact->at) != tick.contact->at;
+    blow_ = blows_.step(tick);
+    const bool touched = blow_ && blow_->force != Blow::Force::phantom;
     const bool spun = spin_.step(tick.frame, tick.now);
     if (!tick.analysis_enabled || tick.in_pits || !(lost_lap || left_track || touched || spun))
         return std::nullopt;

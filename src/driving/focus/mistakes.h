@@ -1,5 +1,6 @@
 #pragma once
 #include "driving/analyses/incidents/spin_watch.h"
+#include "driving/focus/blows.h"
 #include "driving/step/tick.h"
 
 #include <cstdint>
@@ -14,7 +15,8 @@ struct Mistakes {
     // The one that was made just now
     std::optional<Mistake> observe(const Tick& tick);
 
-    [[nodiscard]] std::optional<double> since_last(double now) const;  // s
+    [[nodiscard]] const std::optional<Blow>& blow() const { return blow_; }  // of this tick
+    [[nodiscard]] std::optional<double> since_last(double now) const;        // s
     // Those that came without a quiet minute between them
     [[nodiscard]] int in_a_row(double now) const;
 
@@ -23,8 +25,9 @@ private:
     [[nodiscard]] bool has_lost_lap(const telemetry::TelemetryData& frame);
 
     SpinWatch spin_;
+    Blows blows_;
+    std::optional<Blow> blow_;
     std::optional<double> last_, off_since_;
-    double last_contact_ = 0;
     int in_a_row_ = 0;
     bool trip_counted_ = false, lap_counted_ = false;
 };

@@ -1,12 +1,26 @@
 #include "driving/laps/held_back.h"
 
 #include "base/log.h"
+#include "driving/step/analysis.h"
 
 namespace driving {
 
 using telemetry::LapPhase;
 
 void HeldBack::see(const Tick& tick) {
+    see_corner(tick);
+    if (is_due(Cadence::level_5, tick)) engineers_[0].see(tick);
+    if (is_due(Cadence::strategy, tick)) engineers_[1].see(tick);
+}
+
+void HeldBack::Engineer::see(const Tick& tick) {
+    const bool is_off = !tick.allows(level, "level_gate_probe");
+    slots += is_off || !tick.analysis_enabled;
+    not_hot_lap += !tick.analysis_enabled;
+    level_off += is_off;
+}
+
+void HeldBack::see_corner(const Tick& tick) {
     auto place = decltype(place_)();
     if (tick.in_corner)
         place = {tick.in_corner->corner_number, corner_phase(*tick.in_corner, tick.frame.distance)};
@@ -30,6 +44,11 @@ void HeldBack::end_lap(std::int32_t lap, std::string_view how) {
             "[LAP] CVX-3903: L3 corner gate shut on lap {}{} - phase_events={} not_hotlap={} in_battle={} "
             "out_lap={} in_pit={} no_level3={} level_off={}",
             lap, how, phase_events_, not_hot_lap_, in_battle_, out_lap_, in_pits_, no_level_, level_off_);
+    for (const Engineer& gate : engineers_)
+        if (gate.slots != 0)
+            log_info(
+                "[LAP] CVX-3903: L{} engineer gate shut on lap {}{} - slots={} not_hotlap={} level_off={}",
+                gate.level, lap, how, gate.slots, gate.not_hot_lap, gate.level_off);
     *this = {};
 }
 

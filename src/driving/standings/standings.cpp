@@ -93,8 +93,11 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
     SessionOpponents standings = frame.opponents;
     if (frame.normalized_position) own_trail_.follow(*frame.normalized_position, now);
     for (OpponentData& car : standings.opponents) {
-        remember(car);
-        cars_[car.id].trail.follow(car.lap_distance, now);
+        Memory& memory = cars_[car];
+        if (const std::string& name = cars_.name_of(car.id); !name.empty() && name != car.name)
+            car.name = name;
+        remember(car, memory);
+        memory.trail.follow(car.lap_distance, now);
         car.gap_to_player_seconds.reset();
         if (!car.is_active) continue;
         car.gap_to_player_seconds = driven_gap(car, frame);
@@ -109,7 +112,7 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
 std::optional<float> Standings::driven_gap(const OpponentData& car, const TelemetryData& frame) const {
     const float laps = laps_ahead(car, frame);
     if (!frame.normalized_position || !(std::fabs(laps) < 1)) return std::nullopt;
-    const Trail& other = cars_.at(car.id).trail;
+    const Trail& other = cars_.find(car.id)->trail;
     const Trail& first = laps > 0 ? other : own_trail_;
     const Trail& second = laps > 0 ? own_trail_ : other;
     const auto passed = first.when_at(second.place());
@@ -118,8 +121,7 @@ std::optional<float> Standings::driven_gap(const OpponentData& car, const Teleme
     return laps > 0 ? gap : -gap;
 }
 
-void Standings::remember(OpponentData& car) {
-    Memory& memory = cars_[car.id];
+void Standings::remember(OpponentData& car, Memory& memory) {
     if (car.pit_status) {
         const bool came_in = memory.pit_status == CarLocation::OnTrack
                              && car.pit_status != CarLocation::OnTrack

@@ -1,9 +1,9 @@
 #pragma once
+#include "driving/standings/by_car.h"
 #include "driving/standings/trail.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
 
@@ -27,11 +27,11 @@ private:
         std::optional<std::uint8_t> penalties_seconds, incidents;
         std::optional<std::string> team_name, car_number;
     };
-    void remember(telemetry::OpponentData& car);
+    static void remember(telemetry::OpponentData& car, Memory& memory);
     [[nodiscard]] std::optional<float> driven_gap(const telemetry::OpponentData& car,
                                                   const telemetry::TelemetryData& frame) const;
 
-    std::map<std::int32_t, Memory> cars_;  // by id
+    ByCar<Memory> cars_;
     Trail own_trail_;
 };
 

@@ -18,6 +18,7 @@
 #include "driving/analyses/car/weight_transfer.h"
 #include "driving/analyses/corners/apex_hits.h"
 #include "driving/analyses/corners/brake_points.h"
+#include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/corners/corner_exit.h"
 #include "driving/analyses/corners/corner_summary.h"
 #include "driving/analyses/corners/line_and_apex.h"
@@ -92,6 +93,8 @@ bool is_out_of_race(const Tick& tick) { return is_on_flying_lap(tick) && !tick.r
 
 bool races_on_track(const Tick& tick) { return tick.race && !tick.in_pits; }
 
+bool races_on_flying_lap(const Tick& tick) { return tick.race && is_on_flying_lap(tick); }
+
 bool is_no_qualifying(const Tick& tick) { return !tick.qualifying; }
 
 constexpr std::array table{
@@ -117,7 +120,7 @@ constexpr std::array table{
         {.level = 6, .category = "level6_weather_strategy", .when = WeatherStrategy::matters},
         Sink::throttled),
     analysis<PitWindow>("pit_window", Cadence::strategy,
-                        {.level = 6, .category = "level6_pit_strategy", .when = races_on_track},
+                        {.level = 6, .category = "level6_pit_strategy", .when = races_on_flying_lap},
                         Sink::throttled, BelongsTo::track),
     analysis<Undercut>("undercut_overcut_advisor", Cadence::strategy,
                        {.level = 6, .category = "level6_undercut_defense", .when = Undercut::matters},
@@ -218,10 +221,10 @@ constexpr std::array table{
                               {.level = 4, .category = "level4_electronics"}, Sink::direct),
     analysis<TcLevel>("tc_level_recommender", Cadence::strategy,
                       {.level = 4, .category = "level4_tc_level", .when = TcLevel::matters}, Sink::throttled),
-    analysis<TyrePressure>("tire_pressure_analyzer", Cadence::corner_pass,
+    analysis<TyrePressure>("tire_pressure_analyzer", Cadence::every_tick,
                            {.level = 4, .category = "level4_tire_pressure", .when = is_on_flying_lap},
                            Sink::direct),
-    analysis<TyreBalance>("tire_balance_analyzer", Cadence::corner_pass,
+    analysis<TyreBalance>("tire_balance_analyzer", Cadence::every_tick,
                           {.level = 4, .category = "level4_tire_balance", .when = is_on_flying_lap},
                           Sink::direct, BelongsTo::track),
     analysis<Suspension>("suspension_detector", Cadence::corner_pass,
@@ -243,6 +246,9 @@ constexpr std::array table{
     analysis<CornerSummary>("post_corner_summary", Cadence::every_tick,
                             {.level = 3, .category = "level3_corner_entry", .when = is_on_flying_lap},
                             Sink::direct, BelongsTo::corners),
+    analysis<CornerChains>("corner_chain_linker", Cadence::every_tick,
+                           {.level = 3, .category = "level3_corner_entry", .when = is_on_flying_lap},
+                           Sink::direct, BelongsTo::corners),
     analysis<SectorComparison>("sector_comparison", Cadence::sector_end,
                                {.level = 1, .category = "sector_feedback", .when = is_on_flying_lap},
                                Sink::direct, BelongsTo::track),
@@ -258,13 +264,13 @@ constexpr std::array table{
                          {.level = 5, .category = "level5_optimal"}, Sink::direct, BelongsTo::track),
     analysis<Flow>("flow_state_detector", Cadence::lap_end, {.level = 5, .category = "level5_flow_state"},
                    Sink::direct, BelongsTo::track),
+    analysis<RacePace>("race_pace_predictor", Cadence::lap_end,
+                       {.level = 6, .category = "level6_race_pace", .when = RacePace::matters}, Sink::direct),
     analysis<TyreSaving>("tire_saving_advisor", Cadence::lap_end,
                          {.level = 6, .category = "level6_tire_saving", .when = races_on_track},
                          Sink::direct),
     analysis<LapDifferential>("differential", Cadence::lap_end,
                               {.level = 5, .category = "level5_differential"}, Sink::direct),
-    analysis<RacePace>("race_pace_predictor", Cadence::lap_end,
-                       {.level = 6, .category = "level6_race_pace", .when = RacePace::matters}, Sink::direct),
     analysis<Weaknesses>("weakness_analyzer", Cadence::lap_end, {.level = 5, .category = "level5_weakness"},
                          Sink::direct),
     analysis<Radio>("radio_comms", Cadence::after_laps,

@@ -45,6 +45,7 @@ struct PerTrack {
     PaceReference pace;
     FuelTracker fuel;
     PitVisits own_pits;
+    std::optional<float> pit_entry;  // m along the lap, by the game's own files
 };
 
 // Until the game begins another session, or is gone

@@ -18,6 +18,15 @@ bool tells_tc(names::GameKind game) {
     return game == ACC || game == ACEvo || game == RaceRoom || game == LMU || game == AMS2;
 }
 
+// A race has to be planned from its first metre: by the best lap, or else by the length of the track.
+float expected_pace(const PerTrack& track) {
+    const auto& best =
+        track.live.references.best_of_type ? track.live.references.best_of_type : track.live.references.best;
+    const bool goes_by_best =
+        !track.pace.driven() && best && best->best_lap_time > 30 && best->best_lap_time < 600;
+    return goes_by_best ? static_cast<float>(best->best_lap_time) : track.pace.seconds();
+}
+
 }
 
 Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, names::GameKind game) {
@@ -60,12 +69,13 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, name
               .is_settling = state.settle.is_open()};
     state.track.own_pits.step(frame);
     tick.own_pits = state.track.own_pits;
+    if (!tick.own_pits.entry) tick.own_pits.entry = state.track.pit_entry;
     state.session.impacts.step(frame, tick.now);
     tick.has_just_hit = state.session.impacts.has_just_hit(tick.now);
     tick.contact = state.session.impacts.last_contact(tick.now);
     tick.held_up = state.traffic.step(frame, tick.track.length_m, tick.at);
     tick.place = race_place(tick.standings);
-    tick.pace = state.track.pace.driven();
+    tick.pace = expected_pace(state.track);
     tick.fuel_per_lap = state.track.fuel.shown_per_lap();
     tick.laps_to_go = laps_to_go(frame, tick.pace);
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };

@@ -25,6 +25,7 @@ struct Driver : TickMaker {
         for (const double end = tick.now + seconds; tick.now < end; ++ticks) {
             wait(0.033);
             handle_car();
+            analyses.get<Throttle>().observe(tick);
             analyses.get<Throttle>().watch(tick, lines);
             analyses.get<Steering>().observe(tick);
             engine.observe(tick);
@@ -67,7 +68,7 @@ TEST(Focus, hectic_hands_at_speed_press_and_after_a_contact_they_are_upset) {
     driver.drive(30);
     EXPECT_EQ(driver.mind(), MentalState::pressing);
 
-    driver.tick.contact = Contact{.at = driver.tick.now};
+    driver.frame.car_damage_front = 60;
     driver.drive(20);
     EXPECT_EQ(driver.mind(), MentalState::tilt);
     driver.is_hectic = false;

@@ -1,5 +1,6 @@
 #include "driving/analyses/car/brake_wear.h"
 
+#include "base/log.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/brake_life.h"
 #include "driving/step/cooldown.h"
@@ -19,6 +20,7 @@ struct BrakeWear::Notice {
     std::string_view key, trigger, category;
     Priority priority;
     double pause;  // s
+    std::string_view logged_as;
 };
 
 namespace {
@@ -27,13 +29,16 @@ constexpr float low = 25;
 
 constexpr std::array pad_notices{
     BrakeWear::Notice{10, "brakewear.pad_critical", "brake_wear_critical", "brake_wear_critical",
-                      Priority::critical, 120},
-    BrakeWear::Notice{low, "brakewear.pad_low", "brake_wear_low", "brake_wear_warning", Priority::high, 180},
-    BrakeWear::Notice{50, "brakewear.pad_half", "brake_wear_half", "brake_wear_info", Priority::low, 300}};
-constexpr std::array disc_notices{BrakeWear::Notice{10, "brakewear.disc_critical", "disc_wear_critical",
-                                                    "brake_wear_critical", Priority::critical, 120},
-                                  BrakeWear::Notice{low, "brakewear.disc_low", "disc_wear_low",
-                                                    "brake_wear_warning", Priority::medium, 180}};
+                      Priority::critical, 120, "Critical pad"},
+    BrakeWear::Notice{low, "brakewear.pad_low", "brake_wear_low", "brake_wear_warning", Priority::high, 180,
+                      "Low pad"},
+    BrakeWear::Notice{50, "brakewear.pad_half", "brake_wear_half", "brake_wear_info", Priority::low, 300,
+                      "Half-life pad"}};
+constexpr std::array disc_notices{
+    BrakeWear::Notice{10, "brakewear.disc_critical", "disc_wear_critical", "brake_wear_critical",
+                      Priority::critical, 120, "Critical disc"},
+    BrakeWear::Notice{low, "brakewear.disc_low", "disc_wear_low", "brake_wear_warning", Priority::medium, 180,
+                      "Low disc"}};
 
 }
 
@@ -45,7 +50,12 @@ void BrakeWear::judge(const Tick& tick, Lines& lines) {
         const float worst = std::ranges::min(*pads);
         project(tick, worst);
         const bool is_enough = pads_last_ && worst > pad_notices[0].at && worst <= low;
-        if (!is_enough) tell(tick, *pads, pad_notices, pads_said_, lines);
+        if (!is_enough)
+            tell(tick, *pads, pad_notices, pads_said_, lines);
+        else if (!was_enough_)
+            log_info("[BRAKE_WEAR] Low pad ({:.0f}%) pit advice suppressed: pads project to last the session",
+                     worst);
+        was_enough_ = is_enough;
     }
     if (discs) tell(tick, *discs, disc_notices, discs_said_, lines);
 }
@@ -73,10 +83,11 @@ void BrakeWear::tell(const Tick& tick, const Wheels& left, std::span<const Notic
     auto& last = said[static_cast<std::size_t>(notice - notices.begin())];
     if (!Cooldown{notice->pause, last}.is_due(tick.now)) return;
     last = tick.now;
+    const std::string wheel = wheel_phrase_within(tick.texts, static_cast<std::size_t>(worst - left.begin()));
+    log_info("[BRAKE_WEAR] {} warning: {}{:.0f}%", notice->logged_as,
+             notice->priority == Priority::critical ? wheel + " at " : "", *worst);
     lines.add({.key = std::string(notice->key),
-               .values = {{"wheel",
-                           wheel_phrase_within(tick.texts, static_cast<std::size_t>(worst - left.begin()))},
-                          {"pct", fmt::format("{:.0f}", *worst)}},
+               .values = {{"wheel", wheel}, {"pct", fmt::format("{:.0f}", *worst)}},
                .priority = notice->priority,
                .trigger = std::string(notice->trigger),
                .category = std::string(notice->category)});

@@ -26,7 +26,8 @@ private:
                      Said& said, Lines& lines);
 
     std::optional<Sample> sample_;
-    bool pads_last_ = false;  // to the end of the session, as they wear now
+    bool pads_last_ = false;   // to the end of the session, as they wear now
+    bool was_enough_ = false;  // low, but no reason for a stop
     Said pads_said_, discs_said_;
 };
 

@@ -15,9 +15,12 @@ namespace driving {
 bool GripUse::matters(const Tick& tick) { return !tick.wet && tick.frame.lap_number >= 2; }
 
 void GripUse::observe(const Tick& tick) {
-    if (!tick.in_corner) return;
-    float& most = now_[tick.in_corner->corner_number];
-    most = std::max(most, std::fabs(tick.frame.g_lat));
+    const auto before =
+        std::exchange(corner_, tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt);
+    if (!corner_) return;
+    float& most = now_[*corner_];
+    if (before != corner_) most = 0;
+    if (std::isfinite(tick.frame.g_lat)) most = std::max(most, std::fabs(tick.frame.g_lat));
 }
 
 void GripUse::judge(const Tick& tick, Lines& lines) {

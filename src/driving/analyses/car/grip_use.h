@@ -21,7 +21,8 @@ struct GripUse {
 private:
     using ByCorner = std::map<std::uint8_t, float>;  // g, to the side
     ByCorner now_, best_;
-    RunningMean shares_;  // of the best
+    std::optional<std::uint8_t> corner_;  // of the last tick
+    RunningMean shares_;                  // of the best
     Cooldown line_{120};
 };
 

@@ -27,12 +27,12 @@ bool TcLevel::matters(const Tick& tick) {
 }
 
 void TcLevel::observe(const Tick& tick) {
+    car_ = tick.frame.car;
     const bool at_work = matters(tick) && tick.frame.tc > 0;
     if (at_work && !std::exchange(was_at_work_, at_work) && std::isfinite(rear_slip(tick.frame))) {
-        Limit& limit = limits_[tick.frame.tc_level];
+        Limit& limit = limits_[{car_, tick.frame.tc_level}];
         limit.sum += rear_slip(tick.frame);
         ++limit.count;
-        ++seen_;
     }
     was_at_work_ = at_work;
     if (!tick.corner) return;
@@ -40,10 +40,17 @@ void TcLevel::observe(const Tick& tick) {
     if (!busiest_ || share > busiest_->tc_at_work) busiest_ = {tick.corner->corner.corner_number, share};
 }
 
+void TcLevel::new_session() {
+    auto limits = std::move(limits_);
+    *this = {};
+    limits_ = std::move(limits);
+}
+
 std::optional<float> TcLevel::limit_of(std::int32_t level) const {
     constexpr std::uint32_t enough = 20;
-    const auto limit = limits_.find(level);
-    if (seen_ < enough || limit == limits_.end() || !(limit->second.sum > 0)) return std::nullopt;
+    const auto limit = limits_.find({car_, level});
+    if (limit == limits_.end() || limit->second.count < enough || !(limit->second.sum > 0))
+        return std::nullopt;
     return limit->second.sum / static_cast<float>(limit->second.count);
 }
 

@@ -17,6 +17,7 @@ struct TcLevel {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
+    void new_session();  // what is known of the cars stays
 
 private:
     struct Sample {
@@ -35,8 +36,8 @@ private:
     [[nodiscard]] std::optional<float> limit_of(std::int32_t level) const;
     [[nodiscard]] std::int32_t better_than(std::int32_t level, float slip) const;
 
-    std::map<std::int32_t, Limit> limits_;
-    std::uint32_t seen_ = 0;
+    std::map<std::pair<std::string, std::int32_t>, Limit> limits_;  // by car and level
+    std::string car_;
     bool was_at_work_ = false;
     std::deque<Sample> samples_;  // on the throttle, of the last moment
     Cooldown slip_line_{120};

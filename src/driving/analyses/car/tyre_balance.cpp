@@ -12,10 +12,35 @@ namespace driving {
 
 using coaching::Priority;
 
+namespace {
+
+constexpr std::size_t enough = 10;  // samples
+
+NamedValue degrees(std::string name, float temperature) {
+    return {std::move(name), fmt::format("{:.0f}", temperature)};
+}
+
+// The means of wheels a and b, and of the two opposite them. A wheel without a reading takes its opposite
+// along.
+std::pair<float, float> opposed(const telemetry::Wheels& wheels, std::size_t a, std::size_t b,
+                                std::size_t across) {
+    telemetry::Wheels one{}, other{};
+    for (const std::size_t i : {a, b}) {
+        if (!is_reading(wheels[i]) || !is_reading(wheels[i + across])) continue;
+        one[i] = wheels[i];
+        other[i] = wheels[i + across];
+    }
+    return {mean_reading(one), mean_reading(other)};
+}
+
+}
+
 struct TyreBalance::Side {
     std::size_t index;
     std::string_view name, trigger;
-    float hotter;  // °C
+    float hot, cool;  // °C, its own and that of the side opposite
+
+    [[nodiscard]] float hotter() const { return hot - cool; }
 };
 
 // A track that mostly turns one way heats the tyres on its outside, whatever the driver does. Only Assetto
@@ -23,6 +48,7 @@ struct TyreBalance::Side {
 void TyreBalance::observe(const Tick& tick) {
     const double passed = std::clamp(tick.now - last_.value_or(tick.now), 0.0, 1.0);
     last_ = tick.now;
+    has_news_ = history_.add(tick.frame.tyre_core_temp, tick.now);
     const float g = tick.frame.g_lat;
     if (tick.game == names::GameKind::ACC && std::fabs(g) >= 0.3F) (g < 0 ? left_s_ : right_s_) += passed;
 }
@@ -34,26 +60,24 @@ bool TyreBalance::comes_from_track(const Side& side) const {
     return (side.name == "left" && left_s_ / all > 0.55) || (side.name == "right" && left_s_ / all < 0.45);
 }
 
+std::array<TyreBalance::Side, 2> TyreBalance::hotter_sides() const {
+    const telemetry::Wheels mean = history_.mean(enough);
+    const auto [left, right] = opposed(mean, 0, 2, 1);
+    const auto [front, rear] = opposed(mean, 0, 1, 2);
+    return {left > right ? Side{0, "left", "LeftHotter", left, right}
+                         : Side{1, "right", "RightHotter", right, left},
+            front > rear ? Side{2, "front", "FrontHotter", front, rear}
+                         : Side{3, "rear", "RearHotter", rear, front}};
+}
+
 void TyreBalance::judge(const Tick& tick, Lines& lines) {
-    constexpr std::size_t enough = 10;
     constexpr float warm = 60, moderate = 5, severe = 10;  // °C
     if (tick.game == names::GameKind::IRacing) return;     // it tells temperatures only in the pits
-    if (samples_.size() == enough) samples_.pop_front();
-    samples_.push_back(tick.frame.tyre_core_temp);
-    if (samples_.size() < enough) return;
+    if (!has_news_ || history_.size() < enough || mean_reading(history_.mean(enough)) < warm) return;
 
-    telemetry::Wheels mean{};
-    for (const telemetry::Wheels& sample : samples_)
-        for (std::size_t i = 0; i < mean.size(); ++i) mean[i] += sample[i] / static_cast<float>(enough);
-    const auto [fl, fr, rl, rr] = mean;
-    if (!((fl + fr + rl + rr) / 4 >= warm)) return;
-
-    const float left = (fl + rl - fr - rr) / 2, front = (fl + fr - rl - rr) / 2;
-    const std::array found{
-        left > 0 ? Side{0, "left", "LeftHotter", left} : Side{1, "right", "RightHotter", -left},
-        front > 0 ? Side{2, "front", "FrontHotter", front} : Side{3, "rear", "RearHotter", -front}};
+    const std::array found = hotter_sides();
     const auto is_a_fault = [&](const Side& side) {
-        return side.hotter >= moderate && !comes_from_track(side);
+        return side.hotter() >= moderate && !comes_from_track(side);
     };
     if (std::exchange(judged_lap_, tick.frame.lap_number) != tick.frame.lap_number)
         for (const Side& side : found)
@@ -62,8 +86,10 @@ void TyreBalance::judge(const Tick& tick, Lines& lines) {
     for (const Side& side : found) {
         if (!is_a_fault(side) || !sides_[side.index].start_if_due(tick.now)) continue;
         line_.start(tick.now);
-        const bool is_severe = side.hotter >= severe;
+        const bool is_severe = side.hotter() >= severe;
         return lines.add({.key = fmt::format("tirebal.{}_{}", is_severe ? "severe" : "moderate", side.name),
+                          .values = {degrees("delta", side.hotter()), degrees("hot", side.hot),
+                                     degrees("cool", side.cool)},
                           .priority = is_severe ? Priority::high : Priority::medium,
                           .expiry_s = is_severe ? 10.0 : 8.0,
                           .trigger = fmt::format("tire_balance_{}", side.trigger),
@@ -73,7 +99,7 @@ void TyreBalance::judge(const Tick& tick, Lines& lines) {
 
 void TyreBalance::remember(const Side& side) {
     const bool is_left_or_front = side.index % 2 == 0;
-    (side.index < 2 ? left_hotter_ : front_hotter_).add(is_left_or_front ? side.hotter : -side.hotter);
+    (side.index < 2 ? left_hotter_ : front_hotter_).add(is_left_or_front ? side.hotter() : -side.hotter());
 }
 
 void TyreBalance::publish(const Tick&, DrivingSnapshot& snapshot) const {

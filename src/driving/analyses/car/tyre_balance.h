@@ -1,11 +1,11 @@
 #pragma once
+#include "driving/readings/wheel_readings.h"
 #include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
 
 #include <array>
-#include <deque>
 #include <optional>
 
 namespace driving {
@@ -20,11 +20,13 @@ struct TyreBalance {
 
 private:
     struct Side;
+    [[nodiscard]] std::array<Side, 2> hotter_sides() const;
     [[nodiscard]] bool comes_from_track(const Side& side) const;
     void remember(const Side& side);
 
-    std::deque<telemetry::Wheels> samples_;  // °C, one a corner
-    double left_s_ = 0, right_s_ = 0;        // in which the corners loaded the tyres of that side
+    WheelHistory history_;  // °C
+    bool has_news_ = false;
+    double left_s_ = 0, right_s_ = 0;  // in which the corners loaded the tyres of that side
     std::optional<double> last_;
     std::optional<std::int32_t> judged_lap_;
     RunningMean left_hotter_, front_hotter_;  // °C, of what was found, once a lap

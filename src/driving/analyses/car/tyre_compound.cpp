@@ -4,10 +4,10 @@
 #include "base/text.h"
 #include "driving/driving_snapshot.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "driving/readings/wheel_readings.h"
 
 #include <algorithm>
 #include <array>
-#include <numeric>
 
 namespace driving {
 
@@ -25,10 +25,7 @@ constexpr std::array<CompoundFacts, 6> compounds{
     {{"soft", 15}, {"medium", 25}, {"hard", 40}, {"intermediate", 30}, {"wet", 35}, {"unknown", 20}}};
 const CompoundFacts& facts(Compound compound) { return compounds[static_cast<std::size_t>(compound)]; }
 
-float mean_wear(const TelemetryData& frame) {
-    const telemetry::Wheels& wear = frame.tyre_wear;
-    return std::accumulate(wear.begin(), wear.end(), 0.0F) / static_cast<float>(wear.size());
-}
+float mean_wear(const TelemetryData& frame) { return mean_reading(frame.tyre_wear); }
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 

@@ -3,13 +3,13 @@
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "driving/readings/wheel_readings.h"
 #include "driving/step/cooldown.h"
 
 #include <fmt/core.h>
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 namespace driving {
 
@@ -26,7 +26,7 @@ TyreWindow usual_window(const telemetry::TelemetryData& frame, CarClass car) {
     const bool is_formula = car == CarClass::formula;
     if (frame.has_wet_compound_word())
         return is_formula ? TyreWindow{55, 60, 75, 85} : TyreWindow{45, 55, 75, 85};
-    if (frame.on_wet_compound()) return is_formula ? TyreWindow{45, 50, 65, 75} : TyreWindow{35, 45, 65, 75};
+    if (frame.runs_wet()) return is_formula ? TyreWindow{45, 50, 65, 75} : TyreWindow{35, 45, 65, 75};
     const TyreTemperatures dry = tyre_temperatures_of(car);
     return {dry.cold, dry.optimal_min, dry.optimal_max, dry.hot};
 }
@@ -44,7 +44,7 @@ TyreWindow window_of(const Tick& tick) {
         window.hot = std::max(window.hot, hot);
     };
     if (tick.game != names::GameKind::ACC || (car != CarClass::gt3 && car != CarClass::gt4)) return window;
-    if (tick.frame.on_wet_compound())
+    if (tick.frame.runs_wet())
         widen(16, 80);
     else if (car == CarClass::gt3)
         widen(65, 96);
@@ -53,12 +53,8 @@ TyreWindow window_of(const Tick& tick) {
     return window;
 }
 
-float mean(const telemetry::Wheels& wheels) {
-    return std::accumulate(wheels.begin(), wheels.end(), 0.0F) / static_cast<float>(wheels.size());
-}
-
 CoachingMessage about_all(const Tick& tick, bool hot, const TyreWindow& window) {
-    const NamedValue temperature{"temp", degrees(mean(tick.frame.tyre_core_temp))};
+    const NamedValue temperature{"temp", degrees(mean_reading(tick.frame.tyre_core_temp))};
     CoachingMessage line{.key = hot ? "tire.all_hot" : "tire.all_cold",
                          .values = {temperature},
                          .trigger = hot ? "tire_temp_all_hot" : "tire_temp_all_cold",
@@ -84,10 +80,9 @@ CoachingMessage about_one(const Tick& tick, bool hot, std::size_t wheel, const T
 }
 
 bool TyreHeat::is_told(const Tick& tick) {
-    const auto is_known = [](float temperature) { return temperature != 0 && std::isfinite(temperature); };
     return tick.tier != coaching::Tier::aggressive && tick.game != names::GameKind::IRacing
            && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap)
-           && std::ranges::all_of(tick.frame.tyre_core_temp, is_known);
+           && std::ranges::any_of(tick.frame.tyre_core_temp, is_reading);
 }
 
 bool TyreHeat::Warnings::is_repetition(std::size_t wheel, float temperature) const {
@@ -103,9 +98,11 @@ bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
 void TyreHeat::judge(const Tick& tick, Lines& lines) {
     const TyreWindow window = window_of(tick);
     Wheels hot, cold;
-    std::size_t in_window = 0;
+    std::size_t read = 0, in_window = 0;
     for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel) {
         const float temperature = tick.frame.tyre_core_temp[wheel];
+        if (!is_reading(temperature)) continue;
+        ++read;
         if (temperature < window.cold) cold_[wheel] = true;
         if (temperature >= window.cold + 5) cold_[wheel] = false;
         if (temperature > window.hot)
@@ -116,13 +113,13 @@ void TyreHeat::judge(const Tick& tick, Lines& lines) {
             in_window += window.optimal_min <= temperature && temperature <= window.optimal_max;
     }
     // Cold tyres are no news on the way out of the pits, nor slicks in the rain.
-    const bool expects_cold = tick.phase == telemetry::LapPhase::OutLap || tick.in_pits
-                              || (tick.wet && !tick.frame.on_wet_compound());
+    const bool expects_cold =
+        tick.phase == telemetry::LapPhase::OutLap || tick.in_pits || (tick.wet && !tick.frame.runs_wet());
     if (!hot.empty() && may_warn(tick, hot_warnings_))
         warn(tick, true, hot, window, lines);
     else if (!cold.empty() && !expects_cold && may_warn(tick, cold_warnings_))
         warn(tick, false, cold, window, lines);
-    else if (in_window == cold_.size())
+    else if (in_window == read)
         all_in_window(tick, window, lines);
 }
 

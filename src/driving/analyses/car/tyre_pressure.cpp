@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/analyses/phrases.h"
 #include "driving/driving_snapshot.h"
 
 #include <algorithm>
@@ -21,24 +22,17 @@ constexpr std::size_t wheels = 4;
 
 std::string psi(float pressure) { return fmt::format("{:.1f}", pressure); }
 
-Wheels mean(auto from, auto to) {
-    Wheels sum{};
-    for (auto sample = from; sample != to; ++sample)
-        for (std::size_t i = 0; i < wheels; ++i) sum[i] += (*sample)[i];
-    for (float& pressure : sum) pressure /= static_cast<float>(to - from);
-    return sum;
-}
-
-std::string place(const Tick& tick, std::size_t wheel) {
-    constexpr std::array names{"wheel_cap.fl", "wheel_cap.fr", "wheel_cap.rl", "wheel_cap.rr"};
-    return tick.texts.translate(names[wheel]);
-}
-
-// By how much more it has lost than the others, which only cool down.
-float leak(const Wheels& highest, const Wheels& now, std::size_t wheel) {
-    const auto lost = [&](std::size_t i) { return highest[i] - now[i]; };
-    const float all = lost(0) + lost(1) + lost(2) + lost(3);
-    return lost(wheel) - (all - lost(wheel)) / 3;
+// What it has lost, and the others have not: together they only cool down.
+float leak(const Wheels& before, const Wheels& now, std::size_t wheel) {
+    const auto is_known = [&](std::size_t i) { return before[i] > 0 && now[i] > 0; };
+    float lost_by_others = 0, others = 0;
+    for (std::size_t i = 0; i < wheels; ++i) {
+        if (i == wheel || !is_known(i)) continue;
+        lost_by_others += before[i] - now[i];
+        ++others;
+    }
+    if (!is_known(wheel) || others == 0) return 0;
+    return before[wheel] - now[wheel] - std::max(lost_by_others / others, 0.0F);
 }
 
 }
@@ -51,68 +45,69 @@ TyrePressure::Window TyrePressure::window_of(names::GameKind game, bool wet) {
     return wet ? Window{29, 31} : Window{26, 28};
 }
 
-void TyrePressure::follow_tyres(const Tick& tick) {
-    constexpr std::size_t most = 10;
+void TyrePressure::observe(const Tick& tick) {
     const bool wet = tick.frame.on_wet_compound() && !tick.frame.has_wet_compound_word();
     if (std::exchange(wet_, wet) != wet) {
         const Window window = window_of(tick.game, wet);
-        log_info("[TIRE-PRESSURE] Compound changed to {}, new range: {:.1f}-{:.1f} PSI", wet ? "wet" : "dry",
+        log_info("[TIRE-PRESSURE] Compound changed to {}, new range: {:.1f}-{:.1f} PSI", wet ? "Wet" : "Dry",
                  window.low, window.high);
-        samples_.clear();
-        highest_ = {};
+        history_ = {};
     }
-    const auto is_told = [](float pressure) { return pressure >= 1 && std::isfinite(pressure); };
-    if (!std::ranges::all_of(tick.frame.tyre_pressure, is_told)) return;
-    if (samples_.size() == most) samples_.pop_front();
-    samples_.push_back(tick.frame.tyre_pressure);
+    if (tick.in_pits && history_.size() > 0) history_ = {};  // other tyres, or other pressures
+    has_news_ = !tick.in_pits && history_.add(tick.frame.tyre_pressure, tick.now);
 }
 
 void TyrePressure::judge(const Tick& tick, Lines& lines) {
-    constexpr std::size_t least = 6;
-    constexpr float steady = 0.2F, slight = 0.3F, much = 1, leaking = 1, fast = 3, uneven = 1;  // psi
-    follow_tyres(tick);
-    if (samples_.size() < least) return;
-    const auto middle = samples_.begin() + static_cast<std::ptrdiff_t>(samples_.size() / 2);
-    const Wheels before = mean(samples_.begin(), middle), now = mean(middle, samples_.end());
+    if (!has_news_) return;
+    Line line = about_leak(tick);
+    if (!line) line = about_level(tick);
+    if (line) tell(tick, std::move(*line), lines);
+}
 
+TyrePressure::Line TyrePressure::about_leak(const Tick& tick) const {
+    constexpr float leaking = 1, fast = 2;  // psi in a lap
     for (std::size_t i = 0; i < wheels; ++i) {
-        const float lost = leak(highest_, now, i);
-        if (highest_[i] == 0 || lost < leaking) continue;
-        return tell(tick,
-                    {.key = lost >= fast ? "pressure.loss_high" : "pressure.loss_other",
-                     .values = {{"pos", place(tick, i)}},
-                     .priority = lost >= fast ? Priority::critical : Priority::high,
-                     .trigger = fmt::format("loss_{}", i)},
-                    lines);
+        const float lost = leak(history_.ago(tick.pace.value_or(120)), history_.ago(0), i);
+        if (lost > leaking)  // one step of a gauge that shows whole psi is none
+            return CoachingMessage{.key = lost >= fast ? "pressure.loss_high" : "pressure.loss_other",
+                                   .values = {{"pos", wheel_phrase(tick.texts, i)}},
+                                   .priority = lost >= fast ? Priority::high : Priority::medium,
+                                   .trigger = fmt::format("loss_{}", i)};
     }
+    return std::nullopt;
+}
+
+TyrePressure::Line TyrePressure::about_level(const Tick& tick) const {
+    constexpr float steady = 0.2F, slight = 0.3F, much = 1, uneven = 1;  // psi
+    const std::size_t half = std::min<std::size_t>(history_.size() / 2, 5);
+    if (half < 3) return std::nullopt;
+    const Wheels before = history_.mean(half, half), now = history_.mean(half);
     for (std::size_t i = 0; i < wheels; ++i)
-        if (std::fabs(now[i] - before[i]) > steady) return;  // still warming up
-    for (std::size_t i = 0; i < wheels; ++i) highest_[i] = std::max(highest_[i], now[i]);
+        if (std::fabs(now[i] - before[i]) > steady) return std::nullopt;  // still warming up
 
     const Window window = window_of(tick.game, wet_);
     const auto outside = [&](float pressure) {
-        return std::max(window.low - pressure, pressure - window.high);
+        return pressure > 0 ? std::max(window.low - pressure, pressure - window.high) : 0;
     };
     const auto worst = static_cast<std::size_t>(std::ranges::max_element(now, {}, outside) - now.begin());
     const bool is_low = now[worst] < window.low, is_much = outside(now[worst]) >= much;
     // In a race nobody gets out for a little air.
     if (outside(now[worst]) >= (tick.race ? much : slight))
-        return tell(
-            tick,
-            {.key = fmt::format("pressure.too_{}_{}", is_low ? "low" : "high", is_much ? "high" : "medium"),
-             .values = {{"pos", place(tick, worst)},
-                        {"cur", psi(now[worst])},
-                        {"target", psi((window.low + window.high) / 2)}},
-             .priority = is_much ? Priority::high : Priority::medium,
-             .trigger = fmt::format("{}_{}", is_low ? "too_low" : "too_high", worst)},
-            lines);
-    for (const std::size_t left : {0U, 2U})
-        if (const float difference = std::fabs(now[left] - now[left + 1]); difference >= uneven && !tick.race)
-            return tell(tick,
-                        {.key = left == 0 ? "pressure.front_imbalance" : "pressure.rear_imbalance",
-                         .values = {{"diff", psi(difference)}},
-                         .trigger = left == 0 ? "imbalance_front" : "imbalance_rear"},
-                        lines);
+        return CoachingMessage{
+            .key = fmt::format("pressure.too_{}_{}", is_low ? "low" : "high", is_much ? "high" : "medium"),
+            .values = {{"pos", wheel_phrase(tick.texts, worst)},
+                       {"cur", psi(now[worst])},
+                       {"target", psi((window.low + window.high) / 2)}},
+            .priority = is_much ? Priority::high : Priority::medium,
+            .trigger = fmt::format("{}_{}", is_low ? "too_low" : "too_high", worst)};
+    for (const std::size_t left : {0U, 2U}) {
+        const float difference = std::fabs(now[left] - now[left + 1]);
+        if (difference >= uneven && now[left] > 0 && now[left + 1] > 0 && !tick.race)
+            return CoachingMessage{.key = left == 0 ? "pressure.front_imbalance" : "pressure.rear_imbalance",
+                                   .values = {{"diff", psi(difference)}},
+                                   .trigger = left == 0 ? "imbalance_front" : "imbalance_rear"};
+    }
+    return std::nullopt;
 }
 
 void TyrePressure::tell(const Tick& tick, CoachingMessage line, Lines& lines) {

@@ -1,10 +1,10 @@
 #pragma once
+#include "driving/readings/wheel_readings.h"
 #include "driving/session_figures.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
 
-#include <deque>
 #include <map>
 #include <optional>
 #include <string>
@@ -15,17 +15,20 @@ struct DrivingSnapshot;
 
 // Hot tyre pressures outside their window, uneven ones, and a tyre that loses air.
 struct TyrePressure {
+    void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     using Window = SessionFigures::PressureWindow;
     [[nodiscard]] static Window window_of(names::GameKind game, bool wet);
-    void follow_tyres(const Tick& tick);
+    using Line = std::optional<coaching::CoachingMessage>;
+    [[nodiscard]] Line about_leak(const Tick& tick) const;
+    [[nodiscard]] Line about_level(const Tick& tick) const;
     void tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines);
 
-    std::deque<telemetry::Wheels> samples_;  // psi, one a corner
-    telemetry::Wheels highest_{};            // psi, of the settled ones
+    WheelHistory history_;  // psi, since the last stop
+    bool has_news_ = false;
     bool wet_ = false;
     Cooldown line_{300};
     std::map<std::string, Cooldown> told_;  // by what was found

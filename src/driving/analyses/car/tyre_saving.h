@@ -29,7 +29,7 @@ private:
     std::deque<Lap> laps_;  // the last ones
     telemetry::Wheels wear_{};
     int laps_without_wear_ = 0;
-    Use told_ = Use::push;
+    std::optional<Use> told_;
     Cooldown use_line_{60}, rate_line_{90};
 };
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/corners/line_offset.h"
 #include "driving/analyses/corners/reference_apex.h"
 #include "driving/analyses/kerbs/kerbs.h"
@@ -20,6 +21,8 @@ namespace driving {
 using coaching::Priority;
 
 namespace {
+
+constexpr float hit_m = 10;
 
 // In the one game that is known to tell it: the force is negative in a right-hander.
 bool is_inside(std::size_t wheel, float g_lat) {
@@ -57,7 +60,7 @@ void ApexHits::judge(const Tick& tick, Lines& lines, Analyses& all) {
         }
     std::erase_if(under_way_, [&](Pass& pass) {
         const bool is_over = here >= static_cast<float>(pass.corner.distance_exit);
-        is_over ? finish(pass, tick, lines) : add_sample(pass, tick, all);
+        is_over ? finish(pass, tick, lines, all) : add_sample(pass, tick, all);
         return is_over;
     });
 }
@@ -65,14 +68,14 @@ void ApexHits::judge(const Tick& tick, Lines& lines, Analyses& all) {
 void ApexHits::add_sample(Pass& pass, const Tick& tick, Analyses& all) {
     constexpr std::size_t most = 2000;  // a car may stand in a corner
     if (pass.samples.size() < most)
-        pass.samples.push_back({tick.frame.distance, tick.frame.speed, inside_of_line(tick)});
+        pass.samples.push_back({tick.now, tick.frame.distance, tick.frame.speed, inside_of_line(tick)});
     const Kerbs& kerbs = all.get<Kerbs>();
     pass.knows_kerbs &= tick.game == names::GameKind::ACC && kerbs.is_watching(tick);
     if (const auto wheel = kerbs.wheel_on_kerb(); pass.knows_kerbs && wheel)
         pass.touched_kerb |= is_inside(*wheel, tick.frame.g_lat);
 }
 
-void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines) {
+void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses& all) {
     if (pass.samples.size() < 5) return;
     const auto& best_lap = tick.references.trace;
     const auto reference = best_lap ? reference_apex(*best_lap, pass.corner) : std::nullopt;
@@ -87,17 +90,20 @@ void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines) {
                  by_kerb ? "speed verdict skipped, pass offered to the kerb verdict" : "pass not scored");
     corners_[pass.corner.corner_number].label =
         tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming);
-    if (by_kerb)
-        judge_by_kerb(pass);
-    else if (reference && !is_at_edge)
-        judge_by_speed(pass, *apex, apex->distance - reference->distance, tick, lines);
+    if (by_kerb) return judge_by_kerb(pass);
+    if (!reference || is_at_edge) return;
+    const float later = apex->distance - reference->distance;
+    judge_by_speed(pass, *apex, later, tick, lines);
+    if (std::fabs(later) > hit_m)
+        all.get<CornerChains>().note(pass.corner.corner_number, {coaching::FaultKind::missed_apex, apex->at,
+                                                                 std::min(std::fabs(later) / 40, 1.0F)});
 }
 
 void ApexHits::judge_by_speed(const Pass& pass, const Sample& apex, float later, const Tick& tick,
                               Lines& lines) {
     const std::uint8_t number = pass.corner.corner_number;
     const float off = std::fabs(later);
-    const bool is_hit = off <= 10;
+    const bool is_hit = off <= hit_m;
     count({number, is_hit, false, pass.touched_kerb});
     if (is_hit) return;
     Corner& corner = corners_[number];

@@ -20,6 +20,7 @@ public:
 
 private:
     struct Sample {
+        double at;
         float distance, speed;
         std::optional<float> inside;  // m, of the best lap's line
     };
@@ -42,7 +43,7 @@ private:
         [[nodiscard]] double hit_rate() const { return 100.0 * hits / passes; }
     };
     static void add_sample(Pass& pass, const Tick& tick, Analyses& all);
-    void finish(const Pass& pass, const Tick& tick, Lines& lines);
+    void finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses& all);
     void judge_by_speed(const Pass& pass, const Sample& apex, float later, const Tick& tick, Lines& lines);
     void judge_by_kerb(const Pass& pass);
     void count(const Verdict& verdict);

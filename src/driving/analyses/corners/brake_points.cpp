@@ -63,18 +63,6 @@ void judge_point(const Tick& tick, const BrakePointRow& point, Lines& lines) {
                    late ? "reason.brake.arriving_fast" : "reason.brake.earlier_more_time", {amount})});
 }
 
-// The one that the car is in, else the next one.
-const names::CornerDefinition* corner_of(const std::vector<names::CornerDefinition>& corners,
-                                         float distance) {
-    const names::CornerDefinition* next = nullptr;
-    for (const names::CornerDefinition& corner : corners) {
-        const auto entry = static_cast<float>(corner.distance_entry);
-        if (entry <= distance && distance <= static_cast<float>(corner.distance_exit)) return &corner;
-        if (entry > distance && (!next || corner.distance_entry < next->distance_entry)) next = &corner;
-    }
-    return next;
-}
-
 // Where the best lap was slowest in it
 std::optional<float> apex_of(const names::CornerDefinition* corner, const coaching::ReferenceTrace* trace) {
     if (!corner || !trace) return std::nullopt;
@@ -114,6 +102,17 @@ std::string_view verdict_on_track(const Release& release) {
 
 }
 
+const names::CornerDefinition* corner_here_or_next(const std::vector<names::CornerDefinition>& corners,
+                                                   float distance) {
+    const names::CornerDefinition* next = nullptr;
+    for (const names::CornerDefinition& corner : corners) {
+        const auto entry = static_cast<float>(corner.distance_entry);
+        if (entry <= distance && distance <= static_cast<float>(corner.distance_exit)) return &corner;
+        if (entry > distance && (!next || corner.distance_entry < next->distance_entry)) next = &corner;
+    }
+    return next;
+}
+
 void BrakePoints::judge(const Tick& tick, Lines& lines) {
     if (tick.wet || tick.frame.lap_number < 2) return;
     if (tick.brake.pressed) judge_point(tick, *tick.brake.pressed, lines);
@@ -127,7 +126,7 @@ void BrakePoints::judge_release(const Tick& tick, const BrakeReleaseRow& release
                        tick.frame.brake_point_tolerance()};
     };
     CoachingMessage line{.priority = Priority::low, .expiry_s = 5, .category = "brake_release"};
-    const names::CornerDefinition* corner = corner_of(tick.corners->corners, release.distance);
+    const names::CornerDefinition* corner = corner_here_or_next(tick.corners->corners, release.distance);
     if (const auto apex = apex_of(corner, tick.references.trace.get())) {
         line.key = verdict_at_corner(compared(30), *apex);
         line.trigger = fmt::format("brake_release_{}", corner->corner_number);

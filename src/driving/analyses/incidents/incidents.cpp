@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 #include <utility>
 
 namespace driving {
@@ -36,6 +37,11 @@ bool is_past(std::optional<double> time, double seconds, double now) {
     return Cooldown{seconds, time}.is_due(now);
 }
 
+float front_damage(const telemetry::TelemetryData& frame) { return 0.284F * frame.car_damage_front; }
+float suspension_damage(const telemetry::TelemetryData& frame) {
+    return 30 * std::accumulate(frame.suspension_damage.begin(), frame.suspension_damage.end(), 0.0F);
+}
+
 int severity(float damage) { return damage > 15 ? 2 : damage > 5 ? 1 : 0; }
 
 // Whether it has become worse than what was told. A repair makes it news again.
@@ -55,6 +61,11 @@ bool Incidents::matter(const Tick& tick) {
 
 void Incidents::observe(const Tick& tick) {
     if (!matter(tick)) waiting_.clear();
+    if (std::exchange(has_begun_, true)) return;
+    // What the car brings along is no news.
+    std::ignore = penalty_.step(tick.frame, tick.game);
+    front_damage_ = front_damage(tick.frame);
+    suspension_damage_ = suspension_damage(tick.frame);
 }
 
 void Incidents::watch(const Tick& tick, Lines&) {
@@ -101,9 +112,7 @@ void Incidents::look_at_contact(const Tick& tick) {
 }
 
 void Incidents::look_at_damage(const Tick& tick) {
-    const telemetry::Wheels& wheels = tick.frame.suspension_damage;
-    const float front = 0.284F * tick.frame.car_damage_front;
-    const float suspension = 30 * std::accumulate(wheels.begin(), wheels.end(), 0.0F);
+    const float front = front_damage(tick.frame), suspension = suspension_damage(tick.frame);
     if (is_worse(front_damage_, front))
         waiting_.push_back(severity(front) == 2
                                ? incident("incident.aero_severe", Priority::high, "aero_damage")

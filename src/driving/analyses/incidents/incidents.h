@@ -34,6 +34,7 @@ private:
     std::string last_key_;
     int told_ = 0;  // lines of the few that a session may have
 
+    bool has_begun_ = false;
     SpinWatch spin_;
     PenaltyWatch penalty_;
     std::optional<double> off_since_;

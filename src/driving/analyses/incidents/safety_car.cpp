@@ -46,13 +46,11 @@ bool is_rival_stopping(const OpponentData& car, const Tick& tick) {
 CoachingMessage deployment(const Tick& tick, bool follows_virtual_one) {
     const PitAdvice advice = pit_advice(tick);
     const NamedValue reason{"reason", advice.reason};
-    if (advice.stop == PitAdvice::Stop::now)
+    if (advice.stops_now)
         return line(follows_virtual_one ? "full_pit_now" : "deploy_pit_now", Priority::critical,
                     follows_virtual_one ? "full_sc_pit" : "sc_pit_now", {reason, {"ctx", way_to_pits(tick)}});
-    if (advice.stop == PitAdvice::Stop::not_now)
-        return follows_virtual_one ? line("full_stay_out", Priority::high, "full_sc_stay_out", {reason})
-                                   : line("deploy_stay_out", Priority::critical, "sc_stay_out", {reason});
-    return line("full_deployed", Priority::high, "full_sc_deployed");
+    return follows_virtual_one ? line("full_stay_out", Priority::high, "full_sc_stay_out", {reason})
+                               : line("deploy_stay_out", Priority::critical, "sc_stay_out", {reason});
 }
 
 }
@@ -111,7 +109,7 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
         if (std::exchange(is_stop_praised_, true) || !tick.in_pits) return std::nullopt;
         return line("pit_confirm", Priority::medium, "sc_pit_confirm");
     }
-    if (pit_lane_is_closed(tick) || !needs_stop(tick)) return std::nullopt;
+    if (pit_lane_is_closed(tick)) return std::nullopt;
     const auto& cars = tick.standings.opponents;
     const auto rival =
         std::ranges::find_if(cars, [&](const auto& car) { return is_rival_stopping(car, tick); });

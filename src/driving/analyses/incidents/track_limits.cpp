@@ -31,21 +31,19 @@ void TrackLimits::judge(const Tick& tick, Lines& lines) {
     if (tick.analysis_enabled && !tick.in_pits && !tick.close_battle) judge_width(tick, lines);
 }
 
-// In a race the next cut may cost a penalty. Otherwise it is the lap that matters.
+// One line for each cut. In a race the next may cost a penalty; otherwise it is the lap that matters, unless
+// the driver has just heard that.
 void TrackLimits::judge_lap(const Tick& tick, Lines& lines) {
     const bool is_lost = std::exchange(was_valid_, tick.frame.is_valid_lap) && !tick.frame.is_valid_lap;
     if (!is_lost || !tick.analysis_enabled || tick.in_pits || tick.frame.lap_invalidated_by_rollback
         || tick.has_just_hit)
         return;
-    if (tick.race) {
-        lines.add({.key = "session.track_limits",
-                   .priority = Priority::critical,
-                   .trigger = "track_limits",
-                   .category = "track_limits"});
-        return;
-    }
-    if (!lost_lap_line_.start_if_due(tick.now)) return;
     const bool edges = tells_edges(tick.frame);
+    if (tick.race || (!edges && tick.frame.speed < 30) || !lost_lap_line_.start_if_due(tick.now))
+        return lines.add({.key = "session.track_limits",
+                          .priority = Priority::critical,
+                          .trigger = "track_limits",
+                          .category = "track_limits"});
     CoachingMessage line{.key = edges ? "track.wide_warning" : "track.lap_invalidated",
                          .expiry_s = 10,
                          .trigger = edges ? "track_limits_exceeded" : "track_limits_exceeded_geo",

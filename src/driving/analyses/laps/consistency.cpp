@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::size_t fewest_times = 5;
 constexpr float even = 1, uneven = 2, very_uneven = 3;  // percent
-constexpr float lap_margin = 8;                         // s
+constexpr float lap_margin = 8, sector_margin = 4;      // s
 
 }
 
@@ -81,10 +81,10 @@ std::vector<Consistency::Lap> Consistency::comparable_laps() const {
 
 void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
-    if (!lap.sectors || !lap.notes.is_valid || lap.driven.lap_time <= 0) return;
+    if (!lap.notes.is_valid || lap.driven.lap_time <= 0) return;
     constexpr double rolling_start = 50;  // km/h
     const double start = lap.driven.start_speed;
-    const auto& [s1, s2, s3] = *lap.sectors;
+    const auto [s1, s2, s3] = lap.sectors.value_or(std::array<double, 3>());
     laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
                      .sectors = {static_cast<float>(s1), static_cast<float>(s2), static_cast<float>(s3)},
                      .is_disturbed = lap.driven.visited_pit_lane || (start > 0 && start < rolling_start)});
@@ -116,7 +116,7 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr std::array names{"s1", "s2", "s3"};
     constexpr std::array triggers{"sector_1", "sector_2", "sector_3"};
     for (std::size_t i = 0; i < names.size() && tick.game != names::GameKind::ACEvo; ++i)
-        look(i + 1, names[i], triggers[i], 0, [&](const Lap& each) { return each.sectors[i]; });
+        look(i + 1, names[i], triggers[i], sector_margin, [&](const Lap& each) { return each.sectors[i]; });
     if (!worst) return;
 
     const bool is_poor = worst->spread.deviation >= very_uneven;

@@ -17,7 +17,7 @@ struct Consistency {
 private:
     struct Lap {
         float time;                    // s
-        std::array<float, 3> sectors;  // s
+        std::array<float, 3> sectors;  // s; 0: not known
         bool is_disturbed;             // by a stop, or by a start from the pits
     };
     struct Finding;

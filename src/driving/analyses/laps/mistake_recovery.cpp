@@ -17,6 +17,7 @@ using database::MistakePattern;
 
 struct MistakeRecovery::Facts {
     std::string_view name;  // as it is stored
+    std::string_view shown_name;
     std::string_view word;  // of its text keys
     double severity;
     Priority priority;
@@ -24,11 +25,11 @@ struct MistakeRecovery::Facts {
 
     static const Facts& of(Kind kind) {
         static constexpr std::array<Facts, 5> all{
-            {{"Impact", "impact", 2, Priority::medium, "next_corner"},
-             {"OffTrack", "offtrack", 1.5, Priority::medium, "next_corner"},
-             {"LapInvalidated", "invalid", 0.5, Priority::low, "invalid_lap"},
-             {"Spin", "spin", 5, Priority::high, "rebuild"},
-             {"MajorIncident", "major", 10, Priority::high, "rebuild"}}};
+            {{"Impact", "Impact", "impact", 2, Priority::medium, "next_corner"},
+             {"OffTrack", "Off-track", "offtrack", 1.5, Priority::medium, "next_corner"},
+             {"LapInvalidated", "Lap invalidated", "invalid", 0.5, Priority::low, "invalid_lap"},
+             {"Spin", "Spin", "spin", 5, Priority::high, "rebuild"},
+             {"MajorIncident", "Major incident", "major", 10, Priority::high, "rebuild"}}};
         return all[static_cast<std::size_t>(kind)];
     }
 };
@@ -78,8 +79,12 @@ bool MistakeRecovery::can_help(const Tick& tick) {
 }
 
 void MistakeRecovery::observe(const Tick& tick) {
-    constexpr float major = 10;
     const auto mistake = mistakes_.observe(tick);
+    const std::optional<Blow>& blow = mistakes_.blow();
+    if (blow && blow->force == Blow::Force::phantom)
+        log_info(
+            "[MISTAKE_RECOVERY] Ignoring phantom impact: magnitude={:.1f}, speed_drop={:.1f}, g_lon={:.2f}",
+            *blow->magnitude, blow->speed_drop, tick.frame.g_lon);
     if (!mistake) return;
     Found found{.kind = Kind::impact, .corner = tick.in_corner, .corners = tick.corners};
     switch (*mistake) {
@@ -87,11 +92,11 @@ void MistakeRecovery::observe(const Tick& tick) {
         case Mistake::off_track: found.kind = Kind::off_track; break;
         case Mistake::lost_lap: found.kind = Kind::lost_lap; break;
         case Mistake::contact:
-            found.magnitude = tick.contact->magnitude;
-            if (tick.contact->magnitude >= major) found.kind = Kind::major;
+            found.magnitude = blow->magnitude;
+            if (blow->force == Blow::Force::major) found.kind = Kind::major;
     }
     found.severity = Facts::of(found.kind).severity;
-    if (found.kind == Kind::impact && *found.magnitude > 0) found.severity = *found.magnitude / 2;
+    if (found.kind == Kind::impact && found.magnitude) found.severity = *found.magnitude / 2;
     found_ = found;
 }
 
@@ -107,11 +112,12 @@ void MistakeRecovery::judge(const Tick& tick, Lines& lines) {
     record(*found, tick);
     ++today_[static_cast<std::size_t>(found->kind)];
     constexpr int most = 6;
-    if (told_ == most) return;
+    if (told_ == most)
+        return log_info("[MISTAKE_RECOVERY] Session cap reached ({} messages), suppressing", told_);
     ++told_;
     lines.add(answer(*found, tick, driver));
     log_info("[MISTAKE_RECOVERY] {} (consecutive: {}, severity: {:.1f}s, msg {}/{})",
-             Facts::of(found->kind).name, mistakes_.in_a_row(tick.now), found->severity, told_, most);
+             Facts::of(found->kind).shown_name, mistakes_.in_a_row(tick.now), found->severity, told_, most);
 }
 
 void MistakeRecovery::record(const Found& found, const Tick& tick) {
@@ -126,8 +132,16 @@ void MistakeRecovery::record(const Found& found, const Tick& tick) {
                               .distance = tick.frame.distance,
                               .speed = tick.frame.speed,
                               .timestamp = tick.now,
-                              .impact_magnitude = found.magnitude};
-    if (found.corner) mistake.corner_number = found.corner->corner_number;
+                              .impact_magnitude = found.magnitude,
+                              .description = fmt::format("{} detected", facts.shown_name)};
+    if (found.corner) {
+        mistake.corner_number = found.corner->corner_number;
+        mistake.is_corner_removed = found.corners != tick.corners
+                                    && std::ranges::none_of(tick.corners->corners, [&](const auto& corner) {
+                                           return corner.corner_number == found.corner->corner_number
+                                                  && corner.distance_apex == found.corner->distance_apex;
+                                       });
+    }
     tick.writes.add([mistake = std::move(mistake)](database::Database& db) {
         if (const auto done = insert_mistake(db, mistake); !done)
             log_info("Failed to save mistake to DB: {}", done.error().text);
@@ -146,8 +160,14 @@ CoachingMessage MistakeRecovery::answer(const Found& found, const Tick& tick,
                                .category = "mistake_recovery",
                                .reason = tick.texts.translate(fmt::format("reason.recovery.{}", reason))};
     };
-    if (told_ == last) return say("backoff", "easing_off");
-    if (told_ == encouraging) return say("encouragement", "encouragement");
+    if (told_ == last) {
+        log_info("[MISTAKE_RECOVERY] Final message before session cap");
+        return say("backoff", "easing_off");
+    }
+    if (told_ == encouraging) {
+        log_info("[MISTAKE_RECOVERY] Positive injection after {} negatives", told_);
+        return say("encouragement", "encouragement");
+    }
 
     const MistakePattern* pattern = pattern_of(driver, facts.name);
     const int count = today_[static_cast<std::size_t>(found.kind)] + (pattern ? pattern->count : 0);

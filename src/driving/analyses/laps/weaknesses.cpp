@@ -28,32 +28,25 @@ std::vector<std::string> most_frequent(const std::map<std::string, int>& places)
     return names;
 }
 
-std::optional<Weakness> sum_up(std::string_view kind, const std::vector<Weaknesses::Fault>& faults,
-                               std::size_t laps) {
-    constexpr std::size_t fewest = 3;
+}
+
+Weakness Weaknesses::Sum::per_lap(std::string_view kind, std::size_t laps) const {
     constexpr double believable = 3;  // s a lap
-    Weakness weakness{.kind = kind};
-    std::map<std::string, int> places;
-    for (const Weaknesses::Fault& fault : faults) {
-        if (fault.kind != kind) continue;
-        ++weakness.faults;
-        weakness.severity += fault.severity;
-        weakness.loss += fault.loss;
-        if (!fault.place.empty()) ++places[fault.place];
-    }
-    if (weakness.faults < fewest) return std::nullopt;
-    weakness.severity /= static_cast<float>(weakness.faults);
-    weakness.loss /= static_cast<double>(laps);
-    weakness.is_at_least = weakness.loss > believable;
-    weakness.loss = std::min(weakness.loss, believable);
-    weakness.places = most_frequent(places);
-    return weakness;
+    const double each_lap = loss / static_cast<double>(laps);
+    return {.kind = kind,
+            .faults = faults,
+            .severity = severity / static_cast<float>(faults),
+            .loss = std::min(each_lap, believable),
+            .is_at_least = each_lap > believable,
+            .places = most_frequent(places)};
 }
 
-}
-
-void Weaknesses::note(const std::string& track, Fault fault) {
-    tracks_[track].faults.push_back(std::move(fault));
+void Weaknesses::note(const std::string& track, const Fault& fault) {
+    Sum& sum = tracks_[track].kinds[fault.kind];
+    ++sum.faults;
+    sum.severity += fault.severity;
+    sum.loss += fault.loss;
+    if (!fault.place.empty()) ++sum.places[fault.place];
     rank(track);
 }
 
@@ -75,13 +68,10 @@ void Weaknesses::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
 std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<double> shown_gain) const {
     const auto seen = tracks_.find(track);
     if (seen == tracks_.end()) return {};
-    const auto& [faults, laps, top] = seen->second;
-    std::map<std::string_view, std::optional<Weakness>> kinds;
-    for (const Fault& fault : faults)
-        if (!kinds.contains(fault.kind)) kinds[fault.kind] = sum_up(fault.kind, faults, laps);
+    constexpr std::size_t fewest = 3;  // faults
     std::vector<Weakness> worst;
-    for (auto& [kind, weakness] : kinds)
-        if (weakness) worst.push_back(std::move(*weakness));
+    for (const auto& [kind, sum] : seen->second.kinds)
+        if (sum.faults >= fewest) worst.push_back(sum.per_lap(kind, seen->second.laps));
     std::ranges::stable_sort(worst, std::greater(), &Weakness::impact);
     worst.resize(std::min(worst.size(), most));
 
@@ -120,7 +110,8 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
 void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int every = 5;  // laps
     const LapResult& lap = *tick.lap;
-    if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0 || !rest_.is_due(tick.now))
+    if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0
+        || !rest_.is_due(tick.now, tick.cooldown_factor()))
         return;
     const auto best = lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
     const auto shown_gain = all.get<OptimalLap>().shown_gain(best);

@@ -33,7 +33,7 @@ struct Weakness {
 [[nodiscard]] std::optional<coaching::CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
                                                                      const Texts& texts);
 
-// Sums up the faults that other analyses see on a track, and names the worst every fifth lap.
+// Sums up the faults that other analyses see in a session, and names the worst every fifth lap.
 //
 //     all.get<Weaknesses>().note(tick.track.key, {.kind = "corner_exit", .severity = 0.7F, .loss = 0.25F});
 class Weaknesses {
@@ -44,20 +44,27 @@ public:
         float loss = 0;      // s
         std::string place;   // the name of the corner; empty: the whole lap
     };
-    void note(const std::string& track, Fault fault);
+    void note(const std::string& track, const Fault& fault);
 
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
-    void new_session() { rest_ = {}; }  // the driver is still the same
 
     // The three that cost most. Together they promise no more than the driver has shown can be gained.
     [[nodiscard]] std::vector<Weakness> worst(const std::string& track,
                                               std::optional<double> shown_gain) const;
 
 private:
+    struct Sum {
+        std::size_t faults = 0;
+        float severity = 0;
+        double loss = 0;
+        std::map<std::string, int> places;
+
+        [[nodiscard]] Weakness per_lap(std::string_view kind, std::size_t laps) const;
+    };
     struct Seen {
-        std::vector<Fault> faults;
+        std::map<std::string_view, Sum> kinds;
         std::size_t laps = 1;  // with the one that is being driven
         std::shared_ptr<const Weakness> top;
     };

@@ -1,5 +1,6 @@
 #include "driving/analyses/laps/wet_pace.h"
 
+#include "base/log.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"
 
@@ -29,11 +30,13 @@ coaching::CoachingMessage line(std::string_view key, std::string_view value, dou
 
 void WetPace::judge(const Tick& tick, Lines& lines) {
     const bool is_dry = tick.surface == coaching::TrackSurface::dry;
+    if (is_dry && !times_.empty())
+        log_info("[WET_SESSION] Dry lap ends the wet series ({} clean wet laps)", times_.size());
     if (is_dry || session_ != tick.lap->session) *this = {};
     session_ = tick.lap->session;
-    if (is_dry || tick.race || !tick.lap->is_clean) return;
+    if (is_dry || !tick.lap->is_clean) return;
     times_.push_back(tick.lap->driven.lap_time);
-    if (!tell_progress(lines)) tell_consistency(lines);
+    if (!tick.race && !tell_progress(lines)) tell_consistency(lines);
 }
 
 bool WetPace::tell_progress(Lines& lines) {
@@ -43,6 +46,7 @@ bool WetPace::tell_progress(Lines& lines) {
     const double gain = mean(times.first(3)) - mean(times.last(3));
     if (gain < (told_progress_ ? told_progress_->gain + more : worth_a_word)) return false;
     told_progress_ = {times.size(), gain};
+    log_info("[WET_SESSION] Wet pace progress {:.2f}s over {} clean wet laps", gain, times.size());
     lines.add(line("wetpace.progress", "gain", gain, "wetpace_progress"));
     return true;
 }
@@ -54,6 +58,7 @@ void WetPace::tell_consistency(Lines& lines) {
     const auto [fastest, slowest] = std::ranges::minmax(std::span(times_).last(series));
     if (slowest - fastest > steady) return;
     told_consistency_ = times_.size();
+    log_info("[WET_SESSION] Wet consistency {:.2f}s over the last 5 clean wet laps", slowest - fastest);
     lines.add(line("wetpace.consistent", "spread", slowest - fastest, "wetpace_consistent"));
 }
 

@@ -1,5 +1,6 @@
 #include "driving/analyses/laps/wet_patience.h"
 
+#include "base/log.h"
 #include "driving/laps/lap_result.h"
 
 namespace driving {
@@ -14,21 +15,24 @@ void WetPatience::judge(const Tick& tick, Lines& lines) {
     clean_in_a_row_ = tick.lap->is_clean ? clean_in_a_row_ + 1 : 0;
     const bool is_a_feat =
         clean_in_a_row_ == 3 || clean_in_a_row_ == 5 || (clean_in_a_row_ > 0 && clean_in_a_row_ % 10 == 0);
-    if (is_a_feat)
+    if (is_a_feat) {
+        log_info("[WET_SESSION] Clean wet lap streak {}", clean_in_a_row_);
         lines.add({.key = "wetpace.clean_streak",
                    .values = {{"count", std::to_string(clean_in_a_row_)}},
                    .expiry_s = 8,
                    .trigger = "wetpace_clean_streak",
                    .category = "mental_coaching"});
+    }
 
     if (!tick.race || tick.surface < TrackSurface::wet) return;
     const std::int32_t position = tick.standings.spoken_position_and_field().position;
-    if (++race_laps_ % 5 == 0 && position > 0)
-        lines.add({.key = "wetrace.patience",
-                   .values = {{"position", std::to_string(position)}},
-                   .expiry_s = 8,
-                   .trigger = "wetrace_patience",
-                   .category = "mental_coaching"});
+    if (++race_laps_ % 5 != 0 || position < 1) return;
+    log_info("[WET_SESSION] Wet race patience line at P{} after {} wet laps", position, race_laps_);
+    lines.add({.key = "wetrace.patience",
+               .values = {{"position", std::to_string(position)}},
+               .expiry_s = 8,
+               .trigger = "wetrace_patience",
+               .category = "mental_coaching"});
 }
 
 }

@@ -98,10 +98,13 @@ void Formation::follow(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     const bool has_safety_car = is_behind_safety_car(tick);
     if (has_safety_car) has_seen_safety_car_ = true;
-    if (session.session_phase == pre_session) return;
+    // In a game that tells no phase, the race is on when the car is at speed with no start in progress.
+    const bool may_be_waiting =
+        session.session_phase.value_or(0) == 0 && tick.frame.lap_number <= 1 && tick.frame.speed < 60;
+    if ((session.session_phase == pre_session || may_be_waiting) && !tick.frame.in_start_procedure()) return;
 
     const Stage before = stage_;
-    if (tick.frame.before_race_start()) {
+    if (tick.frame.before_race_start() || tick.frame.in_start_procedure()) {
         const bool rolls = session.session_phase == formation_lap || tick.frame.in_start_procedure();
         stage_ = rolls || before == Stage::formation_lap ? Stage::formation_lap : Stage::grid;
         if (stage_ != before) has_told_progress_ = false;

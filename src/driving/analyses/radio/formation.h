@@ -25,7 +25,7 @@ private:
     Line about_warming_tyres(const Tick& tick);
     Line about_restart(const Tick& tick);
 
-    Stage stage_ = Stage::racing;
+    Stage stage_ = Stage::grid;
     bool has_told_launch_ = false, has_told_progress_ = false, has_seen_safety_car_ = false;
     std::optional<float> told_temperature_;  // °C
     std::int32_t restart_lap_ = 0, position_ = 0;

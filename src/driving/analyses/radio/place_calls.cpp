@@ -26,20 +26,37 @@ CoachingMessage place_line(std::string_view key, std::int32_t place, Priority pr
 }
 
 std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
-    constexpr double one_stop_s = 90;
+    using enum PlaceChange::Cause;
     const auto change = changes_.step(tick);
-    if (!change || std::exchange(told_, change->to) == change->to) return std::nullopt;
-    if (change->cause == PlaceChange::Cause::fight) return call_fight(*change, tick.now);
-    last_ = Direction::none;
-    switch (change->cause) {
-        case PlaceChange::Cause::own_stop:
-            // Once: while the others stop as well, the place will change again.
-            if (after_stop_call_ && tick.now - *after_stop_call_ < one_stop_s) return std::nullopt;
-            after_stop_call_ = tick.now;
-            return place_line("radio.position_after_stop", change->to);
-        case PlaceChange::Cause::rival_stop: return place_line("radio.position_rival_pitted", change->to);
-        default: return std::nullopt;
+    if (!change) return std::nullopt;
+    const bool is_known = std::exchange(told_, change->to) == change->to;
+    if (is_known || change->cause == smaller_field) {
+        log_info("[RADIO] Suppressed position announce P{} -> P{}: {}", change->from, change->to,
+                 is_known ? fmt::format("already announced P{}", told_)
+                          : "field shrank (disconnect, not overtake)");
+        return std::nullopt;
     }
+    if (change->cause == fight) return call_fight(*change, tick.now);
+    last_ = Direction::none;
+    if (change->cause == own_stop) return call_after_stop(*change, tick.now);
+    log_info("[RADIO] Pit cycle position change P{} -> P{} (rival pitted: true): announcing neutrally",
+             change->from, change->to);
+    return place_line("radio.position_rival_pitted", change->to);
+}
+
+// Once: while the others stop as well, the place will change again.
+std::optional<CoachingMessage> PlaceCalls::call_after_stop(const PlaceChange& change, double now) {
+    constexpr double one_stop_s = 90;
+    if (after_stop_call_ && now - *after_stop_call_ < one_stop_s) {
+        log_info(
+            "[RADIO] Pit cycle position change P{} -> P{}: rejoin position already announced, adopting "
+            "silently",
+            change.from, change.to);
+        return std::nullopt;
+    }
+    after_stop_call_ = now;
+    log_info("[RADIO] Rejoin position settled at P{}: announcing once", change.to);
+    return place_line("radio.position_after_stop", change.to);
 }
 
 std::optional<CoachingMessage> PlaceCalls::call_fight(const PlaceChange& change, double now) {

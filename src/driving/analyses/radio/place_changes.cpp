@@ -1,42 +1,67 @@
 #include "driving/analyses/radio/place_changes.h"
 
+#include "base/log.h"
+
 #include <algorithm>
 #include <utility>
 
 namespace driving {
 
+namespace {
+
+constexpr double others_pass_s = 60;
+
+}
+
 void PlaceChanges::observe(const Tick& tick) {
     rivals_.observe(tick);
-    if (std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits) back_since_ = tick.now;
+    if (std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits) {
+        is_on_out_lap_ = true;
+        if (explains_ && tick.race)
+            log_info(
+                "[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s once coaching "
+                "resumes",
+                tick.now, others_pass_s);
+    }
+    if (tick.analysis_enabled && std::exchange(is_on_out_lap_, false)) back_since_ = tick.now;
 }
 
 bool PlaceChanges::is_back_from_stop(double now) const {
-    constexpr double others_pass_s = 60;
     return back_since_ && now - *back_since_ < others_pass_s;
 }
 
 std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
-    constexpr double shortest_hold_s = 2, at_the_line_s = 2, settled_after_stop_s = 10;
+    constexpr double shortest_hold_s = 2, at_the_line_s = 2;
     if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) finish_line_crossed_ = tick.now;
     Place now{tick.place.position, tick.now, tick.place.field};
-    if (now.position < 1) return std::nullopt;
+    if (now.position < 1 || is_on_out_lap_) return std::nullopt;
     if (held_.position == 0) held_ = now;
     if (now.position == held_.position || now.position != candidate_.position) {
         if (now.position != held_.position) now.field = candidate_.field;  // as it was before the change
         candidate_ = now;
         return std::nullopt;
     }
-    const double settled_s =
-        is_back_from_stop(tick.now) ? std::max(settled_s_, settled_after_stop_s) : settled_s_;
-    if (tick.now - candidate_.since < settled_s) return std::nullopt;
+    if (tick.now - candidate_.since < settled_s_) return std::nullopt;
     const double after_line_s = candidate_.since - finish_line_crossed_;
     if (after_line_s >= 0 && after_line_s < at_the_line_s) {
         // There the order is for a moment that of the cars that have already been counted.
+        if (explains_)
+            log_info(
+                "[RADIO] Suppressed position announce P{} -> P{}: change began {:.1f}s after the line "
+                "crossing, re-checking",
+                held_.position, now.position, after_line_s);
         candidate_.since = tick.now;
         return std::nullopt;
     }
     const Place before = std::exchange(held_, candidate_);
-    if (held_.since - before.since < shortest_hold_s) return std::nullopt;
+    if (const double held_s = held_.since - before.since; held_s < shortest_hold_s) {
+        if (explains_)
+            log_info(
+                "[RADIO] Suppressed position change P{} -> P{}: old position only stable for {:.1f}s (min "
+                "{:.0f}s)",
+                before.position, held_.position, held_s, shortest_hold_s);
+        return std::nullopt;
+    }
     return PlaceChange{before.position, held_.position,
                        cause(before.position, held_.field - tick.place.field, tick)};
 }

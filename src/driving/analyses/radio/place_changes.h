@@ -20,7 +20,9 @@ struct PlaceChange {
 // The driver's place, once it has settled: side by side through a corner, two cars swap it several times.
 class PlaceChanges {
 public:
-    explicit PlaceChanges(double settled_s) : settled_s_(settled_s) {}
+    // `explains`: in the log, why a change is held back
+    explicit PlaceChanges(double settled_s, bool explains = false)
+        : settled_s_(settled_s), explains_(explains) {}
 
     void observe(const Tick& tick);  // the stops
     std::optional<PlaceChange> step(const Tick& tick);
@@ -36,13 +38,15 @@ private:
     [[nodiscard]] PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const;
 
     double settled_s_;
+    bool explains_;
     Place held_, candidate_;
     std::int32_t lap_ = 0;
     double finish_line_crossed_ = -1;
 
     RivalStops rivals_;
     bool was_in_pits_ = false;
-    std::optional<double> back_since_;  // the driver's own stop
+    bool is_on_out_lap_ = false;        // after the driver's own stop
+    std::optional<double> back_since_;  // the end of that lap
 };
 
 }

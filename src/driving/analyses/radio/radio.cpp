@@ -30,7 +30,7 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
 }
 
 bool Radio::is_on(const Tick& tick) {
-    // On the lap out of the pits, too: that is when the driver wants to know the place.
+    // On the lap out of the pits, too: it may be the last one.
     return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
            && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
 }

@@ -1,13 +1,26 @@
 #include "driving/analyses/rivals/dirty_air.h"
 
+#include "base/texts.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/strategy/pit_advice.h"
+
+#include <fmt/core.h>
 
 #include <utility>
 
 namespace driving {
 
 using coaching::Priority;
+
+namespace {
+
+std::string metres_behind(const Tick& tick, float gap) {
+    if (tick.frame.speed <= 10) return {};
+    return tick.texts.translate("dirtyctx.behind",
+                                {{"m", fmt::format("{:.0f}", gap * tick.frame.speed / 3.6F)}});
+}
+
+}
 
 bool DirtyAir::matters(const Tick& tick) {
     return tick.analysis_enabled && !tick.in_pits && tick.frame.speed > 5 && !is_behind_safety_car(tick);
@@ -26,7 +39,7 @@ void DirtyAir::judge(const Tick& tick, Lines& lines) {
     if (!call || !words) return;
     pause_.start(tick.now);
     lines.add({.key = std::string(call->key),
-               .values = {{"gap", *words}},
+               .values = {{"gap", *words}, {"dist", metres_behind(tick, gap)}},
                .priority = call->priority,
                .trigger = is_clean ? "dirty_air_clear" : "dirty_air",
                .category = "dirty_air"});

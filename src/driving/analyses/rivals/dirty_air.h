@@ -12,6 +12,7 @@ namespace driving {
 // Close behind another car the front grips less in the corners, and the straights go quicker.
 struct DirtyAir {
     void judge(const Tick& tick, Lines& lines);
+    void lap_done(const Tick&) { *this = {}; }
 
     [[nodiscard]] static bool matters(const Tick& tick);
 

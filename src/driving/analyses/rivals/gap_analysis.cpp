@@ -1,7 +1,9 @@
 #include "driving/analyses/rivals/gap_analysis.h"
 
+#include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
 
 #include <string_view>
 #include <utility>
@@ -23,11 +25,17 @@ constexpr float in_tow_s = 2, very_close_s = 1;
 bool wants_changes(const Tick& tick) { return tick.allows(1, "race_awareness"); }
 bool wants_more(const Tick& tick) { return tick.allows(5, "level5_gap_analysis"); }
 
+void log_change(std::string_view who, std::string_view name, const GapHistory& history,
+                const std::optional<Neighbour>& now) {
+    if (const auto before = history.car(); before && now && now->id != *before)
+        log_info("[GAP] {} changed ({} -> {}), restarting {} history", who, *before, now->id, name);
+}
+
 }
 
 bool GapAnalysis::is_on(const Tick& tick) {
-    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
-           && !tick.frame.is_finished() && (wants_changes(tick) || wants_more(tick));
+    return is_race_under_way(tick) && !tick.in_pits && tick.frame.speed > 5 && !tick.frame.is_finished()
+           && (wants_changes(tick) || wants_more(tick));
 }
 
 void GapAnalysis::judge(const Tick& tick, Lines& lines) {
@@ -60,6 +68,9 @@ void GapAnalysis::judge(const Tick& tick, Lines& lines) {
 void GapAnalysis::follow(const Tick& tick) {
     constexpr double window_s = 30;
     const RacePlace& place = tick.place;
+    log_change("car ahead", "ahead", ahead_, place.ahead);
+    log_change("car behind", "behind", behind_, place.behind);
+    if (leader_sample_.is_due(tick.now)) log_change("leader", "leader", leader_, place.leader);
     if (place.ahead) {
         const bool was_in_tow = ahead_.latest().value_or(in_tow_s + 1) <= in_tow_s;
         ahead_.follow(*place.ahead, tick.now, window_s);

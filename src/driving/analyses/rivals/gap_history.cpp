@@ -1,5 +1,7 @@
 #include "driving/analyses/rivals/gap_history.h"
 
+#include "base/log.h"
+
 #include <cmath>
 
 namespace driving {
@@ -13,10 +15,17 @@ constexpr double shortest_span_s = 10;
 void GapHistory::follow(const Neighbour& car, double now, double window_s) {
     constexpr float jump_s = 1;
     constexpr std::size_t most = 2400;
-    if (!samples_.empty()
-        && (car.id != car_ || now < samples_.back().time
-            || std::fabs(car.gap - samples_.back().gap) > jump_s))
-        samples_.clear();
+    if (!samples_.empty()) {
+        const Sample last = samples_.back();
+        const bool has_jumped = std::fabs(car.gap - last.gap) > jump_s;
+        if (car.id != car_ || now < last.time || has_jumped) samples_.clear();
+        if (now < last.time)
+            log_info("[GAP] session time went backwards ({:.1f}s -> {:.1f}s), restarting gap history",
+                     last.time, now);
+        else if (car.id == car_ && has_jumped && jump_logged_.start_if_due(now))
+            log_info("[GAP] gap jumped {:.1f}s -> {:.1f}s between samples, restarting gap history", last.gap,
+                     car.gap);
+    }
     car_ = car.id;
     samples_.push_back({now, car.gap});
     while (now - samples_.front().time > window_s || samples_.size() > most) samples_.pop_front();

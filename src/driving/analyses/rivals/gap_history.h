@@ -1,5 +1,6 @@
 #pragma once
 #include "driving/standings/race_place.h"
+#include "driving/step/cooldown.h"
 
 #include <cstdint>
 #include <deque>
@@ -23,6 +24,10 @@ public:
     [[nodiscard]] bool is_steady() const;
     // Of the five seconds up to then
     [[nodiscard]] std::optional<float> mean_at(double time) const;
+    // Whose gaps these are
+    [[nodiscard]] std::optional<std::int32_t> car() const {
+        return samples_.empty() ? std::nullopt : std::optional(car_);
+    }
 
 private:
     struct Sample {
@@ -33,6 +38,7 @@ private:
 
     std::int32_t car_ = 0;
     std::deque<Sample> samples_;
+    Cooldown jump_logged_{5};
 };
 
 }

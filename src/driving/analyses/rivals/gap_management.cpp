@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 
 #include <fmt/core.h>
@@ -49,7 +50,7 @@ bool are_tyres_worn(const Tick& tick) { return mean_wear(tick) > 60.0F || wear_a
 
 }
 
-bool GapManagement::matters(const Tick& tick) { return tick.analysis_enabled && tick.race; }
+bool GapManagement::matters(const Tick& tick) { return is_race_under_way(tick); }
 
 std::string_view GapManagement::name_of(Mode mode) {
     constexpr std::array<std::string_view, 4> names{"Build", "Close", "Maintain", "Cruise"};

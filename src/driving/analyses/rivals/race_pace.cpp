@@ -48,7 +48,7 @@ std::string name_of(const OpponentData& car, const Tick& tick) {
 void RacePace::observe(const Tick& tick) {
     if (!tick.race) return;
     for (const OpponentData& car : tick.standings.opponents)
-        if (car.is_active) rivals_[car.id].follow(car.lap_number, car.last_lap_time_ms, tick.now);
+        if (car.is_active) rivals_[car].follow(car.lap_number, car.last_lap_time_ms, tick.now);
 }
 
 void RacePace::judge(const Tick& tick, Lines& lines) {
@@ -71,8 +71,8 @@ std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& n
     constexpr float nearest_s = 0.1F, farthest_s = 30, least_gain_s = 0.15F, longest_laps = 50;
     if (!neighbour || neighbour->gap < nearest_s || neighbour->gap >= farthest_s) return std::nullopt;
     const auto car = std::ranges::find(tick.standings.opponents, neighbour->id, &OpponentData::id);
-    const auto laps = rivals_.find(neighbour->id);
-    const auto own = own_.pace(), other = laps == rivals_.end() ? std::nullopt : laps->second.pace();
+    const RecentLaps* laps = rivals_.find(neighbour->id);
+    const auto own = own_.pace(), other = laps ? laps->pace() : std::nullopt;
     if (car == tick.standings.opponents.end() || !own || !other) return std::nullopt;
     const float gain = *own - *other, until = std::ceil(neighbour->gap / std::fabs(gain));
     const bool is_plausible = std::fabs(gain) <= std::max(0.25F * *own, 3.0F);

@@ -1,11 +1,11 @@
 #pragma once
 #include "driving/analyses/rivals/recent_laps.h"
+#include "driving/standings/by_car.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
 
 #include <cstdint>
-#include <map>
 #include <optional>
 
 namespace driving {
@@ -26,7 +26,7 @@ private:
     [[nodiscard]] Line trend(const Tick& tick) const;
 
     RecentLaps own_;
-    std::map<std::int32_t, RecentLaps> rivals_;  // by id
+    ByCar<RecentLaps> rivals_;
     bool has_spoken_ = false;
     Cooldown rest_{60};
 };

@@ -48,11 +48,15 @@ bool Rivals::matters(const Tick& tick) { return tick.analysis_enabled && tick.ra
 void Rivals::observe(const Tick& tick) {
     if (!tick.race) return;
     own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.now);
+    const telemetry::SessionContext& session = tick.frame.session;
+    const bool has_window = session.pit_window_start_seconds >= 0
+                            && session.pit_window_end_seconds > session.pit_window_start_seconds;
     stops_required_ =
-        std::max(stops_required_, tick.frame.session.missing_mandatory_pits_count().value_or(0));
+        std::max({stops_required_, session.missing_mandatory_pits_count().value_or(0), has_window ? 1 : 0});
+    std::erase_if(stops_, [&](const Stop& stop) { return tick.now - stop.at > 5; });
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.is_active) continue;
-        Rival& rival = rivals_[car.id];
+        Rival& rival = rivals_[car];
         follow_stop(rival, car, tick);
         rival.laps.follow(car.lap_number, car.last_lap_time_ms, tick.now);
         rival.lap = car.lap_number;
@@ -64,7 +68,10 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
     const bool in_pits = car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;
     const bool was_known = std::exchange(rival.is_known, true),
                was_in_pits = std::exchange(rival.is_in_pits, in_pits);
-    if (in_pits && !was_in_pits && was_known) rival.came_in = tick.now;
+    if (in_pits && !was_in_pits && was_known) {
+        rival.came_in = tick.now;
+        stops_.push_back({car.id, false, tick.now});
+    }
     if (in_pits || !was_in_pits) return;
     const auto came_in = std::exchange(rival.came_in, std::nullopt);
     if (!came_in || tick.now - *came_in < shortest_service_s) return;
@@ -72,7 +79,7 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
     ++rival.stops;
     rival.lap_of_stop = car.lap_number;
     rival.laps.clear();
-    back_from_stop_.push_back(car.id);
+    stops_.push_back({car.id, true, tick.now});
 }
 
 void Rivals::judge(const Tick& tick, Lines& lines) {
@@ -87,30 +94,26 @@ void Rivals::judge(const Tick& tick, Lines& lines) {
 }
 
 Rivals::Line Rivals::stop_line(const Tick& tick) {
-    constexpr std::int32_t next_to_him = 2, near = 5;  // places
-    for (const std::int32_t id : std::exchange(back_from_stop_, {})) {
-        const OpponentData* car = find_car(id, tick);
+    constexpr std::int32_t next_to = 2, near = 5;  // places
+    for (const Stop& stop : std::exchange(stops_, {})) {
+        const OpponentData* car = find_car(stop.id, tick);
         const auto name = car ? rival_name(*car) : std::nullopt;
         const auto places = car ? places_behind(*car, tick) : std::nullopt;
-        if (!name || !places || std::abs(*places) > near) continue;
-        if (std::abs(*places) <= next_to_him)
+        if (!name || !places || std::abs(*places) > (stop.is_over ? next_to : near)) continue;
+        if (stop.is_over)
             return rival_line("compintel.fresh_tires", {{"name", *name}, {"relative", side_of(*places)}});
-        if (*places > 0)
-            return rival_line("compintel.pitstop_dropped_behind", {{"name", *name}}, Priority::medium);
-        return rival_line("compintel.pitstop_still_ahead",
-                          {{"name", *name}, {"pos", std::to_string(tick.place.position + *places)}},
-                          Priority::medium);
+        return rival_line(*places < 0 ? "compintel.pitstop_still_ahead" : "compintel.pitstop_dropped_behind",
+                          {{"name", *name}, {"pos", std::to_string(tick.place.position)}}, Priority::medium);
     }
     return std::nullopt;
 }
 
-// Of use to a driver who has stopped already.
 Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
-    if (stops_required_ == 0 || tick.frame.session.missing_mandatory_pits_count() != 0) return std::nullopt;
+    if (stops_required_ == 0) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.pit_stops) continue;  // nobody knows
-        Rival& rival = rivals_[car.id];
+        Rival& rival = rivals_[car];
         const auto name = rival_name(car);
         const auto places = places_behind(car, tick);
         const std::int32_t stops = std::max<std::int32_t>(rival.stops, *car.pit_stops);
@@ -157,7 +160,7 @@ Rivals::Line Rivals::pace_line(const Tick& tick) {
     for (const auto& neighbour : {tick.place.ahead, tick.place.behind}) {
         const OpponentData* car = neighbour ? find_car(neighbour->id, tick) : nullptr;
         if (!car || !own) continue;
-        Rival& rival = rivals_[car->id];
+        Rival& rival = rivals_[*car];
         const auto name = rival_name(*car);
         const auto pace = rival.laps.pace();
         const float gain = pace ? *own - *pace : 0;

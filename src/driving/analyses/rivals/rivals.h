@@ -1,17 +1,17 @@
 #pragma once
 #include "driving/analyses/rivals/recent_laps.h"
+#include "driving/standings/by_car.h"
 #include "driving/step/cooldown.h"
 #include "driving/step/lines.h"
 #include "driving/step/tick.h"
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <vector>
 
 namespace driving {
 
-// What the cars around do: who comes back from a stop, who still has one to make, who is quicker or slower,
+// What the cars around do: who stops and comes back, who still has one to make, who is quicker or slower,
 // and a train of cars ahead.
 struct Rivals {
     static bool matters(const Tick& tick);
@@ -34,9 +34,14 @@ private:
     Line train_line(const Tick& tick);
     Line pace_line(const Tick& tick);
 
-    std::map<std::int32_t, Rival> rivals_;  // by id
+    ByCar<Rival> rivals_;
     RecentLaps own_;
-    std::vector<std::int32_t> back_from_stop_;  // since the last remark
+    struct Stop {
+        std::int32_t id;
+        bool is_over;
+        double at;
+    };
+    std::vector<Stop> stops_;  // of the last moment: later they are no news
     std::int32_t stops_required_ = 0;
     bool train_told_ = false;
     Cooldown rest_{20};

@@ -34,6 +34,9 @@ bool pit_wall_tells(const Tick& tick) { return tick.race && tick.allows(6, "leve
 }
 
 bool FuelLevel::matters(const Tick& tick) {
+    const auto race_laps = tick.frame.session.total_race_laps;
+    if (tick.race && race_laps > 0 && tick.frame.lap_number > *race_laps)
+        return false;  // the flag has fallen
     return !tick.qualifying && !tick.frame.session.early_session_check() && !tick.in_pits
            && tells_litres(tick.frame);
 }

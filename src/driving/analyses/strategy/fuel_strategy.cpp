@@ -85,8 +85,11 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const Grade now = grade(tick, outlook);
     if (now == Grade::comfortable) return;
     Cooldown& pause = now == Grade::marginal ? marginal_line_ : urgent_line_;
-    const bool is_news = now != told_ || std::abs(tick.frame.lap_number - told_lap_) >= 3;
-    if (!is_news || !pause.is_due(tick.now)) return;
+    const bool is_new = now != told_, has_rested = pause.is_due(tick.now);
+    const bool is_due = now == Grade::marginal
+                            ? is_new || has_rested
+                            : has_rested && (is_new || std::abs(tick.frame.lap_number - told_lap_) >= 3);
+    if (!is_due) return;
     pause.start(tick.now);
     told_ = now;
     told_lap_ = tick.frame.lap_number;

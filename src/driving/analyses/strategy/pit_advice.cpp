@@ -1,7 +1,6 @@
 #include "driving/analyses/strategy/pit_advice.h"
 
 #include "base/texts.h"
-#include "driving/analyses/strategy/reach.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
@@ -14,16 +13,16 @@ namespace driving {
 using telemetry::OpponentData;
 using telemetry::PitLaneRule;
 
+bool is_race_under_way(const Tick& tick) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    return tick.race && !frame.before_race_start() && !frame.in_start_procedure()
+           && frame.session.session_phase != telemetry::session_phase::pre_session
+           && tick.phase != telemetry::LapPhase::PostSession;
+}
+
 bool is_behind_safety_car(const Tick& tick) {
     const auto status = tick.frame.session.safety_car_status;
     return status == telemetry::safety_car::virtual_car || status == telemetry::safety_car::full;
-}
-
-bool needs_stop(const Tick& tick) {
-    const telemetry::SessionContext& session = tick.frame.session;
-    if (session.missing_mandatory_pits_count().value_or(0) > 0) return true;
-    const auto reach = reach_with(fuel_laps(tick), session);
-    return reach && tick.laps_to_go && !reach->is_enough(tick.laps_to_go);
 }
 
 bool pit_lane_is_closed(const Tick& tick) {
@@ -36,26 +35,24 @@ bool pit_lane_is_closed(const Tick& tick) {
 }
 
 PitAdvice pit_advice(const Tick& tick) {
-    const auto because = [&](PitAdvice::Stop stop, std::string_view key, std::int64_t number = 0) {
-        return PitAdvice{stop, tick.texts.translate(key, {{"n", std::to_string(number)}})};
+    constexpr bool box = true, stay_out = false;
+    const auto because = [&](bool stops, std::string_view key, std::int64_t number = 0) {
+        return PitAdvice{stops, tick.texts.translate(key, {{"n", std::to_string(number)}})};
     };
-    using enum PitAdvice::Stop;
-    if (!needs_stop(tick)) return {};
-    if (pit_lane_is_closed(tick)) return because(not_now, "safetycar.why_closed");
+    if (pit_lane_is_closed(tick)) return because(stay_out, "safetycar.why_closed");
     if (tick.laps_to_go && *tick.laps_to_go < 3)
-        return because(not_now, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
+        return because(stay_out, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
 
-    std::int64_t ahead = 0, stopped = 0, yet_to_stop = 0;
+    std::int64_t stopped = 0, yet_to_stop = 0;
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.race_position || *car.race_position >= tick.standings.player_position) continue;
-        ++ahead;
         stopped += car.pit_stops.value_or(0) > 0;
         yet_to_stop += car.pit_stops == 0;
     }
-    if (tick.own_pits.stops == 0 && ahead > 0 && stopped == ahead)
-        return because(not_now, "safetycar.why_track_position", stopped);
-    return yet_to_stop > 0 ? because(now, "safetycar.why_ahead_have_not", yet_to_stop)
-                           : because(now, "safetycar.why_cheap");
+    if (yet_to_stop > 0) return because(box, "safetycar.why_ahead_have_not", yet_to_stop);
+    if (tick.own_pits.stops == 0 && stopped > 0)
+        return because(stay_out, "safetycar.why_track_position", stopped);
+    return because(box, "safetycar.why_cheap");
 }
 
 std::string way_to_pits(const Tick& tick) {

@@ -8,17 +8,16 @@ namespace driving {
 
 // Whether a stop behind the safety car pays, and why.
 struct PitAdvice {
-    enum class Stop : std::uint8_t { no_matter, now, not_now };
-    Stop stop = Stop::no_matter;
+    bool stops_now = false;
     std::string reason;
 };
 [[nodiscard]] PitAdvice pit_advice(const Tick& tick);
 
+// From the lights on, the first lap too
+[[nodiscard]] bool is_race_under_way(const Tick& tick);
 // A real or a virtual one: nobody may overtake.
 [[nodiscard]] bool is_behind_safety_car(const Tick& tick);
 
-// By the rules, or for fuel
-[[nodiscard]] bool needs_stop(const Tick& tick);
 [[nodiscard]] bool pit_lane_is_closed(const Tick& tick);
 
 // " Pit entry in 400 meters."; empty when it is far, behind, or not known yet

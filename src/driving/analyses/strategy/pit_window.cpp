@@ -74,7 +74,7 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (!line) return;
     pause_ = {line->trigger == "pit_window_tire_deg" ? 90.0 : 60.0, tick.now};
     if (line->priority == Priority::critical)
-        tick.radio_calls.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pit"});
+        tick.radio_calls.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pitcall"});
     lines.add(std::move(*line));
 }
 

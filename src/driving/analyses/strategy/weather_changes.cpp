@@ -1,5 +1,7 @@
 #include "driving/analyses/strategy/weather_changes.h"
 
+#include <cmath>
+
 namespace driving {
 
 using coaching::Priority;
@@ -14,7 +16,7 @@ struct Change {
 };
 
 std::optional<Change> change_of_rain(float before, float now) {
-    if (now >= raining && before < raining)
+    if ((now >= raining && before < raining) || (now > heavy_rain && before <= heavy_rain))
         return Change{now > heavy_rain ? "weather.rain_start_heavy" : "weather.rain_start_light",
                       "weather_rain_start"};
     if (now < dry_air && before >= raining)
@@ -23,8 +25,8 @@ std::optional<Change> change_of_rain(float before, float now) {
 }
 
 std::optional<Change> change_of_track(float before, float now) {
-    if (now < dry_track && before > wet_track) return Change{"weather.track_drying", "weather_track_drying"};
-    if (now > wet_track && before < dry_track) return Change{"weather.track_wet", "weather_track_wet"};
+    if (now < dry_track && before >= dry_track) return Change{"weather.track_drying", "weather_track_drying"};
+    if (now > wet_track && before <= wet_track) return Change{"weather.track_wet", "weather_track_wet"};
     return std::nullopt;
 }
 
@@ -32,10 +34,11 @@ std::optional<Change> change_of_track(float before, float now) {
 
 void WeatherChanges::judge(const Tick& tick, Lines& lines) {
     const auto look = [&](Watched& watched, const std::optional<float>& level, auto change_of) {
-        if (!level || !watched.rest.is_due(tick.now)) return;
-        const auto change = change_of(watched.before.value_or(*level), *level);
-        watched.before = level;
+        if (!level || !std::isfinite(*level) || !watched.rest.is_due(tick.now)) return;
+        if (!watched.told) watched.told = level;
+        const auto change = change_of(*watched.told, *level);
         if (!change) return;
+        watched.told = level;
         watched.rest.start(tick.now);
         lines.add({.key = std::string(change->key),
                    .priority = change->priority,

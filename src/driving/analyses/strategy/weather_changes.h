@@ -12,9 +12,10 @@ struct WeatherChanges {
     void judge(const Tick& tick, Lines& lines);
 
 private:
-    // One line, and half a minute without a look at it: rain comes and goes.
+    // Weather changes slowly, so it is held against what the driver was last told. After a line half a minute
+    // goes by without a look at it: rain comes and goes.
     struct Watched {
-        std::optional<float> before;
+        std::optional<float> told;
         Cooldown rest{30};
     };
     Watched rain_, wetness_;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -30,13 +31,20 @@ Priority priority_at(const Tick& tick, float speed) {
 
 }
 
-void LiftOff::watch(const Tick& tick, Lines& lines) {
+void LiftOff::judge(const Tick& tick, Lines& lines) {
+    constexpr double fresh_s = 3;
+    auto line = std::exchange(found_, std::nullopt);
+    if (line && tick.now - *line_.started <= fresh_s) lines.add(std::move(*line));
+}
+
+void LiftOff::observe(const Tick& tick) {
+    if (tick.qualifying) return;  // what is risked there is the driver's own affair
     const telemetry::TelemetryData& frame = tick.frame;
     throttle_.push_back({tick.now, frame.throttle});
     while (tick.now - throttle_.front().time > 0.2) throttle_.pop_front();
 
     const bool slides = is_cornering_fast(frame) && rear_slip(frame) > 0.61F;
-    if (slides) tell_of_slide(tick, rear_slip(frame), frame.speed, lines);
+    if (slides) tell_of_slide(tick, rear_slip(frame), frame.speed);
     if (slides || frame.brake > 0.05F) {
         throttle_.clear();
         lift_.reset();
@@ -45,7 +53,7 @@ void LiftOff::watch(const Tick& tick, Lines& lines) {
     } else if (!lift_->is_over) {
         follow(*lift_, tick);
     } else if (tick.now - lift_->to >= longest_lift) {
-        judge_lift(tick, *lift_, lines);
+        judge_lift(tick, *lift_);
         throttle_.clear();
         lift_.reset();
     }
@@ -71,21 +79,19 @@ void LiftOff::follow(Lift& lift, const Tick& tick) {
     lift.slip = rear_slip(tick.frame);
 }
 
-void LiftOff::judge_lift(const Tick& tick, const Lift& lift, Lines& lines) {
+void LiftOff::judge_lift(const Tick& tick, const Lift& lift) {
     const float drop = lift.before - lift.lowest;
     const char* key = drop > 0.8F ? "liftoff.snap_severe" : "liftoff.full_lift";
     tick.technique.add_fault(key, {"throttle_drop", "fraction", drop}, lift.at);
-    if (lift.slip > 0.1F) return tell_of_slide(tick, lift.slip, lift.speed, lines);
-    tell(tick,
-         {.key = key,
-          .priority = priority_at(tick, lift.speed),
-          .corner_number = lift.at.corner,
-          .reason = tick.texts.translate("reason.lift_off.weight_forward",
-                                         {{"kmh", fmt::format("{:.0f}", lift.speed)}})},
-         lines);
+    if (lift.slip > 0.1F) return tell_of_slide(tick, lift.slip, lift.speed);
+    tell(tick, {.key = key,
+                .priority = priority_at(tick, lift.speed),
+                .corner_number = lift.at.corner,
+                .reason = tick.texts.translate("reason.lift_off.weight_forward",
+                                               {{"kmh", fmt::format("{:.0f}", lift.speed)}})});
 }
 
-void LiftOff::tell_of_slide(const Tick& tick, float slip, float speed, Lines& lines) {
+void LiftOff::tell_of_slide(const Tick& tick, float slip, float speed) {
     coaching::CoachingMessage line{.key = "liftoff.slip_minor",
                                    .priority = Priority::low,
                                    .corner_number = tick.technique.now().corner,
@@ -96,14 +102,14 @@ void LiftOff::tell_of_slide(const Tick& tick, float slip, float speed, Lines& li
                                    : "liftoff.slip_mild";
         line.priority = slip >= 0.16F ? Priority::high : priority_at(tick, speed);
     }
-    tell(tick, std::move(line), lines);
+    tell(tick, std::move(line));
 }
 
-void LiftOff::tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines) {
+void LiftOff::tell(const Tick& tick, coaching::CoachingMessage line) {
     if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     line.expiry_s = 10;
     line.trigger = line.category = "lift_off_oversteer";
-    lines.add(std::move(line));
+    found_ = std::move(line);
 }
 
 }

@@ -10,7 +10,8 @@ namespace driving {
 
 // Notices a sharp lift in a fast corner: it takes the load off the rear, which may step out.
 struct LiftOff {
-    void watch(const Tick& tick, Lines& lines);
+    void observe(const Tick& tick);  // whatever the coach may say: the fault is on record
+    void judge(const Tick& tick, Lines& lines);
 
 private:
     struct Sample {
@@ -27,12 +28,13 @@ private:
     };
     [[nodiscard]] std::optional<Lift> begin(const Tick& tick) const;
     static void follow(Lift& lift, const Tick& tick);
-    void judge_lift(const Tick& tick, const Lift& lift, Lines& lines);
-    void tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines);
-    void tell_of_slide(const Tick& tick, float slip, float speed, Lines& lines);
+    void judge_lift(const Tick& tick, const Lift& lift);
+    void tell(const Tick& tick, coaching::CoachingMessage line);
+    void tell_of_slide(const Tick& tick, float slip, float speed);
 
     std::deque<Sample> throttle_;  // of the last moment
     std::optional<Lift> lift_;
+    std::optional<coaching::CoachingMessage> found_;  // until its turn
     Cooldown line_{45};
 };
 

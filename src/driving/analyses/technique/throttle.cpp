@@ -9,7 +9,6 @@ namespace driving {
 
 void Throttle::watch(const Tick& tick, Lines& lines) {
     has_watched_ = true;
-    history_.add(tick);
     wheelspin_.watch(tick, history_, lines);
     hesitation_.watch(tick, lines);
     motion_.watch(tick, history_, lines);

@@ -10,6 +10,7 @@ struct DrivingSnapshot;
 
 // The way of the throttle pedal out of a corner and down the straight.
 struct Throttle {
+    void observe(const Tick& tick) { history_.add(tick); }
     void watch(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;

@@ -27,6 +27,12 @@ struct HotAndColdTyres : testing::Test, TickMaker {
     }
 };
 
+TEST_F(HotAndColdTyres, without_a_name_are_rain_tyres_in_the_rain) {
+    frame.tyre_compound_name.clear();
+    frame.session.rain_level = frame.session.wetness = 0.9F;
+    EXPECT_EQ(drive({88, 88, 88, 88}), Keys{"tire.all_hot"});
+}
+
 TEST_F(HotAndColdTyres, a_first_stint) {
     tick.phase = telemetry::LapPhase::OutLap;
     tick.analysis_enabled = false;

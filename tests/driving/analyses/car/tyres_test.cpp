@@ -7,6 +7,8 @@
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
+#include <cmath>
+
 using namespace driving;
 using Keys = std::vector<std::string>;
 
@@ -107,9 +109,15 @@ TEST_F(CarLines, a_tyre_loses_air) {
     TyrePressure analysis;
     frame.tyre_pressure = {27, 27, 27, 27};
     EXPECT_EQ(corners(analysis, 10), Keys{});
-    frame.tyre_pressure[2] = 24.5F;
+    frame.tyre_pressure[2] = 26;
+    EXPECT_EQ(corners(analysis, 1), Keys{}) << "a coarse gauge";
+    frame.tyre_pressure[2] = 25.8F;
     EXPECT_EQ(corners(analysis, 4), Keys{"pressure.loss_other"});
-    EXPECT_EQ(lines.waiting().size(), 0U);
+    analysis = {};
+    corners(analysis, 1);
+    frame.tyre_pressure = {NAN, 27, 23.5F, 0};
+    EXPECT_EQ(corners(analysis, 1), Keys{"pressure.loss_high"});
+    EXPECT_EQ(text(), "Rear left tire is losing pressure fast! Come in.");
 }
 
 TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {
@@ -119,7 +127,7 @@ TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {
     frame.tyre_compound_name = "wet_compound";
     frame.tyre_pressure = {31, 31, 31, 31};
     EXPECT_EQ(corners(analysis, 20), Keys{});
-    EXPECT_TRUE(log.has("[TIRE-PRESSURE] Compound changed to wet, new range: 30.5-31.5 PSI"));
+    EXPECT_TRUE(log.has("[TIRE-PRESSURE] Compound changed to Wet, new range: 30.5-31.5 PSI"));
 }
 
 TEST_F(CarLines, hotter_tyres_on_one_side) {

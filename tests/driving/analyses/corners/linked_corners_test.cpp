@@ -1,5 +1,8 @@
 #include "driving/analyses/corners/linked_corners.h"
 
+#include "base/log.h"
+#include "driving/analyses/corners/brake_points.h"
+#include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/corners/corner_exit.h"
 #include "driving/analyses/corners/corner_summary.h"
 #include "driving/analyses/laps/weaknesses.h"
@@ -91,6 +94,20 @@ TEST_F(TwoCorners, are_announced_twice_also_across_the_line) {
         EXPECT_EQ(at(100), Keys{});
         EXPECT_EQ(at(310), is_told ? Keys{"linking.approach_second"} : Keys{});
     }
+}
+
+TEST_F(TwoCorners, a_late_brake_explains_the_missed_apex_that_follows) {
+    const LogCapture log;
+    CornerChains chains;
+    references.brake_points.points = {{.distance = 220, .speed = 200}};
+    brake.pressed = {.distance = 245, .speed = 200};
+    analyses.get<BrakePoints>().observe(tick);
+    ask(chains);
+    brake.pressed.reset();
+    chains.note(1, {coaching::FaultKind::missed_apex, tick.now + 2, 1});
+    leave(chains, pass(0, 3));
+    EXPECT_TRUE(
+        log.has("T1 chain head=late_brake consequents=1 attribution=Braked too late. That's why you missed"));
 }
 
 TEST_F(TwoCorners, are_summed_up_beside_the_lap_before) {

@@ -128,7 +128,7 @@ TEST_F(LimitsOfTheTrack, a_lost_lap) {
     tick.has_just_hit = false;
     tick.race = false;
     EXPECT_EQ(lose_lap(), Keys{"track.lap_invalidated"});
-    EXPECT_EQ(lose_lap(), Keys{});
+    EXPECT_EQ(lose_lap(), Keys{"session.track_limits"});
     wait(45);
     frame.lap_invalidated_by_rollback = true;
     EXPECT_EQ(lose_lap(), Keys{});

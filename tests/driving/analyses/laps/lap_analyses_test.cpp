@@ -43,6 +43,12 @@ TEST_F(LapAnalyses, stops_and_accidents_say_nothing_of_consistency) {
     }
 }
 
+TEST_F(LapAnalyses, a_sector_that_swings_by_three_seconds_is_uneven) {
+    Consistency consistency;
+    for (const double first : {30, 33, 30, 33, 30}) drive(consistency, {first, 60, 60});
+    EXPECT_EQ(drive(consistency, {33, 60, 60}), Keys{"consistency.s1_poor"});
+}
+
 TEST(Consistency, leaves_out_what_is_no_lap) {
     EXPECT_EQ(lap_times_in_band({90, 91, 92, 150}, 0), (std::vector<float>{90, 91, 92}));
     EXPECT_EQ(lap_times_in_band({2, 90, 91, 92, 93}, 0), (std::vector<float>{90, 91, 92, 93}));

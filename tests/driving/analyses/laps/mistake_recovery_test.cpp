@@ -53,7 +53,9 @@ TEST_F(RecoveryTest, each_kind_of_mistake_has_its_own_words) {
     for (const auto& [magnitude, key] :
          {std::pair{6.0F, "recovery.impact_first"}, std::pair{12.0F, "recovery.major_first"}}) {
         wait(100);
-        tick.contact = Contact{.at = tick.now, .damage = 1, .magnitude = magnitude};
+        frame.last_impact_time = tick.now;
+        frame.last_impact_magnitude = magnitude;
+        frame.g_lon = -3;
         EXPECT_EQ(ask(recovery), Keys{key});
     }
     wait(100);

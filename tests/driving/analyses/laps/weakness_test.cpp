@@ -65,6 +65,8 @@ TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
               (NamedValues{{"name", "corner exits"}, {"time", "0.2s"}, {"loc", " Mostly at La Source."}}));
     for (int number = 6; number <= 9; ++number) EXPECT_EQ(end_lap(number), Keys{});
     EXPECT_EQ(end_lap(10), Keys{"weakness.coaching"});
+    analyses.reset(BelongsTo::session);
+    for (int number = 1; number <= 5; ++number) EXPECT_EQ(end_lap(number), Keys{}) << "another session";
 }
 
 TEST_F(WeaknessTest, nobody_is_promised_more_than_he_has_shown) {

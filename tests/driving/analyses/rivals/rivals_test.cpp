@@ -34,37 +34,39 @@ struct RaceRivals : testing::Test, TickMaker {
     telemetry::OpponentData& car(std::int32_t id) {
         return *std::ranges::find(tick.standings.opponents, id, &telemetry::OpponentData::id);
     }
-    std::vector<std::string> stop(std::int32_t id, double seconds, std::int32_t place_after) {
-        wait(30);
-        car(id).pit_status = CarLocation::InPitLane;
-        ask(rivals);
-        wait(seconds);
-        car(id).pit_status = CarLocation::OnTrack;
-        car(id).race_position = place_after;
+    std::vector<std::string> move(std::int32_t id, CarLocation to, double after_s) {
+        wait(after_s);
+        car(id).pit_status = to;
         return ask(rivals);
     }
 };
 
-TEST_F(RaceRivals, who_comes_back_from_a_stop) {
-    EXPECT_THAT(stop(4, 12, 4), IsEmpty()) << "a drive through";
-    EXPECT_THAT(stop(4, 30, 6), ElementsAre("compintel.fresh_tires"));
+TEST_F(RaceRivals, who_stops_is_told_at_once_or_not_at_all) {
+    using enum CarLocation;
+    EXPECT_THAT(move(4, InPitLane, 30), ElementsAre("compintel.pitstop_still_ahead"));
     EXPECT_THAT(text(), testing::HasSubstr("#24"));
-    EXPECT_THAT(stop(1, 30, 2), ElementsAre("compintel.pitstop_still_ahead"));
-    EXPECT_THAT(stop(3, 30, 9), ElementsAre("compintel.pitstop_dropped_behind"));
-    EXPECT_THAT(stop(2, 30, 12), IsEmpty()) << "far behind";
+    EXPECT_THAT(move(4, OnTrack, 30), ElementsAre("compintel.fresh_tires"));
+    EXPECT_THAT(move(9, InPitLane, 30), ElementsAre("compintel.pitstop_dropped_behind"));
+    EXPECT_THAT(move(9, OnTrack, 30), IsEmpty()) << "too far behind for its tyres to matter";
+    car(3).pit_status = InPitLane;
+    rivals.observe(tick);  // the coach may not speak
+    EXPECT_THAT(move(3, OnTrack, 12), IsEmpty()) << "old news, and a drive through";
 }
 
-TEST_F(RaceRivals, who_still_has_to_stop_once_the_driver_has_done_so) {
-    frame.session.missing_mandatory_pits = 1;
+TEST_F(RaceRivals, who_still_has_to_stop) {
+    frame.session.pit_window_start_seconds = 600;
+    frame.session.pit_window_end_seconds = 1200;
     wait(30);
-    EXPECT_THAT(ask(rivals), IsEmpty());
-    frame.session.missing_mandatory_pits = 0;
     EXPECT_THAT(ask(rivals), IsEmpty()) << "nobody knows who has stopped";
-    wait(30);
     for (auto& other : tick.standings.opponents) other.pit_stops = other.id == 6 ? 0 : 1;
+    car(6).name = "Ana";
     EXPECT_THAT(ask(rivals), ElementsAre("compintel.must_pit"));
     wait(30);
+    car(6).name = "Her team-mate";
     EXPECT_THAT(ask(rivals), IsEmpty());
+    car(6).name = "A newcomer";
+    car(6).car_number = "99";
+    EXPECT_THAT(ask(rivals), ElementsAre("compintel.must_pit"));
 }
 
 TEST_F(RaceRivals, a_train_ahead_is_told_once) {

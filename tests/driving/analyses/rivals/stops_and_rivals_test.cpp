@@ -125,7 +125,7 @@ TEST_F(BehindSafetyCar, what_to_do) {
         void (*change)(SafetyCarPeriod&);
     } cases[] = {
         {"safetycar.deploy_pit_now", [](SafetyCarPeriod&) {}},
-        {"safetycar.full_deployed",
+        {"safetycar.deploy_pit_now",  // for tyres
          [](SafetyCarPeriod& race) { race.frame.session.missing_mandatory_pits = 0; }},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) { race.frame.session.pit_lane = telemetry::PitLaneRule::Closed; }},

@@ -57,6 +57,11 @@ TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
     EXPECT_EQ(drive(13, 1), Keys{});
 }
 
+TEST_F(FuelLines, the_lap_after_the_flag_is_no_last_lap) {
+    frame.session.total_race_laps = 19;
+    EXPECT_EQ(drive(20, 2.9F), Keys{});
+}
+
 TEST_F(FuelLines, nobody_stops_when_it_lasts_to_the_flag) {
     EXPECT_EQ(drive(19, 6.1F), Keys{});
     EXPECT_EQ(drive(20, 2.9F), Keys{"fuel.final_lap_tight"});
@@ -154,12 +159,15 @@ TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
     EXPECT_EQ(drive(25), Keys{"fuel.critical_splash_lap"});
 }
 
-TEST_F(FuelPlan, is_repeated_after_three_laps_or_when_it_changes) {
+TEST_F(FuelPlan, is_repeated_after_a_while_or_when_it_changes) {
     EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
-    wait(100);
+    wait(44);
     EXPECT_EQ(drive(28), Keys{});
+    wait(1);
+    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
     EXPECT_EQ(drive(25), Keys{"fuel.critical_save"});
     wait(100);
+    EXPECT_EQ(drive(25), Keys{}) << "only every third lap";
     at_lap(14, 17);
     EXPECT_EQ(ask(analysis), Keys{"fuel.critical_save"});
 }

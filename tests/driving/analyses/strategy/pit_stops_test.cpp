@@ -161,7 +161,7 @@ TEST_F(WornTyres, long_lived_ones_are_not_finished_after_twenty_laps) {
     Keys all;
     for (int lap = 1; lap <= 25; ++lap)
         for (const std::string& key : end_lap(static_cast<float>(lap))) all.push_back(key);
-    EXPECT_EQ(all, Keys{"tiresave.normal"});
+    EXPECT_EQ(all, (Keys{"tiresave.push", "tiresave.normal"}));
 }
 
 TEST_F(WornTyres, nobody_speaks_of_wear_that_the_game_does_not_tell) {

@@ -26,10 +26,22 @@ TEST_F(Weather, rain_is_told_when_it_begins_and_when_it_has_gone) {
     EXPECT_THAT(rain(0.25F), ElementsAre("weather.rain_start_light"));
     EXPECT_THAT(rain(0.7F), IsEmpty());
     wait(31);
-    EXPECT_THAT(rain(0.7F), IsEmpty());
+    EXPECT_THAT(rain(0.7F), ElementsAre("weather.rain_start_heavy"));
+    wait(31);
     EXPECT_THAT(rain(0.05F), ElementsAre("weather.rain_stop"));
     wait(31);
     EXPECT_THAT(rain(0.65F), ElementsAre("weather.rain_start_heavy"));
+}
+
+TEST_F(Weather, a_shower_that_comes_and_goes_slowly_is_told_step_by_step) {
+    WeatherChanges weather;
+    std::vector<std::string> heard;
+    for (int second = -300; second <= 300; ++second, wait(1)) {
+        session.rain_level = session.wetness = 0.9F - 0.003F * static_cast<float>(std::abs(second));
+        for (const std::string& key : ask(weather)) heard.push_back(key);
+    }
+    EXPECT_THAT(heard, ElementsAre("weather.rain_start_light", "weather.rain_start_heavy",
+                                   "weather.track_wet", "weather.track_drying", "weather.rain_stop"));
 }
 
 TEST_F(Weather, a_race_that_begins_in_the_rain_is_no_change) {

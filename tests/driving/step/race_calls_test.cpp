@@ -1,0 +1,275 @@
+#include "driving/coached_step.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <regex>
+
+using coaching::Priority;
+using telemetry::OpponentData;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+// Fifth of ten in laps of 100 s; the others keep their distance.
+struct RaceEngineer : CoachedStep {
+    std::map<std::int32_t, float> ahead_s;  // by id
+    double lap_s = 2;
+
+    RaceEngineer() {
+        game = names::GameKind::F1;
+        frame.session.session_type = telemetry::session_type::race;
+        frame.session.total_race_laps = 20;
+        frame.opponents.player_position = 5;
+        frame.opponents.total_cars = 10;
+    }
+    void add_car(std::int32_t id, std::optional<std::int32_t> position, float seconds_ahead) {
+        frame.opponents.opponents.push_back(
+            {.id = id, .name = "Rival", .is_active = true, .race_position = position, .speed = 252});
+        ahead_s[id] = seconds_ahead;
+    }
+    void race(double seconds, double step_s = 0.033) {
+        for (double time = 0; time < seconds; time += step_s) {
+            lap_s += step_s;
+            frame.current_lap_time_ms = static_cast<std::int32_t>(lap_s * 1000);
+            if (lap_s >= 100) {
+                cross_finish_line();
+                lap_s -= 100;
+            }
+            frame.normalized_position = static_cast<float>(lap_s / 100);
+            frame.distance = 7004 * *frame.normalized_position;
+            frame.sector_index = static_cast<std::int32_t>(lap_s / 33.4);
+            frame.fuel -= static_cast<float>(step_s * 0.02);
+            if (auto& left = frame.session.time_remaining_ms) *left -= static_cast<float>(step_s * 1000);
+            for (OpponentData& car : frame.opponents.opponents) {
+                const double laps = frame.lap_number + (lap_s + ahead_s[car.id]) / 100;
+                car.lap_number = static_cast<std::int32_t>(laps);
+                car.lap_distance = static_cast<float>(laps - car.lap_number);
+            }
+            clock.advance(std::chrono::milliseconds(std::lround(step_s * 1000) - 33));
+            frame.timestamp += step_s - 0.033;
+            tick();
+        }
+    }
+    [[nodiscard]] std::vector<std::string> heard(std::optional<Priority> priority = {}) const {
+        std::vector<std::string> texts;
+        for (const coaching::Tip& tip : queued)
+            if (!priority || tip.priority == static_cast<int>(*priority)) texts.push_back(tip.text);
+        return texts;
+    }
+};
+
+TEST_F(RaceEngineer, a_safety_car_is_heard_whatever_was_just_said_and_with_fuel_to_the_end) {
+    frame.ers_store_energy = 4e6F;
+    frame.ers_deploy_mode = 1;
+    race(10);
+    ASSERT_THAT(keys("drs."), ElementsAre("drs.ers_full_clear"));
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    race(2);
+    EXPECT_THAT(heard(Priority::critical), ElementsAre(HasSubstr("Safety car. Box now.")));
+}
+
+TEST_F(RaceEngineer, a_short_race_by_time_needs_no_stop_and_knows_who_laps_the_driver) {
+    frame.session.total_race_laps.reset();
+    frame.session.time_remaining_ms = 480'000;
+    frame.lap_number = 1;
+    frame.fuel = 13;
+    frame.fuel_estimated_laps = 6.5F;
+    frame.track = "A track that nobody knows";  // so a lap counts for 120 s
+    add_car(1, 2, 98);
+    frame.session.flag_status = telemetry::flag_status::blue;
+    race(2);
+    EXPECT_THAT(keys("blueflag."), Contains("blueflag.shown_faster"));
+    EXPECT_THAT(heard(), Contains(HasSubstr("2.4")));
+    frame.session.flag_status.reset();
+    for (int i = 0; i < 47; ++i) {
+        race(10, 0.25);
+        frame.fuel_estimated_laps = frame.fuel / 2;
+    }
+    EXPECT_THAT(keys("pitwin."), IsEmpty());
+    EXPECT_THAT(keys("fuel."), IsEmpty());
+}
+
+TEST_F(RaceEngineer, a_drs_zone_is_called_once) {
+    add_car(1, 4, 0.8F);
+    race(3);
+    frame.drs_activation_distance = 150;
+    race(2);
+    frame.drs_activation_distance = 0;
+    frame.drs_available = true;
+    race(20);
+    EXPECT_THAT(keys("drs."), ElementsAre("drs.approach_far"));
+}
+
+TEST_F(RaceEngineer, a_car_close_behind_is_told_on_the_first_lap_and_without_a_place) {
+    phase = telemetry::LapPhase::OutLap;
+    frame.lap_number = 1;
+    add_car(1, std::nullopt, -0.8F);
+    race(8);
+    EXPECT_THAT(keys("gap."), ElementsAre("gap.behind_very_close"));
+}
+
+TEST_F(RaceEngineer, a_formation_lap_needs_no_phase) {
+    phase = telemetry::LapPhase::OutLap;
+    frame.lap_number = 1;
+    frame.session.session_phase.reset();
+    frame.session.safety_car_status = telemetry::safety_car::formation_or_start;
+    frame.tyre_core_temp = {40, 40, 40, 40};
+    add_car(1, 6, -0.8F);
+    race(12);
+    EXPECT_THAT(keys("formation."), ElementsAre("formation.grid_launch", "formation.tire_warmup"));
+    EXPECT_THAT(keys("gap."), IsEmpty());
+}
+
+TEST_F(RaceEngineer, what_the_car_brings_along_is_no_news) {
+    frame.penalty_type = 1;
+    frame.penalty_time_seconds = 5;
+    frame.car_damage_front = 60;
+    race(8);
+    EXPECT_THAT(keys("incident."), ElementsAre("incident.penalty_reminder_time"));
+}
+
+TEST_F(RaceEngineer, every_impact_is_on_record_also_without_a_dent) {
+    game = names::GameKind::LMU;
+    frame.session.session_type = telemetry::session_type::practice;
+    const auto hit = [&](float magnitude, float g) {
+        race(40, 0.25);
+        frame.last_impact_time = frame.timestamp;
+        frame.last_impact_magnitude = magnitude;
+        frame.g_lon = -g;
+        race(0.1);
+        frame.g_lon = 0;
+        race(1);
+    };
+    hit(6, 0.5F);
+    EXPECT_TRUE(log.has("Ignoring phantom impact: magnitude=6.0"));
+    frame.damage_total = 1;
+    hit(1, 3);
+    for (int i = 1; i <= 7; ++i) {
+        hit(6, 3);
+        EXPECT_EQ(log.has("Positive injection after 5 negatives"), i >= 5);
+        EXPECT_EQ(log.has("Final message before session cap"), i >= 6);
+        EXPECT_EQ(log.has("Session cap reached (6 messages), suppressing"), i >= 7);
+    }
+    EXPECT_EQ(all<std::string>("SELECT description FROM mistakes"),
+              std::vector<std::string>(7, "Impact detected"));
+}
+
+TEST_F(RaceEngineer, damage_shows_a_crash_where_the_game_reports_none) {
+    game = names::GameKind::ACC;
+    race(1);
+    frame.car_damage_front = 60;
+    race(40, 0.1);
+    EXPECT_THAT(all<std::string>("SELECT mistake_type FROM mistakes"), ElementsAre("MajorIncident"));
+}
+
+TEST_F(RaceEngineer, pressures_are_judged_without_corners_and_begin_anew_with_a_stop) {
+    frame.track = "A track that nobody knows";
+    frame.tyre_pressure = {29, 27, 27, 27};
+    frame.tyre_core_temp = {100, 100, 80, 0};
+    race(120, 0.25);
+    EXPECT_THAT(keys("pressure."), ElementsAre("pressure.too_high_high"));
+    EXPECT_THAT(keys("tirebal."), ElementsAre("tirebal.severe_front"));
+    race(200, 1);
+    frame.is_in_pit_lane = true;
+    race(20, 1);
+    frame.tyre_pressure[0] = 27;
+    frame.is_in_pit_lane = false;
+    race(200, 1);
+    EXPECT_THAT(keys("pressure."), ElementsAre("pressure.too_high_high"));
+}
+
+TEST_F(RaceEngineer, a_wheel_without_a_reading_leaves_the_others_to_be_judged) {
+    game = names::GameKind::RaceRoom;
+    frame.tyre_core_temp = {0, -1, 88, 120};
+    frame.tyre_wear = {NAN, 2, 2, 2};
+    race(105, 0.25);
+    EXPECT_THAT(keys("tire."), Contains("tire.hot_rear"));
+    EXPECT_THAT(keys("tire."), Not(Contains("tire.cold_single")));
+    EXPECT_THAT(keys("tiresave."), ElementsAre("tiresave.push"));
+}
+
+TEST_F(RaceEngineer, a_lift_in_a_fast_corner_is_on_record_whatever_the_coach_may_say) {
+    config->coaching.levels = settings::first_coaching_levels();
+    frame.g_lat = 1.5F;
+    frame.throttle = 1;
+    race(1);
+    frame.throttle = 0;
+    race(1);
+    EXPECT_EQ(corners_with(coaching::LoopAction::lift_gently).size(), 1);
+}
+
+TEST(AnalysisTable, the_chase_is_told_before_the_wear_of_the_tyres) {
+    const auto row = [](std::string_view name) {
+        return std::ranges::find(driving::analysis_table(), name, &driving::Analysis::name);
+    };
+    EXPECT_TRUE(row("race_pace_predictor") < row("tire_saving_advisor"))
+        << "of one family the first line wins";
+}
+
+// Spoils the number that comes `skip` after this one. False: there are not that many.
+bool spoil(const records::Type& type, void* value, int& skip, double with) {
+    using records::Kind;
+    if (type.kind == Kind::real && skip-- == 0) {
+        if (type.bytes == sizeof(float))
+            *static_cast<float*>(value) = static_cast<float>(with);
+        else
+            *static_cast<double*>(value) = with;
+        return true;
+    }
+    if (type.kind == Kind::optional && type.element->kind == Kind::whole && skip-- == 0)
+        return type.reset(value), true;
+    for (const records::Field& field : type.fields)
+        if (spoil(*field.type, field.member(value), skip, with)) return true;
+    if (type.kind != Kind::optional && type.kind != Kind::list) return false;
+    std::vector<void*> elements;
+    type.each(value, &elements, [](void* all, std::string_view, const void* element) {
+        static_cast<std::vector<void*>*>(all)->push_back(const_cast<void*>(element));
+    });
+    const bool is_spoilt =
+        std::ranges::any_of(elements, [&](void* each) { return spoil(*type.element, each, skip, with); });
+    if (is_spoilt && with == 0 && type.kind == Kind::optional) type.reset(value);
+    return is_spoilt;
+}
+
+TEST_F(RaceEngineer, no_number_that_is_missing_or_broken_is_ever_spoken) {
+    const simulator::Drive race({.kind = simulator::Kind::race, .cars = 2, .laps = 40});
+    double time = 0;
+    for (const double with : {0.0, double{NAN}, double{INFINITY}})
+        for (int number = 0, skip = -1; skip < 0; ++number)
+            for (int i = 0; i < 8; ++i) {
+                time += 0.5;
+                clock.advance(std::chrono::milliseconds(467));
+                frame = simulator::frame_of(race.at(time));
+                frame.session.rain_level = frame.session.wetness = 0.7F;
+                frame.tyre_wear.fill(static_cast<float>(time / 50));
+                frame.pad_life = frame.disc_life = {20, 20, 20, 20};
+                frame.water_temp = frame.oil_temp = 125;
+                skip = number;
+                if (!spoil(records::type_of<telemetry::TelemetryData>, &frame, skip, with)) skip = 0;
+                tick();
+            }
+    EXPECT_GT(found.size(), 50);
+    const std::regex nonsense(R"(\b(nan|inf)s?\b|[{}])", std::regex::icase);
+    for (const std::string& text : heard()) EXPECT_FALSE(std::regex_search(text, nonsense)) << text;
+    EXPECT_FALSE(log.has("Braces in the text"));
+    EXPECT_FALSE(log.has("ERROR"));
+}
+
+TEST_F(RaceEngineer, the_queue_takes_no_line_with_a_broken_figure_and_no_brace) {
+    const auto push = [&](std::string wear) {
+        return queue.lock()->push(
+            {.key = "compound.wear_critical", .values = {{"W", wear}}, .priority = Priority::critical}, 1);
+    };
+    EXPECT_FALSE(push("-nan"));
+    EXPECT_FALSE(push("infs"));
+    EXPECT_TRUE(push("{left} financial"));
+    tick();
+    EXPECT_THAT(heard(), Contains(testing::AllOf(HasSubstr("inancial"), Not(HasSubstr("left}")))));
+}
+
+}
