@@ -23,6 +23,10 @@ using namespace ai_coach;
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
+void must(const Result<>& done) {
+    if (!done) throw std::runtime_error(done.error().text);
+}
+
 struct Scratch {
     const LogCapture quiet;
     const fs::path folder = fs::temp_directory_path() / ("models-" + random_hex(4));
@@ -72,7 +76,7 @@ void generate(benchmark::State& state, const std::string& system_prompt, std::si
     const std::size_t tokens =
         reply + platform::load_llama_model(file, false).value()->tokenize(system_prompt, false).size();
     ModelManager manager;
-    manager.load({.file = file, .force_cpu = true}).value();
+    must(manager.load({.file = file, .force_cpu = true}));
     for (auto _ : state) manager.generate({"Tell me all about braking.", reply, system_prompt}).value();
     state.SetItemsProcessed(state.iterations() * static_cast<std::int64_t>(tokens));
 }
@@ -89,7 +93,7 @@ BENCHMARK_CAPTURE(generate, reply, "", 120)
 void tick_beside_replies(benchmark::State& state) {
     const Scratch scratch;
     ModelManager manager;
-    manager.load({.file = scratch.model(), .force_cpu = true}).value();
+    must(manager.load({.file = scratch.model(), .force_cpu = true}));
     const std::jthread replies = start_thread("replies", [&](const std::stop_token& stop) {
         while (state.range(0) && !stop.stop_requested())
             manager.generate({"Why?", 120, full_prompt()}).value();
@@ -121,10 +125,10 @@ void download_from_this_machine(benchmark::State& state) {
     const auto heap = [] { return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd); };
     double at_first_byte = 0, grown = 0;  // the server, in this process, holds its whole answer by then
     for (auto _ : state) {
-        download_model(download, scratch.folder / "model", [&](std::uint64_t received, std::uint64_t) {
+        must(download_model(download, scratch.folder / "model", [&](std::uint64_t received, std::uint64_t) {
             if (received <= 16'384) at_first_byte = heap();
             grown = std::max(grown, heap() - at_first_byte);
-        }).value();
+        }));
     }
     state.counters["peak_growth_kb"] = grown / 1024;
     state.SetBytesProcessed(state.iterations() * file_size);
@@ -134,17 +138,16 @@ BENCHMARK(download_from_this_machine)->Unit(benchmark::kMillisecond);
 void unpack(benchmark::State& state) {
     const Scratch scratch;
     const std::string content = random_hex(file_size / 2);
-    platform::replace_file(scratch.folder / "model.zip",
-                           *platform::make_zip(std::array{platform::ZipFile{"model", content}}))
-        .value();
-    for (auto _ : state) extract_zip(scratch.folder / "model.zip", scratch.folder).value();
+    must(platform::replace_file(scratch.folder / "model.zip",
+                                *platform::make_zip(std::array{platform::ZipFile{"model", content}})));
+    for (auto _ : state) must(extract_zip(scratch.folder / "model.zip", scratch.folder));
     state.SetBytesProcessed(state.iterations() * file_size);
 }
 BENCHMARK(unpack)->Unit(benchmark::kMillisecond);
 
 void hash(benchmark::State& state, Digest::Kind kind) {
     const Scratch scratch;
-    platform::replace_file(scratch.folder / "model", std::string(file_size, 'x')).value();
+    must(platform::replace_file(scratch.folder / "model", std::string(file_size, 'x')));
     for (auto _ : state) benchmark::DoNotOptimize(file_digest(scratch.folder / "model", kind));
     state.SetBytesProcessed(state.iterations() * file_size);
 }

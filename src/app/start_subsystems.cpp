@@ -2,6 +2,7 @@
 
 #include "ai_coach/gpu_choice.h"
 #include "app/subsystems/account.h"
+#include "app/subsystems/ai_coach.h"
 #include "app/subsystems/broadcast.h"
 #include "app/subsystems/coaching.h"
 #include "app/subsystems/driving.h"
@@ -31,20 +32,23 @@ Result<> start_subsystems(AppState& state) {
     auto& hardware = state.start<Hardware>(state).cache;
     auto& storage = state.start<Storage>(state, settings, TRY(open_store(state, settings)));
     auto& coaching = state.start<Coaching>(state, settings, storage);
-    auto& voice = state.start<Voice>(state, settings, coaching.voice.idle).voice;
+    auto& voice = state.start<Voice>(state, settings, coaching.voice.idle);
     state.start<Models>(state, coaching.texts, TRY(model_catalogue()));
-    state.start<LanguageModel>(state, settings, coaching.texts, hardware);
+    auto& language = state.start<LanguageModel>(state, settings, coaching.texts, hardware);
     auto& tracks = state.start<Tracks>(state, storage);
     auto& game = state.start<Game>(state, settings, storage);
     auto& setups = state.start<Setups>(state, settings, storage, coaching, game);
-    auto& driving = state.start<Driving>(state, storage, coaching, tracks, game, setups, voice, hardware);
+    auto& driving =
+        state.start<Driving>(state, storage, coaching, tracks, game, setups, voice.voice, hardware);
     auto& overlays = state.start<Overlays>(state, settings, coaching, game, driving, setups);
-    state.start<Input>(state, settings, driving.coaching_state, overlays);
+    auto& input = state.start<Input>(state, settings, driving.coaching_state, overlays);
+    state.start<AiCoach>(state,
+                         AiCoach::Needs{settings, storage, coaching, voice, language, game, driving, input});
     auto& lan = state.start<LanServers>(state, settings, account, *game.wine.blocks());
     state.start<Broadcast>(state, settings, account, tracks, game, overlays);
     state.start<Liveries>(state, settings, storage, coaching.texts);
     state.start<Performance>(state, hardware, game.packet_monitor, lan.acc, coaching.texts);
-    state.start<Loop>(state, settings, coaching, voice, game, driving,
+    state.start<Loop>(state, settings, coaching, voice.voice, game, driving,
                       setups);  // last: from here on everything gets frames
     return {};
 }

@@ -9,6 +9,7 @@ Commands all_commands() {
     add_account(commands);
     add_buttons(commands);
     add_broadcast(commands);
+    add_ai_coach(commands);
     add_driver(commands);
     add_game_connection(commands);
     add_language_model(commands);

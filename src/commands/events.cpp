@@ -2,6 +2,7 @@
 
 #include "ai_coach/language_model/load.h"
 #include "ai_coach/models/events.h"
+#include "ai_coach/speech/recogniser.h"
 #include "base/notices.h"
 #include "coaching/coaching_warning.h"
 #include "coaching/tips_writer.h"
@@ -25,6 +26,10 @@ std::vector<EventType> all_events() {
             ai_coach::ai_coach_load_failed,
             ai_coach::download_progress,
             ai_coach::model_status_changed,
+            ai_coach::whisper_loading_started,
+            ai_coach::whisper_loading_complete,
+            ai_coach::whisper_loading_failed,
+            ai_coach::whisper_not_ready,
             overlays::monitor_set_changed,
             loop::connection_status_changed,
             loop::session_changed,

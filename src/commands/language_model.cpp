@@ -1,4 +1,3 @@
-#include "ai_coach/answers/free_question.h"
 #include "ai_coach/language_model/management.h"
 #include "commands/all.h"
 
@@ -14,19 +13,13 @@ constexpr auto description(Of<OfModelSize>) {
     return record("OfModelSize", field<&OfModelSize::model_size>("modelSize"));
 }
 
-struct TypedQuestion {
-    std::string question;
-};
-constexpr auto description(Of<TypedQuestion>) {
-    return record("TypedQuestion", field<&TypedQuestion::question>());
-}
-
 }
 
 void add_language_model(Commands& commands) {
     commands.add(In::order, "get_ai_coach_status", ai_coach::get_ai_coach_status);
     commands.add(In::order, "get_last_load_crash", [](CoachModel& model) { return model.take_last_crash(); });
-    commands.add(In::pool, "load_ai_model", [](CoachModel& model) { return model.load(); });
+    commands.add(In::pool, "load_ai_model",
+                 [](CoachModel& model) { return model.load(ai_coach::LoadFor::request); });
     commands.add(In::pool, "unload_ai_model", ai_coach::unload_ai_model);
     commands.add(In::pool, "disable_ai_coach", ai_coach::disable_ai_coach);
     commands.add<OfModelSize>(In::settings, "set_ai_coach_model_size",
@@ -35,10 +28,6 @@ void add_language_model(Commands& commands) {
                                   return ai_coach::set_ai_coach_model_size(asked.model_size, model, settings,
                                                                            texts);
                               });
-    commands.add<TypedQuestion>(In::pool, "ask_language_model",
-                                [](const TypedQuestion& asked, const ai_coach::FreeQuestions& questions) {
-                                    return questions.ask_language_model(asked.question, std::nullopt);
-                                });
 }
 
 }

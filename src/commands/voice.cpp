@@ -11,6 +11,7 @@ namespace {
 
 using platform::AudioDirection;
 using voice::AudioDevices;
+using voice::not_spoken;
 using voice::Voice;
 
 struct AudioSwitch {
@@ -45,12 +46,6 @@ struct VoicesToName {
 };
 constexpr auto description(Of<VoicesToName>) {
     return record("VoicesToName", field<&VoicesToName::ids>(), field<&VoicesToName::lang>());
-}
-
-tl::unexpected<Error> not_spoken(const Error& error) {
-    if (error.code == voice::synthesis_failed) return fail("TTS synthesis failed: {}", error.text);
-    if (error.code == voice::output_gone) return fail("Failed to send audio: {}", error.text);
-    return fail("{}", error.text);
 }
 
 Result<std::string> speak_text(const TextToSpeak& asked, Voice& voice, const Texts& texts) {

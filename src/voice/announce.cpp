@@ -40,6 +40,12 @@ Result<Clip> announce(Voice& voice, const Announcement& announcement) {
     return clip;
 }
 
+tl::unexpected<Error> not_spoken(const Error& error) {
+    if (error.code == synthesis_failed) return fail("TTS synthesis failed: {}", error.text);
+    if (error.code == output_gone) return fail("Failed to send audio: {}", error.text);
+    return fail("{}", error.text);
+}
+
 void speak_coaching_paused(Voice& voice, const Texts& texts) {
     interject(voice, texts, "perf.coaching_paused");
 }

@@ -25,6 +25,8 @@ struct Announcement {
 [[nodiscard]] Result<Clip> make_speech(Voice& voice, const Announcement& announcement);
 // Makes the speech and sends it to the audio thread; answers when it has been sent.
 [[nodiscard]] Result<Clip> announce(Voice& voice, const Announcement& announcement);
+// Their error, with what it was that failed.
+[[nodiscard]] tl::unexpected<Error> not_spoken(const Error& error);
 
 // They say nothing when the engine is busy or missing.
 void speak_coaching_paused(Voice& voice, const Texts& texts);

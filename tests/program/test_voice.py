@@ -1,18 +1,14 @@
 """The real program speaks with the stand-in voice, which spells: what was heard can be read."""
 import array
-import functools
-import hashlib
-import http.server
-import json
 import os
 import pathlib
 import re
 import subprocess
 import tempfile
-import threading
 import unittest
 
-from program import BUILD, DATA, ROOT, Program, Refused, wait_until
+from hub import Hub, write_voice
+from program import DATA, Program, Refused, wait_until
 from test_driving import drive
 
 CHARACTER = 882  # frames
@@ -51,10 +47,6 @@ class Speaking(Program):
 
     def coaching_log(self):
         return "".join(file.read_text() for file in self.data.glob(f"{DATA}/*/data/logs/*coaching*"))
-
-
-def write_voice(folder):
-    subprocess.run([BUILD / "write-voice", folder], check=True)
 
 
 def left_side(sound):
@@ -193,7 +185,7 @@ class Voice(unittest.TestCase):
             self.assertEqual(program.stop(), 0)
 
     def test_by_clicks_alone_from_no_voice_to_a_chosen_one(self):
-        with Hub() as hub, Speaking(model=False, CORVEX_MODEL_CATALOGUE=str(hub.catalogue)) as program:
+        with Hub() as hub, Speaking(model=False, **hub.environment()) as program:
             def click(selector):
                 wait_until(lambda: program.script("const found = document.querySelector(arguments[0]); found?.click();"
                                                   "return found !== null", selector), 60, selector)
@@ -210,32 +202,6 @@ class Voice(unittest.TestCase):
                 self.addCleanup(game.kill)
                 program.hears("<en>", offset=2, seconds=90)
                 game.kill()
-
-
-class Hub(http.server.ThreadingHTTPServer):
-    """Has the stand-in voice."""
-
-    def __init__(self):
-        folder = pathlib.Path(tempfile.mkdtemp())
-        write_voice(folder)
-        (folder / "LICENSE").write_text("Free")
-        super().__init__(("127.0.0.1", 0), functools.partial(HubRequest, directory=folder))
-        catalogue = json.loads((ROOT / "assets/models/catalogue.json").read_text())
-        catalogue["hub"] = f"http://127.0.0.1:{self.server_port}"
-        for file in catalogue["voice"]["files"]:
-            content = (folder / file["path"]).read_bytes()
-            file.update(bytes=len(content), sha256=hashlib.sha256(content).hexdigest())
-        self.catalogue = folder / "catalogue.json"
-        self.catalogue.write_text(json.dumps(catalogue))
-        threading.Thread(target=self.serve_forever, daemon=True).start()
-
-
-class HubRequest(http.server.SimpleHTTPRequestHandler):
-    def translate_path(self, path):
-        return super().translate_path(re.sub(r".*/resolve/\w+", "", path))
-
-    def log_message(self, *_):
-        pass
 
 
 if __name__ == "__main__":

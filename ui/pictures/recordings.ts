@@ -142,6 +142,8 @@ export const everything: Recording = {
   check_whisper_model_exists: true,
   get_ai_coach_status: { model_loaded: false, busy: false } as never,
   get_last_load_crash: null,
+  get_whisper_status: { loaded: true, loading: false, error: "" },
+  get_audio_input_devices: [{ name: "Headset microphone", is_default: true }],
   get_llm_model_info: ({ tier }) =>
     model(`bartowski/Llama-3.2-${tier}-Instruct-GGUF`, tier === "3B" ? 1925 : 770, "Llama 3.2 Community License", tier === "3B"),
   get_voice_status: { state: "ready", error: "" },

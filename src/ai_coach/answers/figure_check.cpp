@@ -73,6 +73,7 @@ void add_laps(Figures& figures, const SessionSummary& session) {
 }
 
 void add_car(Figures& figures, const SessionSummary& session) {
+    for (const float value : session.live_values) figures.add(value);
     if (const auto& fuel = session.fuel) {
         for (const auto figure : {fuel->litres, fuel->laps, fuel->burn_per_lap, fuel->last_lap_burn})
             figures.add(figure);

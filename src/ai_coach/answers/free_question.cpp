@@ -32,11 +32,11 @@ Result<std::string> reply_in_time(const FreeQuestions& with, Generation asked) {
 
 }
 
-Result<std::string> FreeQuestions::ask_language_model(const std::string& question,
-                                                      const std::optional<SessionSummary>& session) const {
+Result<Reply> FreeQuestions::ask_language_model(const std::string& question,
+                                                const std::optional<SessionSummary>& session) const {
     if (!model.manager.has_model()) {
         log_info("PTT: Model not loaded, loading now...");
-        if (const auto loaded = model.load(); !loaded)
+        if (const auto loaded = model.load(LoadFor::question); !loaded)
             return fail("Failed to load model: {}", loaded.error().text);
     }
     if (!session) log_info("PTT: Using general racing education prompt (no session)");
@@ -49,16 +49,15 @@ Result<std::string> FreeQuestions::ask_language_model(const std::string& questio
         reply_in_time(*this, {.prompt = question, .max_tokens = longest_reply, .system_prompt = briefing});
     if (!reply) {
         log_warning("PTT: LLM {}, using fallback", reply.error().text);
-        return texts.translate("cmd.answer_unavailable");
+        return Reply{texts.translate("cmd.answer_unavailable")};
     }
     if (const auto figure =
             first_unsupported_figure(*reply, answer_allowed_figures(session.value_or(SessionSummary{})))) {
         log_warning("PTT: answer rejected, spoke a figure absent from its data ({} chars, token len {})",
                     trim(*reply).size(), figure->size());
-        return texts.translate("voice.numbers_not_verified");
+        return Reply{texts.translate("voice.numbers_not_verified")};
     }
-    model.manager.remember({question, *reply});
-    return reply;
+    return Reply{.text = std::move(*reply), .is_the_models = true};
 }
 
 }

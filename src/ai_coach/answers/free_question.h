@@ -11,6 +11,11 @@ namespace ai_coach {
 
 class CoachModel;
 
+struct Reply {
+    std::string text;
+    bool is_the_models = false;  // else a line of ours
+};
+
 // Any question that is no quick one goes to the language model.
 struct FreeQuestions {
     CoachModel& model;
@@ -20,8 +25,8 @@ struct FreeQuestions {
 
     // What to say: the model's reply, or a line of ours when that is late, empty or names a figure that the
     // session does not hold. Loads the model if need be; an error means that nothing is said. It waits long.
-    [[nodiscard]] Result<std::string> ask_language_model(const std::string& question,
-                                                         const std::optional<SessionSummary>& session) const;
+    [[nodiscard]] Result<Reply> ask_language_model(const std::string& question,
+                                                   const std::optional<SessionSummary>& session) const;
 };
 
 }

@@ -6,8 +6,9 @@
 
 namespace ai_coach {
 
-// All that the language model is told of a session, and so all the figures that it may name. Times are in
-// seconds, 0 where there is none; an empty text leaves its section out.
+// All that an answer may say of a session: what the quick answers read, what the language model is told, and
+// so all the figures that it may name. Times are in seconds, 0 where there is none; an empty text leaves its
+// section out.
 struct SessionSummary {
     struct Sector {
         float time = 0;
@@ -18,6 +19,13 @@ struct SessionSummary {
         float severity = 0;                // 0 to 1
         float time_cost = 0;               // a lap
         bool cost_is_clamped = false;
+        std::string advice;  // in the driver's language
+    };
+    struct Speeds {
+        float entry = 0, apex = 0, exit = 0;  // km/h
+    };
+    struct Corner {
+        Speeds latest, best;
     };
     struct Fuel {
         std::optional<float> litres, laps, burn_per_lap, last_lap_burn;
@@ -39,10 +47,12 @@ struct SessionSummary {
     std::optional<std::array<Sector, 3>> sectors;  // none in a game that has none
     std::optional<Weakness> top_weakness;
     std::optional<float> optimal_lap;
+    std::optional<Corner> corner;  // that was asked about
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;
     std::vector<std::string> recent_coaching;
+    std::vector<float> live_values;  // speed, pedals, gear and the like, at the moment of the question
 };
 
 }

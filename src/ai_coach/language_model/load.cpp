@@ -58,7 +58,7 @@ Result<> CoachModel::refuse_if_throttled() const {
     return fail("{}", text);
 }
 
-Result<> CoachModel::load() {
+Result<> CoachModel::load(LoadFor why) {
     const std::lock_guard turn(loading_);
     if (manager.has_model()) {
         log_info("Model already loaded, skipping");
@@ -84,16 +84,17 @@ Result<> CoachModel::load() {
     } else {
         failed_at_ = clock_.now();
         log_error("AI Coach load failed: {}", loaded.error().text);
+        if (why == LoadFor::question) return loaded;
         file_report(report_of(attempt, "AI Coach load failed: " + loaded.error().text));
         ai_coach_load_failed.emit(pages_, {pause_after_failure.count(), loaded.error().text});
     }
     return loaded;
 }
 
-void CoachModel::preload() {
+void CoachModel::preload(LoadFor why) {
     std::error_code unknown;
     const bool is_installed = exists(data_folder_ / settings_.get()->ai_coach.model_path, unknown);
-    if (is_installed && !crashed_last_time_ && manager.state() == EngineState::unloaded) (void)load();
+    if (is_installed && !crashed_last_time_ && manager.state() == EngineState::unloaded) (void)load(why);
 }
 
 std::optional<LastCrashInfo> CoachModel::take_last_crash() {

@@ -21,6 +21,9 @@ constexpr auto description(Of<LoadFailed>) {
 }
 inline constexpr PageEvent<LoadFailed> ai_coach_load_failed{"ai_coach_load_failed"};
 
+// Who has asked for a load hears of its failure, and so does the maker. A question's fails in the log alone.
+enum class LoadFor : std::uint8_t { request, question };
+
 // The AI coach's language model. Every load of it comes through here: with the settings of that moment, under
 // the sentinel, and not within 30 s of one that failed.
 class CoachModel {
@@ -32,13 +35,14 @@ public:
         std::filesystem::path data_folder, const settings::SettingsStore& settings, const Texts& texts,
         const Clock& clock, Emit pages, GpuSummary gpu_summary = [] { return "unavailable"; });
 
-    Result<> load();  // waits for it
+    Result<> load(LoadFor why);  // waits for it
     // To have it ready before the driver asks for it. Not without its file, and not after a start that found
     // a crash: the program would die again before the driver could read of it.
-    void preload();
+    void preload(LoadFor why);
 
     [[nodiscard]] std::optional<LastCrashInfo> take_last_crash();
     void disarm_sentinel_on_exit() { sentinel_.disarm_sentinel_on_exit(); }
+    void rearm_sentinel() { sentinel_.rearm_sentinel(); }
 
     ModelManager manager;
 

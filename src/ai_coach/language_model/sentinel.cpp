@@ -20,6 +20,7 @@ constexpr LogTarget log{"corvex_lumora_lib::ai_coach::crash_sentinel"};
 
 void LoadSentinel::write_sentinel(const LastCrashInfo& load) {
     const std::lock_guard guard(mutex_);
+    if (exiting_) return;
     armed_ = true;
     if (const auto written =
             platform::replace_file(path_, nlohmann::ordered_json::parse(to_json(load)).dump(2));
@@ -50,8 +51,14 @@ std::optional<LastCrashInfo> LoadSentinel::take_sentinel() {
 
 void LoadSentinel::disarm_sentinel_on_exit() {
     const std::lock_guard guard(mutex_);
+    exiting_ = true;
     std::error_code stays;
     if (std::exchange(armed_, false)) fs::remove(path_, stays);
+}
+
+void LoadSentinel::rearm_sentinel() {
+    const std::lock_guard guard(mutex_);
+    exiting_ = false;
 }
 
 }

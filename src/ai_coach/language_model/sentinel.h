@@ -32,12 +32,14 @@ public:
     void write_sentinel(const LastCrashInfo& load);
     void clear_sentinel();
     [[nodiscard]] std::optional<LastCrashInfo> take_sentinel();
-    void disarm_sentinel_on_exit();  // closing the program during a load is no crash
+    // Closing the program during a load is no crash, nor during one that begins while it closes.
+    void disarm_sentinel_on_exit();
+    void rearm_sentinel();  // the program goes on after all
 
 private:
     const std::filesystem::path path_;
     std::mutex mutex_;
-    bool armed_ = false;
+    bool armed_ = false, exiting_ = false;
 };
 
 }

@@ -67,7 +67,7 @@ ModelInstaller::ModelInstaller(Catalogue catalogue, fs::path data_folder, const 
     : catalogue_(std::move(catalogue)),
       data_folder_(std::move(data_folder)),
       voice_(data_folder_ / "models/supertonic", catalogue_.voice, has_server()),
-      speech_(data_folder_ / "models/whisper/whisper-small", catalogue_.speech, has_server()),
+      speech_(data_folder_ / speech_model_folder, catalogue_.speech, has_server()),
       texts_(texts),
       clock_(clock),
       pages_(std::move(pages)) {}
@@ -81,8 +81,15 @@ ModelInfo ModelInstaller::speech_info() const {
 }
 
 ModelInfo ModelInstaller::language_info(std::string_view size) const {
-    return model_info(catalogue_, catalogue_.llm_model_entry(size),
-                      is_file(data_folder_ / settings::llm_model_path(size)));
+    return model_info(catalogue_, catalogue_.llm_model_entry(size), has_language_model(size));
+}
+
+// Its digest would take seconds at every look. The maker's server tells no exact size.
+bool ModelInstaller::has_language_model(std::string_view size) const {
+    const fs::path file = data_folder_ / settings::llm_model_path(size);
+    std::error_code unknown;
+    return is_file(file)
+           && (has_server() || fs::file_size(file, unknown) == catalogue_.llm_model_entry(size).hub_bytes());
 }
 
 Result<std::string> ModelInstaller::download_voice() {
@@ -114,7 +121,7 @@ ModelInstaller::Outcome ModelInstaller::install_language(const std::string& size
     const CatalogueEntry& entry = catalogue_.llm_model_entry(size);
     const fs::path file = data_folder_ / settings::llm_model_path(size);
     log_info("Starting {} download...", entry.name);
-    if (std::error_code unknown; fs::exists(file, unknown)) {
+    if (has_language_model(size)) {
         log_info("GGUF already exists");
         return {texts_.translate("cmd.model_already")};
     }

@@ -13,6 +13,8 @@ class Texts;
 
 namespace ai_coach {
 
+inline constexpr std::string_view speech_model_folder = "models/whisper/whisper-small";
+
 // Installs the voice, the speech model and the language models below the data folder, one download at a time,
 // and says whether they are there. Every call waits for disk or network; answers and errors are for the
 // driver.
@@ -45,6 +47,7 @@ private:
     Outcome verify_voice();
     Outcome install_speech();
     Outcome install_language(const std::string& size);
+    [[nodiscard]] bool has_language_model(std::string_view size) const;
     [[nodiscard]] bool has_server() const { return !catalogue_.server.empty(); }
 
     const Catalogue catalogue_;

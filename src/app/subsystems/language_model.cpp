@@ -10,13 +10,12 @@ LanguageModel::LanguageModel(AppState& state, const settings::SettingsStore& set
     : model(state.folders.data, settings, texts, state.clock, state.emit,
             [&hardware] { return hardware.gpu_summary(); }),
       free_questions{model, texts, state.pool} {
-    state.modules.offer(model, free_questions);
-    state.before_exit.emplace_back([this] { model.disarm_sentinel_on_exit(); });
-
     const settings::AICoachConfig config = settings.get()->ai_coach;
-    if (state.edition == names::Edition::coaching && config.enabled && config.auto_start)
-        state.with_windows.emplace_back(
-            [this, &state] { state.pool.run("llm-auto-start", [this] { model.preload(); }); });
+    log_info("AI Coach model path: {}", (state.folders.data / config.model_path).string());
+    log_info("AI Coach force_cpu_mode: {}", config.force_cpu_mode);
+    state.modules.offer(model);
+    state.before_exit.emplace_back([this] { model.disarm_sentinel_on_exit(); });
+    state.after_failed_restart.emplace_back([this] { model.rearm_sentinel(); });
 }
 
 }

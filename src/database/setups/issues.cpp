@@ -109,8 +109,12 @@ Result<bool> changes(Database& db, const Sql& sql, const Values&... values) {
 
 }
 
-Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& issue) {
+static std::int32_t pass_index(const SetupIssueRecord& issue) {
     constexpr std::int32_t laps_of_a_pass = 5;
+    return issue.lap_number.value_or(0) / laps_of_a_pass;
+}
+
+Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& issue) {
     const auto ids = TRY(db.rows<std::int64_t>(
         R"sql(
         INSERT OR IGNORE INTO setup_issues (session_id, setup_id, issue_type, severity, category, affected_area,
@@ -121,8 +125,25 @@ Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& is
         issue.session_id, issue.setup_id, issue.issue_type, issue.severity, issue.category,
         issue.affected_area, issue.description, issue.recommendation, issue.telemetry_evidence,
         issue.confidence, issue.lap_number, issue.applied_at, issue.applied_to_setup, issue.source,
-        issue.action_json, db.now(), setup_rules_version, issue.lap_number.value_or(0) / laps_of_a_pass));
+        issue.action_json, db.now(), setup_rules_version, pass_index(issue)));
     return ids.empty() ? 0 : ids.front();
+}
+
+Result<> file_driver_request(Database& db, SetupIssueRecord request) {
+    constexpr int most_rows = 20;  // the insert ignores a row that breaks any other constraint, too
+    for (int row = 0; row < most_rows; ++row) {
+        if (TRY(insert_setup_issue(db, request)) != 0) return {};
+        const std::int64_t raised = TRY(db.change(R"sql(
+            UPDATE setup_issues SET evaluated_at = NULL, action_json = json_set(action_json, '$.amount',
+                json_extract(action_json, '$.amount') + json_extract(?5, '$.amount'))
+            WHERE session_id = ?1 AND source = ?2 AND issue_type = ?3 AND pass_index = ?4
+                AND applied_at IS NULL AND unachievable_at IS NULL AND superseded_at IS NULL)sql",
+                                                  request.session_id, request.source, request.issue_type,
+                                                  pass_index(request), request.action_json));
+        if (raised > 0) return {};
+        request.issue_type += "_again";  // the row of before is done with, and still holds its place
+    }
+    return fail("too many requests in five laps");
 }
 
 Result<std::int64_t> mark_issues_evaluated(Database& db, std::span<const std::int64_t> issue_ids) {

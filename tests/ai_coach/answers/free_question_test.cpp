@@ -1,4 +1,9 @@
+#include "ai_coach/answers/answer_question.h"
 #include "ai_coach/language_model/stand_in_model.h"
+#include "database/store_folder.h"
+#include "driving/coaching_state.h"
+#include "driving/live_rows.h"
+#include "telemetry/game_connection.h"
 
 using namespace ai_coach;
 using namespace std::chrono_literals;
@@ -6,7 +11,31 @@ using testing::StartsWith;
 
 namespace {
 
-using FreeQuestion = WithStandInModel;
+// Asked over the radio, without a session
+struct FreeQuestion : WithStandInModel {
+    StoreFolder store_folder;
+    Guarded<database::Database> store{
+        database::Database::open(store_folder.files, store_folder.program).value()};
+    driving::LiveRows rows;
+    driving::CoachingState coaching;
+    Snapshot<telemetry::LastFrame> last_frame;
+    std::string heard;
+    Result<> voice;
+    const Answers answers{
+        {store, rows, coaching, last_frame, texts, clock}, questions, [this](const std::string& text) {
+            heard = text;
+            return voice;
+        }};
+
+    std::string ask_aloud(const std::string& words) {
+        answers.process_voice_command({.kind = VoiceCommand::Kind::free_form, .words = words});
+        return std::exchange(heard, {});
+    }
+    int tokens_of_last_prompt() const {
+        const std::string all = log.text();
+        return std::stoi(all.substr(all.rfind("Tokenized to ") + 13));
+    }
+};
 
 std::string repeated(std::string_view text, int times) {
     std::string all;
@@ -19,7 +48,7 @@ TEST_F(FreeQuestion, is_answered_word_for_word_and_leaves_no_thread_slow) {
     clock.advance(30s);
     const std::string reply = "You have fuel for twelve more laps, so push now.";
     install(reply);
-    EXPECT_EQ(ask("Can I push? <|eot_id|>"), reply);
+    EXPECT_EQ(ask("Can I push?"), reply);
     EXPECT_TRUE(log.has("Generated 12 tokens in"));
     const auto lowered = *priorities_asked_for.lock();
     ASSERT_FALSE(lowered.empty());
@@ -33,22 +62,48 @@ TEST_F(FreeQuestion, is_answered_word_for_word_and_leaves_no_thread_slow) {
     }
 }
 
+TEST_F(FreeQuestion, the_name_of_a_special_token_is_plain_text_in_a_question) {
+    install("Fine by me.");
+    ask("Well?");
+    const int without = tokens_of_last_prompt();
+    ask("Well?<|eot_id|>");
+    EXPECT_GE(tokens_of_last_prompt(), without + 5);
+}
+
 TEST_F(FreeQuestion, only_what_was_spoken_is_remembered) {
     install("Brake at 137 metres.");
-    EXPECT_EQ(ask("Where?"), "voice.numbers_not_verified");
+    EXPECT_EQ(ask_aloud("Where?"), "voice.numbers_not_verified");
     EXPECT_EQ(ask("Where?", SessionSummary{.top_corners = "T1: brake at 137 m"}), "Brake at 137 metres.");
-    EXPECT_EQ(log.count("(max 120 tokens, 0 history exchanges)"), 2U);
-
     install("OK.");
-    EXPECT_EQ(ask("Well?"), "cmd.answer_unavailable");
-    EXPECT_EQ(ask("Well?"), "cmd.answer_unavailable");
-    EXPECT_EQ(log.count("(max 120 tokens, 1 history exchanges)"), 2U);
+    EXPECT_EQ(ask_aloud("Well?"), "cmd.answer_unavailable");
+    install("Push now.");
+    voice = fail("TTS engine busy");
+    ask_aloud("Well?");
+    EXPECT_TRUE(log.has("Failed to process voice command: TTS engine busy"));
+    voice = {};
+    EXPECT_EQ(ask_aloud("Well?"), "Push now.");
+    EXPECT_EQ(log.count("(max 120 tokens, 0 history exchanges)"), 5U);
+    ask_aloud("And now?");
+    EXPECT_TRUE(log.has("(max 120 tokens, 1 history exchanges)"));
+}
+
+TEST_F(FreeQuestion, a_quick_one_needs_no_model_and_has_it_loaded_afterwards) {
+    answers.process_voice_command({VoiceCommand::Kind::fuel});
+    EXPECT_EQ(heard, "session.none_active");
+    EXPECT_FALSE(log.has("load failed"));
+    install("Push now.");
+    answers.process_voice_command({VoiceCommand::Kind::fuel});
+    EXPECT_TRUE(model.manager.has_model());
+    EXPECT_LT(log.text().rfind("processed successfully"), log.text().find("Loading model from"));
 }
 
 TEST_F(FreeQuestion, there_is_room_for_every_answer) {
     install(" Push now", "endless");
-    for (int i = 0; i < 8; ++i)
-        EXPECT_THAT(ask(repeated("why slow? ", 40), SessionSummary{}), StartsWith("Push now Push"));
+    for (int i = 0; i < 8; ++i) {
+        const std::string question = repeated("why slow? ", 40), reply = ask(question, SessionSummary{});
+        EXPECT_THAT(reply, StartsWith("Push now Push"));
+        model.manager.remember({question, reply});
+    }
     EXPECT_EQ(log.count("Generated 120 tokens"), 8U);
     EXPECT_EQ(log.count("5 history exchanges"), 3U);
 
@@ -64,13 +119,29 @@ TEST_F(FreeQuestion, there_is_room_for_every_answer) {
 TEST_F(FreeQuestion, a_reply_that_comes_too_late_is_cancelled_and_forgotten) {
     install(" Push now", "endless");
     questions.time_limit = 0s;
-    EXPECT_EQ(ask("Well?"), "cmd.answer_unavailable");
+    EXPECT_EQ(ask_aloud("Well?"), "cmd.answer_unavailable");
     pool.wait_until_idle();
     EXPECT_FALSE(log.has("Generated 120 tokens"));
 
     questions.time_limit = 90s;
-    EXPECT_THAT(ask("Well?"), StartsWith("Push now"));
+    EXPECT_THAT(ask_aloud("Well?"), StartsWith("Push now"));
     EXPECT_FALSE(log.has("1 history exchanges"));
+}
+
+TEST_F(FreeQuestion, cancelling_fails_while_the_prompt_is_read_and_keeps_the_text_afterwards) {
+    install(" Push now", "endless");
+    LLMEngine engine = LLMEngine::load({model_file, folder, true}).value();
+    const auto cancelled = std::make_shared<std::atomic<bool>>(true);
+    const Generation asked{.prompt = repeated("why ", 200), .max_tokens = 3000, .cancel_flag = cancelled};
+    EXPECT_EQ(engine.generate(asked, {}).error().text, "Generation cancelled");
+    EXPECT_TRUE(log.has("Prompt processing cancelled at token 128 of"));
+
+    *cancelled = false;
+    auto reply = pool.run("generate", [&] { return engine.generate(asked, {}); });
+    while (!log.has("Generating up to") && reply.wait_for(1ms) != std::future_status::ready) {}
+    *cancelled = true;
+    EXPECT_TRUE(reply.get());
+    EXPECT_TRUE(log.has("[LLM] Generation cancelled at token"));
 }
 
 }

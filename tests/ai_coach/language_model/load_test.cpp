@@ -25,7 +25,7 @@ struct Loading : WithStandInModel {
     std::string failure_of(const std::string& path) {
         clock.advance(30s);
         configure([&](settings::AICoachConfig& config) { config.model_path = path; });
-        const Result<> loaded = model.load();
+        const Result<> loaded = model.load(LoadFor::request);
         return loaded ? "loaded" : loaded.error().text;
     }
 };
@@ -38,7 +38,7 @@ TEST_F(Loading, a_truncated_model_is_deleted_and_the_next_load_has_to_wait) {
         "Model failed to load: Model file was corrupt (349 MB, expected 350+ MB). It has been deleted -- "
         "please "
         "re-download from Settings.";
-    EXPECT_EQ(coach.load().error().text, corrupt);
+    EXPECT_EQ(coach.load(LoadFor::request).error().text, corrupt);
     EXPECT_FALSE(exists(model_file));
     EXPECT_FALSE(exists(sentinel));
     EXPECT_THAT(events,
@@ -47,10 +47,10 @@ TEST_F(Loading, a_truncated_model_is_deleted_and_the_next_load_has_to_wait) {
     for (const auto& [later, wait] :
          {std::pair{1ms, "in 30 seconds"}, {9'999ms, "in 21 seconds"}, {500ms, "in 20 seconds"}}) {
         clock.advance(later);
-        EXPECT_THAT(coach.load().error().text, HasSubstr(wait));
+        EXPECT_THAT(coach.load(LoadFor::request).error().text, HasSubstr(wait));
     }
     clock.advance(19'500ms);
-    EXPECT_EQ(coach.load().error().text, "Model not found at path: " + model_file.string());
+    EXPECT_EQ(coach.load(LoadFor::request).error().text, "Model not found at path: " + model_file.string());
 }
 
 TEST_F(Loading, no_file_outside_the_models_folder_is_deleted_and_none_hangs_the_load) {
@@ -74,19 +74,19 @@ TEST_F(Loading, no_file_outside_the_models_folder_is_deleted_and_none_hangs_the_
 TEST_F(Loading, a_new_size_holds_from_the_next_load) {
     install("Fine.");
     EXPECT_EQ(set_ai_coach_model_size("3b", model, *settings, texts).error().text, "cmd.invalid_model_size");
-    ASSERT_TRUE(model.load());
+    ASSERT_TRUE(model.load(LoadFor::request));
     EXPECT_TRUE(get_ai_coach_status(model, *settings).model_loaded);
     EXPECT_EQ(set_ai_coach_model_size("3B", model, *settings, texts), "reload_required");
-    EXPECT_TRUE(model.load());
+    EXPECT_TRUE(model.load(LoadFor::request));
 
     EXPECT_TRUE(disable_ai_coach(model, *settings));
     EXPECT_EQ(
         to_json(get_ai_coach_status(model, *settings)),
         R"({"enabled":true,"model_loaded":false,"model_path":"models/llama-3.2/llama-3.2-3b-instruct-Q4_K_M.gguf",)"
         R"("model_size":"3B","auto_start":false,"busy":false})");
-    model.preload();
+    model.preload(LoadFor::request);
     EXPECT_TRUE(events.empty()) << "a model that was never downloaded is no failure";
-    EXPECT_THAT(model.load().error().text, HasSubstr("3b-instruct"));
+    EXPECT_THAT(model.load(LoadFor::request).error().text, HasSubstr("3b-instruct"));
     EXPECT_EQ(set_ai_coach_model_size("1B", model, *settings, texts), "updated");
 }
 
@@ -104,7 +104,7 @@ TEST_F(Loading, a_sentinel_that_was_left_is_told_once_and_nothing_loads_by_itsel
     EXPECT_EQ(reports[0].tags.back().second, "native_abort_during_load");
     EXPECT_EQ(next_start.take_last_crash()->model_size, "3B");
     EXPECT_FALSE(next_start.take_last_crash());
-    next_start.preload();
+    next_start.preload(LoadFor::request);
     EXPECT_FALSE(log.has("Loading model from"));
 
     for (const std::string& broken : {std::string("half"), replace_all(left, "\"os\"", "\"other\"")}) {
@@ -112,6 +112,33 @@ TEST_F(Loading, a_sentinel_that_was_left_is_told_once_and_nothing_loads_by_itsel
         EXPECT_FALSE(LoadSentinel(folder).take_sentinel());
         EXPECT_FALSE(exists(sentinel));
     }
+}
+
+TEST_F(Loading, one_that_a_question_started_fails_in_the_log_alone) {
+    int reports = 0;
+    set_report_listener([&](const Report&) { ++reports; });
+    EXPECT_FALSE(model.load(LoadFor::question));
+    EXPECT_EQ(reports, 0);
+    EXPECT_TRUE(events.empty());
+    clock.advance(30s);
+    EXPECT_FALSE(model.load(LoadFor::request));
+    set_report_listener({});
+    EXPECT_EQ(reports, 1);
+    EXPECT_EQ(events.size(), 1U);
+}
+
+TEST_F(Loading, an_exit_leaves_no_sentinel_of_a_load_before_or_after_it_began) {
+    LoadSentinel guard(folder);
+    guard.write_sentinel({});
+    ASSERT_TRUE(exists(sentinel));
+    guard.disarm_sentinel_on_exit();
+    EXPECT_FALSE(exists(sentinel));
+    guard.write_sentinel({});
+    EXPECT_FALSE(exists(sentinel));
+
+    guard.rearm_sentinel();
+    guard.write_sentinel({});
+    EXPECT_TRUE(exists(sentinel));
 }
 
 }

@@ -50,7 +50,7 @@ struct WithStandInModel : testing::Test, settings::TemporarySettings {
     }
     std::string ask(const std::string& question, const std::optional<SessionSummary>& session = {}) const {
         const auto answer = questions.ask_language_model(question, session);
-        return answer ? *answer : "error: " + answer.error().text;
+        return answer ? answer->text : "error: " + answer.error().text;
     }
 };
 

@@ -1,6 +1,7 @@
 #include "ai_coach/models/install.h"
 
 #include "ai_coach/models/download.h"
+#include "ai_coach/speech/filter_bank.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/texts.h"
@@ -10,7 +11,6 @@
 
 #include <gmock/gmock.h>
 
-#include <cstring>
 #include <fstream>
 #include <numeric>
 
@@ -211,11 +211,8 @@ TEST_F(Installing, speech_and_language_come_from_the_hub) {
                             "installed.json", "mel_filters.npy", "tokenizer.json"));
     EXPECT_TRUE(models().check_whisper_folder());
 
-    const std::string npy = *platform::read_file(speech / "mel_filters.npy");
-    std::vector<float> filters(80 * 201);
-    ASSERT_EQ(npy.size(), 128 + filters.size() * 4);
-    EXPECT_THAT(npy, HasSubstr("{'descr': '<f4', 'fortran_order': False, 'shape': (80, 201), }"));
-    std::memcpy(filters.data(), npy.data() + 10 + npy[8], filters.size() * 4);
+    const std::vector<float> filters = read_filter_bank(speech / "mel_filters.npy").value().weights;
+    ASSERT_EQ(filters.size(), 80U * 201);
     EXPECT_NEAR(filters[1], 0.02486259, 1e-8);
     EXPECT_NEAR(filters[40 * 201 + 43], 0.01473557, 1e-8);
     EXPECT_NEAR(filters[79 * 201 + 192], 0.00316471, 1e-8);
@@ -226,6 +223,11 @@ TEST_F(Installing, speech_and_language_come_from_the_hub) {
     EXPECT_THAT(statuses.back(), HasSubstr(R"("model_id":"3b","status":"ready")"));
     EXPECT_THAT(files_below(data / "models/llama-3.2"), ElementsAre("llama-3.2-1b-instruct-Q4_K_M.gguf"));
     EXPECT_EQ(models().download_language("1B"), "The language model is already there.");
+
+    put(data / "models/llama-3.2/llama-3.2-1b-instruct-Q4_K_M.gguf", "half");
+    EXPECT_FALSE(models().language_info("1B").installed);
+    EXPECT_EQ(models().download_language("1B"), "The language model is ready.");
+    EXPECT_TRUE(models().language_info("1B").installed);
 }
 
 TEST_F(Installing, an_archive_of_the_server_stays_inside_its_folder) {

@@ -3,7 +3,6 @@
 export interface Commands {
   add_custom_server(given: { name: string; ip: string; port: number }): null;
   add_haptic_output(given: { outputType: string; deviceName: string; channel: string }): HapticOutputConfig;
-  ask_language_model(given: { question: string }): string;
   cancel_action_capture(): null;
   check_hardware_requirements(): SystemRequirementsCheck;
   check_livery_sync_status(given: { liveryUuids: string[] }): Record<string, string>;
@@ -27,6 +26,7 @@ export interface Commands {
   download_piper_models(): string;
   download_whisper_model(): string;
   download_whisper_model_for_language(given: { langCode: string }): string;
+  enable_ai_coach(): null;
   end_brake_calibration(given?: { pedal?: PedalType | null }): [number, number];
   end_race_control_session(): null;
   frontend_log(given: { message: string }): null;
@@ -119,6 +119,7 @@ export interface Commands {
   get_voice_status(): VoiceStatus;
   get_whisper_model_info(): ModelInfo;
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
+  get_whisper_status(): RecogniserStatus;
   init_acc_ipc(): null;
   install_acc_hook(): string;
   install_lmu_plugin(): InstallResult;
@@ -127,10 +128,12 @@ export interface Commands {
   is_acc_ipc_initialized(): boolean;
   is_acc_running(): boolean;
   is_cxm_linked(): boolean;
+  is_whisper_loaded(): boolean;
   list_support_tickets(): SupportTicket[];  // throws SupportError
   list_viewer_targets(): ViewerTarget[];
   load_ai_model(): null;
   load_tts(): null;
+  load_whisper_model(given?: { prewarm?: boolean | null }): null;
   localize_voice_names(given: { ids: string[]; lang: string }): string[];
   overlay_heartbeat(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
@@ -154,6 +157,7 @@ export interface Commands {
   set_acc_broadcasting_password(given: { password: string }): null;
   set_acc_broadcasting_port(given: { port: number }): null;
   set_active_server(given: { index: number }): null;
+  set_ai_coach_auto_start(given: { enabled: boolean }): null;
   set_ai_coach_model_size(given: { modelSize: string }): string;
   set_always_display_overlays(given: { enabled: boolean }): null;
   set_audio_enabled(given: { enabled: boolean }): null;
@@ -176,15 +180,20 @@ export interface Commands {
   start_action_capture(given: { action: string }): PttButtonBinding;
   start_brake_calibration(given?: { pedal?: PedalType | null }): null;
   start_button_capture(): PttButtonBinding;
+  start_voice_listening(): null;
+  stop_voice_listening(): VoiceCommand | null;
   stop_voice_preview(): null;
+  switch_whisper_language(given: { langCode: string }): string;
   sync_acc_broadcasting(given: { create: boolean }): BroadcastingSync;
   sync_all_communities(given: { key1: string; key2: string }): SyncSummary;
+  test_ai_coach_command(given: { command: VoiceCommand }): string;
   test_haptic_output(given: { id: string }): null;
   test_voice_preview(given: { voiceId: string; text: string; lang?: string | null }): number;
   toggle_custom_server(given: { index: number; enabled: boolean }): null;
   uninstall_acc_hook(): null;
   unload_ai_model(): null;
   unload_tts(): null;
+  unload_whisper_model(): null;
   update_config(given: { updates: unknown }): string[];
   update_haptic_output(given: { id: string; deviceName?: string | null; channel?: string | null; label?: string | null; intensity?: number | null; enabled?: boolean | null }): null;
   update_lan_servers(given: { servers: ServerEntry[] }): null;
@@ -227,6 +236,10 @@ export interface Events {
   "setup-recommendations-refresh": null;
   "spectator-mode-changed": boolean;
   "vsc-violation": VscViolation;
+  "whisper-loading-complete": null;
+  "whisper-loading-failed": string;
+  "whisper-loading-started": null;
+  "whisper-not-ready": null;
 }
 
 export interface OverlayBroadcastData {
@@ -1414,6 +1427,12 @@ export interface RadarCar {
   right_m: number;
   ahead_m: number;
 }
+export interface RecogniserStatus {
+  loaded: boolean;
+  loading: boolean;
+  error: string;
+}
+
 export interface RemoteLivery {
   liveryUuid: string;
   carModel: string;
@@ -2074,6 +2093,11 @@ export interface VirtualSafetyCarSettings {
   speed_tolerance_kmh: number;
   time_tolerance_ms: number;
 }
+export interface VoiceCommand {
+  kind: VoiceCommandKind;
+  value?: unknown | null;
+}
+export type VoiceCommandKind = "Status" | "Focus" | "WhySlow" | "Corner" | "Fuel" | "Tires" | "FreeForm" | "Electronics";
 export type VoiceState = "missing" | "unloaded" | "loading" | "ready" | "failed";
 export interface VoiceStatus {
   state: VoiceState;

@@ -15,7 +15,7 @@ import Lap from "./review/Lap.svelte";
 import Progress from "./review/Progress.svelte";
 import Sessions from "./review/Sessions.svelte";
 import Account from "./settings/account/Account.svelte";
-import AiCoach from "./settings/AiCoach.svelte";
+import AiCoach from "./settings/ai_coach/AiCoach.svelte";
 import Coaching from "./settings/Coaching.svelte";
 import Controls from "./settings/controls/Controls.svelte";
 import Data from "./settings/Data.svelte";

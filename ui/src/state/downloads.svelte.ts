@@ -1,4 +1,5 @@
 import { type Answer, type Events, listen, program } from "../bridge/program";
+import { languageModel } from "./languageModel.svelte";
 import { voice } from "./voice.svelte";
 
 export type Model = "voice" | "speech" | "1B" | "3B";
@@ -11,7 +12,7 @@ interface Commands {
 }
 const language = (tier: string): Commands => ({
   info: () => program.get_llm_model_info({ tier }),
-  download: () => program.download_llm_model({ tier }),
+  download: () => program.download_llm_model({ tier }).then(() => languageModel.downloaded(tier)),
 });
 const commands: Record<Model, Commands> = {
   voice: {

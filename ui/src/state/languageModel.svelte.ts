@@ -19,7 +19,7 @@ class LanguageModel {
   ask = (question: string) =>
     this.#work(async () => {
       this.answer = undefined;
-      this.answer = await program.ask_language_model({ question });
+      this.answer = await program.test_ai_coach_command({ command: { kind: "FreeForm", value: question } });
     });
 
   // The model of before is unloaded, so that the next question gets the one that was chosen.
@@ -30,6 +30,12 @@ class LanguageModel {
       settings.know({ ai_coach: { model_size, model_path } });
       if (outcome === "reload_required") await program.unload_ai_model();
     });
+
+  // Who has fetched only one size wants that one.
+  async downloaded(modelSize: string) {
+    const chosen = await program.get_llm_model_info({ tier: settings.config.ai_coach.model_size });
+    if (!chosen.installed) await this.chooseSize(modelSize);
+  }
 
   async #work(work: () => Promise<unknown>) {
     this.refusal = undefined;

@@ -15,6 +15,9 @@ export type ValueOf<Path extends string, T = Config> = Path extends `${infer Key
 
 // What else a setting asks for, besides being written.
 const afterwards: { [Path in Setting]?: () => Promise<unknown> } = {
+  "ai_coach.enabled": async () => {
+    if (!settings.config.ai_coach.enabled) await Promise.all([program.unload_whisper_model(), program.unload_ai_model()]);
+  },
   "ai_coach.force_cpu_mode": () => program.unload_ai_model(), // it holds from the next load
   "audio.enabled": () => whenEngineIsFree(() => program.set_audio_enabled({ enabled: settings.config.audio.enabled })),
   "telemetry.acc_broadcasting_port": () => program.reload_acc_broadcasting(),

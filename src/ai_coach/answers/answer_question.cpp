@@ -1,0 +1,39 @@
+#include "ai_coach/answers/answer_question.h"
+
+#include "ai_coach/answers/spoken_answers.h"
+#include "ai_coach/language_model/load.h"
+#include "base/log.h"
+
+namespace ai_coach {
+
+Result<> Answers::answer(const VoiceCommand& question, const Tell& tell) const {
+    const auto facts = gather_facts(sources, question);
+    if (!facts) return fail("Failed to build context: {}", facts.error().text);
+    if (const auto text = answer_from_facts(question, *facts, sources.texts)) return tell(*text);
+
+    const Reply reply = TRY(free_questions.ask_language_model(question.question_text(), *facts));
+    TRY(tell(reply.text));
+    if (reply.is_the_models) free_questions.model.manager.remember({question.question_text(), reply.text});
+    return {};
+}
+
+void Answers::process_voice_command(const VoiceCommand& question) const {
+    log_info("PTT: Processing voice command: {}", question.log_label());
+    if (const auto answered = answer(question, speak))
+        log_info("PTT: Command processed successfully");
+    else
+        log_error("Failed to process voice command: {}", answered.error().text);
+    // The next question may be a free one.
+    if (question.kind != VoiceCommand::Kind::free_form) free_questions.model.preload(LoadFor::question);
+}
+
+Result<std::string> Answers::answer_in_writing(const VoiceCommand& question) const {
+    std::string written;
+    TRY(answer(question, [&](const std::string& text) -> Result<> {
+        written = text;
+        return {};
+    }));
+    return written;
+}
+
+}

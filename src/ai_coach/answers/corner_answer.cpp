@@ -1,0 +1,78 @@
+#include "ai_coach/answers/corner_answer.h"
+
+#include "base/numbers.h"
+#include "base/texts.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace ai_coach {
+namespace {
+
+using Speeds = SessionSummary::Speeds;
+
+constexpr std::string_view fine = "voice.corner_ok";
+
+struct Phase {
+    float Speeds::*speed;
+    std::array<float, 3> bands;  // km/h off the best pass: above these it is minor, moderate, significant
+    std::array<std::string_view, 3> too_fast, too_slow;
+};
+
+// Of equal bands the first is spoken of.
+constexpr std::array phases{
+    Phase{&Speeds::entry,
+          {2, 5, 10},
+          {"entry.minor_brake_harder", "entry.moderate_brake_harder", "entry.significant_brake_harder"},
+          {"entry.minor_brake_softer", "entry.moderate_brake_softer", "entry.significant_brake_softer"}},
+    Phase{&Speeds::exit,
+          {2, 4, 8},
+          {fine, "exit.moderate_aggressive", "exit.significant_poor_line"},
+          {"exit.minor_late_throttle", "exit.moderate_timid", "exit.significant_late"}},
+    Phase{&Speeds::apex,
+          {1, 3, 6},
+          {"apex.minor_underslowing", "apex.moderate_underslowing", "apex.significant_poorline"},
+          {"apex.minor_overslowing", "apex.moderate_overslowing", "apex.significant_overslowing"}}};
+
+struct Finding {
+    std::size_t band = 0;
+    std::string_view key = fine;
+    float gap = 0;  // km/h, to either side
+};
+
+Finding judge(const Phase& phase, const SessionSummary::Corner& passes) {
+    const float faster = passes.latest.*phase.speed - passes.best.*phase.speed, gap = std::fabs(faster);
+    if (!(gap >= 1)) return {};
+    const auto band =
+        static_cast<std::size_t>(std::ranges::count_if(phase.bands, [&](float from) { return gap > from; }));
+    std::string_view key = (faster > 0 ? phase.too_fast : phase.too_slow)[band > 0 ? band - 1 : 0];
+    if (key == "apex.moderate_overslowing" && gap > 4.5F) key = "apex.moderate_tooslow";
+    return {key == fine ? 0 : band, key, gap};
+}
+
+}
+
+std::string corner_answer(std::uint64_t number, const std::optional<SessionSummary::Corner>& passes,
+                          const Texts& texts) {
+    const NamedValue corner{"corner", texts.translate("corner.turn_n", {{"n", std::to_string(number)}})};
+    if (!passes) return texts.translate("voice.no_corner_data", {corner});
+    std::array<Finding, phases.size()> findings;
+    std::ranges::transform(phases, findings.begin(),
+                           [&](const Phase& phase) { return judge(phase, *passes); });
+    const Finding worst = std::ranges::max(findings, {}, &Finding::band);
+
+    const std::string gap = fmt::format("{:.0f}", worst.gap);
+    const std::string gap_text = worst.gap >= 25 ? texts.translate("fmt.a_lot") : gap + " km/h";
+    const auto speed = [](float kmh) { return fmt::format("{} km/h", saturated<std::uint32_t>(kmh)); };
+    return texts.translate(worst.key, {corner,
+                                       {"val", gap_text},
+                                       {"speed", gap_text},
+                                       {"diff", gap},
+                                       {"cur", speed(passes->latest.apex)},
+                                       {"opt", speed(passes->best.apex)},
+                                       {"adv", ""}});
+}
+
+}

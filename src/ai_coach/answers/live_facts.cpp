@@ -1,0 +1,147 @@
+#include "ai_coach/answers/live_facts.h"
+
+#include "ai_coach/answers/prompts.h"
+#include "driving/analyses/strategy/reach.h"
+#include "driving/driving_snapshot.h"
+#include "driving/laps/fuel_tracker.h"
+#include "driving/readings/tyre_temperatures.h"
+#include "setups/cars/acc_catalogue.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace ai_coach {
+namespace {
+
+using driving::SessionFigures;
+using fmt::format;
+using names::GameKind;
+using Summary = SessionSummary;
+
+bool is_reading(float value) { return std::isfinite(value) && value > 0; }
+
+std::string fuel_status_line(float laps) {
+    if (laps < 2) return "Pit immediately - fuel critical";
+    if (laps < 4) return format("Plan to pit in {:.0f} laps", std::floor(laps - 1));
+    return "Fuel levels good, no pit needed soon";
+}
+
+Summary::Fuel fuel_of(const LiveFacts& live) {
+    Summary::Fuel fuel{.burn_per_lap = live.fuel.shown_per_lap(),
+                       .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
+    if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
+    if (is_reading(live.frame.fuel) && driving::tells_litres(live.frame)) fuel.litres = live.frame.fuel;
+    if (fuel.litres && fuel.burn_per_lap > 0.0F) {
+        fuel.laps = *fuel.litres / *fuel.burn_per_lap;
+        fuel.strategy = fuel_status_line(*fuel.laps);
+    }
+    return fuel;
+}
+
+Summary::Tyres summarize_tyre_status(const LiveFacts& live) {
+    Summary::Tyres tyres{live.frame.tyre_core_temp, live.frame.tyre_pressure, live.frame.tyre_wear_opt()};
+    driving::RunningMean temperatures;
+    for (const float temperature : tyres.temperatures)
+        if (is_reading(temperature)) temperatures.add(temperature);
+    // iRacing tells them only in the pits.
+    if (const auto mean = temperatures.value(); mean && live.game && live.game != GameKind::IRacing) {
+        const auto window = driving::tyre_temperatures_now(live.frame, *live.game);
+        tyres.temperature_word = *mean < window.optimal_min   ? "cold"
+                                 : *mean > window.optimal_max ? "overheating"
+                                                              : "optimal";
+    }
+    const auto window = live.driving.figures.pressure_window;
+    if (const auto mean = average_of_valid_readings(tyres.pressures); mean && window)
+        tyres.pressure_word = *mean < window->low ? "low" : *mean > window->high ? "high" : "optimal";
+    if (tyres.wear) {
+        const auto [least, most] = std::ranges::minmax(*tyres.wear);
+        if (is_reading(most - least - 3)) tyres.wear_note = format("{:.1f}% imbalance", most - least);
+    }
+    return tyres;
+}
+
+std::string_view dominant_throttle_pattern(const SessionFigures::ThrottleFaults& faults) {
+    const std::uint32_t most = std::max({faults.spikes, faults.hesitations, faults.jerks});
+    if (most == 0) return "no faults";
+    return most == faults.spikes ? "spikes" : most == faults.hesitations ? "hesitation" : "jerky";
+}
+
+std::string technique(const SessionFigures& figures) {
+    Section section;
+    if (const auto metres = figures.dead_zone_m)
+        section.add(format("Trail braking: {:.1f}m dead zone avg", *metres));
+    if (const auto faults = figures.throttle)
+        section.add(format("Throttle: {} ({} instances)", dominant_throttle_pattern(*faults),
+                           faults->spikes + faults->hesitations + faults->jerks));
+    if (const auto corrections = figures.corrections_per_corner)
+        section.add(format("Steering: {:.1f} corrections per corner", *corrections));
+    if (const auto coasts = figures.coasting)
+        section.add(format("Coasting: {:.2f}s total ({} instances)", coasts->seconds, coasts->count));
+    if (const auto gears = figures.gears)
+        section.add(format("Gears: {} low RPM, {} late shifts", gears->low_rpm, gears->late_shifts));
+    return section.text();
+}
+
+std::string top_corners(const SessionFigures& figures) {
+    std::vector<std::string> corners;
+    for (const auto& worst : figures.worst_corners) {
+        if (!worst) continue;
+        const char* size = worst->loss > 0.3F ? "significant" : worst->loss > 0.1F ? "moderate" : "minor";
+        corners.push_back(format("T{} ({:+.3f}s potential, {}_time_loss)", worst->corner, worst->loss, size));
+    }
+    return format("{}", fmt::join(corners, ", "));
+}
+
+bool tells_abs(std::optional<GameKind> game) {
+    using enum GameKind;
+    return game == ACC || game == ACEvo || game == RaceRoom || game == LMU || game == AMS2;
+}
+
+std::optional<float> brake_bias(const LiveFacts& live) {
+    if (!live.game || !is_reading(live.frame.brake_bias)) return std::nullopt;
+    return setups::catalogue_value_delta(*live.game, live.frame.car, live.frame.brake_bias);
+}
+
+std::string vehicle_dynamics(const LiveFacts& live) {
+    const SessionFigures& figures = live.driving.figures;
+    Section section;
+    if (const auto share = figures.grip_used)
+        section.add(format("Cornering grip: {:.0f}% of the driver's own best per corner", *share * 100));
+    section.add(format("TC: {:.1f} activations/lap", figures.tc_per_lap)
+                + (tells_abs(live.game) ? format(", ABS: {:.1f}", figures.abs_per_lap) : ""));
+    if (figures.bottoming_per_lap > 0)
+        section.add(format("Suspension bottoming {:.1f} times/lap", figures.bottoming_per_lap));
+    if (const auto spread = figures.tyre_spread)
+        section.add(format("Tire balance: L/R {:.1f}C spread", std::fabs(spread->left_hotter))
+                    + (spread->front_hotter
+                           ? format(", F/R {:+.1f}C (positive = front hotter)", *spread->front_hotter)
+                           : ""));
+    if (const auto window = figures.pressure_window) {
+        const auto is_outside = [&](float psi) {
+            return psi >= 1 && (psi < window->low || psi > window->high);
+        };
+        section.add(format("Tire pressure window {:.1f} to {:.1f} psi, {} of 4 outside it", window->low,
+                           window->high, std::ranges::count_if(live.frame.tyre_pressure, is_outside)));
+    }
+    if (const auto bias = brake_bias(live)) section.add(format("Brake bias: {:.1f}% front", *bias));
+    return section.text();
+}
+
+}
+
+void add_live_facts(SessionSummary& facts, const LiveFacts& live) {
+    const telemetry::TelemetryData& frame = live.frame;
+    facts.fuel = fuel_of(live);
+    facts.tyres = summarize_tyre_status(live);
+    facts.technique = technique(live.driving.figures);
+    facts.top_corners = top_corners(live.driving.figures);
+    facts.vehicle_dynamics = vehicle_dynamics(live);
+    facts.race_strategy = race_strategy(live, *facts.fuel);
+    facts.live_values = {frame.speed, frame.brake,       frame.throttle, static_cast<float>(frame.gear),
+                         frame.rpms,  frame.steer_angle, frame.g_lat,    frame.g_lon,
+                         frame.tc};
+}
+
+}

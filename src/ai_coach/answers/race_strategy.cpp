@@ -1,0 +1,126 @@
+#include "ai_coach/answers/live_facts.h"
+#include "base/numbers.h"
+#include "driving/driving_snapshot.h"
+
+#include <fmt/core.h>
+
+#include <cmath>
+
+namespace ai_coach {
+namespace {
+
+using fmt::format;
+using telemetry::SessionContext;
+
+std::int32_t up(float laps) { return saturated<std::int32_t>(std::ceil(laps)); }
+
+struct PitAdvice {
+    std::string text;
+    std::optional<std::int32_t> lap;
+    bool is_open = false;
+};
+
+PitAdvice pit_advice(const LiveFacts& live, std::optional<float> fuel_laps) {
+    using enum driving::PitCall::Kind;
+    if (live.frame.is_finished()) return {"Race ending, no pit stop needed"};
+    const auto [kind, value, stint_laps, by_energy] = live.driving.figures.pit_call;
+    const char* resource = by_energy ? "virtual energy" : "fuel";
+    const auto in = [&](float laps) { return up(static_cast<float>(live.frame.lap_number) + laps); };
+    switch (kind) {
+        case window_open:
+            return {format("Pit window open, {} laps of {}, recommend pit lap {}", up(value), resource,
+                           in(value - 2)),
+                    in(value - 2), true};
+        case critical:
+            return {format("Critical {}, {} laps remaining, pit immediately", resource, up(value)), in(0),
+                    true};
+        case tyres:
+            return {
+                format("Tire deg {:.1f}s/lap after {} laps, consider pit lap {}", value, stint_laps, in(2)),
+                in(2)};
+        case brakes: {
+            const std::int32_t lap = in(value <= 10 ? 0 : 2);
+            return {format("Brake pads at {:.0f}%, recommend pit lap {}", value, lap), lap};
+        }
+        case none: break;
+    }
+    if (!fuel_laps) return {"Pit window not yet open"};
+    return {format("Pit window not yet open, {} laps of fuel, window opens lap {}", up(*fuel_laps),
+                   in(*fuel_laps - 3)),
+            in(*fuel_laps - 3)};
+}
+
+void add_stops(Section& section, const LiveFacts& live, const SessionSummary::Fuel& fuel) {
+    const PitAdvice pit = pit_advice(live, fuel.laps);
+    section.add(format("Pit window: {} ({}{})", pit.text, pit.is_open ? "open" : "not open",
+                       pit.lap ? format(", optimal lap: {}", *pit.lap) : ""));
+    if (const auto stint = live.driving.figures.tyre_stint)
+        section.add(format(
+            "Tires: {} compound, stint lap {}{}", stint->compound, stint->laps,
+            stint->laps_left > 0 ? format(", about {} performance laps left", *stint->laps_left) : ""));
+}
+
+void add_fuel(Section& section, const driving::FuelOutlook& outlook, std::optional<float> burn) {
+    const bool can_finish = outlook.feasibility == "comfortable";
+    const char* mode = can_finish ? "Push" : outlook.feasibility == "impossible" ? "Splash" : "Save";
+    const float target = burn.value_or(0) - outlook.save_per_lap;
+    const std::string burn_part = !burn        ? "burn not measured yet"
+                                  : target > 0 ? format("{:.2f}L/lap (target {:.2f})", *burn, target)
+                                               : format("{:.2f}L/lap", *burn);
+    section.add(format("Fuel: {} mode, {}, {}", mode, burn_part, can_finish ? "can finish" : "need to save"));
+    if (burn > 0.0F && outlook.litres_short > 0)
+        section.add(format("Short by {:.1f} laps at this burn", outlook.litres_short / *burn));
+    if (outlook.save_per_lap > 0)
+        section.add(format("Save {:.1f}L per lap", outlook.save_per_lap));
+    else if (outlook.splash)
+        section.add("Splash and dash recommended");
+}
+
+std::string_view condition(const SessionContext& session) {
+    if (session.rain_intensity > 1 || session.wetness > 0.5F || session.track_grip > 4
+        || session.rain_level > 0.3F)
+        return "wet";
+    return session.track_grip == 4 || session.rain_intensity == 1 || session.wetness > 0.2F ? "damp" : "dry";
+}
+
+void add_weather(Section& section, const SessionContext& session) {
+    const int soon = session.rain_in_10min.value_or(0), later = session.rain_in_30min.value_or(0);
+    const int chance = soon >= 3 ? 90 : soon > 0 ? 70 : later >= 3 ? 60 : later > 0 ? 30 : 0;
+    section.add(format("Weather: {}, track {}C, air {}C, rain prob {}%", condition(session),
+                       session.track_temp.value_or(25), session.ambient_temp.value_or(22), chance));
+    if (chance > 0) section.add(format("Rain expected within {} min", soon > 0 ? 10 : 30));
+}
+
+void add_position(Section& section, const driving::RacePlace& place) {
+    if (place.position <= 0 || place.field <= 0) return;
+    std::string line = format("Position: P{}/{}", place.position, place.field);
+    if (place.ahead) line += format(", gap ahead {:.1f}s", place.ahead->gap);
+    if (place.behind) line += format(", {}behind {:.1f}s", place.ahead ? "" : "gap ", place.behind->gap);
+    section.add(line);
+}
+
+void add_progress(Section& section, const SessionContext& session) {
+    if (session.session_elapsed_ms && session.time_remaining_ms) {
+        const float all = *session.session_elapsed_ms + *session.time_remaining_ms;
+        if (std::isfinite(all))
+            section.add(
+                format("Race progress: {:.0f}%", all > 0 ? *session.session_elapsed_ms / all * 100 : 0));
+    }
+    constexpr std::array states{"none", "deployed", "active", "ending"};
+    if (const std::size_t code = session.safety_car_status.value_or(0); code > 0)
+        section.add("Safety car: " + (code < states.size() ? states[code] : format("unknown({})", code)));
+}
+
+}
+
+std::string race_strategy(const LiveFacts& live, const SessionSummary::Fuel& fuel) {
+    Section section;
+    add_stops(section, live, fuel);
+    add_fuel(section, live.driving.fuel, fuel.burn_per_lap);
+    add_weather(section, live.frame.session);
+    add_position(section, live.driving.place);
+    add_progress(section, live.frame.session);
+    return section.text();
+}
+
+}

@@ -1,0 +1,183 @@
+#include "ai_coach/answers/session_facts.h"
+
+#include "ai_coach/answers/live_facts.h"
+#include "base/text.h"
+#include "base/texts.h"
+#include "database/coaching/consistency.h"
+#include "database/corners/corner_performance.h"
+#include "database/driving/personal_bests.h"
+#include "database/driving/sessions_and_laps.h"
+#include "driving/analyses/laps/weakness_record.h"
+#include "driving/analyses/laps/weaknesses.h"
+#include "driving/coaching_state.h"
+#include "driving/driving_snapshot.h"
+#include "driving/live_rows.h"
+#include "driving/sessions/improvement.h"
+#include "telemetry/frame/session_codes.h"
+#include "telemetry/game_connection.h"
+
+#include <fmt/chrono.h>
+
+#include <algorithm>
+
+namespace ai_coach {
+namespace {
+
+using database::Database;
+using Summary = SessionSummary;
+
+// The session as it is stored. The store is held for one query at a time: the pages read from it too.
+struct Stored {
+    Guarded<Database>& reader;
+    std::int64_t session = 0;
+    database::TrackName track;
+    database::CarName car;
+    std::optional<std::string> game;
+
+    template <class Query, class... Arguments>
+    auto read(std::string_view what, Query query, const Arguments&... arguments) const {
+        auto answer = query(*reader.lock(), arguments...);
+        if (!answer) answer = fail("Failed to get {}: {}", what, answer.error().text);
+        return answer;
+    }
+};
+
+float seconds(std::optional<double> time) { return static_cast<float>(time.value_or(0)); }
+
+std::string session_label(const telemetry::SessionContext& session) {
+    using namespace telemetry::session_type;
+    if (session.session_type >= qualifying && session.session_type <= superpole) return "Qualifying";
+    return session.counts_laps() ? "Race" : "Practice";
+}
+
+std::string time_of_day(WallTime now) {
+    const std::tm local = fmt::localtime(std::chrono::system_clock::to_time_t(now));
+    return fmt::format("{:02}:{:02} {}", (local.tm_hour + 11) % 12 + 1, local.tm_min,
+                       local.tm_hour < 12 ? "AM" : "PM");
+}
+
+// The lap that is being driven is stored too, without a time.
+database::LapData last_counted_lap(const std::vector<database::LapData>& laps) {
+    const auto found = std::find_if(laps.rbegin(), laps.rend(), [](auto& lap) {
+        return lap.is_completed && !lap.excluded_from_coaching;
+    });
+    return found == laps.rend() ? database::LapData{.is_valid = true} : *found;
+}
+
+Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live) {
+    const database::Layout layout{live.frame.track_layout};
+    const auto lap =
+        last_counted_lap(TRY(stored.read("session laps", database::get_session_laps, stored.session)));
+    const database::BestOf wanted{
+        .track = stored.track, .car = stored.car, .wet = live.frame.is_wet(), .layout = layout};
+    const auto best = TRY(stored.read("personal best", database::get_personal_best, wanted))
+                          .value_or(database::PersonalBest{});
+    facts.laps = lap.lap_number;
+    facts.last_lap = seconds(lap.lap_time);
+    facts.last_lap_is_invalid = !lap.is_valid;
+    facts.personal_best = seconds(best.best_lap_time);
+    const auto sector = [](double time, std::optional<double> of_best) {
+        const bool can_compare = time > 0 && of_best > 0.0;
+        return Summary::Sector{seconds(time),
+                               can_compare ? std::optional(seconds(time - *of_best)) : std::nullopt};
+    };
+    if (live.game != names::GameKind::ACEvo)
+        facts.sectors = {sector(lap.sector_1, best.best_sector_1), sector(lap.sector_2, best.best_sector_2),
+                         sector(lap.sector_3, best.best_sector_3)};
+
+    if (const auto even =
+            TRY(stored.read("consistency metrics", database::get_consistency_metrics, stored.session)))
+        facts.consistency = fmt::format("Lap stdev {:.3f}s (consistency rating {:.1f}/1.0)",
+                                        even->std_dev_lap_time, even->overall_score / 100);
+    if (const auto optimal = TRY(stored.read("optimal lap data", database::get_optimal_lap_data, stored.track,
+                                             stored.car, stored.game, layout)))
+        facts.optimal_lap = seconds(optimal->optimal_lap_time);
+    return {};
+}
+
+std::optional<Summary::Corner> corner_passes(const Stored& stored, std::uint64_t number) {
+    constexpr std::int64_t passes = 20;
+    if (!std::in_range<std::uint8_t>(number)) return std::nullopt;
+    const auto found = get_corner_comparison(*stored.reader.lock(), stored.track, stored.car,
+                                             static_cast<std::uint8_t>(number), passes);
+    if (!found)
+        log_info("[AI_COACH] corner reference query failed for T{} at {}: {}", number, stored.track.text,
+                 found.error().text);
+    if (!found || !*found) return std::nullopt;
+    const auto speeds = [](const database::CornerPass& pass) {
+        return Summary::Speeds{pass.entry_speed, pass.apex_speed, pass.exit_speed};
+    };
+    return Summary::Corner{speeds((*found)->latest), speeds((*found)->best)};
+}
+
+// With how far the best of the last three sessions is off the best of all.
+std::string trend_text(const Stored& stored) {
+    const auto history = get_improvement_history(*stored.reader.lock(), stored.session);
+    if (!history) return {};
+    const std::span all(*history);
+    const auto best = [](std::span<const database::SessionLapTimes> sessions) {
+        return sessions.empty() ? 0 : driving::best_lap(std::ranges::min(sessions, {}, driving::best_lap));
+    };
+    return fmt::format("{} ({:+.2f}s total)", name_of(driving::improvement_of(all).trend),
+                       best(all) - best(all.last(std::min<std::size_t>(all.size(), 3))));
+}
+
+std::string training_text(const std::optional<driving::TrainingPlan>& plan) {
+    if (!plan || plan->focus.empty()) return {};
+    std::vector<std::string> items;
+    for (const auto& area : plan->focus) {
+        std::vector<std::string> name;  // "trail_braking": "Trail Braking"
+        for (const std::string_view word : split(area.weakness, '_')) name.push_back(capitalised(word));
+        items.push_back(fmt::format("{}", fmt::join(name, " ")));
+    }
+    const std::string& drill = plan->focus.front().drill;
+    return fmt::format("Focus on: {}. {}", fmt::join(items, ", "),
+                       drill.empty() ? "Practice consistently" : drill);
+}
+
+Summary::Weakness weakness_of(const driving::Weakness& weakness, const Texts& texts) {
+    return {.kind = texts.translate(fmt::format("weakness.name.{}", weakness.kind)),
+            .areas = fmt::format("{}", fmt::join(weakness.places, ", ")),
+            .details = fmt::format("{} detections this session", weakness.faults),
+            .severity = weakness.severity,
+            .time_cost = seconds(weakness.loss),
+            .cost_is_clamped = weakness.is_at_least,
+            .advice = record_of(weakness, texts).recommendation};
+}
+
+}
+
+Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, const VoiceCommand& question) {
+    const auto session = from.rows.session.get();
+    if (!session) return std::nullopt;
+    Stored stored{.reader = from.reader, .session = *session};
+    const auto stats = TRY(stored.read("session stats", database::get_session_stats, *session));
+    stored.track = {stats.track_name};
+    stored.car = {stats.car_name};
+    stored.game = from.reader.lock()->last_game();
+
+    auto frame = from.last_frame.get()->frame;
+    if (!frame) frame = std::make_shared<telemetry::TelemetryData>();
+    const auto driving = from.coaching.driving.get();
+    const auto fuel = from.coaching.fuel.get();
+    const LiveFacts live{*frame, *driving, *fuel, names::game_id_from_str(stored.game.value_or(""))};
+
+    Summary facts{.time_of_day = time_of_day(from.clock.wall_now()),
+                  .minutes = seconds(stats.total_laps * stats.average_lap_time) / 60,
+                  .track = stats.track_name,
+                  .session = session_label(frame->session),
+                  .trend = trend_text(stored),
+                  .training = training_text(*from.coaching.training_plan.get())};
+    TRY(add_laps(facts, stored, live));
+    add_live_facts(facts, live);
+    if (question.kind == VoiceCommand::Kind::corner) facts.corner = corner_passes(stored, question.corner);
+    if (driving->top_weakness && stats.valid_laps > 0)
+        facts.top_weakness = weakness_of(*driving->top_weakness, from.texts);
+    if (stats.valid_laps <= 0)
+        log_info(
+            "[AI_COACH] CXM5-115: no lap count available (db busy, or no valid lap yet), omitting weakness "
+            "from the prompt rather than reporting a session total as per-lap");
+    return facts;
+}
+
+}

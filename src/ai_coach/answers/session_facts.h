@@ -1,0 +1,35 @@
+#pragma once
+#include "ai_coach/answers/session_summary.h"
+#include "ai_coach/questions/voice_command.h"
+#include "base/clock.h"
+#include "base/guarded.h"
+
+class Texts;
+namespace database {
+class Database;
+}
+namespace driving {
+struct CoachingState;
+struct LiveRows;
+}
+namespace telemetry {
+struct LastFrame;
+}
+
+namespace ai_coach {
+
+// Where the facts lie. None of it belongs to the loop, so any thread may look.
+struct FactSources {
+    Guarded<database::Database>& reader;
+    const driving::LiveRows& rows;
+    const driving::CoachingState& coaching;
+    const Snapshot<telemetry::LastFrame>& last_frame;
+    const Texts& texts;
+    const Clock& clock;
+};
+
+// None without a session.
+[[nodiscard]] Result<std::optional<SessionSummary>> gather_facts(const FactSources& from,
+                                                                 const VoiceCommand& question);
+
+}

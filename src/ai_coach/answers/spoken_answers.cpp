@@ -1,0 +1,126 @@
+#include "ai_coach/answers/spoken_answers.h"
+
+#include "ai_coach/answers/corner_answer.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/sentences.h"
+#include "base/text.h"
+#include "base/texts.h"
+#include "driving/analyses/phrases.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace ai_coach {
+namespace {
+
+using Summary = SessionSummary;
+
+constexpr float noticeable = 0.05F;  // s
+
+std::string whole(float value) { return fmt::format("{:.0f}", value); }
+std::string tenths(float value) { return fmt::format("{:.1f}", value); }
+std::string lap_time(float seconds) {
+    return driving::lap_time_phrase(saturated<std::int64_t>(std::round(seconds * 1000)));
+}
+std::string gap(float seconds) { return driving::seconds_phrase(saturated<std::int64_t>(seconds * 1000)); }
+
+// Each with a mark at its end; empty ones are left out.
+std::string sentences(std::initializer_list<std::string> all) {
+    std::string text;
+    for (const std::string& sentence : all) append_sentence(text, sentence);
+    append_sentence(text, "");
+    return std::string(trim(text));
+}
+
+bool has_laps(const Summary& session) { return session.last_lap > 0 && session.personal_best > 0; }
+bool has_advice(const Summary& session) {
+    return session.top_weakness && !trim(session.top_weakness->advice).empty();
+}
+
+std::string pace_sentence(const Summary& session, const Texts& texts) {
+    const float delta = session.last_lap - session.personal_best;
+    const std::string lap = lap_time(session.last_lap), best = lap_time(session.personal_best);
+    if (delta > noticeable)
+        return texts.translate("lap.pace_summary", {{"lap", lap}, {"delta", tenths(delta)}, {"pb", best}});
+    if (delta < -noticeable) return texts.translate("diff.new_pb", {{"current", lap}, {"gain", gap(-delta)}});
+    return texts.translate("diff.matching", {{"pb", best}});
+}
+
+std::string weakest_sector_sentence(const Summary& session, const Texts& texts) {
+    if (!session.sectors) return {};
+    const auto& sectors = *session.sectors;
+    const auto worst =
+        std::ranges::max_element(sectors.rbegin(), sectors.rend(), {}, &Summary::Sector::delta);
+    if (!(worst->delta > noticeable)) return {};
+    return texts.translate("lap.weakest_sector", {{"sector_num", std::to_string(sectors.rend() - worst)},
+                                                  {"delta", gap(*worst->delta)}});
+}
+
+std::string status_answer(const Summary& session, const Texts& texts) {
+    if (!has_laps(session)) return texts.translate("voice.no_lap_yet");
+    if (session.last_lap_is_invalid)
+        return sentences(
+            {texts.translate("voice.status_invalidated", {{"lap", lap_time(session.last_lap)}})});
+    return sentences({pace_sentence(session, texts), weakest_sector_sentence(session, texts)});
+}
+
+std::string focus_answer(const Summary& session, const Texts& texts) {
+    if (!has_advice(session)) return texts.translate("voice.no_weakness_yet");
+    const Summary::Weakness& weakness = *session.top_weakness;
+    const NamedValue advice{"advice", weakness.advice};
+    if (weakness.cost_is_clamped || !(weakness.time_cost >= noticeable))
+        return texts.translate("voice.weakness_focus_no_cost", {advice});
+    return texts.translate("voice.weakness_focus",
+                           {advice, {"time", tenths(std::min(weakness.time_cost, 5.0F)) + "s"}});
+}
+
+std::string why_slow_answer(const Summary& session, const Texts& texts) {
+    if (!has_laps(session) || !has_advice(session)) return status_answer(session, texts);
+    return sentences({status_answer(session, texts), focus_answer(session, texts)});
+}
+
+std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
+    if (!fuel.litres) return texts.translate("voice.no_fuel_data");
+    const NamedValue litres{"liters", tenths(*fuel.litres)};
+    if (fuel.laps > 0.0F) return texts.translate("voice.fuel_report", {litres, {"laps", whole(*fuel.laps)}});
+    if (fuel.last_lap_burn > 0.0F)
+        return texts.translate("voice.fuel_report_last_burn",
+                               {litres, {"burn", tenths(*fuel.last_lap_burn) + "L"}});
+    return texts.translate("voice.fuel_report_no_estimate", {litres});
+}
+
+std::string tyre_answer(const Summary::Tyres& tyres, const Texts& texts) {
+    const auto [fl, fr, rl, rr] = tyres.temperatures;
+    if (!std::isfinite(fl + fr + rl + rr) || std::max({fl, fr, rl, rr}) <= 0)
+        return texts.translate("voice.no_tire_data");
+    return texts.translate("voice.tire_report",
+                           {{"fl", whole(fl)}, {"fr", whole(fr)}, {"rl", whole(rl)}, {"rr", whole(rr)}});
+}
+
+}
+
+std::optional<std::string> answer_from_facts(const VoiceCommand& question,
+                                             const std::optional<SessionSummary>& session,
+                                             const Texts& texts) {
+    using enum VoiceCommand::Kind;
+    if (question.kind == free_form) return std::nullopt;
+    if (!session) {
+        log_info("PTT: Data-dependent command requires session - answering no active session");
+        return texts.translate("session.none_active");
+    }
+    log_info("PTT: answered from telemetry, no model call (CVX-4517)");
+    switch (question.kind) {
+        case status: return status_answer(*session, texts);
+        case focus: return focus_answer(*session, texts);
+        case why_slow: return why_slow_answer(*session, texts);
+        case corner: return corner_answer(question.corner, session->corner, texts);
+        case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
+        case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), texts);
+        case electronics: return texts.translate(question.step.confirmation_key());
+        case free_form: break;
+    }
+    return std::nullopt;
+}
+
+}

@@ -1,0 +1,103 @@
+#include "ai_coach/push_to_talk.h"
+
+#include "base/threads.h"
+#include "settings/settings.h"
+
+#include <utility>
+
+namespace ai_coach {
+
+using namespace std::chrono_literals;
+
+DebouncedButton::Edge DebouncedButton::step(bool is_down, Instant now) {
+    if (is_down == confirmed_) {
+        if (std::exchange(pending_since_, std::nullopt)) log_info("PTT state change canceled (bounce)");
+        return Edge::none;
+    }
+    if (!pending_since_) {
+        pending_since_ = now;
+        log_info("PTT state change detected (debouncing): {} -> {}", confirmed_, is_down);
+    }
+    if (now - *pending_since_ < steady) return Edge::none;
+    confirmed_ = is_down;
+    pending_since_.reset();
+    log_info("PTT state confirmed after debounce: {}", confirmed_);
+    return confirmed_ ? Edge::pressed : Edge::released;
+}
+
+bool MicrophoneCheck::is_available(const std::string& name, Instant now, const std::function<bool()>& ask) {
+    if (name == name_ && checked_at_ && now - *checked_at_ < 60s) return available_;
+    name_ = name;
+    checked_at_ = now;
+    if (const bool is_there = ask(); is_there != std::exchange(available_, is_there))
+        log_info("PTT: input device '{}' is now {}", name,
+                 is_there ? "available" : "unavailable - presses ignored until it returns");
+    return available_;
+}
+
+void PushToTalk::ptt_monitor(const std::stop_token& stop) {
+    log_info("PTT monitoring thread started (debounce: {}ms)", DebouncedButton::steady.count());
+    KnownFailures known;
+    do {
+        contain(
+            "ptt-monitor", [&] { look(stop); }, &known);
+    } while (sleep_unless_stopped(stop, is_on_ ? 50ms : 1000ms));
+}
+
+void PushToTalk::look(const std::stop_token& stop) {
+    const bool was_on = std::exchange(is_on_, parts_.settings()->ai_coach.enabled);
+    if (!is_on_) {
+        button_ = {};
+        is_recording_ = false;
+        if (was_on) parts_.recogniser.close_microphone();
+        return;
+    }
+    const auto edge = button_.step(parts_.is_held(), parts_.clock.now());
+    if (edge == DebouncedButton::Edge::pressed) press();
+    if (edge == DebouncedButton::Edge::released && std::exchange(is_recording_, false)) release(stop);
+}
+
+void PushToTalk::press() {
+    const std::string device = parts_.settings()->audio.input_device;
+    const auto is_there = [&] { return find_microphone(parts_.devices, device).has_value(); };
+    if (!microphone_.is_available(device, parts_.clock.now(), is_there)) return;
+    log_info("PTT pressed - starting voice recognition");
+
+    const RecogniserStatus model = parts_.recogniser.status();
+    if (model.loading || whisper_load_in_progress_) {
+        log_info("PTT pressed but Whisper model still loading - please wait");
+        return whisper_not_ready.emit(parts_.pages);
+    }
+    if (!model.loaded) {
+        load_on_demand(device);
+        return whisper_not_ready.emit(parts_.pages);
+    }
+    log_info("PTT: Using input device: {}", device);
+    const Result<> started = parts_.recogniser.start_listening(device);
+    is_recording_ = started.has_value();
+    if (started) return log_info("PTT: Voice capture started successfully");
+    log_error("PTT: Failed to start voice listening: {}", started.error().text);
+    microphone_.forget();
+}
+
+void PushToTalk::load_on_demand(const std::string& device) {
+    log_info("PTT pressed but Whisper model not loaded - starting load now (takes 10-30s)");
+    whisper_load_in_progress_ = true;
+    parts_.pool.run("ptt-whisper-load", [this, device] {
+        if (const auto loaded = parts_.recogniser.run_whisper_load(device); !loaded)
+            log_error("CVX-3371: PTT-triggered Whisper load failed: {}", loaded.error().text);
+        whisper_load_in_progress_ = false;
+    });
+}
+
+void PushToTalk::release(const std::stop_token& stop) {
+    log_info("PTT released - stopping voice recognition");
+    sleep_unless_stopped(stop, 150ms);  // drivers let go within their last word
+    const auto heard = parts_.recogniser.stop_capture_and_transcribe();
+    if (!heard) return log_error("Failed to stop voice listening from PTT: {}", heard.error().text);
+    if (!*heard) return log_info("No voice command recognized");
+    log_info("Voice command recognized from PTT: {}", (*heard)->log_label());
+    parts_.pool.run("ptt-answer", [carry_out = parts_.carry_out, command = **heard] { carry_out(command); });
+}
+
+}

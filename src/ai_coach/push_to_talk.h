@@ -1,0 +1,69 @@
+#pragma once
+#include "ai_coach/speech/recogniser.h"
+#include "base/clock.h"
+
+#include <stop_token>
+
+class BlockingPool;
+namespace settings {
+struct Config;
+}
+
+namespace ai_coach {
+
+// A button counts as pressed, or as let go, once it has stayed so for a while.
+class DebouncedButton {
+public:
+    static constexpr std::chrono::milliseconds steady{150};
+    enum class Edge : std::uint8_t { none, pressed, released };
+
+    [[nodiscard]] Edge step(bool is_down, Instant now);
+
+private:
+    bool confirmed_ = false;
+    std::optional<Instant> pending_since_;
+};
+
+// Whether the microphone is there. The system is asked once a minute at most.
+class MicrophoneCheck {
+public:
+    [[nodiscard]] bool is_available(const std::string& name, Instant now, const std::function<bool()>& ask);
+    void forget() { checked_at_.reset(); }
+
+private:
+    std::string name_;
+    std::optional<Instant> checked_at_;
+    bool available_ = true;
+};
+
+// Records while the driver holds the button, and hands on what was said.
+class PushToTalk {
+public:
+    struct Parts {
+        std::function<std::shared_ptr<const settings::Config>()> settings;
+        std::function<bool()> is_held;
+        VoiceRecognizer& recogniser;
+        voice::AudioDevices& devices;
+        const Clock& clock;
+        BlockingPool& pool;
+        Emit pages;
+        std::function<void(const VoiceCommand&)> carry_out;  // called on the pool
+    };
+    explicit PushToTalk(Parts parts) : parts_(std::move(parts)) {}
+
+    void ptt_monitor(const std::stop_token& stop);
+    void look(const std::stop_token& stop = {});  // one of its ticks
+
+private:
+    void press();
+    void release(const std::stop_token& stop);
+    void load_on_demand(const std::string& device);
+
+    const Parts parts_;
+    DebouncedButton button_;
+    MicrophoneCheck microphone_;
+    bool is_on_ = false, is_recording_ = false;
+    std::atomic<bool> whisper_load_in_progress_ = false;  // one that a press has started
+};
+
+}

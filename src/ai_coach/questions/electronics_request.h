@@ -1,0 +1,30 @@
+#pragma once
+#include "ai_coach/questions/voice_command.h"
+#include "base/guarded.h"
+
+class Texts;
+namespace coaching {
+struct MessageQueue;
+}
+namespace database {
+class Database;
+}
+
+namespace ai_coach {
+
+// "More TC": filed for the next setup like a finding of the engineer's, and confirmed.
+struct ElectronicsRequests {
+    struct Moment {
+        std::int64_t session = 0;
+        std::optional<std::int32_t> lap;
+        double now = 0;  // s, on the loop's clock
+    };
+
+    Guarded<database::Database>& store;
+    Guarded<coaching::MessageQueue>& queue;
+    const Texts& texts;
+
+    void apply_voice_electronics(AidStep step, const Moment& moment) const;
+};
+
+}

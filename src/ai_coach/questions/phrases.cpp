@@ -1,0 +1,149 @@
+#include "ai_coach/questions/phrases.h"
+
+#include "base/assets.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/record/json.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace ai_coach {
+namespace {
+
+using Kind = VoiceCommand::Kind;
+using Phrases = std::vector<std::string>;
+using Words = std::vector<std::string_view>;
+
+// What a phrase must be of the utterance: whole words in it, all of it, or the beginning of a word in it.
+enum class As : std::uint8_t { words, all, beginning };
+constexpr auto description(Of<As>) { return enumeration("As", "words", "all", "beginning"); }
+
+struct Aid {
+    bool tc = false;
+    Phrases names;
+};
+constexpr auto description(Of<Aid>) { return record("Aid", field<&Aid::tc>(), field<&Aid::names>()); }
+
+struct Step {
+    bool up = false;
+    Phrases wordings;  // "{}" stands for the aid
+};
+constexpr auto description(Of<Step>) { return record("Step", field<&Step::up>(), field<&Step::wordings>()); }
+
+struct Row {
+    Phrases phrases;
+    As as = As::words;
+    Kind kind = Kind::free_form;
+    std::string question;  // that a keyword stands for
+};
+constexpr auto description(Of<Row>) {
+    return record("Row", field<&Row::phrases>(), field<&Row::as>(), field<&Row::kind>(),
+                  field<&Row::question>());
+}
+
+// In every list the first that fits wins.
+struct Table {
+    Phrases question_words, question_parts, corner_words;
+    std::vector<Aid> aids;
+    std::vector<Step> steps;
+    std::vector<Row> quick_questions, keywords;
+};
+constexpr auto description(Of<Table>) {
+    using T = Table;
+    return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
+                  field<&T::corner_words>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::quick_questions>(), field<&T::keywords>());
+}
+
+const Table& table() {
+    static const Table loaded = [] {
+        const auto read = asset("questions/phrases.json").and_then(from_json<Table>);
+        if (!read) log_error("Failed to read the phrases of spoken questions: {}", read.error().text);
+        return read.value_or(Table{});
+    }();
+    return loaded;
+}
+
+bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
+bool is_one_of(std::string_view word, const Phrases& list) {
+    return std::ranges::find(list, word) != list.end();
+}
+std::string with_single_blanks(std::string_view text) {
+    return fmt::format("{}", fmt::join(words(text), " "));
+}
+
+bool is_question(std::string_view text, const Words& said) {
+    return std::ranges::any_of(said, [](auto word) { return is_one_of(word, table().question_words); })
+           || std::ranges::any_of(table().question_parts, [&](auto& part) { return contains(text, part); });
+}
+
+std::optional<AidStep> aid_step(std::string_view text) {
+    for (const Aid& aid : table().aids)
+        for (const std::string& name : aid.names)
+            for (const Step& step : table().steps)
+                for (const std::string& wording : step.wordings)
+                    if (contains(text, replace_all(wording, "{}", name))) return AidStep{aid.tc, step.up};
+    return std::nullopt;
+}
+
+std::optional<VoiceCommand> first_that_fits(const std::vector<Row>& rows, const std::string& padded) {
+    for (const Row& row : rows) {
+        const auto fits = [&](const std::string& phrase) {
+            const std::string wanted = " " + phrase + (row.as == As::beginning ? "" : " ");
+            return row.as == As::all ? padded == wanted : contains(padded, wanted);
+        };
+        if (std::ranges::any_of(row.phrases, fits))
+            return VoiceCommand{.kind = row.kind, .words = row.question};
+    }
+    return std::nullopt;
+}
+
+std::optional<std::uint64_t> corner_number(const Words& said) {
+    for (std::size_t i = 1; i < said.size(); ++i) {
+        if (!is_one_of(said[i - 1], table().corner_words)) continue;
+        if (const auto number = number_from<std::uint64_t>(said[i].substr(said[i].starts_with('+') ? 1 : 0)))
+            return number;
+    }
+    return std::nullopt;
+}
+
+}
+
+std::string clean_transcript(std::string_view transcript) {
+    std::string kept;
+    for (std::size_t opener = 0; (opener = transcript.find_first_of("[(")) != transcript.npos;) {
+        const std::size_t closer = transcript.find(transcript[opener] == '[' ? ']' : ')', opener);
+        const bool is_closed = closer != transcript.npos;
+        kept += transcript.substr(0, is_closed ? opener : opener + 1);
+        transcript.remove_prefix((is_closed ? closer : opener) + 1);
+    }
+    return lower(with_single_blanks(kept.append(transcript)));
+}
+
+std::string normalize_for_matching(std::string_view text) {
+    constexpr std::string_view ascii_marks = R"(!"#$%&'()*+,-./:;<=>?@[\]^_`{|}~)";
+    constexpr std::string_view pha = "\u092B", pha_with_nukta = "\u095E", nukta = "\u093C";
+    std::string folded = replace_all(replace_all(lower(text), pha_with_nukta, pha), nukta, "");
+    for (const std::string_view mark : {"¿", "¡", "«", "»", "“", "”", "‘", "’", "।"})
+        folded = replace_all(folded, mark, " ");
+    std::ranges::replace_if(
+        folded, [&](char byte) { return ascii_marks.find(byte) != ascii_marks.npos; }, ' ');
+    return with_single_blanks(folded);
+}
+
+VoiceCommand match_voice_command(std::string_view text) {
+    const Words said = words(text);
+    const std::string padded = " " + normalize_for_matching(text) + " ";
+    // "Should I raise tc?" changes nothing.
+    if (const auto step = aid_step(text); step && !is_question(text, said))
+        return {.kind = Kind::electronics, .step = *step};
+    if (auto quick = first_that_fits(table().quick_questions, padded)) return *quick;
+    if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};
+    if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;
+    return {.kind = Kind::free_form, .words = std::string(text)};
+}
+
+}

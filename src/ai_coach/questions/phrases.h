@@ -1,0 +1,16 @@
+#pragma once
+#include "ai_coach/questions/voice_command.h"
+
+// From the words that were heard to what the driver wants. The phrases stand in assets/questions/.
+namespace ai_coach {
+
+// In small letters and without what the speech model notes in brackets: "[BLANK_AUDIO]", "(engine noise)".
+[[nodiscard]] std::string clean_transcript(std::string_view transcript);
+
+// `text`: a cleaned transcript. What no phrase fits is a free question.
+[[nodiscard]] VoiceCommand match_voice_command(std::string_view text);
+
+// Small letters, no punctuation, and one spelling of what Hindi writes in two ways.
+[[nodiscard]] std::string normalize_for_matching(std::string_view text);
+
+}

@@ -1,0 +1,77 @@
+#include "app/subsystems/ai_coach.h"
+
+#include "ai_coach/models/install.h"
+#include "ai_coach/speech/languages.h"
+#include "app/subsystems/driving.h"
+#include "app/subsystems/input.h"
+#include "app/subsystems/language_model.h"
+#include "app/subsystems/voice.h"
+#include "coaching/queue/message_queue.h"
+#include "voice/announce.h"
+
+namespace app {
+namespace {
+
+Result<> speak(voice::Voice& voice, const std::string& answer) {
+    const auto spoken = announce(voice, {.text = answer, .wait_for_engine = true});
+    return spoken ? Result<>() : voice::not_spoken(spoken.error());
+}
+
+}
+
+AiCoach::AiCoach(AppState& state, const Needs& needs)
+    : recogniser(state.folders.data / ai_coach::speech_model_folder, needs.voice.devices, state.emit),
+      answers{.sources = {.reader = needs.storage.store->read,
+                          .rows = needs.storage.live_rows,
+                          .coaching = needs.driving.coaching_state,
+                          .last_frame = needs.game.connection.last_frame,
+                          .texts = needs.coaching.texts,
+                          .clock = state.clock},
+              .free_questions = needs.language.free_questions,
+              .speak = std::bind_front(speak, std::ref(needs.voice.voice))},
+      electronics{needs.storage.store->write, *needs.coaching.queue, needs.coaching.texts},
+      push_to_talk(
+          {.settings = [&settings = needs.settings] { return settings.get(); },
+           .is_held = [&input =
+                           needs.input] { return input.buttons.held(settings::ButtonAction::push_to_talk); },
+           .recogniser = recogniser,
+           .devices = needs.voice.devices,
+           .clock = state.clock,
+           .pool = state.pool,
+           .pages = state.emit,
+           .carry_out = [this, &game = needs.game](const auto& command) { carry_out(command, game); }}) {
+    log_info("ASR model path: {}", (state.folders.data / ai_coach::speech_model_folder).string());
+    state.modules.offer(recogniser, answers);
+    follows_language = needs.settings.subscribe([this, &settings = needs.settings](const auto& change) {
+        if (change.has("audio"))
+            recogniser.set_language(ai_coach::whisper_language_for(settings.get()->audio.voice_language));
+    });
+    state.progress.reached("AI Coach components initialized");
+    if (state.edition != names::Edition::coaching) return;
+
+    monitor =
+        start_thread("ptt-monitor", [this](const std::stop_token& stop) { push_to_talk.ptt_monitor(stop); });
+    const auto config = needs.settings.get();
+    if (!config->ai_coach.enabled || !config->ai_coach.auto_start) return;
+    const auto load_models = [this, config, &state, &language_model = needs.language.model] {
+        if (state.modules.get<ai_coach::ModelInstaller>().speech_info().installed)
+            std::ignore = recogniser.run_whisper_load(config->audio.input_device);
+        language_model.preload(ai_coach::LoadFor::request);
+    };
+    state.with_windows.emplace_back(
+        [&state, load_models] { state.pool.run("ai-coach-auto-start", load_models); });
+}
+
+// Without a session there is nothing to file a change under, and the answer says so.
+void AiCoach::carry_out(const ai_coach::VoiceCommand& command, const Game& game) const {
+    const auto session = answers.sources.rows.session.get();
+    if (command.kind != ai_coach::VoiceCommand::Kind::electronics || !session)
+        return answers.process_voice_command(command);
+    const auto frame = game.connection.last_frame.get()->frame;
+    electronics.apply_voice_electronics(command.step,
+                                        {.session = *session,
+                                         .lap = frame ? std::optional(frame->lap_number) : std::nullopt,
+                                         .now = game.connection.session_seconds});
+}
+
+}

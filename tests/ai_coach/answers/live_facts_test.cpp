@@ -1,0 +1,130 @@
+#include "ai_coach/answers/live_facts.h"
+
+#include "driving/driving_snapshot.h"
+#include "driving/laps/fuel_tracker.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+using namespace ai_coach;
+using driving::PitCall;
+using testing::HasSubstr;
+
+namespace {
+
+struct Live : testing::Test {
+    telemetry::TelemetryData frame{
+        .lap_number = 14, .car = "porsche_992_gt3_r", .fuel = 30, .fuel_capacity = 120};
+    driving::DrivingSnapshot snapshot;
+    driving::FuelTracker tracker;
+    names::GameKind game = names::GameKind::ACC;
+
+    [[nodiscard]] SessionSummary facts() const {
+        SessionSummary summary;
+        add_live_facts(summary, {frame, snapshot, tracker, game});
+        return summary;
+    }
+    void burns(float litres) {
+        tracker.set_historical_consumption(litres, driving::FuelTracker::History::this_track);
+    }
+};
+
+TEST_F(Live, what_was_not_measured_gives_no_figure) {
+    frame.tyre_core_temp = {NAN, 0, 0, 0};
+    frame.car = "a car of tomorrow";
+    frame.brake_bias = 70;
+    EXPECT_EQ(
+        facts().race_strategy,
+        "Pit window: Pit window not yet open (not open); Fuel: Push mode, burn not measured yet, can finish; "
+        "Weather: dry, track 25C, air 22C, rain prob 0%");
+    EXPECT_EQ(facts().vehicle_dynamics, "TC: 0.0 activations/lap, ABS: 0.0");
+    EXPECT_EQ(facts().technique + facts().top_corners + facts().tyres->temperature_word, "");
+    EXPECT_FALSE(facts().fuel->laps);
+
+    burns(3);
+    frame.fuel_capacity = 1;
+    EXPECT_FALSE(facts().fuel->litres || facts().fuel->laps) << "a share of the tank";
+}
+
+TEST_F(Live, every_figure_has_its_line) {
+    game = names::GameKind::AC;
+    burns(3);
+    frame.brake_bias = 57.5;
+    frame.tyre_core_temp = {20, 20, 0, 0};
+    frame.tyre_pressure = {25, 27, 0, 29.5};
+    frame.tyre_wear = {40, 42, 43, 44};
+    frame.session = {.track_temp = 31,
+                     .wetness = 0.3F,
+                     .time_remaining_ms = 3000,
+                     .rain_in_30min = 3,
+                     .safety_car_status = 7,
+                     .session_elapsed_ms = 1000};
+    snapshot.place = {.position = 5, .field = 20, .behind = driving::Neighbour{.gap = 1.26F}};
+    snapshot.fuel = {"critical", 6, 0.6F, true};
+    snapshot.figures = {.dead_zone_m = 12,
+                        .throttle = {{1, 2, 2}},
+                        .coasting = {{3, 1.5}},
+                        .gears = {{4, 5}},
+                        .corrections_per_corner = 1.2F,
+                        .worst_corners = {{{{3, 0.5F}}, {{7, 0.2F}}}},
+                        .grip_used = 0.9F,
+                        .tc_per_lap = 7,
+                        .bottoming_per_lap = 2,
+                        .tyre_spread = {{-6, -7}},
+                        .pressure_window = {{26, 28}},
+                        .tyre_stint = {{"soft", 9, 4}}};
+    const SessionSummary all = facts();
+    EXPECT_EQ(all.technique,
+              "Trail braking: 12.0m dead zone avg; Throttle: hesitation (5 instances); Steering: 1.2 "
+              "corrections per "
+              "corner; Coasting: 1.50s total (3 instances); Gears: 4 low RPM, 5 late shifts");
+    EXPECT_EQ(all.top_corners,
+              "T3 (+0.500s potential, significant_time_loss), T7 (+0.200s potential, moderate_time_loss)");
+    EXPECT_EQ(all.vehicle_dynamics,
+              "Cornering grip: 90% of the driver's own best per corner; TC: 7.0 activations/lap; Suspension "
+              "bottoming "
+              "2.0 times/lap; Tire balance: L/R 6.0C spread, F/R -7.0C (positive = front hotter); Tire "
+              "pressure window "
+              "26.0 to 28.0 psi, 2 of 4 outside it; Brake bias: 57.5% front");
+    EXPECT_EQ(all.race_strategy,
+              "Pit window: Pit window not yet open, 10 laps of fuel, window opens lap 21 (not open, optimal "
+              "lap: 21); "
+              "Tires: soft compound, stint lap 9, about 4 performance laps left; Fuel: Save mode, 3.00L/lap "
+              "(target "
+              "2.40), need to save; Short by 2.0 laps at this burn; Save 0.6L per lap; Weather: damp, track "
+              "31C, air "
+              "22C, rain prob 60%; Rain expected within 30 min; Position: P5/20, gap behind 1.3s; Race "
+              "progress: 25%; "
+              "Safety car: unknown(7)");
+    EXPECT_EQ(all.tyres->temperature_word + " " + all.tyres->pressure_word + " " + all.tyres->wear_note,
+              "cold optimal 4.0% imbalance");
+}
+
+TEST_F(Live, the_pit_call_names_its_lap) {
+    using enum PitCall::Kind;
+    const std::pair<PitCall, const char*> cases[] = {
+        {{window_open, 3.2F},
+         "Pit window open, 4 laps of fuel, recommend pit lap 16 (open, optimal lap: 16)"},
+        {{critical, 1.5F, 0, true},
+         "Critical virtual energy, 2 laps remaining, pit immediately (open, optimal lap: 14)"},
+        {{tyres, 0.42F, 9}, "Tire deg 0.4s/lap after 9 laps, consider pit lap 16 (not open"},
+        {{brakes, 9.4F}, "Brake pads at 9%, recommend pit lap 14"},
+        {{brakes, 12}, "Brake pads at 12%, recommend pit lap 16"},
+    };
+    for (const auto& [call, expected] : cases) {
+        snapshot.figures.pit_call = call;
+        EXPECT_THAT(facts().race_strategy, HasSubstr(expected));
+    }
+    frame.finish_status = 1;
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Race ending, no pit stop needed (not open)"));
+
+    burns(1);
+    for (const auto& [laps, advice] :
+         {std::pair{1.99F, "Pit immediately"}, {2, "in 1 laps"}, {3.9F, "in 2 laps"}, {4, "good"}}) {
+        frame.fuel = laps;
+        EXPECT_THAT(facts().fuel->strategy, HasSubstr(advice));
+    }
+}
+
+}

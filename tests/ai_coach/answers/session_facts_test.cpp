@@ -1,0 +1,137 @@
+#include "ai_coach/answers/session_facts.h"
+
+#include "ai_coach/answers/spoken_answers.h"
+#include "ai_coach/questions/electronics_request.h"
+#include "database/corners/corner_lists.h"
+#include "database/corners/corner_performance.h"
+#include "database/setups/issues.h"
+#include "driving/driven_step.h"
+#include "telemetry/game_connection.h"
+
+#include <gmock/gmock.h>
+
+using namespace ai_coach;
+using enum VoiceCommand::Kind;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+struct SessionFacts : DrivenStep {
+    Snapshot<telemetry::LastFrame> last_frame;
+    const FactSources sources{reader, rows, coaching_state, last_frame, texts, clock};
+
+    std::optional<SessionSummary> facts(const VoiceCommand& question = {}) {
+        last_frame.set({std::make_shared<telemetry::TelemetryData>(frame)});
+        return gather_facts(sources, question).value();
+    }
+    std::string answer(const VoiceCommand& question) {
+        return answer_from_facts(question, facts(question), texts).value();
+    }
+    void drive_three_laps() {
+        frame.lap_number = 1;
+        frame.fuel = 46.2F;
+        drive(5);
+        for (const auto& sectors :
+             {std::array{31'000, 31'000, 31'000}, {29'510, 30'110, 30'410}, {29'930, 30'220, 30'490}}) {
+            if (frame.lap_number > 1) {
+                tick();
+                frame.fuel -= 2.5F;
+            }
+            drive_lap(sectors);
+        }
+        drive(2);
+    }
+};
+
+TEST_F(SessionFacts, without_a_session_only_a_free_question_is_left_open) {
+    for (const auto kind : {status, focus, why_slow, corner, fuel, tires, electronics})
+        EXPECT_EQ(answer({kind}), texts.translate("session.none_active"));
+    EXPECT_EQ(answer_from_facts({free_form}, facts(), texts), std::nullopt);
+}
+
+TEST_F(SessionFacts, the_last_lap_is_not_the_one_that_is_being_driven) {
+    drive_three_laps();
+    const SessionSummary session = facts().value();
+    EXPECT_EQ(session.laps, 3);
+    EXPECT_FLOAT_EQ(session.last_lap, 90.64F);
+    EXPECT_FLOAT_EQ(session.personal_best, 90.03F);
+    EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:30.6"), HasSubstr("0.42s")));
+    EXPECT_THAT(answer({fuel}), AllOf(HasSubstr("41.2"), HasSubstr("16")));
+    EXPECT_THAT(session.time_of_day, testing::MatchesRegex("[01][0-9]:[0-5][0-9] [AP]M"));
+}
+
+TEST_F(SessionFacts, the_corner_that_was_asked_about_is_looked_up) {
+    drive_three_laps();
+    for (const auto& [entry, apex, exit, time] : {std::array{125.F, 85.F, 141.F, 5.1F}, {120, 80, 140, 5.3F}})
+        ASSERT_TRUE(insert_corner_performance(*store.lock(),
+                                              {.track_name = facts()->track,
+                                               .car_name = frame.car,
+                                               .corner_number = 7,
+                                               .entry_speed = entry,
+                                               .apex_speed = apex,
+                                               .exit_speed = exit,
+                                               .time_in_corner = time},
+                                              {}));
+    EXPECT_THAT(answer({corner, 7}), AllOf(HasSubstr("80 km/h"), HasSubstr("85 km/h")));
+    EXPECT_FALSE(facts({corner, 256 + 7})->corner);
+}
+
+TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
+    for (auto& [number, level] : config->coaching.levels) level.enabled = true;
+    std::vector<names::CornerDefinition> corners;
+    for (const std::uint32_t apex : {360U, 1153U, 2482U, 3028U, 3240U})
+        corners.push_back({.corner_number = static_cast<std::uint8_t>(corners.size() + 1),
+                           .distance_entry = apex - 80,
+                           .distance_apex = apex,
+                           .distance_exit = apex + 80});
+    ASSERT_TRUE(save_learned_corners(*store.lock(), {{"spa"}, std::nullopt, "acc"}, corners, 7004));
+    const simulator::Mistake slow{simulator::MistakeKind::too_slow, 360, 15, 3};
+    const simulator::Mistake lugging{simulator::MistakeKind::wrong_gear, 3028, 3};
+    const simulator::Drive race({.cars = 1, .habits = simulator::Habits{.mistakes = {slow, lugging}}});
+    game = names::GameKind::ACC;
+    waits_for_samples = false;
+    for (double time = 0; frame.lap_number < 4; time += 0.033) {
+        frame = simulator::frame_of(race.at(time));
+        phase = lap_phase.lock()->step(frame).to;
+        tick();
+    }
+    drive(1);
+    coaching_state.training_plan.set(
+        driving::TrainingPlan{.focus = {{"trail_braking", "Do it."}, {"coasting"}}});
+    const SessionSummary all = facts().value();
+    const std::string lines = all.technique + all.top_corners + all.vehicle_dynamics + all.consistency
+                              + all.trend + all.training + all.race_strategy;
+    for (const char* line : {"Trail braking: ", "Throttle: ", "Coasting: ", "Steering: ", "Gears: ", "T1 (+",
+                             "Cornering grip: ", "ABS: ", "Tire balance: ", "Tire pressure window ",
+                             "insufficient (+0.00s total)", "Focus on: Trail Braking, Coasting. Do it.",
+                             "Pit window: ", "stint lap ", "L/lap"})
+        EXPECT_THAT(lines, HasSubstr(line));
+    EXPECT_TRUE(all.optimal_lap && all.fuel->laps && all.fuel->last_lap_burn);
+    EXPECT_NE(all.tyres->temperature_word, "");
+    EXPECT_GT(all.minutes, 6);
+}
+
+TEST_F(SessionFacts, a_repeated_request_adds_its_step_and_is_confirmed_again) {
+    drive_three_laps();
+    const ElectronicsRequests requests{store, queue, texts};
+    const auto ask = [&](bool up) {
+        queue.lock()->clear();
+        requests.apply_voice_electronics(
+            {.tc = true, .up = up}, {rows.session.get().value(), 4, seconds_between(connected, clock.now())});
+        EXPECT_EQ(queue.lock()->lines_waiting(), 1U);
+        clock.advance(std::chrono::seconds(3));
+    };
+    const auto action = [](const char* direction, int amount) {
+        return fmt::format(R"({{"parameter":"tc_level","direction":"{}","amount":{}.0}})", direction, amount);
+    };
+    for (const bool up : {true, true, false}) ask(up);
+    ASSERT_TRUE(mark_issue_applied(*store.lock(), 1, {"in the car"}).value());
+    ask(true);
+    EXPECT_THAT(
+        all<std::string>("SELECT action_json FROM setup_issues WHERE source = 'driver' ORDER BY issue_id"),
+        ElementsAre(action("increase", 2), action("decrease", 1), action("increase", 1)));
+}
+
+}

@@ -1,0 +1,105 @@
+#include "ai_coach/answers/spoken_answers.h"
+
+#include "base/texts.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using namespace ai_coach;
+using enum VoiceCommand::Kind;
+using Summary = SessionSummary;
+
+namespace {
+
+// A key without a text stands for itself.
+const Texts texts{1,
+                  {{"en-us",
+                    {{"lap.pace_summary", {" pace {lap} {delta} {pb} "}},
+                     {"diff.new_pb", {"best {current} {gain}!"}},
+                     {"diff.matching", {"matching {pb}"}},
+                     {"lap.weakest_sector", {"sector {sector_num} {delta}"}},
+                     {"voice.status_invalidated", {"invalid {lap}"}},
+                     {"voice.weakness_focus", {"{advice} {time}"}},
+                     {"voice.weakness_focus_no_cost", {"{advice}"}},
+                     {"voice.fuel_report", {"{liters} for {laps}"}},
+                     {"voice.fuel_report_last_burn", {"{liters} at {burn}"}},
+                     {"voice.tire_report", {"{fl} {fr} {rl} {rr}"}},
+                     {"corner.turn_n", {"T{n}"}},
+                     {"voice.no_corner_data", {"no {corner}"}},
+                     {"entry.significant_brake_harder", {"harder {val}"}},
+                     {"apex.moderate_tooslow", {"{speed}: {cur} for {opt}"}}}}}};
+
+std::string answer(VoiceCommand::Kind kind, const Summary& session) {
+    return answer_from_facts({.kind = kind, .corner = 7}, session, texts).value();
+}
+
+TEST(SpokenAnswers, laps_and_weaknesses) {
+    using Sectors = std::array<Summary::Sector, 3>;
+    const auto weakness = [](float cost, bool is_clamped = false) {
+        return Summary::Weakness{.time_cost = cost, .cost_is_clamped = is_clamped, .advice = "Brake later"};
+    };
+    const std::tuple<VoiceCommand::Kind, Summary, const char*> cases[] = {
+        {status, {.last_lap = 90}, "voice.no_lap_yet"},
+        {status, {.last_lap = 92.45F, .personal_best = 92.48F}, "matching 1:32.4."},
+        {status, {.last_lap = 91.9F, .personal_best = 92.4F}, "best 1:31.9 0.50s!"},
+        {status,
+         {.last_lap = 91, .personal_best = 90, .sectors = Sectors{{{30, 0.12F}, {30}, {31, 0.12F}}}},
+         "pace 1:31.0 1.0 1:30.0. sector 3 0.12s."},
+        {status,
+         {.last_lap = 90, .personal_best = 90, .sectors = Sectors{{{30, 0.05F}, {30, -1}, {}}}},
+         "matching 1:30.0."},
+        {status, {.last_lap = 59, .personal_best = 90, .last_lap_is_invalid = true}, "invalid 59.0s."},
+        {focus, {}, "voice.no_weakness_yet"},
+        {focus, {.top_weakness = weakness(7.2F)}, "Brake later 5.0s"},
+        {focus, {.top_weakness = weakness(0.04F)}, "Brake later"},
+        {focus, {.top_weakness = weakness(0.5F, true)}, "Brake later"},
+        {why_slow, {.top_weakness = weakness(1)}, "voice.no_lap_yet"},
+        {why_slow, {.last_lap = 90, .personal_best = 90}, "matching 1:30.0."},
+        {why_slow,
+         {.last_lap = 90, .personal_best = 90, .top_weakness = weakness(1.23F)},
+         "matching 1:30.0. Brake later 1.2s."},
+    };
+    for (const auto& [kind, session, expected] : cases) EXPECT_EQ(answer(kind, session), expected);
+}
+
+TEST(SpokenAnswers, fuel_and_tyres) {
+    const auto of_fuel = [](const Summary::Fuel& tank) { return answer(fuel, {.fuel = tank}); };
+    EXPECT_EQ(of_fuel({}), "voice.no_fuel_data");
+    EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 16.48F, .last_lap_burn = 2}), "41.2 for 16");
+    EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0L");
+    EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 0}), "voice.fuel_report_no_estimate");
+
+    const auto of_tyres = [](std::array<float, 4> core) {
+        return answer(tires, {.tyres = Summary::Tyres{core}});
+    };
+    EXPECT_EQ(of_tyres({80.4F, 81.6F, 83, 84}), "80 82 83 84");
+    EXPECT_EQ(of_tyres({}), "voice.no_tire_data");
+    EXPECT_EQ(of_tyres({80, NAN, 80, 80}), "voice.no_tire_data");
+}
+
+TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {
+    const std::pair<Summary::Speeds, const char*> faster_by[] = {
+        {{0.5, 0.5, 3}, "voice.corner_ok"},
+        {{1.5, 0, 0}, "entry.minor_brake_harder"},
+        {{-5, -3, -4}, "entry.minor_brake_softer"},
+        {{-10, 0, 0}, "entry.moderate_brake_softer"},
+        {{24, 0, 0}, "harder 24 km/h"},
+        {{25, 0, 0}, "harder fmt.a_lot"},
+        {{0, -3, -3}, "exit.minor_late_throttle"},
+        {{0, 0, 8}, "exit.moderate_aggressive"},
+        {{0, 0, -9}, "exit.significant_late"},
+        {{0, 2, 3}, "apex.minor_underslowing"},
+        {{0, -4, 0}, "apex.moderate_overslowing"},
+        {{0, 4, 0}, "apex.moderate_underslowing"},
+        {{-5, -5, -1}, "5 km/h: 80 km/h for 85 km/h"},
+        {{10, 7, 8}, "apex.significant_poorline"},
+    };
+    for (const auto& [by, expected] : faster_by)
+        EXPECT_EQ(answer(corner, {.corner = Summary::Corner{{125 + by.entry, 85 + by.apex, 141 + by.exit},
+                                                            {125, 85, 141}}}),
+                  expected);
+    EXPECT_EQ(answer(corner, {}), "no T7");
+}
+
+}

@@ -1,0 +1,112 @@
+#include "ai_coach/push_to_talk.h"
+
+#include "ai_coach/speech/stand_ins.h"
+#include "base/threads.h"
+#include "settings/settings.h"
+
+#include <gmock/gmock.h>
+
+using namespace ai_coach;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct Button : WithStandInListener {
+    std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
+    bool is_held = false;
+    ManualClock clock;
+    std::vector<std::string> asked;
+    BlockingPool pool;
+    PushToTalk monitor{
+        {.settings = [this] { return config; },
+         .is_held = [this] { return is_held; },
+         .recogniser = recogniser,
+         .devices = devices,
+         .clock = clock,
+         .pool = pool,
+         .pages = pages,
+         .carry_out = [this](const VoiceCommand& command) { asked.push_back(command.log_label()); }}};
+
+    Button() { config->ai_coach.enabled = true; }
+
+    void hold(bool is_down, int ticks = 4) {
+        is_held = is_down;
+        for (; ticks > 0; --ticks, clock.advance(50ms)) monitor.look();
+    }
+    void ask(int phrase) {
+        hold(true);
+        microphones.say(simulator::tone_of_phrase(phrase));
+        hold(false);
+        pool.wait_until_idle();
+    }
+    std::ptrdiff_t notices() { return std::ranges::count(*events.lock(), "whisper-not-ready"); }
+};
+
+TEST_F(Button, a_bounce_is_two_lines_in_the_log) {
+    hold(true, 3);
+    hold(false);
+    EXPECT_EQ(log.text(),
+              "INFO PTT state change detected (debouncing): false -> true\n"
+              "INFO PTT state change canceled (bounce)\n");
+}
+
+TEST_F(Button, the_first_press_loads_the_model_and_the_next_is_heard) {
+    ask(1);
+    EXPECT_EQ(notices(), 1);
+    ask(2);
+    ask(3);
+    EXPECT_THAT(asked, ElementsAre("Fuel", "Electronics { tc: true, up: true }"));
+    EXPECT_EQ(notices(), 1);
+}
+
+TEST_F(Button, a_press_during_a_load_does_not_wait_for_it) {
+    std::promise<void> is_loading, go_on;
+    microphones.while_opening = [&] {
+        is_loading.set_value();
+        go_on.get_future().wait();
+    };
+    pool.run("load", [&] { return recogniser.run_whisper_load("default"); });
+    is_loading.get_future().wait();
+    hold(true);
+    go_on.set_value();
+    pool.wait_until_idle();
+    ask(1);
+    EXPECT_EQ(notices(), 1);
+    EXPECT_EQ(log.count("Loading Whisper model from"), 1U);
+    ask(2);
+    EXPECT_THAT(asked, ElementsAre("Fuel"));
+}
+
+TEST_F(Button, switching_the_coach_off_drops_the_recording_and_closes_the_microphone) {
+    ASSERT_TRUE(recogniser.run_whisper_load({}));
+    hold(true);
+    microphones.say(simulator::tone_of_phrase(2));
+    config->ai_coach.enabled = false;
+    hold(true);
+    EXPECT_TRUE(microphones.input.expired());
+    ask(2);
+    config->ai_coach.enabled = true;
+    hold(false);
+    EXPECT_THAT(asked, IsEmpty());
+}
+
+TEST_F(Button, a_microphone_that_comes_back_is_found_within_a_minute) {
+    ASSERT_TRUE(recogniser.run_whisper_load({}));
+    ask(1);
+    const auto plugged_in = std::exchange(microphones.listed, {});
+    microphones.input.lock()->alive = false;
+    ask(2);
+    ask(2);
+    EXPECT_EQ(log.count("Failed to start voice listening"), 1U);
+    EXPECT_EQ(log.count("'default' is now unavailable"), 1U);
+    microphones.listed = plugged_in;
+    clock.advance(59s);
+    ask(2);
+    clock.advance(1s);
+    ask(4);
+    EXPECT_THAT(asked, ElementsAre("Focus", "Corner(5)"));
+}
+
+}

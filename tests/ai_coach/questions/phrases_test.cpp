@@ -1,0 +1,83 @@
+#include "ai_coach/questions/phrases.h"
+
+#include "base/record/json.h"
+#include "base/texts.h"
+
+#include <gmock/gmock.h>
+
+using namespace ai_coach;
+using testing::HasSubstr;
+
+namespace {
+
+TEST(Phrases, the_first_rule_that_fits_wins) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"More TC please", "More TC."},
+        {"abs down", "Less ABS."},
+        {"traction control up", "More TC."},
+        {"more abs and less tc", "Less TC."},
+        {"drop absolutely", "Less ABS."},
+        {"why more tc", "why more tc"},
+        {"do you want less abs", "do you want less abs"},
+        {"What's my status?", "How am I doing?"},
+        {"status of my fuel", "How am I doing?"},
+        {"where am I losing time", "Why am I slow?"},
+        {"how's the fuel looking", "How is my fuel?"},
+        {"fuelling", "fuelling"},
+        {"¿Estado?", "How am I doing?"},
+        {"estado del coche", "estado del coche"},
+        {"\u095Eोकस।", "What should I focus on?"},
+        {"\u092B\u093Cोकस", "What should I focus on?"},
+        {"Sur quoi dois-je me concentrer ?", "What should I focus on?"},
+        {"PERCHÉ sono lento", "Why am I slow?"},
+        {"Wie viel Sprit?", "How is my fuel?"},
+        {"spritzig", "spritzig"},
+        {"pneumatici", "How are my tires?"},
+        {"Reifendruck", "How are my tires?"},
+        {"streifen", "streifen"},
+        {"Turn (uh) 5", "How is my Turn 5?"},
+        {"turn left at corner +12", "How is my Turn 12?"},
+        {"tyres in turn 5", "How are my tires?"},
+        {"turn 5?", "turn 5?"},
+        {"turn 18446744073709551616", "turn 18446744073709551616"},
+        {"brakes?", "how are my brakes"},
+        {"brake balance", "what is my brake bias"},
+        {"my brakes feel weak", "my brakes feel weak"},
+        {" [noise] Is  (it [x] OK", "is (it ok"},
+    };
+    for (const auto& [said, meant] : cases)
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
+    EXPECT_EQ(clean_transcript(" [BLANK_AUDIO] (engine) "), "");
+}
+
+TEST(Phrases, every_example_of_the_page_is_understood_as_what_it_stands_for) {
+    for (const char* locale : {"en-us", "de", "es", "fr", "it", "pt", "hi"}) {
+        const auto page = ui_texts_for_locale(locale);
+        for (const std::string_view kind : records::type_of<VoiceCommand::Kind>.names) {
+            const std::string& example = page.at("ai.example." + std::string(kind));
+            EXPECT_EQ(name_of(match_voice_command(clean_transcript(example)).kind), kind) << example;
+        }
+    }
+}
+
+Result<VoiceCommand> read(std::string_view json) {
+    return from_json<TaggedVoiceCommand>(json).and_then(untagged);
+}
+
+TEST(VoiceCommand, goes_to_the_pages_and_back) {
+    for (const char* json : {R"({"kind":"WhySlow"})", R"({"kind":"Corner","value":18446744073709551615})",
+                             R"({"kind":"FreeForm","value":"größer?"})",
+                             R"({"kind":"Electronics","value":{"tc":false,"up":true}})"})
+        EXPECT_EQ(to_json(tagged(read(json).value())), json);
+    EXPECT_EQ(read(R"({"value":7,"kind":"Corner"})")->log_label(), "Corner(7)");
+    EXPECT_EQ(read(R"({"kind":"FreeForm","value":"größer?"})")->log_label(), "FreeForm(7 chars)");
+
+    EXPECT_THAT(read(R"({"kind":"Weather"})").error().text, HasSubstr("WhySlow"));
+    for (const char* json :
+         {R"({"value":1})", R"({"kind":"Corner"})", R"({"kind":"Corner","value":-1})",
+          R"({"kind":"Corner","value":18446744073709551616})", R"({"kind":"FreeForm","value":5})",
+          R"({"kind":"Electronics","value":{"tc":true}})"})
+        EXPECT_FALSE(read(json)) << json;
+}
+
+}

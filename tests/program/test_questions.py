@@ -1,0 +1,265 @@
+"""The driver asks, and the real program answers: tones stand for questions, and the stand-in voice spells."""
+import array
+import contextlib
+import fcntl
+import json
+import math
+import os
+import pathlib
+import re
+import subprocess
+import tempfile
+import threading
+import time
+import unittest
+
+from hub import Hub, held, write_speech_model
+from program import Refused, wait_until
+from test_driving import store, tell
+from test_game import simulator
+from test_models import REPLY, WRITER, data_of, go_to, hurrying, install_language_model, overhear, press, wait_for_words
+from test_voice import Speaking, read
+
+FOCUS, FUEL, MORE_TC, TURN_5, BLANK, FREE, ENDLESS = range(1, 8)
+SECOND = 64_000  # bytes
+NO_SESSION = "There is no session at the moment."
+
+
+class Microphone:
+    """A named pipe with the tone of `phrase` in it, as fast as it is read. A sound server makes the pipe itself, and
+    reads whatever comes: then the feeder keeps the time."""
+
+    def __init__(self, of_sound_server):
+        self.pipe = pathlib.Path(tempfile.mkdtemp()) / "microphone"
+        if not of_sound_server:
+            os.mkfifo(self.pipe)
+        self.phrase, self.written, self.is_open = 0, 0, False
+        self.pause = 400 / 16_000 if of_sound_server else 0
+        threading.Thread(target=self._feed, daemon=True).start()
+
+    def _feed(self):
+        tones = [array.array("f", (0.5 * math.sin(2 * math.pi * 440 * n * i / 16_000) for i in range(400))).tobytes()
+                 for n in range(8)]
+        while True:
+            with contextlib.suppress(OSError), open(os.open(self.pipe, os.O_WRONLY), "wb", 0) as pipe:
+                fcntl.fcntl(pipe, fcntl.F_SETPIPE_SZ, 4096)
+                self.is_open = True
+                while True:
+                    self.written += pipe.write(tones[self.phrase])
+                    time.sleep(self.pause)
+            self.is_open = False
+            time.sleep(0.05)
+
+    def say(self, phrase, seconds):
+        self.phrase, until = phrase, self.written + seconds * SECOND
+        wait_until(lambda: self.written >= until, 60, "a listener")
+
+
+class Listening(Speaking):
+    """With the coach switched on, the speech model loaded and F9 as its button, unless it is `new`."""
+
+    def __init__(self, new=False, **environment):
+        self.microphone, self.is_new = Microphone("SDL_AUDIODRIVER" in environment), new
+        super().__init__(SDL_DISKAUDIOFILEIN=str(self.microphone.pipe), **environment)
+        self.speech_model = data_of(self) / "models/whisper/whisper-small"
+
+    def __enter__(self):
+        super().__enter__()
+        if not self.is_new:
+            write_speech_model(self.speech_model)
+            self.command("save_action_binding", action="PushToTalk", binding={"Keyboard": {"key_code": 120, "key_name": "F9"}})
+            self.command("enable_ai_coach")
+            self.wait_for_log("[INPUT] Watching the keyboard")
+            self.command("load_whisper_model")
+        return self
+
+    @contextlib.contextmanager
+    def logging(self, line):
+        """Waits for one more of it after the block."""
+        before = self.log().count(line)
+        yield
+        try:
+            wait_until(lambda: self.log().count(line) > before, 60, f"the log line {line!r}")
+        except TimeoutError as error:
+            raise TimeoutError(f"{error}; the log ends with:\n" + "\n".join(self.log().splitlines()[-20:])) from None
+
+    @contextlib.contextmanager
+    def holding_f9(self, until="Voice capture started successfully"):
+        try:
+            with self.logging(until):
+                subprocess.run(["xdotool", "keydown", "F9"], check=True)
+            yield
+        finally:
+            subprocess.run(["xdotool", "keyup", "F9"], check=True)
+
+    def radio(self, phrase):
+        with self.logging("Voice command recognized from PTT"), self.holding_f9():
+            self.microphone.say(phrase, 1.5)
+        self.microphone.say(0, 0.5)
+
+    def understands(self, phrase):
+        self.microphone.say(phrase, 0.5)  # what was in the pipe is gone by then
+        self.command("start_voice_listening")
+        self.microphone.say(phrase, 1)
+        return self.command("stop_voice_listening")
+
+    def answer(self, kind, **value):
+        return self.command("test_ai_coach_command", command={"kind": kind} | value)
+
+    def hears_one_of(self, pattern, seconds=60):
+        try:
+            return wait_until(lambda: re.search(pattern, read(self.heard())), seconds, f"the sound of {pattern!r}")
+        except TimeoutError as error:
+            raise TimeoutError(f"{error}; heard: {read(self.heard())}\n{self.coaching_log()[-2000:]}") from None
+
+
+class Questions(unittest.TestCase):
+    def race(self, *arguments):
+        game = self.enterContext(simulator("acc", "--kind", "race", "--cars", "1", *arguments, named="AC2-Win64-Shipping.exe"))
+        self.addCleanup(game.kill)
+        return game
+
+    def test_tones_are_understood(self):
+        with Listening() as program:
+            for phrase, command in [(FOCUS, {"kind": "Focus"}), (FUEL, {"kind": "Fuel"}),
+                                    (MORE_TC, {"kind": "Electronics", "value": {"tc": True, "up": True}}),
+                                    (TURN_5, {"kind": "Corner", "value": 5}), (BLANK, None), (0, None),
+                                    (FREE, {"kind": "FreeForm", "value": "where do i lose time"}),
+                                    (ENDLESS, {"kind": "FreeForm", "value": " ".join(["again"] * 64)})]:
+                self.assertEqual(program.understands(phrase), command)
+                if command and command["kind"] != "FreeForm":
+                    self.assertEqual(program.answer(**command), NO_SESSION)
+            with self.assertRaisesRegex(Refused, "Invalid voice command"):
+                program.answer("Corner", value=2 ** 64)
+
+            with self.assertRaisesRegex(Refused, "does not know the language en-us"):
+                program.command("switch_whisper_language", langCode="en-us")
+            self.assertEqual(program.command("switch_whisper_language", langCode=" DE "), "Voice recognition language set to German")
+            with program.logging(f"Recognized speech ({len('wie viel sprit')} chars)"):
+                self.assertEqual(program.understands(FUEL), {"kind": "Fuel"})
+            program.set_audio(voice_language="es")  # of which the stand-in knows no word
+            self.assertIn("wrong", program.understands(FUEL)["value"])
+
+    def test_the_button_beside_a_load_and_the_switch(self):
+        with Listening() as program:
+            program.command("unload_whisper_model")
+            notices = overhear(program, "whisper-not-ready")
+            with held(program.speech_model / "encoder_model.onnx") as wait_for_load:
+                program.script("shell.invoke('load_whisper_model')")
+                wait_for_load()
+                with program.logging("confirmed after debounce: false"), program.holding_f9(until="still loading"):
+                    wait_for_words(program, "Speech recognition isn't ready yet")
+            wait_until(lambda: program.command("get_whisper_status") == {"loaded": True, "loading": False, "error": ""})
+            self.assertNotIn("Listening for voice command", program.log())
+            program.radio(FUEL)
+            program.hears(NO_SESSION)
+            self.assertEqual(notices(), [None])
+
+            with program.holding_f9():
+                program.microphone.say(FUEL, 1)
+                program.command("disable_ai_coach")
+                wait_until(lambda: not program.microphone.is_open, what="the end of the pipe's reader")
+            self.assertEqual(program.log().count("Stopping voice capture"), 1)
+
+            program.command("enable_ai_coach")
+            program.command("set_ai_coach_auto_start", enabled=True)
+            if WRITER.exists():
+                install_language_model(program)
+            program.stop()
+            program.start()
+            wait_until(lambda: program.command("is_whisper_loaded"), 60, "the speech model")
+            if WRITER.exists():
+                program.wait_for_log("AI model loaded successfully", 120)
+                self.assertLess(program.log().index("WHISPER MODEL READY"), program.log().index("Loading model from"))
+
+    def test_answers_have_the_figures_of_the_race(self):
+        with Listening() as program:
+            game = self.race("--laps", "20", "--speed-up", "20")
+            laps = (told for told in map(json.loads, game.stdout) if told["what"] == "lap")
+            next(lap for lap in laps if lap["lap"] == 3)
+            wait_until(lambda: re.search(r"\d:\d\d\.\d", program.answer("Status")), 60, "a lap time")
+            tell(game, "pause")
+            wait_until(lambda: program.command("get_telemetry")["game_session_status"] == "Paused", what="the pause")
+            litres = program.command("get_telemetry")["fuel"]
+            self.assertRegex(program.answer("Fuel"), rf"{litres:.1f} .* \d+ laps")
+            self.assertRegex(program.answer("Tires"), r"(\d\d+\D+){4}")
+            self.assertIn("Turn 300", program.answer("Corner", value=300))
+
+            program.radio(FUEL)
+            program.wait_for_log("PTT: answered from telemetry, no model call (CVX-4517)")
+            program.hears_one_of(r"point \w+ liters[^<]* laps")
+            if WRITER.exists():
+                install_language_model(program)
+                program.command("update_config", updates={"ai_coach": {"force_cpu_mode": True}})
+                with hurrying(program):
+                    program.radio(FREE)
+                    program.hears(f"<en>{REPLY}</en>", seconds=120)
+                program.wait_for_log("Generated 12 tokens in")
+
+    def test_more_tc_twice_is_one_row_with_both_steps(self):
+        def rows():
+            with store(program) as db:
+                return db.execute("SELECT action_json FROM setup_issues WHERE source = 'driver'").fetchall()
+
+        with Listening() as program:
+            self.race("--laps", "5")
+            wait_until(lambda: program.answer("Status") != NO_SESSION, 90, "a session")
+            program.radio(MORE_TC)
+            program.radio(MORE_TC)
+            wait_until(lambda: rows() == [('{"parameter":"tc_level","direction":"increase","amount":2.0}',)], what="the row")
+            program.hears_one_of("(?i)traction control")
+
+    def test_a_microphone_that_was_unplugged_works_again(self):
+        def pactl(*arguments):
+            return subprocess.run(["pactl", *arguments], capture_output=True, text=True)
+
+        def plug_in():
+            return pactl("load-module", "module-pipe-source", f"file={program.microphone.pipe}", "format=float32le",
+                         "rate=16000", "channels=1", "source_properties=device.description=Headset").stdout.strip()
+
+        def is_listed():
+            program.command("set_audio_output_device", device="default")  # looks for devices anew
+            return "Headset" in [device["name"] for device in program.command("get_audio_input_devices")]
+
+        server = subprocess.Popen(["pulseaudio", "-n", "--exit-idle-time=-1", "--use-pid-file=no", "-L", "module-null-sink",
+                                   "-L", "module-native-protocol-unix"], stderr=subprocess.DEVNULL)
+        self.addCleanup(server.wait)
+        self.addCleanup(server.kill)
+        wait_until(lambda: pactl("info").returncode == 0, what="the sound server")
+        program = Listening(SDL_AUDIODRIVER="pulseaudio")
+        headset = plug_in()
+        with program:
+            program.set_audio(input_device="Headset")
+            program.radio(FUEL)
+            pactl("unload-module", headset)
+            wait_until(lambda: not is_listed(), 60, "the end of the microphone")
+            plug_in()
+            wait_until(is_listed, 60, "the microphone")
+            with program.logging("Command processed successfully"):
+                program.radio(TURN_5)
+            self.assertIn("recognized from PTT: Corner(5)", program.log())
+
+    def test_by_clicks_alone_from_nothing_to_an_answer(self):
+        with Hub() as hub, Listening(new=True, **hub.environment()) as program:
+            go_to(program, "/settings/ai-coach")
+            wait_until(lambda: program.script("const on = document.querySelector('[role=switch]'); on?.click(); return !!on"))
+            press(program, "Download")
+            wait_for_words(program, "Ready for your questions.")
+            with program.logging("Starting action capture"):
+                press(program, "Set")
+            wait_until(lambda: subprocess.run(["xdotool", "key", "F9"]) and "Keyboard" in program.command("get_ptt_binding"))
+
+            def pointer(event):
+                program.script("[...document.querySelectorAll('button')].find(button => /Hold|Listening/.test(button.textContent))"
+                               ".dispatchEvent(new PointerEvent(arguments[0], {bubbles: true}))", event)
+
+            with program.logging("Listening for voice command"):
+                pointer("pointerdown")
+            program.microphone.say(FUEL, 1.5)
+            pointer("pointerup")
+            wait_for_words(program, "Understood: How is my fuel?")
+            wait_for_words(program, NO_SESSION)
+
+
+if __name__ == "__main__":
+    unittest.main()
