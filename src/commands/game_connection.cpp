@@ -19,6 +19,13 @@ constexpr auto description(Of<ConnectToGame>) {
     return record("ConnectToGame", field<&ConnectToGame::game_id>("gameId"));
 }
 
+struct FrameChoice {
+    std::optional<bool> without_cars;  // the other cars are nine tenths of a frame
+};
+constexpr auto description(Of<FrameChoice>) {
+    return record("FrameChoice", field<&FrameChoice::without_cars>("withoutCars"));
+}
+
 void select_game(const GameSwitch& parts, std::string_view id) {
     const std::string before = parts.settings.get()->telemetry.selected_game;
     if (before == id) return;
@@ -57,11 +64,13 @@ Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
 }
 
 // The frame that the loop has read last. Asking for it costs the loop nothing.
-std::optional<TelemetryData> latest_frame(const telemetry::GameConnection& connection, const Clock& clock) {
+std::optional<TelemetryData> latest_frame(const FrameChoice& choice,
+                                          const telemetry::GameConnection& connection, const Clock& clock) {
     const auto last = connection.last_frame.get();
     if (!last->frame || clock.now() - last->at > std::chrono::seconds(1)) return std::nullopt;
     TelemetryData frame = *last->frame;
     frame.timestamp = last->session_seconds;
+    if (choice.without_cars == true) frame.opponents.opponents.clear();
     return frame;
 }
 
@@ -100,7 +109,7 @@ void add_game_connection(Commands& commands) {
                                     return switch_game(parts, given.game_id);
                                 });
     commands.add(In::pool, "reload_acc_broadcasting", reload_acc_broadcasting);
-    commands.add(In::order, "get_telemetry", latest_frame);
+    commands.add<FrameChoice>(In::order, "get_telemetry", latest_frame);
     commands.add(In::pool, "detect_running_game", detect_running_game);
 }
 

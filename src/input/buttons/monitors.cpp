@@ -66,8 +66,12 @@ std::jthread start_gamepad_monitor(InputProcessor& processor,
                 input_log.info("Failed to initialize the gamepad library: {}", controllers.error().text);
                 return;
             }
-            do see_axes((*controllers)->poll());
-            while (sleep_unless_stopped(stop, std::chrono::milliseconds(10)));
+            // Without any, there is only one being plugged in to look out for.
+            for (std::chrono::milliseconds pause{0}; sleep_unless_stopped(stop, pause);) {
+                const auto all = (*controllers)->poll();
+                see_axes(all);
+                pause = std::chrono::milliseconds(all.empty() ? 250 : 10);
+            }
             input_log.info("Gamepad monitor thread stopped");
         });
 }
