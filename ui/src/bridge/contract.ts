@@ -105,7 +105,7 @@ export interface Commands {
   get_setup_evolution_combos(): SetupComboInfo[];
   get_setup_evolution_data(given: { car: string; track: string; game?: string | null }): SetupEvolutionData;
   get_setup_plans(): SetupPlan[];
-  get_telemetry(): TelemetryData | null;
+  get_telemetry(given?: { withoutCars?: boolean | null }): TelemetryData | null;
   get_top_problem_corners(given: { trackName: string; carName: string; limit: number; game?: string | null }): TopProblemCorner[];
   get_top_weakness(): Weakness | null;
   get_track_briefing(given: { trackName: string }): TrackBriefing | null;
