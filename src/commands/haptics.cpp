@@ -1,4 +1,5 @@
 #include "commands/all.h"
+#include "commands/contained.h"
 #include "input/haptics/outputs.h"
 #include "voice/devices.h"
 
@@ -86,7 +87,9 @@ void add_haptics(Commands& commands) {
     commands.add<OfType>(In::order, "get_haptic_profile",
                          [](const OfType& asked) { return input::get_haptic_profile(asked.output_type); });
     commands.add(In::pool, "get_haptic_output_devices",
-                 [](voice::AudioDevices& devices) { return devices.list(platform::AudioDirection::output); });
+                 contained("Haptic device enumeration failed", [](voice::AudioDevices& devices) {
+                     return devices.list(platform::AudioDirection::output);
+                 }));
 }
 
 }

@@ -115,7 +115,11 @@ class Program:
         return code
 
     def __enter__(self):
-        return self.start()
+        try:
+            return self.start()
+        except Exception:
+            self.__exit__()  # or every later test would find it running already
+            raise
 
     def __exit__(self, *_):
         self.stop(signal.SIGKILL)
@@ -184,10 +188,11 @@ class Program:
 
         wait_until(connected, what=f"the connection to {game}")
 
-    def click(self, selector):
-        """As soon as the page has such an element."""
-        wait_until(lambda: self.script("const found = document.querySelector(arguments[0]); found?.click();"
-                                       "return found !== null", selector), what=selector)
+    def click(self, selector, words=""):
+        """As soon as the page has such an element, with these words in it."""
+        wait_until(lambda: self.script("const found = [...document.querySelectorAll(arguments[0])]"
+                                       ".find((each) => !each.disabled && each.textContent.includes(arguments[1]));"
+                                       "found?.click(); return found !== undefined", selector, words), 60, f"{selector} {words}")
 
     def wait_for_page(self, *texts):
         page = "return document.querySelector('main')?.innerText ?? ''"

@@ -41,6 +41,7 @@ Input::Input(AppState& state, settings::SettingsStore& settings, driving::Coachi
     controllers = input::start_gamepad_monitor(buttons, [this](auto seen) { pedals.see(seen); });
     input::input_log.info("Input manager started");
     state.progress.reached("PTT Input Manager initialized");
+    log_info("[STARTUP] Ctrl key callback registered for overlay repositioning");
     state.modules.offer(buttons.capture, pedals, haptic_outputs);
     state.steps.haptics = haptics.step();
 }

@@ -83,6 +83,8 @@ void PedalReader::see(std::span<const Controller> controllers) {
 
 std::vector<BrakeDeviceInfo> PedalReader::devices() const {
     const auto places = state_.lock()->places;
+    log_info("Found {} racing wheel(s)", std::ranges::count(places[0], true, &Place::plugged_in));
+    log_info("Found {} raw game controller(s)", std::ranges::count(places[1], true, &Place::plugged_in));
     std::vector<BrakeDeviceInfo> found;
     each_with_axes(places, [&](const Controller& device, std::string type, std::size_t position) {
         log_found(found.emplace_back(info_of(device, std::move(type), position)), device);

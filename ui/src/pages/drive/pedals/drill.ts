@@ -32,11 +32,12 @@ export function resampled(samples: ({ t: number } & Record<PedalType, number>)[]
 // From a touch of the brake until it is off and the throttle is fully open again.
 function stops(points: DrillPoint[]) {
   const found: DrillPoint[][] = [];
+  const flatOut = fullThrottle * Math.max(...points.map(({ throttle }) => throttle)); // some pedals never reach 1
   let stop: DrillPoint[] | undefined;
   for (const point of points) {
     if (!stop && point.brake > braking) found.push((stop = []));
     stop?.push(point);
-    if (point.brake <= braking && point.throttle >= fullThrottle) stop = undefined;
+    if (point.brake <= braking && point.throttle >= flatOut) stop = undefined;
   }
   return found.filter((each) => each.some(({ brake }) => brake > hardBraking));
 }
