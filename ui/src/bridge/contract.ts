@@ -1432,7 +1432,6 @@ export interface RecogniserStatus {
   loading: boolean;
   error: string;
 }
-
 export interface RemoteLivery {
   liveryUuid: string;
   carModel: string;
