@@ -16,6 +16,14 @@ void want_export(StepState& state, bool is_session_change) {
     pending->is_session_change |= is_session_change;
 }
 
+// A guess from the length of the lap is slow on a fast track, and would leave a long race short of fuel.
+std::optional<float> known_pace(const driving::CoachingState& coaching) {
+    if (const auto driven = coaching.driving.get()->pace) return driven;
+    const auto best = coaching.live_track.get()->references.best;
+    if (!best || !(best->best_lap_time > 30 && best->best_lap_time < 600)) return std::nullopt;
+    return static_cast<float>(best->best_lap_time);
+}
+
 // Temperatures wander in the first seconds of a session, and the file is named and filled by them.
 std::chrono::seconds settle_delay(const StepState& state) {
     const Seat& seat = state.car->seat;
@@ -111,7 +119,7 @@ ExportOrder order_for(const StepState& state, Occasion occasion, const FrameTick
     const auto fuel = state.parts.coaching_state.fuel.get();
     order.race.litres_per_lap = fuel->per_lap();
     order.race.fuel_source = fuel->source();
-    order.race.pace_s = state.parts.coaching_state.driving.get()->pace.value_or(order.race.pace_s);
+    order.race.pace_s = known_pace(state.parts.coaching_state).value_or(order.race.pace_s);
     order.race.plans_stops = tick.settings->setup_engineer.pit_strategy_enabled;
     return order;
 }
