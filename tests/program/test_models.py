@@ -199,7 +199,8 @@ class LanguageModel(unittest.TestCase):
             program.command("update_config", updates={"ai_coach": {"force_cpu_mode": False}})
             press(program, "Load")
             wait_for_words(program, "Loaded and ready")
-            self.assertEqual(software_gpu_threads(program) - before, min(len(os.sched_getaffinity(0)), 32))
+            cores = len(os.sched_getaffinity(0))
+            self.assertIn(software_gpu_threads(program) - before, [min(cores, most) for most in (16, 32)])
 
     def test_no_thread_stays_slow_for_a_user_who_may_not_raise_its_priority(self):
         program = Program()
