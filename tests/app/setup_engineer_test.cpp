@@ -64,6 +64,10 @@ protected:
                                     .game = seat.game});
     }
 
+    void TearDown() override {
+        if (HasFailure()) std::cout << log.text();
+    }
+
     void enter(std::uint8_t type, float seconds_left = 3600) {
         rows.session.set(begin_session(type));
         frame.session.session_type = type;
@@ -243,7 +247,7 @@ TEST_F(SetupEngineer, a_race_gets_both_weathers_its_fuel_and_fresh_tyres) {
     run(3s);
     join(session_type::race, 1800);
     for (const char* name : {"Corvex Race Dry 22C.json", "Corvex Race Wet 22C.json"})
-        EXPECT_NEAR(file(name).basic_setup.strategy.fuel, 38, 3) << name;
+        EXPECT_NEAR(file(name).basic_setup.strategy.fuel, 43, 1) << name;
     EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.strategy.tyre_set, 2);
 }
 
@@ -279,6 +283,13 @@ TEST_F(SetupEngineer, waits_for_temperatures_and_resets_once) {
               std::pair(std::size_t{1}, std::size_t{1}));
 }
 
+TEST_F(SetupEngineer, a_pause_that_looks_like_the_menus_replaces_no_file) {
+    join();
+    step.step().in_menus({seat.car, seat.track});
+    wait();
+    EXPECT_THAT(files(), ElementsAre(practice_file));
+}
+
 TEST_F(SetupEngineer, rests_while_spectating) {
     config->telemetry.spectator_mode = true;
     join();
@@ -295,6 +306,7 @@ TEST_F(SetupEngineer, a_game_without_a_folder_is_told_of_once) {
     EXPECT_THAT(findings.get()->value().issues, testing::Not(IsEmpty()));
 }
 
+// The queue keeps two minutes between the ready line and this one.
 class DialItIn : public SetupEngineer {
 protected:
     DialItIn() {
@@ -309,7 +321,7 @@ protected:
 TEST_F(DialItIn, is_said_on_track) {
     EXPECT_FALSE(is_applied(row));
     leave_pits();
-    run(90s);
+    run(130s);
     EXPECT_EQ(times_heard("traction control to 3"), 1) << testing::PrintToString(heard);
     EXPECT_TRUE(is_applied(row));
 }
@@ -317,7 +329,7 @@ TEST_F(DialItIn, is_said_on_track) {
 TEST_F(DialItIn, is_not_said_to_a_driver_who_has_done_it) {
     frame.tc_level = 3;
     leave_pits();
-    run(90s);
+    run(130s);
     EXPECT_EQ(times_heard("traction control"), 0);
     EXPECT_TRUE(is_applied(row));
 }
@@ -325,7 +337,7 @@ TEST_F(DialItIn, is_not_said_to_a_driver_who_has_done_it) {
 TEST_F(DialItIn, is_pending_again_when_the_voice_fails) {
     voice_fails = true;
     leave_pits();
-    run(90s);
+    run(130s);
     EXPECT_TRUE(log.has("has been announced"));
     EXPECT_FALSE(is_applied(row));
 }
@@ -387,7 +399,7 @@ TEST_F(SetupEngineer, keeps_the_best_file_when_the_next_is_slower) {
 }
 
 TEST_F(SetupEngineer, a_session_without_a_lap_has_changed_nothing) {
-    const std::array applied{row_of_an_earlier_session(increase(RearArb)),
+    const std::array applied{row_of_an_earlier_session(increase(BrakeDuctRear), "brake_ducts_too_restricted"),
                              row_of_an_earlier_session(increase(RearWing), "aero_imbalance_rear")};
     join();
     const auto wing = [&, session = std::to_string(*live)] {

@@ -28,9 +28,6 @@ class SetupFiles(unittest.TestCase):
             tell(game, line)
         return game
 
-    def select(self, game):
-        self.program.command("update_config", updates={"telemetry": {"selected_game": game}})
-
     def file(self, pattern):
         return wait_until(lambda: next(self.home.glob(f".steam/**/{pattern}"), None), 120, pattern)
 
@@ -59,8 +56,8 @@ class SetupFiles(unittest.TestCase):
         self.assertEqual((change["applied_before"], change["applied_after"]), (before, before + 1))
 
     def test_raceroom_gets_a_file_from_its_menus_and_another_for_the_race(self):
-        self.select("raceroom")
         game = self.start(simulator("raceroom", "--cars", "2", "--car", "Porsche 911 GT3 R", named="RRRE64.exe"), "menu")
+        self.program.connect("raceroom")
         self.file("Corvex Practice Dry 20C.*")
         tell(game, "resume")
         self.file("Corvex Race Dry *")

@@ -6,6 +6,8 @@
 namespace setups {
 
 void export_from_menus(StepState& state, const telemetry::MenuContext& menu) {
+    // RaceRoom's pause looks the same, and what is being driven has a better file already.
+    if (state.car && state.car->seat.car == menu.car && state.car->seat.track == menu.track) return;
     if (std::exchange(state.menus.pair, {menu.car, menu.track}) == std::pair(menu.car, menu.track)) return;
     step_log.info("[SETUP] Game in menus with car/track known: {}/{} - pre-exporting setup", menu.car,
                   menu.track);
