@@ -80,9 +80,26 @@ class Figures(Studio):
         with socket.socket() as probe:
             print(f"own servers after {time.monotonic() - start:.1f} s; something listens:", probe.connect_ex((HERE, PORT)) == 0)
 
+    # Not among the tests: on a crowded machine the overlays' watchdog ends a window's page before it has loaded.
+    def test_a_penalty_in_the_window(self):
+        self.share()
+        self.start_game("--cars", 3)
+        self.program.wait_for_log("[OVERLAY] Layout ready: true")
+        self.program.command("set_overlay_enabled", overlayName="penalty_announcement", enabled=True)
+        wait_until(lambda: len(self.service.got("/race-control/poll")) > 1, 60)
+        self.program.window("overlay-penalty_announcement")
+        self.time_a_penalty(lambda: self.program.script("return document.body.textContent"))
+
+    def time_a_penalty(self, shown):
+        start = time.monotonic()
+        penalty = dict.fromkeys(("id", "race_number", "command", "label", "label_long", "reason"), "Drive-through")
+        self.ask("/api/race-control/publish-penalty", penalty, pin=PIN)
+        wait_until(lambda: "Drive-through" in shown())
+        print(f"a penalty is shown after {time.monotonic() - start:.1f} s")
+
     def test_every_page(self):
         self.share()
-        paths = re.findall(r'file\("([^.]+)"\)', (ROOT / "src/broadcast/server/routes.cpp").read_text())
+        paths = re.findall(r'file\("([^."]+)"\)', (ROOT / "src/broadcast/server/routes.cpp").read_text())
         for path in paths:
             self.outside("await open(...given)", path, f"http://{HERE}:{PORT}{path}")
         for cars in 0, 3, 60:
@@ -93,11 +110,7 @@ class Figures(Studio):
             print(f"{len(paths)} pages with {cars} cars: faults {faults}")
             if cars == 3:
                 game.kill()
-        start = time.monotonic()
-        penalty = dict.fromkeys(("id", "race_number", "command", "label", "label_long", "reason"), "Drive-through")
-        self.ask("/api/race-control/publish-penalty", penalty, pin=PIN)
-        wait_until(lambda: "Drive-through" in self.client("/spectator/penalty_announcement", "text()"))
-        print(f"a penalty is on air after {time.monotonic() - start:.1f} s")
+        self.time_a_penalty(lambda: self.client("/spectator/penalty_announcement", "text()"))
 
 
 unittest.main(verbosity=2)

@@ -23,8 +23,9 @@ def make_network():
 
 
 class Game:
-    def __init__(self, *arguments, game="acc", named="AC2-Win64-Shipping.exe"):
-        self.process = subprocess.Popen([named, "--game", game, "--laps", "50", *map(str, arguments)],
+    def __init__(self, *arguments, game="acc", named="AC2-Win64-Shipping.exe", laps=6):
+        """It works out all laps before it says anything, also at a new session: few, or it seems to be gone."""
+        self.process = subprocess.Popen([named, "--game", game, "--laps", str(laps), *map(str, arguments)],
                                         executable=BUILD / "simulator", stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.commands = []  # their bytes, as they arrived
         self.listener = threading.Thread(target=self.listen)

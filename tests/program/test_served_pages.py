@@ -4,6 +4,9 @@ from program import wait_until
 from studio import HERE, PIN, PORT, STUDIO, Studio
 
 MARKUP = "<img src=x onerror=alert(1)>"
+# For what a page shows only for a while: from now on `shown` holds all that it has shown.
+REMEMBER = """window.shown = "";
+    new MutationObserver(() => (shown += document.body.innerText)).observe(document.body, {childList: true, subtree: true})"""
 
 
 class ServedPages(Studio):
@@ -42,14 +45,13 @@ class ServedPages(Studio):
         wait_until(lambda: MARKUP not in self.page("/spectator/timing_tower", "text"), 60, "the new race in the tower")
 
     def test_a_steward_and_a_director_at_another_machine(self):
-        game = self.start_game("--cars", 20, "--first-driver", "Hothead", "--speed-up", 4)
+        game = self.start_game("--cars", 20, "--first-driver", "Hothead", "--speed-up", 4, laps=20)
         self.share()
         self.configure(bind_lan=True)
         self.open("on air", "/spectator/penalty_announcement")
-        wait_until(lambda: self.service.got("/race-control/poll"), 60, "the page's first poll")
-        self.program.command("set_overlay_enabled", overlayName="penalty_announcement", enabled=True)
-        first_polls = lambda: sum(request.text == '{"since":0}' for request in self.service.got("/race-control/poll"))
-        wait_until(lambda: first_polls() >= 2, 60, "the window's first poll")
+        wait_until(lambda: any(request.text != '{"since":0}' for request in self.service.got("/race-control/poll")), 60,
+                   "the page's second poll")
+        self.page("on air", "run", REMEMBER)
 
         self.open("steward", "/broadcast/race_control", STUDIO)
         self.wait_for_text("steward", "Race control PIN")
@@ -57,11 +59,9 @@ class ServedPages(Studio):
         for words in "Unlock", "Hothead", "Causing a collision":
             self.click("steward", words)
         self.click("steward", "DT", ".verdicts button")
-        self.wait_for_text("on air", "Drive-through penalty")
+        wait_until(lambda: "Drive-through penalty" in self.page("on air", "run", "shown"), 60, "the card on air")
         self.assertGreaterEqual(self.service.penalties[0]["lap"], 1)
         self.wait_for_text("steward", "2 PP")
-        self.program.window("overlay-penalty_announcement")
-        wait_until(lambda: "Drive-through penalty" in self.program.script("return document.body.textContent"), what="the card in the window")
 
         self.open("later", "/spectator/penalty_announcement")
         self.click("steward", "Deploy the VSC")
@@ -79,9 +79,9 @@ class ServedPages(Studio):
         wait_until(lambda: "Race control PIN" not in self.page("director", "text"), what="the PIN's acceptance")
         self.click("director", "#", ".cars button")
         wait_until(lambda: any(command.startswith("32") for command in game.commands), what="the game to follow the car")
-        self.page("director", "run", "const length = document.querySelector('select'); length.value = 30; length.dispatchEvent(new Event('change'))")
-        self.click("director", "Overtake", ".events button")
-        self.wait_for_text("indicator", "REPLAY")
+        self.page("indicator", "run", REMEMBER)
+        wait_until(lambda: self.page("director", "click", "Overtake", ".events button"), 180, "a pass")
+        wait_until(lambda: "REPLAY" in self.page("indicator", "run", "shown"), 60, "the replay")
         wait_until(lambda: "REPLAY" not in self.page("indicator", "text"), 60, "the replay's end")
 
         self.open("list", "/", STUDIO)

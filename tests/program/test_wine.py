@@ -171,18 +171,16 @@ class Wine(unittest.TestCase):
         def shown():
             return self.wine("wine64", "C:\\other.exe", "servers").stdout.split()
 
-        publisher = self.start(subprocess.Popen([BUILD / "publish-servers"], stdin=subprocess.PIPE,
-                                                stdout=subprocess.PIPE, text=True))
-        tell(publisher, "Spa Monza")
-        self.assertIn("written\n", publisher.stdout)
+        program = self.enterContext(Program())
+        for port, name in enumerate(("Spa", "Monza"), 9600):
+            program.command("add_custom_server", name=name, ip="192.168.1.20", port=port)
         self.drive("acc")
         self.play(ACC)
         wait_until(lambda: shown() == ["Spa", "Monza"], 60, "the first list")
-        tell(publisher, "Zolder")
-        self.assertIn("written\n", publisher.stdout)
-        self.assertEqual(shown(), ["Zolder"])
+        program.command("set_active_server", index=1)
+        wait_until(lambda: shown() == ["Monza"], 60, "the second list")
         self.kill(BRIDGE)
-        wait_until(lambda: shown() == ["Zolder"], 60, "the list from a new bridge")
+        wait_until(lambda: shown() == ["Monza"], 60, "the list from a new bridge")
 
     def test_another_program_gets_no_bridge_until_a_game_joins_it(self):
         self.drive("acc")

@@ -62,9 +62,9 @@ async function serve(cars) {
     else if (extname(url)) send(url.endsWith(".css") ? "text/css" : "", file(url));
     else send("text/html", String(file("/page.html")).replace("<body>", `<body>${prelude}`));
   });
-  const text = cars && JSON.stringify({ type: "overlay_data", data: race(cars) });
+  const tick = cars ? [{ type: "telemetry", data: { track: "Spa" } }, { type: "overlay_data", data: race(cars) }] : [];
   const sockets = new WebSocket.Server({ server });
-  const ticking = setInterval(() => text && sockets.clients.forEach((client) => client.send(text)), 500);
+  const ticking = setInterval(() => sockets.clients.forEach((client) => tick.forEach((message) => client.send(JSON.stringify(message)))), 500);
   await once(server.listen(0, "127.0.0.1"), "listening");
   return { origin: `http://127.0.0.1:${server.address().port}`, close: () => (clearInterval(ticking), server.close()) };
 }

@@ -73,6 +73,22 @@ test("a frame follows the units, waits for the layout, fades and forgets", async
   expect(container.querySelector("main")!.style.opacity).toBe("0");
 });
 
+test("the penalty overlay asks race control by itself, and a new session does not end its card", async () => {
+  let to!: Parameters<Source["listen"]>[0];
+  const penalties = [{ id: "1", race_number: "82", label_long: "Drive-through penalty" }];
+  const raceControl = async (since: number) => ({ penalties: since ? penalties : [], server_ts_ms: 9000, vsc: { active: false } });
+  const source = { listen: async (hear) => void (to = hear), texts: async (_) => texts, raceControl } as Source;
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  const { container } = render(Frame, { key: "penalty_announcement", source });
+  to.look({ language: "de", layout_ready: true } as OverlayLook);
+  await settled();
+  vi.advanceTimersByTime(2500);
+  await expect.poll(() => container.textContent, { timeout: 20_000 }).toContain("Drive-through penalty");
+  to.newSession();
+  await settled();
+  await expect.poll(() => container.textContent, { timeout: 20_000 }).toContain("Drive-through penalty");
+}, 60_000);
+
 test("a tower that is too short keeps the top three and the own car", () => {
   const cars = Array.from({ length: 30 }, (_, index) => ({ position: index + 1, focused: index === 19 }) as TimingTowerEntry);
   expect(rowsThatFit(cars, 6).map((car) => car.position)).toEqual([1, 2, 3, 19, 20, 21]);

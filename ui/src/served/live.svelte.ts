@@ -30,7 +30,8 @@ export class Live {
       reconnectDelay,
     );
     setInterval(() => {
-      if (readFeeds) this.feeds = readFeeds();
+      // A client may join between a frame and its feeds. Who sees a car can ask for its lap.
+      if (readFeeds && this.#readFrame) this.feeds = readFeeds();
       readFeeds = undefined;
       if (quietSince !== undefined && performance.now() - quietSince >= 4000) this.connection = "Not connected to ACC";
     }, 250);
