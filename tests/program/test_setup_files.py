@@ -58,6 +58,6 @@ class SetupFiles(unittest.TestCase):
     def test_raceroom_gets_a_file_from_its_menus_and_another_for_the_race(self):
         game = self.start(simulator("raceroom", "--cars", "2", "--car", "Porsche 911 GT3 R", named="RRRE64.exe"), "menu")
         self.program.connect("raceroom")
-        self.file("Corvex Practice Dry 20C.*")
+        self.file("Porsche 911 GT3 R_Corvex Practice Dry 20C.svm")
         tell(game, "resume")
-        self.file("Corvex Race Dry *")
+        self.file("Porsche 911 GT3 R_Corvex Race Dry *")
