@@ -45,7 +45,7 @@ test.each(instruments.flatMap((name) => [name, `${name}-longest`]))("nothing ove
 });
 
 async function tabTo(role) {
-  for (let steps = 0; steps < 60; ++steps) {
+  for (let steps = 0; steps < 100; ++steps) {
     await browser.press("Tab");
     if (await browser.run(`return document.activeElement.matches('${role}')`)) return;
   }
