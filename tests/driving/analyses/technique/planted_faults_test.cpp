@@ -45,30 +45,39 @@ TEST_F(PlantedFaults, an_ordinary_practice_has_none_and_leaves_what_is_usual) {
 }
 
 TEST_F(PlantedFaults, are_on_record_with_their_corners) {
+    double lost_s = 0;
     drive(practice, [&] {
+        if (within(14) || within(3) || within(10) || within(5)) lost_s += 0.003;  // each costs time
+        frame.timestamp += lost_s;
+        (frame.lap_number == 3 ? frame.current_lap_time_ms : frame.last_lap_time_ms) +=
+            static_cast<int>(lost_s * 1000);
         frame.car = "a_car_of_which_nothing_is_known";
-        if (const auto* corner = within(1);
+        if (const auto* corner = within(14);
             corner && std::fabs(frame.distance - float(corner->distance_apex)) < 2) {
             frame.kerb_vibration = 0.5F;
             frame.local_acceleration[1] = 25;
         }
-        if (within(8)) {
+        if (within(3)) {
             frame.gear += 2;
             frame.rpms = 4000;
             frame.throttle = 0.7F;
             frame.brake = 0;
         }
         if (within(10)) frame.steer_angle += 30 * std::sin(static_cast<float>(frame.timestamp) * 12);
-        if (within(16)) {  // a right-hander, and the car is to the left
+        if (within(5)) {  // a right-hander, and the car is to the left
             const float heading = *frame.player_heading;
             (*frame.player_world_position)[0] -= 2 * std::cos(heading);
             (*frame.player_world_position)[2] -= 2 * std::sin(heading);
         }
     });
-    EXPECT_EQ(corners_with(kerb_softer), Corners{1});
-    EXPECT_EQ(corners_with(gear_lower), Corners{8});
+    EXPECT_EQ(corners_with(kerb_softer), Corners{14});
+    EXPECT_EQ(corners_with(gear_lower), Corners{3});
     EXPECT_EQ(corners_with(one_steering_input), Corners{10});
-    EXPECT_TRUE(log.has("[LINE_APEX] T16: line_apex.off_line_left"));
+    EXPECT_TRUE(log.has("[LINE_APEX] T5: line_apex.off_line_left"));
+    for (const char* cause :
+         {"corner=Some(14) cause=loop.action.kerb_less", "corner=Some(3) cause=loop.action.gear_lower",
+          "corner=Some(10) cause=loop.action.one_steering_input", "corner=Some(5) cause=loop.action.line_"})
+        EXPECT_TRUE(log.has(cause)) << cause;
     EXPECT_EQ(coaching_state.driving.get()->kerbs.peak_severity, 1);
 }
 
