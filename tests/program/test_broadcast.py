@@ -50,6 +50,11 @@ class Broadcast(Studio):
         self.assertEqual(self.ask(VSC + "clear", {}, pin="old")["status"], 403)
         focus = lambda **how: self.ask(FOCUS, {"car_index": 1}, **how)["status"]
         self.assertEqual((focus(), focus(host=STUDIO), focus(host=STUDIO, pin=PIN)), (200, 403, 200))
+        for site, status in (f"{HERE}:{PORT}", 200), (f"localhost:{PORT}", 200), (f"elsewhere.example:{PORT}", 403):
+            page = {"Content-Type": "application/json", "Origin": f"http://{site}", "Host": site}
+            answer = self.outside("return http(...given)",
+                                  {"host": HERE, "port": PORT, "path": FOCUS, "method": "POST", "headers": page}, '{"car_index":1}')
+            self.assertEqual(answer["status"], status, site)
         self.assertEqual({focus(host=STUDIO, pin=str(guess)) for guess in range(10)}, {403})
         self.assertEqual((focus(host=STUDIO, pin=PIN), self.ask(VSC + "clear", {}, pin=PIN)["status"]), (403, 200))
 

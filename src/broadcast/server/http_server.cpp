@@ -1,6 +1,7 @@
 #include "broadcast/server/http_server.h"
 
 #include "base/log.h"
+#include "base/text.h"
 #include "base/threads.h"
 #include "platform/close_on_exec.h"
 
@@ -23,6 +24,13 @@ using Message = http::request<http::string_body>;
 
 constexpr std::chrono::seconds patience(30);  // for a request to arrive, and for its answer to be taken
 constexpr std::uint32_t largest_head = 32 << 10, largest_body = 1 << 20;
+
+// Any web site can point its name at this machine, and the browser here then lets its page post to us.
+bool is_from_page_under_a_name(const Request& request) {
+    const std::string_view host = request.header("Host").value_or(""), name = host.substr(0, host.find(':'));
+    return request.header("Origin") && !host.starts_with('[') && !is_ip_address(name)
+           && !equal_ignoring_ascii_case(name, "localhost");
+}
 
 class Upgraded final : public WebSocket, public std::enable_shared_from_this<Upgraded> {
 public:
@@ -141,6 +149,7 @@ private:
                         .peer = peer_,
                         .port = port_};
         for (const auto& header : message) request.headers.emplace_back(header.name_string(), header.value());
+        if (is_from_page_under_a_name(request)) request.peer.is_this_machine = false;
         return request;
     }
 
