@@ -102,7 +102,7 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     EXPECT_EQ(drive(formation_or_start), Keys{}) << "the formation lap";
     EXPECT_EQ(drive(virtual_car), Keys{"safetycar.vsc_deployed"});
     EXPECT_EQ(drive(full), Keys{"safetycar.full_pit_now"});
-    EXPECT_EQ(text(), "Full safety car. Box now. Cars ahead that still have to stop: 3.");
+    EXPECT_EQ(text(), "Full safety car. Box now. Free stop! 3 cars ahead haven't pitted yet.");
     EXPECT_EQ(drive(full, 20), Keys{});
     EXPECT_EQ(drive(full, 11), Keys{"safetycar.pit_reminder"});
     car(3).pit_status = CarLocation::InPitBox;
