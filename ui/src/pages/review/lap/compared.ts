@@ -30,13 +30,24 @@ export async function compared(ids: number[]) {
   const report = await program.get_session_report({ sessionId });
   const lap = report.laps.find(({ lap_id }) => lap_id === lapId);
   if (!lap) return null;
+  // What is refused is left out, and the rest is still shown
+  const refusals: unknown[] = [];
+  async function or<Value>(asked: Promise<Value>, nothing: Value): Promise<Value> {
+    try {
+      return await asked;
+    } catch (refusal) {
+      refusals.push(refusal);
+      return nothing;
+    }
+  }
   const [trace, delta, corners] = await Promise.all([
-    traceOf(lapId),
-    program.get_delta_trace({ lapId, trackName: report.track, carName: report.car }),
-    program.get_corner_names({ track: report.track, game: report.game ?? "", lapId }),
+    or<Sample[]>(traceOf(lapId), []),
+    or<Delta | null>(program.get_delta_trace({ lapId, trackName: report.track, carName: report.car }), null),
+    or<CornerName[]>(program.get_corner_names({ track: report.track, game: report.game ?? "", lapId }), []),
   ]);
   corners.sort((a, b) => a.start_m - b.start_m);
-  return { report, lap, trace, delta, corners, reference: delta ? await traceOf(delta.pb_lap_id) : [] };
+  const reference = delta ? await or<Sample[]>(traceOf(delta.pb_lap_id), []) : [];
+  return { report, lap, trace, delta, corners, reference, refusals };
 }
 export type Compared = NonNullable<Awaited<ReturnType<typeof compared>>>;
 
