@@ -232,10 +232,10 @@ void SegmentLoop::step(const LoopTick& tick) {
 }
 
 void SegmentLoop::follow_session(const database::PracticeKey& session) {
+    state_->run.briefing_is_over = state_->run.is_seeded = false;
     if (state_->ledger.session() == session) return;
     if (state_->ledger.session()) close_session();
     state_->ledger.begin_session(session);
-    state_->run.briefing_is_over = state_->run.is_seeded = false;
 }
 
 void SegmentLoop::close_session() {
@@ -254,6 +254,8 @@ void SegmentLoop::begin_anew() {
     close_session();
     for (CornerRecord& corner : loop.corners) corner = new_record(corner.segment, corner.index);
     loop.run = {};
+    // Until it is known which session goes on, the lessons at hand may be those of another day or track.
+    loop.run.briefing_is_over = loop.run.is_seeded = true;
     loop.lap_epoch += 2;  // no line for the next lap is taken for one of the new run
     loop.delivery_reset = false;
     if (const auto session = loop.ledger.session()) loop.ledger.begin_session(*session);
