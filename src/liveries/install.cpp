@@ -99,7 +99,8 @@ void remove_older_layout(const Path& liveries, const RemoteLivery& livery) {
 
 Result<Path> install_livery_bundle(const Path& liveries, const RemoteLivery& livery,
                                    std::string_view bundle) {
-    if (!is_safe_path_component(livery.livery_uuid) || !is_safe_path_component(livery.car_model))
+    if (!is_safe_path_component(livery.livery_uuid) || !is_safe_path_component(livery.car_model)
+        || is_of_an_install(livery.livery_uuid))
         return fail("Rejected unsafe path components for {} (car_model={})", livery.livery_uuid,
                     livery.car_model);
     const Path target = liveries / livery.livery_uuid, fresh = beside(target, installing);
