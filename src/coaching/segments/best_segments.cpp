@@ -40,6 +40,24 @@ void offer(BestSegment& slot, const BestSegment& other) {
         slot = other;
 }
 
+// Who brakes too late is quicker up to the exit and pays for it behind: in a chicane's second half, and on
+// the straight after that. With such a pass as the best, sound ones would be told to brake later.
+bool is_overshoot(const MeasuredLap& lap, std::span<const BestSegment> best, std::size_t segment) {
+    constexpr double much_later_m = 10;
+    constexpr std::size_t segments_behind = 2;
+    if (!best[segment].driven) return false;
+    const auto& onset = lap.segments[segment]->observation.brake_onset;
+    const auto& best_onset = best[segment].driven->observation.brake_onset;
+    if (!onset || !best_onset || onset->distance_m - best_onset->distance_m <= much_later_m) return false;
+    double lost_s = 0;
+    for (std::size_t i = segment; i < best.size() && i <= segment + segments_behind; ++i) {
+        if (!best[i].driven || !lap.is_sure_of(i)) break;
+        lost_s += lap.segments[i]->boundaries.seconds() - best[i].driven->boundaries.seconds();
+        if (lost_s > 0) return true;
+    }
+    return false;
+}
+
 }
 
 bool MeasuredLap::is_sure_of(std::size_t segment) const {
@@ -70,7 +88,7 @@ std::optional<MeasuredLap> measure_lap(Points lap, const LineCrossings& line,
 void BestSegments::merge(const MeasuredLap& lap, std::int64_t lap_id) {
     slots.resize(lap.segments.size());
     for (std::size_t i = 0; i < slots.size(); ++i)
-        if (lap.is_sure_of(i)) offer(slots[i], {lap.segments[i], lap_id});
+        if (lap.is_sure_of(i) && !is_overshoot(lap, slots, i)) offer(slots[i], {lap.segments[i], lap_id});
 }
 
 void BestSegments::merge(const BestSegments& other) {

@@ -39,6 +39,33 @@ TEST(LineCrossings, need_two_clean_ones) {
     EXPECT_EQ(finish_s({0, 4990, 3, 4990, 3}), -1);
 }
 
+TEST(BestSegments, a_late_brake_that_is_paid_for_behind_the_corner_is_not_the_best) {
+    struct Lap {
+        double brake_m;
+        std::array<double, 4> seconds;
+    };
+    const auto measured = [](const Lap& lap) {
+        MeasuredLap result;
+        for (const double seconds : lap.seconds) {
+            DrivenSegment driven{.boundaries = {.end_s = seconds}};
+            if (result.segments.empty()) driven.observation.brake_onset = {lap.brake_m, 1, 0};
+            result.segments.push_back(std::make_shared<const DrivenSegment>(std::move(driven)));
+        }
+        return result;
+    };
+    const std::pair<Lap, bool> cases[] = {
+        {{125, {9.6, 10.5, 10, 10}}, false},  {{125, {9.6, 10.3, 10.3, 10}}, false},
+        {{125, {9.6, 10.1, 10.1, 12}}, true}, {{110, {9.6, 11, 10, 10}}, true},
+        {{80, {9.6, 11, 10, 10}}, true},
+    };
+    for (const auto& [lap, is_best] : cases) {
+        BestSegments best;
+        best.merge(measured({100, {10, 10, 10, 10}}), 1);
+        best.merge(measured(lap), 2);
+        EXPECT_EQ(best.slots[0].lap_id, is_best ? 2 : 1) << lap.brake_m << " m, then " << lap.seconds[1];
+    }
+}
+
 // A lap of 1000 m with one corner
 struct Timer : testing::Test {
     LogCapture log;
