@@ -3,6 +3,7 @@
 #include "base/assets.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/placeholders.h"
 #include "base/record/json.h"
 
 #include <algorithm>
@@ -21,6 +22,8 @@ std::string* find_value(NamedValues& values, std::string_view name, auto&& wante
     return found == values.end() ? nullptr : &found->value;
 }
 
+}
+
 std::string fill_placeholders(std::string_view text, const NamedValues& values) {
     std::string result;
     while (!text.empty()) {
@@ -34,8 +37,6 @@ std::string fill_placeholders(std::string_view text, const NamedValues& values) 
         text.remove_prefix(value == values.end() ? 1 : close + 1);
     }
     return result.append(text);
-}
-
 }
 
 TextCatalogs built_in_texts() {

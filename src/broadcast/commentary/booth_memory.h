@@ -1,0 +1,30 @@
+#pragma once
+#include "broadcast/commentary/items.h"
+#include "broadcast/commentary/lines/picker.h"
+
+namespace commentary {
+
+// What the two voices keep in mind from one exchange to the next. The booth's thread alone touches it.
+struct BoothMemory {
+    struct Prediction {  // "he will get past soon"
+        std::string driver;
+        std::uint16_t car = 0, position = 0;
+        EventTime at = 0;
+    };
+    struct FastestLapHolder {
+        CarRef car;
+        EventTime at = 0;
+    };
+    struct FinisherCall {
+        std::uint16_t car = 0, position = 0;
+    };
+
+    LinePicker picker;
+    std::optional<FinisherCall> finisher_call;  // of this exchange
+    std::optional<Prediction> prediction;
+    std::optional<FastestLapHolder> fastest_lap;
+    std::optional<EventTime> last_analyst_turn;
+    std::uint8_t turns_without_follow_up = 0;
+};
+
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include "broadcast/commentary/lines/phrase.h"
+#include "broadcast/commentary/lines/pools.h"
+
+#include <deque>
+#include <optional>
+#include <random>
+
+namespace commentary {
+
+// Every line of the phrase in every variant, filled in: what the picker chooses from.
+[[nodiscard]] std::vector<std::string> all_lines(const Pools& pools, const Phrase& phrase);
+
+// Chooses lines by chance, and none of the last four of its kind. Equal seeds give equal choices.
+class LinePicker {
+public:
+    LinePicker(const Pools& pools, std::uint64_t seed) : pools_(&pools), chance_(seed) {}
+
+    [[nodiscard]] std::optional<std::string> pick_fresh_line(const Phrase& phrase);
+
+private:
+    const Pools* pools_;
+    std::mt19937_64 chance_;
+    std::map<std::string_view, std::deque<std::size_t>> recent_;  // by key
+};
+
+}
