@@ -14,8 +14,8 @@ struct Phrase {
     std::vector<std::string_view> pools;  // of assets/commentary/lines, one after the other
     std::string_view second = {};         // line i is followed by line i of this pool
     NamedValues values = {};
-    std::string tail = {};  // a sentence behind every line
-    bool tail_on_every_other_line = false;
+    std::vector<std::string_view> tails = {};  // then by any line of each of these
+    bool tails_on_every_other_line = false;
 };
 
 }

@@ -3,6 +3,7 @@
 #include "base/placeholders.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace commentary {
 namespace {
@@ -13,7 +14,9 @@ std::size_t count_lines(const Pools& pools, const Phrase& phrase) {
     return count;
 }
 
-std::string line_at(const Pools& pools, const Phrase& phrase, std::size_t index) {
+// `tail` chooses one of that many sentences.
+std::string line_at(const Pools& pools, const Phrase& phrase, std::size_t index,
+                    const std::function<std::size_t(std::size_t)>& tail) {
     std::string line;
     std::size_t rest = index;
     for (const std::string_view pool : phrase.pools) {
@@ -26,16 +29,19 @@ std::string line_at(const Pools& pools, const Phrase& phrase, std::size_t index)
     }
     if (const auto& second = pools.lines(phrase.second); !second.empty())
         line += " " + second[index % second.size()];
-    line = fill_placeholders(line, phrase.values);
-    const bool bare = phrase.tail.empty() || (phrase.tail_on_every_other_line && index % 2 == 0);
-    return bare ? line : line + " " + phrase.tail;
+    if (!phrase.tails_on_every_other_line || index % 2 == 0)
+        for (const std::string_view pool : phrase.tails)
+            if (const auto& lines = pools.lines(pool); !lines.empty())
+                line += " " + lines[tail(lines.size())];
+    return fill_placeholders(line, phrase.values);
 }
 
 }
 
 std::vector<std::string> all_lines(const Pools& pools, const Phrase& phrase) {
     std::vector<std::string> lines;
-    for (std::size_t i = 0; i < count_lines(pools, phrase); ++i) lines.push_back(line_at(pools, phrase, i));
+    for (std::size_t i = 0; i < count_lines(pools, phrase); ++i)
+        lines.push_back(line_at(pools, phrase, i, [&](std::size_t count) { return i / 2 % count; }));
     return lines;
 }
 
@@ -48,10 +54,12 @@ std::optional<std::string> LinePicker::pick_fresh_line(const Phrase& phrase) {
     std::vector<std::size_t> fresh;
     for (std::size_t i = 0; i < count; ++i)
         if (std::ranges::find(recent, i) == recent.end()) fresh.push_back(i);
-    const std::size_t chosen =
-        fresh[std::uniform_int_distribution<std::size_t>(0, fresh.size() - 1)(chance_)];
+    const auto any_of = [&](std::size_t among) {
+        return std::uniform_int_distribution<std::size_t>(0, among - 1)(chance_);
+    };
+    const std::size_t chosen = fresh[any_of(fresh.size())];
     recent.push_back(chosen);
-    return line_at(*pools_, phrase, chosen);
+    return line_at(*pools_, phrase, chosen, any_of);
 }
 
 }

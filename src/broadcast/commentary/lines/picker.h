@@ -8,7 +8,7 @@
 
 namespace commentary {
 
-// Every line of the phrase in every variant, filled in: what the picker chooses from.
+// Every line of the phrase, filled in: what the picker chooses from. The tails take turns.
 [[nodiscard]] std::vector<std::string> all_lines(const Pools& pools, const Phrase& phrase);
 
 // Chooses lines by chance, and none of the last four of its kind. Equal seeds give equal choices.
