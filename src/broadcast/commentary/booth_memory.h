@@ -15,15 +15,11 @@ struct BoothMemory {
         CarRef car;
         EventTime at = 0;
     };
-    struct FinisherCall {
-        std::uint16_t car = 0, position = 0;
-    };
 
     LinePicker picker;
-    std::optional<FinisherCall> finisher_call;  // of this exchange
-    std::optional<Prediction> prediction;
-    std::optional<FastestLapHolder> fastest_lap;
-    std::optional<EventTime> last_analyst_turn;
+    std::optional<Prediction> prediction = {};
+    std::optional<FastestLapHolder> fastest_lap = {};
+    std::optional<EventTime> last_analyst_turn = {};
     std::uint8_t turns_without_follow_up = 0;
 };
 

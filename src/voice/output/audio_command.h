@@ -1,5 +1,6 @@
 #pragma once
 #include "base/channel.h"
+#include "base/record/describe.h"
 #include "base/result.h"
 #include "voice/clip.h"
 
@@ -30,6 +31,9 @@ struct CommentaryTurn {
     // Whoever sets it first decides: the sender that has given up, or the thread that plays the turn.
     std::shared_ptr<std::atomic<bool>> abandoned = std::make_shared<std::atomic<bool>>();
 };
+constexpr auto description(Of<CommentaryTurn::Speaker>) {
+    return enumeration("CommentarySpeaker", "lead", "analyst");
+}
 
 struct Stop {};
 struct SetVolume {
