@@ -30,13 +30,27 @@ Pattern::Pattern(std::string_view pattern) {
 
 std::vector<Pattern::Match> Pattern::matches(std::string_view text) const {
     std::vector<Match> found;
-    if (text.empty()) return found;
+    search(text, found);
+    return found;
+}
+
+Result<std::vector<Pattern::Match>> Pattern::checked_matches(std::string_view text) const {
+    std::vector<Match> found;
+    const int end = search(text, found);
+    if (end != ONIG_MISMATCH) return fail("A search for a pattern was given up (error {})", end);
+    return found;
+}
+
+// Answers how the last search ended: without a match, or with an error.
+int Pattern::search(std::string_view text, std::vector<Match>& found) const {
+    if (text.empty()) return ONIG_MISMATCH;
     const std::unique_ptr<OnigRegion, void (*)(OnigRegion*)> region(
         onig_region_new(), [](OnigRegion* used) { onig_region_free(used, 1); });
     const OnigUChar *const first = bytes_of(text), *const last = first + text.size();
     for (std::size_t from = 0; from < text.size();) {
-        if (onig_search(compiled_.get(), first, last, first + from, last, region.get(), ONIG_OPTION_NONE) < 0)
-            break;
+        const int at =
+            onig_search(compiled_.get(), first, last, first + from, last, region.get(), ONIG_OPTION_NONE);
+        if (at < 0) return at;
         Match& match = found.emplace_back();
         for (int i = 0; i < region->num_regs; ++i)
             match.groups.push_back(region->beg[i] < 0 ? std::string_view()
@@ -47,7 +61,7 @@ std::vector<Pattern::Match> Pattern::matches(std::string_view text) const {
         match.after = text.substr(from);
         if (match[0].empty()) from += first_characters(match.after, 1).size();
     }
-    return found;
+    return ONIG_MISMATCH;
 }
 
 std::string Pattern::replace(std::string_view text, const Rule& rule) const {

@@ -1,4 +1,6 @@
 #pragma once
+#include "base/result.h"
+
 #include <functional>
 #include <memory>
 #include <string>
@@ -24,10 +26,14 @@ public:
 
     // From left to right, none overlapping another.
     [[nodiscard]] std::vector<Match> matches(std::string_view text) const;
+    // For whoever must not take a search that was given up for a text without a match.
+    [[nodiscard]] Result<std::vector<Match>> checked_matches(std::string_view text) const;
     [[nodiscard]] std::string replace(std::string_view text, const Rule& rule) const;
     // "$1" in the replacement stands for the first group.
     [[nodiscard]] std::string replace(std::string_view text, std::string_view replacement) const;
 
 private:
+    int search(std::string_view text, std::vector<Match>& found) const;
+
     std::shared_ptr<re_pattern_buffer> compiled_;
 };

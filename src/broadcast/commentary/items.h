@@ -170,6 +170,7 @@ struct Discussion {
     std::variant<PositionsGained, ClosingIn, TopFiveRundown, EvergreenTopic> pick;
     EventTime at = 0;
     CarList cars = {};
+    std::string track = {};  // as the game calls it
 };
 
 struct Replay {

@@ -1,0 +1,184 @@
+#include "broadcast/commentary/quiet_spells.h"
+
+#include "broadcast/commentary/car_history.h"
+#include "broadcast/commentary/lines/english.h"
+#include "broadcast/commentary/names.h"
+#include "broadcast/commentary/race_facts.h"
+
+#include <algorithm>
+#include <array>
+
+namespace commentary {
+namespace {
+
+constexpr std::int64_t quiet_ms = 30'000, between_discussions_ms = 45'000, between_same_ms = 90'000,
+                       between_stories_of_a_car_ms = 120'000;
+constexpr std::uint32_t closest_gap_ms = 100, widest_gap_ms = 1'500, least_closing_ms = 300;
+constexpr std::uint16_t places_worth_telling = 2;
+constexpr std::uint8_t green = 5;  // session phase
+
+bool has_passed(std::optional<EventTime> since, std::int64_t ms, EventTime now) {
+    return !since || std::int64_t{now} - *since >= ms;
+}
+
+// ---- what a car has done since an older look --------------------------------------------------------------
+
+// The oldest record of the car on track
+std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLooks& looks, EventTime now) {
+    for (const CarRecord& then : car_history(looks, car.car_id, car.name))
+        if (then.car->on_track && has_passed(then.field->at, quiet_ms, now)) return then;
+    return {};
+}
+
+const StandingsEntry* car_ahead_of(const StandingsEntry& car, const FieldLook& look) {
+    const auto ahead = std::ranges::find_if(
+        look.cars, [&](const StandingsEntry& row) { return row.race_position + 1 == car.race_position; });
+    return ahead != look.cars.end() && ahead->on_track ? &*ahead : nullptr;
+}
+
+std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLook& now, const CarRecord& then) {
+    if (!car.gap_ms || !then.car->gap_ms || car.race_position != then.car->race_position) return {};
+    const StandingsEntry *ahead = car_ahead_of(car, now), *ahead_then = car_ahead_of(*then.car, *then.field);
+    if (!ahead || !ahead_then || ahead->car_id != ahead_then->car_id || ahead->name != ahead_then->name)
+        return {};
+    if (*car.gap_ms < closest_gap_ms || *car.gap_ms > widest_gap_ms
+        || *then.car->gap_ms < *car.gap_ms + least_closing_ms)
+        return {};
+    return ClosingIn{car, *ahead, *then.car->gap_ms};
+}
+
+// ---- racing in general ------------------------------------------------------------------------------------
+
+struct Topic {
+    std::string_view opening, reply;
+};
+constexpr std::array topics = {
+    Topic{"evergreen_tires", "evergreen_tires_reply"},
+    Topic{"evergreen_track_evolution", "evergreen_track_evolution_reply"},
+    Topic{"evergreen_traffic", "evergreen_traffic_reply"},
+    Topic{"evergreen_fuel", "evergreen_fuel_reply"},
+    Topic{"evergreen_consistency", "evergreen_consistency_reply"},
+    Topic{"evergreen_track_character", "evergreen_track_character_reply"},
+    Topic{"evergreen_strategy", "evergreen_strategy_reply"},
+    Topic{"evergreen_concentration", "evergreen_concentration_reply"},
+    Topic{"evergreen_pre_start", "evergreen_pre_start_reply"},
+};
+constexpr std::uint8_t pre_start = topics.size() - 1;
+
+}
+
+// ---- the pick ---------------------------------------------------------------------------------------------
+
+std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& facts, const FieldLooks& looks) {
+    const std::uint8_t phase = facts.phase.value_or(0);
+    if (!facts.is_race() || phase < 2 || phase > green || !looks.latest()) return {};
+    if (!told_.call) told_.call = looks.all().front()->at;
+    if (!has_passed(told_.call, quiet_ms, now) || !has_passed(told_.discussion, between_discussions_ms, now))
+        return {};
+
+    std::optional<Discussion> found;
+    if (phase == green) {
+        found = pick_car_story(now, looks);
+        if (!found) found = pick_first_five(now, *looks.latest());
+    }
+    if (!found) found = pick_topic(now, phase < green);
+    if (!found) return {};
+    told_.discussion = now;
+    found->cars = car_list(facts.field);
+    found->track = facts.track;
+    return found;
+}
+
+std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const FieldLooks& looks) {
+    const FieldLook& field = *looks.latest();
+    for (const StandingsEntry& car : field.cars) {
+        const auto told = told_.cars.find(car.car_id);
+        if (!car.on_track
+            || (told != told_.cars.end() && !has_passed(told->second, between_stories_of_a_car_ms, now)))
+            continue;
+        const auto then = oldest_look_at(car, looks, now);
+        if (!then) continue;
+        std::optional<Discussion> story;
+        if (then->car->race_position >= car.race_position + places_worth_telling)
+            story = {PositionsGained{car, then->car->race_position}, now};
+        else if (const auto chase = closing_in(car, field, *then))
+            story = {*chase, now};
+        if (!story) continue;
+        told_.cars[car.car_id] = now;
+        return story;
+    }
+    return {};
+}
+
+std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const FieldLook& field) {
+    if (!has_passed(told_.first_five, between_same_ms, now)) return {};
+    TopFiveRundown rundown;
+    for (const StandingsEntry& car : field.cars)
+        if (car.on_track && rundown.cars.size() < 5) rundown.cars.push_back(car);
+    if (rundown.cars.size() < 2) return {};
+    told_.first_five = now;
+    return Discussion{std::move(rundown), now};
+}
+
+std::optional<Discussion> QuietSpells::pick_topic(EventTime now, bool before_start) {
+    if (!has_passed(told_.topic, between_same_ms, now)) return {};
+    told_.topic = now;
+    if (before_start) return Discussion{EvergreenTopic{pre_start}, now};
+    const int others = told_.last_topic ? pre_start - 1 : pre_start;
+    auto topic = static_cast<std::uint8_t>(std::uniform_int_distribution(0, others - 1)(chance_));
+    if (told_.last_topic && topic >= *told_.last_topic) ++topic;
+    told_.last_topic = topic;
+    return Discussion{EvergreenTopic{topic}, now};
+}
+
+// ---- its lines --------------------------------------------------------------------------------------------
+
+namespace {
+
+std::string seconds(std::int64_t gap_ms) { return gap_seconds_text(static_cast<std::int32_t>(gap_ms)); }
+
+// What is said of it, on either side of the booth
+struct Lines {
+    settings::CarNaming naming;
+    bool is_reply;
+
+    std::optional<Phrase> phrase(std::string_view opening, std::string_view reply, NamedValues values) const {
+        const std::string_view pool = is_reply ? reply : opening;
+        return Phrase{.key = pool, .pools = {pool}, .values = std::move(values)};
+    }
+
+    std::optional<Phrase> operator()(const PositionsGained& climb) const {
+        const std::uint16_t from = climb.from, to = climb.car.race_position;
+        return phrase("recovery", "recovery_reply",
+                      {{"car", standings_driver_reference(climb.car, naming)},
+                       {"from", english_ordinal_words(from)},
+                       {"to", english_ordinal_words(to)},
+                       {"places", place_count_words(static_cast<std::uint16_t>(from > to ? from - to : 0))}});
+    }
+    std::optional<Phrase> operator()(const ClosingIn& chase) const {
+        if (!chase.chasing.gap_ms) return {};
+        const std::int64_t gap = *chase.chasing.gap_ms;
+        return phrase("battle", "battle_reply",
+                      {{"chaser", standings_driver_reference(chase.chasing, naming)},
+                       {"ahead", standings_driver_reference(chase.ahead, naming)},
+                       {"position", english_ordinal_words(chase.ahead.race_position)},
+                       {"seconds", seconds(is_reply ? chase.old_gap_ms - gap : gap)}});
+    }
+    std::optional<Phrase> operator()(const TopFiveRundown& /*the language model's*/) const { return {}; }
+    std::optional<Phrase> operator()(EvergreenTopic topic) const {
+        const Topic& about = topics.at(topic.number);
+        return phrase(about.opening, about.reply, {});
+    }
+};
+
+}
+
+std::optional<Phrase> discussion_lines(const Discussion& discussion, settings::CarNaming naming) {
+    return std::visit(Lines{naming, false}, discussion.pick);
+}
+
+std::optional<Phrase> discussion_reply_lines(const Discussion& discussion, settings::CarNaming naming) {
+    return std::visit(Lines{naming, true}, discussion.pick);
+}
+
+}

@@ -1,0 +1,47 @@
+#pragma once
+#include "broadcast/commentary/field_looks.h"
+#include "broadcast/commentary/lines/phrase.h"
+#include "settings/sections/commentary.h"
+
+#include <map>
+#include <random>
+
+namespace commentary {
+
+struct RaceFacts;
+
+// Finds something to talk about when nothing has happened for half a minute: a climb, a chase, the first
+// five, or racing in general.
+class QuietSpells {
+public:
+    explicit QuietSpells(std::uint64_t seed) : chance_(seed) {}
+
+    void call_made(EventTime now) { told_.call = now; }  // the quiet begins anew
+    void reset() { told_ = {}; }                         // another session
+
+    [[nodiscard]] std::optional<Discussion> pick(EventTime now, const RaceFacts& facts,
+                                                 const FieldLooks& looks);
+
+private:
+    struct Told {
+        std::optional<EventTime> call, discussion, first_five, topic;
+        std::optional<std::uint8_t> last_topic;
+        std::map<std::uint16_t, EventTime> cars;
+    };
+
+    [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks);
+    [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const FieldLook& field);
+    [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, bool before_start);
+
+    std::mt19937_64 chance_;
+    Told told_;
+};
+
+// How the lead opens it, and what the analyst answers. None: the language model has the word, or the gap is
+// not known.
+[[nodiscard]] std::optional<Phrase> discussion_lines(const Discussion& discussion,
+                                                     settings::CarNaming naming);
+[[nodiscard]] std::optional<Phrase> discussion_reply_lines(const Discussion& discussion,
+                                                           settings::CarNaming naming);
+
+}
