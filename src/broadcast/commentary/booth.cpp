@@ -10,8 +10,6 @@ namespace {
 using std::chrono::milliseconds;
 using Error = CommentaryErrorKind;
 
-constexpr LogTarget booth_log{"corvex_lumora_lib::commentary::booth"};
-
 std::optional<Error> error_of(const TurnOutcome& lead, const Turn& turn) {
     using enum TurnOutcome::Status;
     switch (lead.status) {
@@ -45,12 +43,13 @@ std::string analyst_voice(const settings::CommentaryConfig& config) {
     return std::string(*std::ranges::find_if(voices, [&](auto voice) { return voice != config.voice; }));
 }
 
-Booth::Booth(Parts parts, Pools lines, std::uint64_t seed)
+Booth::Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t seed)
     : speak_aloud(parts.settings.get()->commentary.speak_aloud),
       transcript(parts.clock),
       calls(seed),
       parts_(std::move(parts)),
       lines_(std::move(lines)),
+      checks_(std::move(checks)),
       seed_(seed),
       air_{.clock = parts_.clock,
            .transcript = transcript,
@@ -184,7 +183,7 @@ void Booth::work(const Task& task) {
     const bool wants_voice = speak_aloud;
     const bool aloud = wants_voice && parts_.voice.status().state == voice::VoiceStatus::State::ready;
     ExchangeResult result;
-    if (const auto thrown = contain("commentary-booth", [&] { result = speak(task, aloud); })) {
+    if (const auto thrown = contain("commentary-booth", [&] { result = speak(task, wants_voice, aloud); })) {
         booth_log.warning("[COMMENTARY] task failed: {}", *thrown);
         return finish(task, Error::task_failed, {});
     }
@@ -199,19 +198,38 @@ void Booth::work(const Task& task) {
     finish(task, error, aloud ? result.delivery : milliseconds{});
 }
 
-ExchangeResult Booth::speak(const Task& task, bool aloud) {
+ExchangeResult Booth::speak(const Task& task, bool wants_voice, bool aloud) {
     const auto config = parts_.settings.get();
     WrittenOutput written(task.turn, transcript);
     SpokenOutput spoken(air_, task.turn, {config->commentary.voice, analyst_voice(config->commentary)});
     const FieldLooks looks = calls.looks();
-    const auto finisher_called = [&](std::uint16_t car, std::uint16_t position) {
-        calls.finisher_called(task.call, car, position);
-    };
+    const auto may_be_cut = [&](bool yes) { return task.turn.if_current([&] { interruptible_ = yes; }); };
+    const ColourWriter writer{
+        .checks = checks_,
+        .briefings = parts_.briefings,
+        .generate = [this](const ai_coach::Generation& asked) { return model_.generate(asked); },
+        .pool = parts_.pool,
+        .clock = parts_.clock};
+
     Exchange exchange{.memory = memory_,
                       .output = aloud ? static_cast<BoothOutput&>(spoken) : written,
                       .clock = parts_.clock,
                       .knows = {looks, parts_.briefings, config->commentary.car_naming},
-                      .finisher_called = finisher_called};
+                      .banter = config->commentary.banter,
+                      .analyst_can_speak = aloud || !wants_voice};
+    exchange.finisher_called = [&](std::uint16_t car, std::uint16_t position) {
+        calls.finisher_called(task.call, car, position);
+    };
+    exchange.newest_looks = [&] { return calls.looks(); };
+    exchange.may_continue = [&](bool is_last_word) {
+        return calls.queue_is_empty() && may_be_cut(is_last_word);
+    };
+    exchange.colour_line = [&](const Discussion& talk) {
+        may_be_cut(true);  // nothing is on air yet, and beside a game the model may need half a minute
+        Result<std::string> line = writer.colour_line(talk, task.turn);
+        may_be_cut(false);
+        return line;
+    };
     return exchange.run(task.item);
 }
 

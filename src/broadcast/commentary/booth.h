@@ -1,6 +1,7 @@
 #pragma once
 #include "ai_coach/language_model/manager.h"
 #include "base/threads.h"
+#include "broadcast/commentary/colour_line/colour_line.h"
 #include "broadcast/commentary/exchange.h"
 #include "broadcast/commentary/on_air.h"
 #include "broadcast/commentary/race_calls.h"
@@ -27,7 +28,7 @@ public:
         BlockingPool& pool;
         std::filesystem::path data_folder;
     };
-    Booth(Parts parts, Pools lines, std::uint64_t seed);
+    Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t seed);
     ~Booth();
     Booth(const Booth&) = delete;
     Booth& operator=(const Booth&) = delete;
@@ -59,11 +60,12 @@ private:
     void unload_model();
 
     void work(const Task& task);
-    [[nodiscard]] ExchangeResult speak(const Task& task, bool aloud);
+    [[nodiscard]] ExchangeResult speak(const Task& task, bool wants_voice, bool aloud);
     void finish(const Task& task, std::optional<CommentaryErrorKind> error, std::chrono::milliseconds spoken);
 
     const Parts parts_;
     const Pools lines_;
+    const ColourLineChecks checks_;
     const std::uint64_t seed_;
     OnAir air_;
 

@@ -1,6 +1,10 @@
 #include "broadcast/commentary/exchange.h"
 
+#include "broadcast/commentary/analyst.h"
 #include "broadcast/commentary/names.h"
+#include "broadcast/commentary/quiet_spells.h"
+#include "broadcast/commentary/replays.h"
+#include "broadcast/log_text.h"
 
 namespace commentary {
 namespace {
@@ -34,6 +38,12 @@ Delivery delivery_of(const BoothItem& item) {
                       item);
 }
 
+// Of what follows the lead's call
+Delivery delivery_after(const BoothItem& item) {
+    return std::holds_alternative<Discussion>(item) && delivery_of(item) == Delivery::calm ? Delivery::calm
+                                                                                           : Delivery::even;
+}
+
 std::optional<std::uint16_t> car_of(const BoothItem& item) {
     const auto* job = std::get_if<CommentaryJob>(&item);
     if (const auto* replay = std::get_if<Replay>(&item)) job = &replay->job;
@@ -41,12 +51,92 @@ std::optional<std::uint16_t> car_of(const BoothItem& item) {
     return named ? std::optional(named->car) : std::nullopt;
 }
 
+BoothLine line_about(const BoothItem& item, std::string text, Speaker speaker, Delivery delivery) {
+    return {.text = std::move(text),
+            .speaker = speaker,
+            .variant = item_name(item),
+            .event_time = item_event_time(item),
+            .car = car_of(item),
+            .delivery = delivery};
+}
+
+}
+
+ExchangeResult Exchange::run(const BoothItem& asked) {
+    BoothItem item = asked;
+    if (auto* job = std::get_if<CommentaryJob>(&item)) spell_drivers_as_listed(*job);
+    if (const auto* talk = std::get_if<Discussion>(&item);
+        talk && std::holds_alternative<TopFiveRundown>(talk->pick))
+        return speak_colour_line(*talk);
+
+    ExchangeResult result;
+    const auto phrase = lead_phrase(item);
+    auto text = phrase ? memory.picker.pick_fresh_line(*phrase) : std::nullopt;
+    if (!text) {
+        result.lead = {TurnOutcome::Status::no_line, "No booth line for this job"};
+        return result;
+    }
+    result.lead =
+        speak_booth_line(line_about(item, *std::move(text), Speaker::lead, delivery_of(item)), result);
+    if (result.lead.status != TurnOutcome::Status::spoken) return result;
+    const auto reply = commentary_reply_lines(memory, item, newest_looks(), knows.naming);
+    remember(item);
+    if (reply && analyst_answers(item, *reply, result)) lead_has_the_last_word(item, result);
+    return result;
 }
 
 std::optional<Phrase> Exchange::lead_phrase(const BoothItem& item) const {
-    const auto* job = std::get_if<CommentaryJob>(&item);
-    if (!job) return std::nullopt;
-    return commentary_lead_lines(*job, knows);
+    if (const auto* job = std::get_if<CommentaryJob>(&item)) return commentary_lead_lines(*job, knows);
+    if (const auto* talk = std::get_if<Discussion>(&item)) return discussion_lines(*talk, knows.naming);
+    const CommentaryJob& shown = std::get<Replay>(item).job;
+    return replay_intro_lines(label_job_drivers(shown, knows.looks.latest().get(), knows.naming).what);
+}
+
+ExchangeResult Exchange::speak_colour_line(const Discussion& talk) const {
+    ExchangeResult result;
+    const Instant begun = clock.now();
+    Result<std::string> line = colour_line(talk);
+    result.generation = std::chrono::duration_cast<milliseconds>(clock.now() - begun);
+    if (!line) {
+        result.lead = {TurnOutcome::Status::skipped, broadcast::for_log(line.error().text)};
+        booth_log.info("[COMMENTARY] colour line dropped: {}", result.lead.text);
+        return result;
+    }
+    const Speaker speaker = analyst_can_speak ? Speaker::analyst : Speaker::lead;
+    result.lead = speak_booth_line(line_about(talk, *std::move(line), speaker, Delivery::calm), result);
+    return result;
+}
+
+// Whether he was heard
+bool Exchange::analyst_answers(const BoothItem& item, const Phrase& reply, ExchangeResult& result) {
+    using enum TurnOutcome::Status;
+    if (!analyst_can_speak || !analyst_may_answer(memory, item, banter)) return false;
+    auto text = memory.picker.pick_fresh_line(reply);
+    if (!text || !may_continue(false)) return false;
+    const milliseconds before = result.delivery;
+    const TurnOutcome answer =
+        speak_booth_line(line_about(item, *std::move(text), Speaker::analyst, delivery_after(item)), result);
+    result.analyst_delivery = result.delivery - before;
+    if (!std::holds_alternative<Replay>(item) && answer.status != skipped)
+        memory.last_analyst_turn = item_event_time(item);
+    if (answer.status == voice_failed) {
+        booth_log.warning("[COMMENTARY] analyst voice failed: {}", answer.text);
+        result.analyst_error = CommentaryErrorKind::voice_failed;
+    } else if (answer.status == skipped) {
+        booth_log.info("[COMMENTARY] analyst turn skipped: {}", answer.text);
+    }
+    return answer.status == spoken;
+}
+
+void Exchange::lead_has_the_last_word(const BoothItem& item, ExchangeResult& result) {
+    if (!lead_has_last_word(memory, item, banter)) return;
+    auto text = memory.picker.pick_fresh_line(follow_up_lines(item, newest_looks(), knows.naming));
+    if (!text || !may_continue(true)) return;
+    memory.turns_without_follow_up = 0;
+    const TurnOutcome word =
+        speak_booth_line(line_about(item, *std::move(text), Speaker::lead, delivery_after(item)), result);
+    if (word.status == TurnOutcome::Status::voice_failed)
+        booth_log.warning("[COMMENTARY] lead follow-up voice failed: {}", word.text);
 }
 
 TurnOutcome Exchange::speak_booth_line(BoothLine line, ExchangeResult& result) const {
@@ -59,34 +149,20 @@ TurnOutcome Exchange::speak_booth_line(BoothLine line, ExchangeResult& result) c
     return {fits ? Status::voice_failed : Status::skipped, spoken.error().text};
 }
 
-void Exchange::remember(const CommentaryJob& job) {
-    if (const auto* finisher = std::get_if<Finisher>(&job.what))
-        finisher_called(finisher->car, finisher->position);
-    if (const auto* lap = std::get_if<FastestLap>(&job.what))
-        if (!memory.fastest_lap || memory.fastest_lap->at < job.event_time)
-            memory.fastest_lap = {{lap->car, lap->driver}, job.event_time};
-}
-
-ExchangeResult Exchange::run(const BoothItem& asked) {
-    BoothItem item = asked;
-    if (auto* job = std::get_if<CommentaryJob>(&item)) spell_drivers_as_listed(*job);
-    ExchangeResult result;
-    const auto phrase = lead_phrase(item);
-    auto text = phrase ? memory.picker.pick_fresh_line(*phrase) : std::nullopt;
-    if (!text) {
-        result.lead = {TurnOutcome::Status::no_line, "No booth line for this job"};
-        return result;
+void Exchange::remember(const BoothItem& item) {
+    if (const auto* talk = std::get_if<Discussion>(&item)) {
+        if (const auto* chase = std::get_if<ClosingIn>(&talk->pick))
+            memory.prediction = {chase->chasing.name, chase->chasing.car_id, chase->chasing.race_position,
+                                 talk->at};
+        return;
     }
-    result.lead = speak_booth_line({.text = *std::move(text),
-                                    .speaker = Speaker::lead,
-                                    .variant = item_name(item),
-                                    .event_time = item_event_time(item),
-                                    .car = car_of(item),
-                                    .delivery = delivery_of(item)},
-                                   result);
-    if (result.lead.status != TurnOutcome::Status::spoken) return result;
-    if (const auto* job = std::get_if<CommentaryJob>(&item)) remember(*job);
-    return result;
+    const auto* job = std::get_if<CommentaryJob>(&item);
+    if (!job) return;
+    if (const auto* finisher = std::get_if<Finisher>(&job->what))
+        finisher_called(finisher->car, finisher->position);
+    if (const auto* lap = std::get_if<FastestLap>(&job->what))
+        if (!memory.fastest_lap || memory.fastest_lap->at < job->event_time)
+            memory.fastest_lap = {{lap->car, lap->driver}, job->event_time};
 }
 
 }

@@ -7,6 +7,8 @@
 
 namespace commentary {
 
+inline constexpr LogTarget booth_log{"corvex_lumora_lib::commentary::booth"};
+
 enum class CommentaryErrorKind : std::uint8_t {
     model_load_failed,
     model_load_task_failed,
@@ -40,14 +42,24 @@ struct Exchange {
     BoothOutput& output;
     const Clock& clock;
     LeadKnowledge knows;
+    settings::BanterLevel banter = settings::BanterLevel::medium;
+    bool analyst_can_speak = true;
+
     std::function<void(std::uint16_t car, std::uint16_t position)> finisher_called;
+    std::function<FieldLooks()> newest_looks;  // a line takes seconds, and the race goes on
+    // Asked before each line after the first: nothing more important waits. A crash may interrupt the last.
+    std::function<bool(bool is_last_word)> may_continue;
+    std::function<Result<std::string>(const Discussion&)> colour_line;
 
     [[nodiscard]] ExchangeResult run(const BoothItem& item);
 
 private:
+    [[nodiscard]] ExchangeResult speak_colour_line(const Discussion& talk) const;
     [[nodiscard]] std::optional<Phrase> lead_phrase(const BoothItem& item) const;
+    [[nodiscard]] bool analyst_answers(const BoothItem& item, const Phrase& reply, ExchangeResult& result);
+    void lead_has_the_last_word(const BoothItem& item, ExchangeResult& result);
     [[nodiscard]] TurnOutcome speak_booth_line(BoothLine line, ExchangeResult& result) const;
-    void remember(const CommentaryJob& job);
+    void remember(const BoothItem& item);
 };
 
 }
