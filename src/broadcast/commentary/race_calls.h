@@ -1,5 +1,6 @@
 #pragma once
 #include "base/guarded.h"
+#include "broadcast/camera/replay_tracker.h"
 #include "broadcast/commentary/field_looks.h"
 #include "broadcast/commentary/race_facts.h"
 #include "broadcast/race_control/room.h"
@@ -29,7 +30,8 @@ struct CallsStep {
 // lock, and nobody holds that while waiting; what a missed tick would have found, the next one finds.
 class RaceCalls {
 public:
-    explicit RaceCalls(std::uint64_t seed);
+    // With the director's requests for replays
+    RaceCalls(std::uint64_t seed, TryOnly<broadcast::ReplayTracker> requests);
     ~RaceCalls();
 
     [[nodiscard]] CallsStep step(const RaceFacts& facts, const BoothState& booth);
@@ -47,6 +49,7 @@ public:
 
 private:
     struct State;
+    TryOnly<broadcast::ReplayTracker> replay_requests_;
     Guarded<std::unique_ptr<State>> state_;
 };
 

@@ -2,40 +2,36 @@
 #include "broadcast/commentary/items.h"
 #include "overlays/feed_table.h"
 
-#include <span>
-
 namespace commentary {
 
 // What the booth can know of one tick. It looks into the tick's own records and lives no longer than they do.
 struct RaceFacts {
+    const telemetry::TelemetryData& frame;
     const overlays::Field& field;
-    std::span<const telemetry::BroadcastEvent> events;
+    const overlays::Memory& memory;
     Instant at;
 
-    // A game that has just fallen silent still lists its cars for a while, but no session: none of these are
-    // known then.
+    // All absent: the game has fallen silent, although it still lists its cars for a while.
     std::optional<SessionKind> session;
-    std::optional<std::int32_t> session_index;
     std::optional<EventTime> session_time;
     std::optional<std::uint8_t> phase;  // telemetry::session_phase
     bool result_is_final = false;
-    WeatherRecord weather;
-
-    std::string_view track;                  // as the game calls it; empty until it does
-    std::optional<float> track_length;       // m
-    std::optional<std::uint16_t> on_camera;  // a car of the field
-    std::vector<std::uint16_t> stopped;      // cars that stand on track
+    std::string_view track;  // as the game calls it; empty until it does
 
     bool replay_is_playing = false;
     std::optional<std::pair<float, float>> replay_times;  // replay's session time and time left, ms
 
     [[nodiscard]] bool is_race() const { return session == SessionKind::race; }
+    [[nodiscard]] const overlays::Car* on_camera() const { return field.focused(); }
+    [[nodiscard]] std::optional<TrackPosition> place_on_lap(const overlays::Car& car) const;
 };
 
 [[nodiscard]] RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory);
 
-// None for the driver's own car, which the games do not number.
-[[nodiscard]] std::optional<std::uint16_t> number_of(const overlays::Car& car);
+// None for the driver's own car, which the games give no index.
+[[nodiscard]] std::optional<std::uint16_t> car_index(const overlays::Car& car);
+[[nodiscard]] const overlays::Car* find_car(const overlays::Field& field, std::uint16_t index);
+[[nodiscard]] CarEntry car_entry(const overlays::Car& car);
 [[nodiscard]] CarList car_list(const overlays::Field& field);
 [[nodiscard]] WeatherRecord weather_record_from_session(const telemetry::SessionContext& session);
 

@@ -1,0 +1,485 @@
+#include "broadcast/commentary/event_selector.h"
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/pattern.h"
+#include "base/text.h"
+#include "driving/analyses/phrases.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace commentary {
+namespace {
+
+namespace phases = telemetry::session_phase;
+using namespace std::chrono_literals;
+
+// How long after its event a call still makes sense, ms
+constexpr std::int32_t of_the_moment = 5000, of_a_finisher = 10'000, of_the_course = 30'000,
+                       of_the_order = 120'000;
+// The game and the stewards' room may both report one penalty, ms apart
+constexpr std::int32_t same_penalty = 30'000;
+constexpr std::chrono::seconds held_by_camera{4};
+
+bool is_within(std::optional<EventTime> earlier, EventTime now, std::int64_t ms) {
+    return earlier && std::abs(std::int64_t{now} - *earlier) <= ms;
+}
+
+bool has_passed(std::optional<Instant> since, Instant now, std::chrono::milliseconds duration) {
+    return !since || now - *since >= duration;
+}
+
+template <class Kind>
+bool is(const Happening& what) {
+    return std::holds_alternative<Kind>(what);
+}
+
+bool commentary_kind_allowed(const Happening& what, SessionKind session) {
+    switch (session) {
+        case SessionKind::practice:
+            return is<Accident>(what) || is<FastestLap>(what) || is<SessionStart>(what);
+        case SessionKind::qualifying:
+            return !is<Overtake>(what) && !is<BatchedOvertakes>(what) && !is<LeaderOnCamera>(what);
+        default: return true;
+    }
+}
+
+std::string_view name_of(SessionKind session) {
+    constexpr std::array<std::string_view, 3> names{"Practice", "Qualifying", "Race"};
+    return names.at(static_cast<std::size_t>(session));
+}
+
+// "1:47.203", alone or within the game's message
+std::optional<std::string> lap_time_in(std::string_view detail) {
+    static const Pattern time(R"((?<!\d)(\d{1,3}):([0-5]\d)\.(\d{3})(?!\d))");
+    const std::string text = repair_utf8(detail);
+    const auto found = time.matches(text);
+    if (found.empty()) return std::nullopt;
+    const auto figure = [&](std::size_t group) {
+        return number_from<std::int32_t>(found.front()[group]).value_or(0);
+    };
+    const std::int32_t ms = (figure(1) * 60 + figure(2)) * 1000 + figure(3);
+    return ms > 0 ? std::optional(driving::lap_time_phrase(ms)) : std::nullopt;
+}
+
+// "P9->P8", with either arrow
+std::optional<std::pair<std::uint16_t, std::uint16_t>> places_in(std::string_view detail) {
+    const std::string text = replace_all(detail, "→", "->");
+    const std::size_t arrow = text.find("->");
+    if (arrow == std::string::npos) return std::nullopt;
+    const auto place = [](std::string_view side) {
+        side.remove_prefix(std::min(side.find_first_not_of('P'), side.size()));
+        return number_from<std::uint16_t>(side).value_or(0);
+    };
+    const std::pair places(place(std::string_view(text).substr(0, arrow)),
+                           place(std::string_view(text).substr(arrow + 2)));
+    return places.first > 0 && places.second > 0 ? std::optional(places) : std::nullopt;
+}
+
+std::string clean_name(const std::optional<std::string>& name) {
+    return name ? overlays::shown_name(repair_utf8(*name)) : "";
+}
+
+std::optional<std::string> if_any(std::string text) {
+    return text.empty() ? std::nullopt : std::optional(std::move(text));
+}
+
+std::vector<GridEntry> classification(const overlays::Field& field) {
+    std::vector<GridEntry> entries;
+    for (const overlays::Car& car : field.cars) {
+        const auto index = car_index(car);
+        if (!index || !std::in_range<std::uint16_t>(*car.race_position)) continue;
+        entries.push_back({.position = static_cast<std::uint16_t>(*car.race_position),
+                           .car_number = car.car_number.value_or(""),
+                           .driver = car.name,
+                           .car = *index});
+    }
+    return entries;
+}
+
+}
+
+struct EventSelector::Report {
+    const Event& event;
+    std::uint16_t car;
+    std::string driver;
+
+    [[nodiscard]] EventTime time() const { return event.time_ms; }
+    [[nodiscard]] std::string_view detail() const {
+        return event.detail ? std::string_view(*event.detail) : std::string_view();
+    }
+};
+
+struct EventSelector::Tick {
+    const RaceFacts& facts;
+    std::vector<CommentaryJob> jobs = {};
+    CarList cars = {};  // made when somebody needs it
+
+    [[nodiscard]] EventTime now() const { return *facts.session_time; }
+    [[nodiscard]] bool is_green() const { return facts.phase == phases::running; }
+    const CarList& field() {
+        if (!cars) cars = car_list(facts.field);
+        return cars;
+    }
+    bool add(Happening what, EventTime time, std::int32_t max_age) {
+        if (!commentary_kind_allowed(what, *facts.session)) return false;
+        jobs.push_back({.what = std::move(what),
+                        .event_time = time,
+                        .max_age = max_age,
+                        .session_phase = facts.phase,
+                        .session = *facts.session,
+                        .cars = field()});
+        return true;
+    }
+};
+
+std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFacts& facts,
+                                                                   const Reports& reports,
+                                                                   EventTime before_start) {
+    Tick tick{facts};
+    if (facts.session_time) session_.latest = facts.session_time;
+    follow_camera(tick);
+    save_grid(tick);
+    if (facts.session_time) stewards_penalties(tick, reports.stewards);
+    simulator_events(tick);
+    if (facts.session_time) {
+        leader_on_camera(tick);
+        track_cuts(tick, reports.track_cuts);
+        stopped_cars(tick);
+        finishers(tick, reports.finished);
+    }
+    start_and_finish(tick, before_start);
+    return std::move(tick.jobs);
+}
+
+void EventSelector::selector_finisher_delivered(std::uint16_t car, std::uint16_t position) {
+    session_.cars[car].finish_called = true;
+    session_.winner_called |= position == 1;
+}
+
+void EventSelector::new_session() { session_ = {}; }
+
+void EventSelector::save_grid(Tick& tick) {
+    const auto phase = tick.facts.phase;
+    if ((phase == phases::formation_lap || phase == phases::pre_session) && !tick.facts.field.cars.empty())
+        session_.grid = tick.field();
+}
+
+void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::Penalty>& penalties) {
+    std::map<std::uint16_t, PenaltyCode> seen;
+    for (const Stewards::Penalty& penalty : penalties) {
+        seen[penalty.car] = penalty.code;
+        if (!session_.penalties) continue;  // the first list tells what was given before
+        const auto last = session_.penalties->find(penalty.car);
+        if (last != session_.penalties->end() && last->second == penalty.code) continue;
+        if (!tick.facts.is_race() && penalty.code != PenaltyCode::disqualified) continue;
+        CarMemory& car = session_.cars[penalty.car];
+        if (is_within(car.games_penalty, tick.now(), same_penalty))
+            log_info("[COMMENTARY] LAN penalty for car {} skipped, ACC message already called it",
+                     penalty.car);
+        else if (tick.add(Penalty{penalty.driver, penalty.car, penalty.code}, tick.now(), of_the_moment))
+            car.stewards_penalty = tick.now();
+    }
+    session_.penalties = std::move(seen);
+}
+
+// The simulator lists what it has reported for minutes, in every frame.
+std::vector<const telemetry::BroadcastEvent*> EventSelector::new_events(const RaceFacts& facts) {
+    const std::vector<Event>& events = facts.frame.broadcast_events;
+    const auto mark_of = [](const Event& event) {
+        return Mark{event.event_type, event.time_ms, event.car_index};
+    };
+    if (events.empty() || std::ranges::equal(events, listed_, {}, mark_of)) return {};
+    std::vector<const Event*> fresh;
+    std::vector<Mark> marks;
+    marks.reserve(events.size());
+    for (const Event& event : events) {
+        const Mark mark = mark_of(event);
+        const bool is_new = std::ranges::count(listed_, mark) == 0 && std::ranges::count(marks, mark) == 0;
+        if (is_new) fresh.push_back(&event);
+        marks.push_back(mark);
+    }
+    listed_ = std::move(marks);
+    return fresh;
+}
+
+void EventSelector::simulator_events(Tick& tick) {
+    using enum telemetry::BroadcastEventType;
+    constexpr std::int64_t clocks_may_differ = 1000;
+    const auto now = tick.facts.session_time;
+    for (const Event* event : new_events(tick.facts)) {
+        // After a restart the list still holds what happened in the race before.
+        if (!now || std::int64_t{event->time_ms} > *now + clocks_may_differ) continue;
+        const Report report{*event, static_cast<std::uint16_t>(event->car_index),
+                            clean_name(event->driver_name)};
+        if (!std::in_range<std::uint16_t>(event->car_index) || report.driver.empty()) continue;
+        switch (event->event_type) {
+            case Penalty: games_penalty(tick, report); break;
+            case Accident: accident(tick, report); break;
+            case BestSessionLap: fastest_lap(tick, report); break;
+            case PitEntry: pit_entry(tick, report); break;
+            case PitExit: pit_exit(tick, report); break;
+            case Overtake: overtake(tick, report); break;
+            default: break;
+        }
+    }
+}
+
+void EventSelector::games_penalty(Tick& tick, const Report& report) {
+    CarMemory& car = session_.cars[report.car];
+    if (is_within(car.stewards_penalty, report.time(), same_penalty))
+        log_info("[COMMENTARY] ACC penalty message for car {} skipped, LAN already called it", report.car);
+    else if (tick.add(Penalty{report.driver, report.car, {}}, report.time(), of_the_moment))
+        car.games_penalty = report.time();
+}
+
+void EventSelector::accident(Tick& tick, const Report& report) {
+    session_.cars[report.car].accident = report.time();
+    const overlays::Car* car = find_car(tick.facts.field, report.car);
+    tick.add(Accident{.driver = report.driver,
+                      .other = if_any(clean_name(report.event.driver2_name)),
+                      .detail = report.event.detail,
+                      .car = report.car,
+                      .place = car ? tick.facts.place_on_lap(*car) : std::nullopt},
+             report.time(), of_the_moment);
+}
+
+void EventSelector::fastest_lap(Tick& tick, const Report& report) {
+    if (!session_.fastest_lap || report.time() >= session_.fastest_lap->first) {
+        const overlays::Car* car = find_car(tick.facts.field, report.car);
+        session_.fastest_lap = {report.time(),
+                                car ? car_entry(*car) : CarEntry{"", report.driver, report.car}};
+    }
+    tick.add(FastestLap{report.driver, lap_time_in(report.detail()), report.car}, report.time(),
+             of_the_moment);
+}
+
+void EventSelector::overtake(Tick& tick, const Report& report) {
+    const auto places = places_in(report.detail());
+    if (!places) return;
+    auto passed = if_any(clean_name(report.event.driver2_name));
+    if (passed == report.driver) passed.reset();
+    tick.add(Overtake{report.driver, std::move(passed), report.car, places->first, places->second},
+             report.time(), of_the_moment);
+}
+
+void EventSelector::pit_entry(Tick& tick, const Report& report) {
+    auto served = stewards_penalty_of(report.car);
+    if (served >= PenaltyCode::time) served.reset();
+    session_.cars[report.car].penalty_at_pit_entry = served;
+    tick.add(PitEntry{report.driver, report.car, served}, report.time(), of_the_moment);
+}
+
+void EventSelector::pit_exit(Tick& tick, const Report& report) {
+    auto served = std::exchange(session_.cars[report.car].penalty_at_pit_entry, std::nullopt);
+    if (served && stewards_penalty_of(report.car) == served) served.reset();  // it is still to be served
+    tick.add(PitExit{report.driver, report.car, served}, report.time(), of_the_moment);
+}
+
+std::optional<PenaltyCode> EventSelector::stewards_penalty_of(std::uint16_t car) const {
+    if (!session_.penalties) return std::nullopt;
+    const auto found = session_.penalties->find(car);
+    return found == session_.penalties->end() ? std::nullopt : std::optional(found->second);
+}
+
+void EventSelector::follow_camera(const Tick& tick) {
+    const overlays::Car* shown = tick.facts.on_camera();
+    const auto car = shown ? car_index(*shown) : std::nullopt;
+    if (!car) return session_.camera.reset();
+    const bool leads = shown == &tick.facts.field.cars.front();
+    if (!session_.camera || session_.camera->car != *car)
+        session_.camera = {.car = *car, .since = tick.facts.at, .always_led = leads};
+    session_.camera->always_led &= leads;
+}
+
+void EventSelector::leader_on_camera(Tick& tick) {
+    constexpr std::int64_t again_after = 180'000;
+    std::optional<Camera>& camera = session_.camera;
+    const auto last = session_.leader_called_at;
+    if (!tick.facts.is_race() || !tick.is_green() || !camera || !camera->always_led || camera->leader_called
+        || tick.facts.at - camera->since < held_by_camera)
+        return;
+    if (last && tick.now() >= *last && std::int64_t{tick.now()} - *last < again_after) return;
+    camera->leader_called = true;
+    session_.leader_called_at = tick.now();
+    tick.add(LeaderOnCamera{tick.facts.on_camera()->name, camera->car}, tick.now(), of_the_moment);
+}
+
+void EventSelector::track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts) {
+    constexpr std::int32_t again_after = 120'000;
+    if (!tick.is_green()) return;
+    for (const std::uint16_t index : cuts) {
+        CarMemory& car = session_.cars[index];
+        if (is_within(car.track_cut, tick.now(), again_after - 1)
+            || is_within(car.stewards_penalty, tick.now(), same_penalty)
+            || is_within(car.games_penalty, tick.now(), same_penalty))
+            continue;
+        const overlays::Car* listed = find_car(tick.facts.field, index);
+        if (listed && tick.add(TrackCut{listed->name, index}, tick.now(), of_the_moment))
+            car.track_cut = tick.now();
+    }
+}
+
+void EventSelector::stopped_cars(Tick& tick) {
+    constexpr std::int32_t of_its_accident = 10'000;
+    const bool is_first_look = !session_.knows_stopped_cars;
+    session_.knows_stopped_cars = true;
+    for (const overlays::Car& listed : tick.facts.field.cars) {
+        const auto index = car_index(listed);
+        if (!index || !tick.facts.memory.session.stopped.is_stopped(listed.id)) continue;
+        CarMemory& car = session_.cars[*index];
+        const bool is_new = !std::exchange(car.stop_seen, true) && !is_first_look;
+        if (!is_new || !tick.facts.is_race() || !tick.is_green() || listed.name.empty()) continue;
+        if (is_within(car.accident, tick.now(), of_its_accident))
+            log_info("[COMMENTARY] stop for car {} skipped, its accident was just called", *index);
+        else
+            tick.add(Accident{.driver = listed.name, .car = *index, .stopped = true}, tick.now(),
+                     of_the_moment);
+    }
+}
+
+void EventSelector::finishers(Tick& tick, std::vector<Finish> finished) {
+    std::erase_if(finished, [&](const Finish& each) {
+        return std::exchange(session_.cars[each.car].finish_seen, true);
+    });
+    const auto phase = tick.facts.phase;
+    if (!tick.facts.is_race() || tick.facts.result_is_final || !session_.phase
+        || (phase != phases::running && phase != phases::over))
+        return;
+    std::ranges::sort(finished, {}, &Finish::position);
+    for (const Finish& finish : finished) {
+        const overlays::Car* car = find_car(tick.facts.field, finish.car);
+        if (!car || car->name.empty()) continue;
+        log_info("[COMMENTARY] car {} finished in P{}, called live", finish.car, finish.position);
+        tick.add(Finisher{car->name, finish.car, finish.position}, tick.now(),
+                 finish.position <= 3 ? of_the_course : of_a_finisher);
+    }
+}
+
+void EventSelector::start_and_finish(Tick& tick, EventTime before_start) {
+    const auto phase = tick.facts.phase;
+    if (!phase) return;
+    if (session_.latest) {
+        const EventTime now = *session_.latest;
+        session_.race_started |= *phase >= phases::running;
+        grid_calls(tick, now);
+        const bool was_green = std::exchange(session_.seen_green, session_.seen_green || tick.is_green());
+        if (tick.facts.is_race()) {
+            race_start(tick, now);
+            result(tick, now);
+        } else if (!was_green && tick.is_green()) {
+            session_start(tick, now);
+        }
+    } else if (*phase < phases::running) {
+        grid_calls(tick, before_start);
+    } else {
+        return;  // green without a clock: the start is called when it runs
+    }
+    session_.phase = phase;
+}
+
+void EventSelector::grid_calls(Tick& tick, EventTime now) {
+    if (!tick.facts.is_race() || session_.race_started) return;
+    const bool on_the_grid =
+        tick.facts.phase >= phases::pre_formation && tick.facts.phase <= phases::pre_session;
+    if (on_the_grid && !session_.grid_read_out) grid_read_out(tick, now);
+    if (!session_.formation_called) formation_lap(tick, now);
+    if (on_the_grid) grid_walk(tick, now);
+}
+
+void EventSelector::grid_read_out(Tick& tick, EventTime now) {
+    constexpr std::size_t most = 6;
+    std::vector<GridEntry> grid = classification(tick.facts.field);
+    const std::size_t listed = grid.size();
+    std::size_t unbroken = 0;
+    while (unbroken < std::min(listed, most) && grid[unbroken].position == unbroken + 1) ++unbroken;
+    if (unbroken < 2) {
+        if (!std::exchange(session_.withheld_logged, true))
+            log_info("[COMMENTARY] grid read-out withheld: order not unbroken from pole ({} cars)", listed);
+        return;
+    }
+    grid.resize(unbroken);
+    tick.add(StartingGrid{std::move(grid)}, now, of_the_course);
+    session_.grid_read_out = true;
+    session_.grid_call_at = tick.facts.at;
+}
+
+void EventSelector::formation_lap(Tick& tick, EventTime now) {
+    const auto phase = tick.facts.phase;
+    if (session_.phase != phases::pre_formation
+        || (phase != phases::formation_lap && phase != phases::pre_session))
+        return;
+    tick.add(FormationLap{}, now, of_the_course);
+    session_.formation_called = true;
+    session_.grid_call_at = tick.facts.at;
+}
+
+void EventSelector::grid_walk(Tick& tick, EventTime now) {
+    const Instant at = tick.facts.at;
+    if (!session_.camera || at - session_.camera->since < held_by_camera
+        || !has_passed(session_.walked_at, at, 20s) || !has_passed(session_.grid_call_at, at, 15s))
+        return;
+    const std::vector<GridEntry> grid = classification(tick.facts.field);
+    const auto shown = std::ranges::find(grid, session_.camera->car, &GridEntry::car);
+    if (shown == grid.end() || shown->driver.empty() || std::exchange(session_.cars[shown->car].walked, true))
+        return;
+    session_.walked_at = at;
+    tick.add(GridWalk{shown->driver, shown->car_number, shown->car, shown->position}, now, of_the_moment);
+}
+
+void EventSelector::race_start(Tick& tick, EventTime now) {
+    if (session_.start_called || !tick.is_green() || !session_.phase || session_.phase >= phases::running)
+        return;
+    RaceStart start{.track = if_any(tick.facts.frame.track),
+                    .weather = weather_record_from_session(tick.facts.frame.session)};
+    if (session_.grid && !session_.grid->empty()) {
+        start.pole = session_.grid->front();
+        start.front_row.assign(
+            session_.grid->begin(),
+            session_.grid->begin() + std::min<std::ptrdiff_t>(std::ssize(*session_.grid), 2));
+    }
+    tick.add(std::move(start), now, of_the_course);
+    session_.start_called = true;
+}
+
+void EventSelector::result(Tick& tick, EventTime now) {
+    if (session_.result_called || !tick.facts.result_is_final || !session_.phase
+        || session_.phase < phases::running || session_.phase > phases::results)
+        return;
+    const std::vector<CarEntry>& cars = *tick.field();
+    RaceFinish finish{.classification = cars};
+    if (!cars.empty() && !session_.winner_called) finish.winner = cars.front();
+    if (session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
+    tick.add(std::move(finish), now, of_the_course);
+    finishing_order(tick, now);
+    session_.result_called = true;
+}
+
+// Behind the podium, as far as it was not called at the flag: in equal parts of five at most
+void EventSelector::finishing_order(Tick& tick, EventTime now) {
+    constexpr std::size_t at_once = 5;
+    std::vector<GridEntry> order = classification(tick.facts.field);
+    std::erase_if(order, [&](const GridEntry& each) {
+        return each.position < 4 || each.position > 10 || session_.cars[each.car].finish_called;
+    });
+    const std::size_t parts = (order.size() + at_once - 1) / at_once;
+    for (std::size_t part = 0, from = 0; part < parts; ++part) {
+        const std::size_t size = (order.size() + parts - 1) / parts, to = std::min(from + size, order.size());
+        tick.add(FinishingOrder{{order.begin() + std::ptrdiff_t(from), order.begin() + std::ptrdiff_t(to)}},
+                 now, of_the_order);
+        from = to;
+    }
+}
+
+void EventSelector::session_start(Tick& tick, EventTime now) {
+    constexpr EventTime just_begun = 60'000;
+    if (session_.phase ? *session_.phase >= phases::running : now > just_begun) return;
+    log_info("[COMMENTARY] {} session start called", name_of(*tick.facts.session));
+    tick.add(
+        SessionStart{if_any(tick.facts.frame.track), weather_record_from_session(tick.facts.frame.session)},
+        now, of_the_course);
+}
+
+}

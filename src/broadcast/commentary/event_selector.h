@@ -1,0 +1,90 @@
+#pragma once
+#include "broadcast/commentary/race_watch.h"
+#include "broadcast/commentary/stewards.h"
+
+namespace commentary {
+
+// Decides what deserves a call: of the simulator's reports, of the stewards' room, of the picture, and of the
+// race's course from the grid to the result. One for each session.
+class EventSelector {
+public:
+    // What only those know who have watched the ticks before
+    struct Reports {
+        const std::vector<Finish>& finished;
+        const std::vector<std::uint16_t>& track_cuts;
+        const std::vector<Stewards::Penalty>& stewards;
+    };
+
+    // The jobs of one tick. `before_start` is the clock while a race has none yet.
+    std::vector<CommentaryJob> select_commentary_events(const RaceFacts& facts, const Reports& reports,
+                                                        EventTime before_start);
+    void selector_finisher_delivered(std::uint16_t car, std::uint16_t position);
+    void new_session();  // the simulator may still list the events of the last one
+
+private:
+    struct Tick;
+    struct Report;  // a simulator's event that names a car and its driver
+    using Event = telemetry::BroadcastEvent;
+
+    // The steps, in their order
+    void follow_camera(const Tick& tick);
+    void save_grid(Tick& tick);
+    void stewards_penalties(Tick& tick, const std::vector<Stewards::Penalty>& penalties);
+    void simulator_events(Tick& tick);
+    void leader_on_camera(Tick& tick);
+    void track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts);
+    void stopped_cars(Tick& tick);
+    void finishers(Tick& tick, std::vector<Finish> finished);
+    void start_and_finish(Tick& tick, EventTime before_start);
+
+    std::vector<const Event*> new_events(const RaceFacts& facts);
+    void games_penalty(Tick& tick, const Report& report);
+    void accident(Tick& tick, const Report& report);
+    void fastest_lap(Tick& tick, const Report& report);
+    void overtake(Tick& tick, const Report& report);
+    void pit_entry(Tick& tick, const Report& report);
+    void pit_exit(Tick& tick, const Report& report);
+    [[nodiscard]] std::optional<PenaltyCode> stewards_penalty_of(std::uint16_t car) const;
+
+    void grid_calls(Tick& tick, EventTime now);
+    void grid_read_out(Tick& tick, EventTime now);
+    void formation_lap(Tick& tick, EventTime now);
+    void grid_walk(Tick& tick, EventTime now);
+    void race_start(Tick& tick, EventTime now);
+    void result(Tick& tick, EventTime now);
+    void finishing_order(Tick& tick, EventTime now);
+    void session_start(Tick& tick, EventTime now);
+
+    struct CarMemory {
+        std::optional<EventTime> stewards_penalty, games_penalty, track_cut, accident;
+        std::optional<PenaltyCode> penalty_at_pit_entry;
+        bool stop_seen = false, finish_seen = false, finish_called = false, walked = false;
+    };
+    struct Camera {
+        std::uint16_t car = 0;
+        Instant since;
+        bool always_led = false, leader_called = false;
+    };
+    struct Session {
+        std::optional<EventTime> latest;    // newest session time
+        std::optional<std::uint8_t> phase;  // of the tick before
+        CarList grid;
+        std::map<std::uint16_t, CarMemory> cars;
+        std::optional<std::map<std::uint16_t, PenaltyCode>> penalties;  // the stewards', as last seen
+        std::optional<std::pair<EventTime, CarEntry>> fastest_lap;
+
+        std::optional<Camera> camera;
+        std::optional<EventTime> leader_called_at;
+        std::optional<Instant> walked_at, grid_call_at;
+
+        bool grid_read_out = false, formation_called = false, withheld_logged = false;
+        bool race_started = false, start_called = false, seen_green = false;
+        bool winner_called = false, result_called = false, knows_stopped_cars = false;
+    };
+
+    Session session_;
+    using Mark = std::tuple<telemetry::BroadcastEventType, EventTime, std::int32_t>;  // kind, time, car
+    std::vector<Mark> listed_;  // by the last tick that had events
+};
+
+}

@@ -1,0 +1,180 @@
+#include "broadcast/commentary/race_calls.h"
+
+#include "broadcast/commentary/call_queue.h"
+#include "broadcast/commentary/event_selector.h"
+#include "broadcast/commentary/quiet_spells.h"
+#include "broadcast/commentary/replays.h"
+#include "base/log.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <algorithm>
+
+namespace commentary {
+
+struct RaceCalls::State {
+    explicit State(std::uint64_t seed) : quiet_spells(seed) {}
+
+    // These watch on air and off.
+    SessionWatch session;
+    ChequeredFlag flag;
+    TrackLimits track_limits;
+    Stewards stewards;
+    Replays replays;
+
+    EventSelector selector;
+    FieldLooks looks;
+    CallQueue queue;
+    QuietSpells quiet_spells;
+
+    struct Turn {
+        std::uint64_t number = 0;
+        EventTime at = 0;
+    };
+    std::optional<Turn> turn;  // that the booth is busy with
+    std::uint64_t turns = 0;
+    std::optional<Instant> first_tick;  // since the booth went live
+
+    void start_afresh();
+    [[nodiscard]] EventTime clock_before_start(Instant now) const;
+    [[nodiscard]] std::optional<EventTime> booth_clock(const RaceFacts& facts) const;
+
+    // A tick on air
+    bool find_calls(const RaceFacts& facts, const std::vector<std::uint16_t>& track_cuts);
+    void end_turn();
+    std::optional<BoothItem> next_item(const RaceFacts& facts, EventTime now);
+};
+
+void RaceCalls::State::start_afresh() {
+    selector.new_session();
+    looks = {};
+    queue = {};
+    quiet_spells.reset();
+    replays.reset();
+    turn.reset();
+}
+
+// Far below every session time, and running on
+EventTime RaceCalls::State::clock_before_start(Instant now) const {
+    constexpr std::int64_t start = -1'073'741'824, longest = 536'870'911;
+    const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(now - first_tick.value_or(now));
+    return static_cast<EventTime>(start + std::clamp<std::int64_t>(passed.count(), 0, longest));
+}
+
+std::optional<EventTime> RaceCalls::State::booth_clock(const RaceFacts& facts) const {
+    namespace phases = telemetry::session_phase;
+    if (facts.session_time) return facts.session_time;
+    const bool on_the_grid =
+        facts.is_race() && facts.phase >= phases::pre_formation && facts.phase <= phases::pre_session;
+    return on_the_grid ? std::optional(clock_before_start(facts.at)) : std::nullopt;
+}
+
+void RaceCalls::State::end_turn() {
+    turn.reset();
+    queue.interrupted();
+}
+
+// Whether a major event is among them
+bool RaceCalls::State::find_calls(const RaceFacts& facts, const std::vector<std::uint16_t>& track_cuts) {
+    std::vector<CommentaryJob> jobs = selector.select_commentary_events(
+        facts, {.finished = flag.finished(), .track_cuts = track_cuts, .stewards = stewards.penalties()},
+        clock_before_start(facts.at));
+    stewards.time_penalties_told();
+    replays.add_replay_candidates(jobs);
+    if (const auto now = booth_clock(facts)) looks.record_field_look(*now, facts.field);
+    return queue.enqueue(std::move(jobs), looks.latest().get());
+}
+
+std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, EventTime now) {
+    if (!facts.replay_is_playing)
+        if (auto job = queue.pick(now)) {
+            quiet_spells.call_made(now);
+            return *std::move(job);
+        }
+    if (!queue.is_idle(now)) return std::nullopt;
+    if (auto replay = replays.take()) return *std::move(replay);
+    if (facts.replay_is_playing) return std::nullopt;
+    auto discussion = quiet_spells.pick(now, facts, looks);
+    return discussion ? std::optional<BoothItem>(*std::move(discussion)) : std::nullopt;
+}
+
+RaceCalls::RaceCalls(std::uint64_t seed, TryOnly<broadcast::ReplayTracker> requests)
+    : replay_requests_(requests), state_(std::make_unique<State>(seed)) {}
+RaceCalls::~RaceCalls() = default;
+
+CallsStep RaceCalls::step(const RaceFacts& facts, const BoothState& booth) {
+    using enum CallsStep::Cut;
+    const auto locked = state_.try_lock();
+    if (!locked || !facts.session) return {};
+    State& state = **locked;
+    CallsStep step;
+
+    const bool replay_changed = state.replays.on_replay_update(facts, replay_requests_);
+    const bool is_new_session = state.session.step(facts);
+    if (is_new_session) state.stewards.new_session();
+    state.flag.step(facts);
+    state.stewards.step(facts);
+    const std::vector<std::uint16_t> track_cuts = state.track_limits.step(facts);
+    if (!booth.live) return {};
+
+    if (!state.first_tick) state.first_tick = facts.at;
+    if (replay_changed) {
+        state.queue = {};
+        step.cut = replay;
+    }
+    if (is_new_session) {
+        state.start_afresh();
+        step.cut = new_session;
+    }
+    if (!facts.replay_is_playing && state.find_calls(facts, track_cuts) && booth.interruptible
+        && step.cut == none) {
+        state.end_turn();
+        step.cut = major_event;
+    }
+
+    const auto now = state.booth_clock(facts);
+    if (!now && !facts.replay_is_playing) return step;
+    if (now && !facts.replay_is_playing) state.queue.thin_out(*now);
+    if (booth.may_start) step.item = state.next_item(facts, now.value_or(0));
+    if (step.item) {
+        state.queue.begin_turn(now.value_or(0));
+        state.turn = {.number = ++state.turns, .at = now.value_or(0)};
+        step.turn = state.turns;
+    }
+    return step;
+}
+
+void RaceCalls::turn_done(std::uint64_t turn, std::chrono::milliseconds spoken) {
+    const auto state = state_.lock();
+    if (!(*state)->turn || (*state)->turn->number != turn) return;
+    const std::int64_t end = (*state)->turn->at + spoken.count();
+    (*state)->queue.turn_done(static_cast<EventTime>(std::min<std::int64_t>(end, INT32_MAX)));
+    (*state)->turn.reset();
+}
+
+void RaceCalls::finisher_called(std::uint64_t turn, std::uint16_t car, std::uint16_t position) {
+    const auto state = state_.lock();
+    if (!(*state)->turn || (*state)->turn->number != turn) return;
+    log_info("[COMMENTARY] finisher call delivered: car {} P{}", car, position);
+    (*state)->selector.selector_finisher_delivered(car, position);
+    (*state)->queue.drop_finisher(car, position);
+}
+
+bool RaceCalls::queue_is_empty() { return (*state_.lock())->queue.empty(); }
+
+FieldLooks RaceCalls::looks() { return (*state_.lock())->looks; }
+
+void RaceCalls::reset() {
+    const auto state = state_.lock();
+    (*state)->start_afresh();
+    (*state)->first_tick.reset();
+}
+
+void RaceCalls::penalty_published(const broadcast::PenaltyEvent& penalty) {
+    (*state_.lock())->stewards.penalty_published(penalty);
+}
+
+void RaceCalls::penalties_polled(const broadcast::PollResponse& answer) {
+    (*state_.lock())->stewards.penalties_polled(answer);
+}
+
+}

@@ -1,0 +1,104 @@
+#include "broadcast/commentary/race_facts.h"
+
+#include "base/numbers.h"
+#include "names/track_identity.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace commentary {
+namespace {
+
+namespace phases = telemetry::session_phase;
+
+std::optional<SessionKind> kind_of(const telemetry::SessionContext& session) {
+    if (!session.session_type && !session.session_phase && !session.session_elapsed_ms) return std::nullopt;
+    if (session.counts_laps()) return SessionKind::race;
+    return session.session_type >= telemetry::session_type::qualifying ? SessionKind::qualifying
+                                                                       : SessionKind::practice;
+}
+
+// As the readers round the times of events
+std::optional<EventTime> clock_of(const telemetry::SessionContext& session) {
+    const float elapsed = session.session_elapsed_ms.value_or(NAN);
+    return elapsed >= 0 ? std::optional(saturated<EventTime>(std::round(elapsed))) : std::nullopt;
+}
+
+std::optional<std::uint8_t> phase_of(const telemetry::SessionContext& session, names::GameKind game) {
+    if (game != names::GameKind::LMU) return session.session_phase;
+    constexpr std::uint8_t paused = 0, red_flag = phases::after_session;
+    if (session.session_phase == paused) return std::nullopt;
+    return session.session_phase == red_flag ? phases::running : session.session_phase;
+}
+
+}
+
+RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory) {
+    const telemetry::SessionContext& session = now.frame.session;
+    const auto phase = phase_of(session, now.tick.game);
+    // Only ACC's scale goes on beyond the end of a session.
+    const std::uint8_t final_from =
+        now.tick.game == names::GameKind::ACC ? phases::after_session : phases::over;
+    static const telemetry::SpectatorState no_picture;
+    const telemetry::SpectatorState& picture =
+        memory.spectator && *memory.spectator ? **memory.spectator : no_picture;
+    return {.frame = now.frame,
+            .field = now.field,
+            .memory = memory,
+            .at = now.tick.at,
+            .session = kind_of(session),
+            .session_time = clock_of(session),
+            .phase = phase,
+            .result_is_final = phase >= final_from && phase <= phases::results,
+            .track = now.frame.track,
+            .replay_is_playing = picture.is_replay_playing,
+            .replay_times = picture.replay_times};
+}
+
+std::optional<TrackPosition> RaceFacts::place_on_lap(const overlays::Car& car) const {
+    if (!(car.lap_distance >= 0 && car.lap_distance <= 1)) return std::nullopt;
+    return TrackPosition{names::resolve_track_alias(frame.track, frame.track_layout).known_length(),
+                         car.lap_distance};
+}
+
+std::optional<std::uint16_t> car_index(const overlays::Car& car) {
+    return std::in_range<std::uint16_t>(car.id) ? std::optional(static_cast<std::uint16_t>(car.id))
+                                                : std::nullopt;
+}
+
+const overlays::Car* find_car(const overlays::Field& field, std::uint16_t index) {
+    const auto found = std::ranges::find(field.cars, index, &overlays::Car::id);
+    return found == field.cars.end() ? nullptr : &*found;
+}
+
+CarEntry car_entry(const overlays::Car& car) {
+    return {car.car_number.value_or(""), car.name, car_index(car).value_or(0)};
+}
+
+CarList car_list(const overlays::Field& field) {
+    std::vector<CarEntry> cars;
+    cars.reserve(field.cars.size());
+    for (const overlays::Car& car : field.cars)
+        if (car_index(car)) cars.push_back(car_entry(car));
+    return std::make_shared<const std::vector<CarEntry>>(std::move(cars));
+}
+
+WeatherRecord weather_record_from_session(const telemetry::SessionContext& session) {
+    // In single precision, as the games publish them: 0.35 is 4.
+    const auto tenths = [](std::optional<float> share) {
+        return share >= 0.0F && share <= 1.0F
+                   ? std::optional(static_cast<std::uint8_t>(std::round(*share * 10.0F)))
+                   : std::nullopt;
+    };
+    constexpr std::array<std::uint8_t, telemetry::heaviest_rain + 1> levels{0, 1, 3, 5, 7, 10};
+    const std::int32_t rain = session.rain_intensity.value_or(-1);
+    const bool is_classed = rain >= 0 && rain <= telemetry::heaviest_rain;
+    return {.track_temperature = session.track_temp,
+            .air_temperature = session.ambient_temp,
+            .rain = is_classed ? std::optional(levels.at(static_cast<std::size_t>(rain)))
+                               : tenths(session.rain_level),
+            .clouds = tenths(session.clouds)};
+}
+
+}

@@ -1,0 +1,61 @@
+#pragma once
+#include "broadcast/commentary/race_facts.h"
+
+#include <map>
+
+// What can only be seen by watching the field from tick to tick.
+namespace commentary {
+
+// Tells when another session begins, the same one again included.
+class SessionWatch {
+public:
+    bool step(const RaceFacts& facts);
+
+private:
+    std::optional<SessionKind> kind_;
+    std::optional<std::int32_t> index_;
+    std::string track_;
+    std::optional<EventTime> time_;
+    std::optional<std::uint8_t> phase_;
+    bool was_over_ = false;
+};
+
+struct Finish {
+    std::uint16_t car = 0, position = 0;
+};
+
+// Who has taken the chequered flag. Games only tell that the session is over, and go on counting places
+// afterwards: a car has finished in the place that it had before the line.
+class ChequeredFlag {
+public:
+    void step(const RaceFacts& facts);
+    [[nodiscard]] const std::vector<Finish>& finished() const { return finished_; }
+
+private:
+    struct Seen {
+        float lap_distance = 0;
+        std::uint16_t position = 0;
+    };
+    void cross(std::uint16_t car, std::uint16_t position, const RaceFacts& facts);
+    void finish(std::uint16_t car, std::uint16_t position);
+
+    std::map<std::uint16_t, Seen> before_;
+    std::optional<std::pair<Instant, std::uint16_t>> leader_passed_;  // in the race, and who he was
+    std::vector<Finish> finished_;
+};
+
+// A lap that stops counting while it is driven has gone beyond the track limits.
+class TrackLimits {
+public:
+    // Answers the cars that have cut the track since the last step.
+    std::vector<std::uint16_t> step(const RaceFacts& facts);
+
+private:
+    struct Lap {
+        std::int32_t number = 0;
+        bool valid = false;
+    };
+    std::map<std::uint16_t, Lap> laps_;
+};
+
+}

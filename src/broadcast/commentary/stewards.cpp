@@ -1,0 +1,72 @@
+#include "broadcast/commentary/stewards.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace commentary {
+namespace {
+
+// None for a warning, and for what other stations may send one day
+std::optional<PenaltyCode> code_of(std::string_view command) {
+    if (command == "drive_through") return PenaltyCode::drive_through;
+    if (command == "stop_go_10") return PenaltyCode::stop_go_10;
+    if (command == "stop_go_20") return PenaltyCode::stop_go_20;
+    if (command == "stop_go_30") return PenaltyCode::stop_go_30;
+    if (command == "disqualified") return PenaltyCode::disqualified;
+    return command.starts_with("time_") ? std::optional(PenaltyCode::time) : std::nullopt;
+}
+
+std::string_view bare_number(std::string_view race_number) {
+    race_number = trim(race_number);
+    return race_number.starts_with('#') ? race_number.substr(1) : race_number;
+}
+
+}
+
+void Stewards::penalty_published(const broadcast::PenaltyEvent& penalty) {
+    constexpr std::size_t most = 200;
+    if (std::ranges::count(known_ids_, penalty.id) > 0) return;
+    known_ids_.push_back(penalty.id);
+    if (known_ids_.size() > most) known_ids_.pop_front();
+    if (const auto code = code_of(penalty.command))
+        new_.push_back({std::string(bare_number(penalty.race_number)), *code});
+}
+
+void Stewards::penalties_polled(const broadcast::PollResponse& answer) {
+    constexpr std::int64_t news_for_ms = 10'000;
+    for (const broadcast::PenaltyEvent& penalty : answer.penalties)
+        if (answer.server_ts_ms - penalty.ts_ms <= news_for_ms) penalty_published(penalty);
+}
+
+void Stewards::step(const RaceFacts& facts) {
+    for (const New& penalty : std::exchange(new_, {}))
+        for (const overlays::Car& car : facts.field.cars)
+            if (car.car_number == penalty.race_number && car_index(car)) give(car, penalty.code);
+
+    std::erase_if(penalties_, [&](Penalty& penalty) {
+        const overlays::Car* car = find_car(facts.field, penalty.car);
+        if (!car || penalty.code >= PenaltyCode::time) return false;
+        const bool on_track = overlays::is_on_track(*car);
+        // Of a car that is in the pits already, the next visit counts.
+        penalty.being_served |= !on_track && penalty.seen_on_track;
+        penalty.seen_on_track |= on_track;
+        return on_track && penalty.being_served;
+    });
+}
+
+void Stewards::give(const overlays::Car& car, PenaltyCode code) {
+    const std::uint16_t index = *car_index(car);
+    const auto standing = std::ranges::find(penalties_, index, &Penalty::car);
+    const Penalty given{.driver = car.name, .car = index, .code = code};
+    if (standing == penalties_.end())
+        penalties_.push_back(given);
+    else if (code != PenaltyCode::time)
+        *standing = given;
+}
+
+void Stewards::time_penalties_told() {
+    std::erase_if(penalties_, [](const Penalty& penalty) { return penalty.code == PenaltyCode::time; });
+}
+
+}
