@@ -15,14 +15,15 @@ constexpr std::uint16_t told_of = 10;          // places whose stops are always 
 
 // The least time between two calls of a kind, ms
 std::int64_t cooldown_of(std::string_view kind) {
-    constexpr std::array<std::pair<std::string_view, std::int64_t>, 8> cooldowns{{{"accident", 6000},
-                                                                                 {"overtake", 10'000},
-                                                                                 {"batched_overtakes", 10'000},
-                                                                                 {"pit_entry", 12'000},
-                                                                                 {"pit_exit", 12'000},
-                                                                                 {"penalty", 8000},
-                                                                                 {"fastest_lap", 20'000},
-                                                                                 {"track_cut", 30'000}}};
+    constexpr std::array<std::pair<std::string_view, std::int64_t>, 8> cooldowns{
+        {{"accident", 6000},
+         {"overtake", 10'000},
+         {"batched_overtakes", 10'000},
+         {"pit_entry", 12'000},
+         {"pit_exit", 12'000},
+         {"penalty", 8000},
+         {"fastest_lap", 20'000},
+         {"track_cut", 30'000}}};
     const auto* const found = std::ranges::find(cooldowns, kind, &decltype(cooldowns)::value_type::first);
     return found == cooldowns.end() ? 0 : found->second;
 }
@@ -120,11 +121,13 @@ std::int64_t CallQueue::time_held(const CommentaryJob& job, EventTime now) const
 void CallQueue::drop_expired(EventTime now) {
     std::optional<EventTime> newest_headline;
     for (const CommentaryJob& job : jobs_)
-        if (is_headline_event(job.what)) newest_headline = std::max(job.event_time, newest_headline.value_or(job.event_time));
+        if (is_headline_event(job.what))
+            newest_headline = std::max(job.event_time, newest_headline.value_or(job.event_time));
     std::erase_if(jobs_, [&](const CommentaryJob& job) {
         const std::int64_t held = time_held(job, now), time = job.event_time;
         if (held > 0 && is_headline_event(job.what) && job.event_time == newest_headline) return false;
-        return std::min(time + std::max<std::int64_t>(longest_wait, job.max_age), time + job.max_age + held) < now;
+        return std::min(time + std::max<std::int64_t>(longest_wait, job.max_age), time + job.max_age + held)
+               < now;
     });
 }
 
@@ -148,7 +151,8 @@ void CallQueue::thin_out_routine() {
     for (CommentaryJob& job : jobs_)
         if (&job == best || !is_routine_outside_top_ten(job)) kept.push_back(std::move(job));
     if (const std::size_t dropped = jobs_.size() - kept.size(); dropped > 0)
-        log_info("[COMMENTARY] {} routine call(s) outside the top {} dropped, best placed kept", dropped, told_of);
+        log_info("[COMMENTARY] {} routine call(s) outside the top {} dropped, best placed kept", dropped,
+                 told_of);
     jobs_ = std::move(kept);
 }
 
@@ -175,7 +179,8 @@ std::deque<CommentaryJob>::iterator CallQueue::choose(EventTime now) {
         return (gap_has_passed(now) || job.held > 0 || is_headline_event(job.what))
                && (last == last_calls_.end() || std::int64_t{now} - last->second >= cooldown_of(kind));
     };
-    const auto winner = std::ranges::find_if(jobs_, [&](const CommentaryJob& job) { return is_winner(job) && is_due(job); });
+    const auto winner =
+        std::ranges::find_if(jobs_, [&](const CommentaryJob& job) { return is_winner(job) && is_due(job); });
     return winner == jobs_.end() ? std::ranges::find_if(jobs_, is_due) : winner;
 }
 
@@ -222,7 +227,8 @@ void CallQueue::begin_turn(EventTime now) { busy_since_ = now; }
 
 void CallQueue::turn_done(EventTime now) {
     if (busy_since_)
-        for (CommentaryJob& job : jobs_) job.held = static_cast<std::int32_t>(std::min<std::int64_t>(time_held(job, now), INT32_MAX));
+        for (CommentaryJob& job : jobs_)
+            job.held = static_cast<std::int32_t>(std::min<std::int64_t>(time_held(job, now), INT32_MAX));
     busy_since_.reset();
     last_finished_ = now;
 }

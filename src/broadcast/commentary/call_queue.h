@@ -21,7 +21,7 @@ public:
     void begin_turn(EventTime now);
 
     void turn_done(EventTime now);
-    void interrupted();  // the next call may follow at once
+    void interrupted();                                             // the next call may follow at once
     void drop_finisher(std::uint16_t car, std::uint16_t position);  // his own call was heard
     [[nodiscard]] bool empty() const { return jobs_.empty(); }
 
@@ -38,7 +38,7 @@ private:
     [[nodiscard]] bool gap_has_passed(EventTime now) const;
 
     std::deque<CommentaryJob> jobs_;
-    std::optional<CommentaryJob> contact_;              // the last accident that was called
+    std::optional<CommentaryJob> contact_;  // the last accident that was called
     std::optional<EventTime> busy_since_, last_finished_;
     std::map<std::string_view, EventTime> last_calls_;  // by kind
 };

@@ -1,10 +1,10 @@
 #include "broadcast/commentary/race_calls.h"
 
+#include "base/log.h"
 #include "broadcast/commentary/call_queue.h"
 #include "broadcast/commentary/event_selector.h"
 #include "broadcast/commentary/quiet_spells.h"
 #include "broadcast/commentary/replays.h"
-#include "base/log.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>

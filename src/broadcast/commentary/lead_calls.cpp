@@ -1,0 +1,341 @@
+#include "broadcast/commentary/lead_calls.h"
+
+#include "broadcast/commentary/lines/english.h"
+#include "broadcast/commentary/names.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <array>
+
+namespace commentary {
+namespace {
+
+constexpr std::uint16_t front_of_the_field = 5;  // places
+
+std::string_view penalty_kind_name(PenaltyCode code) {
+    constexpr std::array<std::string_view, 4> names{"drive-through", "ten second stop-and-go",
+                                                    "twenty second stop-and-go", "thirty second stop-and-go"};
+    return names.at(static_cast<std::size_t>(code));
+}
+
+std::vector<std::string> weather_fact_phrases(const WeatherRecord& weather) {
+    struct Step {
+        std::uint8_t up_to;
+        std::string_view words;
+    };
+    static constexpr std::array rain{Step{0, "dry"},        Step{2, "light drizzle"},
+                                     Step{4, "light rain"}, Step{5, "medium rain"},
+                                     Step{8, "heavy rain"}, Step{255, "torrential rain"}};
+    static constexpr std::array clouds{Step{1, "clear skies"}, Step{4, "scattered cloud"},
+                                       Step{7, "overcast"}, Step{255, "leaden skies"}};
+    std::vector<std::string> facts;
+    const auto add_step = [&](const auto& steps, std::optional<std::uint8_t> level) {
+        if (level)
+            facts.emplace_back(
+                std::ranges::find_if(steps, [&](const Step& step) { return *level <= step.up_to; })->words);
+    };
+    if (weather.track_temperature)
+        facts.push_back(fmt::format("track {} degrees", *weather.track_temperature));
+    if (weather.air_temperature) facts.push_back(fmt::format("air {} degrees", *weather.air_temperature));
+    add_step(rain, weather.rain);
+    if (weather.wet_track == true) facts.emplace_back("wet conditions");
+    add_step(clouds, weather.clouds);
+    if (weather.rain_within_10_minutes == true) facts.emplace_back("rain forecast within 10 minutes");
+    if (weather.rain_within_30_minutes == true) facts.emplace_back("rain forecast within 30 minutes");
+    return facts;
+}
+
+void add_conditions(Phrase& phrase, const WeatherRecord& weather) {
+    const auto facts = weather_fact_phrases(weather);
+    if (facts.empty()) return;
+    phrase.tails.emplace_back("conditions");
+    phrase.values.push_back({"facts", fmt::to_string(fmt::join(facts, ", "))});
+}
+
+Phrase one_pool(std::string_view key, NamedValues values = {}) {
+    return {.key = key, .pools = {key}, .values = std::move(values)};
+}
+
+std::string_view overtake_key(const Overtake& pass) {
+    // Of a gain of several places it is not known whom he passed last.
+    const bool passed = pass.passed && pass.from == pass.to + 1;
+    if (pass.to == 1 && passed) return "overtake_lead_pass";
+    if (pass.to == 1 && pass.from > 1) return "overtake_lead";
+    if (pass.to > 1 && passed) return "overtake_pass";
+    return pass.to > pass.from ? "overtake_loss" : "overtake";
+}
+
+Phrase overtake_lines(const Overtake& pass) {
+    return one_pool(overtake_key(pass), {{"driver", pass.driver},
+                                         {"passed", pass.passed.value_or("")},
+                                         {"from", english_ordinal_words(pass.from)},
+                                         {"to", english_ordinal_words(pass.to)},
+                                         {"position", english_ordinal_words(pass.to)}});
+}
+
+struct GapReport {
+    bool is_behind = false;
+    std::uint32_t gap_ms = 0;
+    std::string car;
+
+    void add_to(Phrase& phrase) const {
+        phrase.values.push_back({"car", car});
+        phrase.values.push_back({"seconds", gap_seconds_text(static_cast<std::int32_t>(gap_ms))});
+    }
+};
+
+Phrase big_overtake_lines(const Overtake& pass, const std::optional<GapReport>& gap) {
+    Phrase phrase = overtake_lines(pass);
+    if (gap) gap->add_to(phrase);
+    if (pass.to == 1)
+        phrase.second = gap && gap->is_behind ? "overtake_big_lead_margin" : "overtake_big_lead";
+    else if (gap)
+        phrase.second = gap->is_behind ? "overtake_big_behind" : "overtake_big_ahead";
+    else
+        phrase.second = pass.from > front_of_the_field ? "overtake_big_entry" : "overtake_big_gain";
+    phrase.key = phrase.second;
+    return phrase;
+}
+
+// Calls one job. Facts are looked up by the drivers' own names, and told by what they are called on air.
+class LeadCall {
+public:
+    LeadCall(const CommentaryJob& job, const LeadKnowledge& knows)
+        : job_(job),
+          knows_(knows),
+          on_air_(label_job_drivers(job, knows.looks.latest().get(), knows.naming)) {}
+
+    Phrase phrase() {
+        return std::visit([this](const auto& event) { return call(event); }, on_air_.what);
+    }
+
+private:
+    [[nodiscard]] Phrase call(const SessionStart& start) const {
+        const auto* briefing = start.track ? find_track_briefing(knows_.briefings, *start.track) : nullptr;
+        const bool is_qualifying = job_.session == SessionKind::qualifying;
+        Phrase phrase =
+            briefing ? one_pool(is_qualifying ? "session_start_quali_track" : "session_start_practice_track",
+                                {{"track", briefing->name}})
+                     : one_pool(is_qualifying ? "session_start_quali" : "session_start_practice");
+        add_conditions(phrase, start.weather);
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const StartingGrid& start) const {
+        const auto name = [&](std::size_t place) {
+            return place < start.grid.size() ? start.grid[place].driver : "";
+        };
+        Phrase phrase = one_pool("starting_grid", {{"pole", name(0)}, {"second", name(1)}});
+        if (start.grid.size() <= 2) return phrase;
+        phrase.tails.emplace_back("starting_grid_rest");
+        phrase.values.push_back(
+            {"rest", join_with_and(placed({start.grid.begin() + 2, start.grid.end()}, "{1} in {0}"))});
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const FormationLap&) const { return one_pool("formation_lap"); }
+
+    [[nodiscard]] Phrase call(const GridWalk& walk) const {
+        return one_pool("grid_walk",
+                        {{"driver", walk.driver}, {"position", english_ordinal_words(walk.position)}});
+    }
+
+    [[nodiscard]] Phrase call(const RaceStart& start) const {
+        Phrase phrase = one_pool("race_start");
+        if (start.pole) {
+            phrase.values.push_back({"pole", start.pole->driver});
+            const bool is_shared = start.front_row.size() > 1 && start.front_row[1].car != start.pole->car;
+            phrase.tails.emplace_back(is_shared ? "race_start_front_row" : "race_start_pole");
+            if (is_shared) phrase.values.push_back({"alongside", start.front_row[1].driver});
+        }
+        add_conditions(phrase, start.weather);
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const LeaderOnCamera& shown) const {
+        return one_pool("leader_on_camera", {{"driver", shown.driver}});
+    }
+
+    [[nodiscard]] Phrase call(const Overtake& pass) const {
+        const auto& own_names = std::get<Overtake>(job_.what);
+        if (job_.session != SessionKind::race || pass.to >= pass.from) return overtake_lines(pass);
+        const auto gap = has_time_for_a_fact() ? gap_after(own_names) : std::nullopt;
+        if (pass.to <= front_of_the_field) return big_overtake_lines(pass, gap);
+        Phrase phrase = overtake_lines(pass);
+        if (!gap) return phrase;
+        phrase.key = gap->is_behind ? "overtake_fact_behind" : "overtake_fact_ahead";
+        phrase.pools = {phrase.key};
+        gap->add_to(phrase);
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const BatchedOvertakes& batch) const {
+        Phrase phrase = one_pool("batched_overtakes");
+        if (batch.overtakes.empty() || batch.overtakes.front().to >= batch.overtakes.front().from)
+            return phrase;
+        const Overtake& first = batch.overtakes.front();
+        phrase.values = {{"driver", first.driver}, {"position", english_ordinal_words(first.to)}};
+        phrase.tails = {"batched_overtakes_up"};
+        phrase.tails_on_every_other_line = true;
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const Accident& accident) const {
+        if (accident.stopped) return one_pool("accident_stopped", {{"driver", accident.driver}});
+        Phrase phrase = one_pool(accident.other ? "accident_pair" : "accident",
+                                 {{"driver", accident.driver}, {"other", accident.other.value_or("")}});
+        if (job_.session != SessionKind::race) return phrase;
+        const auto& own_names = std::get<Accident>(job_.what);
+        const auto own_place = place_before(own_names.driver, own_names.car);
+        const auto other_place =
+            own_names.other ? place_before(*own_names.other, std::nullopt) : std::nullopt;
+        const bool is_the_other = other_place && (!own_place || *other_place < *own_place);
+        const auto place = is_the_other ? other_place : own_place;
+        if (!place || *place > front_of_the_field) return phrase;
+        phrase.key = accident.other ? "accident_pair_big" : "accident_big";
+        phrase.second = "accident_position";
+        phrase.values.push_back({"car", is_the_other ? *accident.other : accident.driver});
+        phrase.values.push_back({"position", english_ordinal_words(*place)});
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const TrackCut& cut) const {
+        return one_pool("track_cut", {{"driver", cut.driver}});
+    }
+
+    [[nodiscard]] Phrase call(const Penalty& penalty) const {
+        constexpr std::array<std::string_view, 6> keys{"penalty_dt", "penalty_sg",   "penalty_sg",
+                                                       "penalty_sg", "penalty_time", "penalty_dq"};
+        constexpr std::array<std::string_view, 6> seconds{"", "ten", "twenty", "thirty", "", ""};
+        const auto code =
+            penalty.code ? std::optional(static_cast<std::size_t>(*penalty.code)) : std::nullopt;
+        return one_pool(
+            code ? keys.at(*code) : "penalty",
+            {{"driver", penalty.driver}, {"seconds", std::string(code ? seconds.at(*code) : "")}});
+    }
+
+    [[nodiscard]] Phrase call(const PitEntry& stop) const {
+        return pit_call(stop, std::get<PitEntry>(job_.what).driver,
+                        {"pit_entry", "pit_entry_penalty", "pit_entry_call_pos"});
+    }
+    [[nodiscard]] Phrase call(const PitExit& stop) const {
+        return pit_call(stop, std::get<PitExit>(job_.what).driver,
+                        {"pit_exit", "pit_exit_penalty", "pit_exit_call_pos"});
+    }
+
+    [[nodiscard]] Phrase call(const FastestLap& lap) const {
+        return one_pool(lap.lap_time ? "fastest_lap_time" : "fastest_lap",
+                        {{"driver", lap.driver}, {"time", lap.lap_time.value_or("")}});
+    }
+
+    [[nodiscard]] Phrase call(const Finisher& finisher) const {
+        const NamedValues values{{"driver", finisher.driver},
+                                 {"position", english_ordinal_words(finisher.position)}};
+        Phrase phrase = one_pool(finisher.position == 1                             ? "finisher_win"
+                                 : finisher.position == 2 || finisher.position == 3 ? "finisher_podium"
+                                                                                    : "finisher_rest",
+                                 values);
+        if (phrase.key == "finisher_win") phrase.second = "finisher_win_closing";
+        if (phrase.key == "finisher_podium") phrase.second = "finisher_podium_closing";
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const RaceFinish& finish) const {
+        Phrase phrase = finish.winner ? one_pool("race_finish", {{"driver", finish.winner->driver}})
+                                      : one_pool("race_finish_unknown");
+        const auto& cars = finish.classification;
+        if (cars.size() >= 2) {
+            phrase.tails.emplace_back(cars.size() == 2 ? "podium_of_two" : "podium");
+            phrase.values.push_back({"second", cars[1].driver});
+        }
+        if (cars.size() >= 3) phrase.values.push_back({"third", cars[2].driver});
+        if (finish.fastest_lap) {
+            phrase.tails.emplace_back("race_fastest_lap");
+            phrase.values.push_back({"fastest", finish.fastest_lap->driver});
+        }
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase call(const FinishingOrder& order) const {
+        return one_pool("finishing_order",
+                        {{"sentences", fmt::to_string(fmt::join(placed(order.finishers, "{0}, {1}."), " "))},
+                         {"in_list", join_with_and(placed(order.finishers, "{1} in {0}"))},
+                         {"for_list", join_with_and(placed(order.finishers, "{0} for {1}"))}});
+    }
+
+    struct PitKeys {
+        std::string_view plain, penalty, with_position;
+    };
+    template <class Stop>
+    [[nodiscard]] Phrase pit_call(const Stop& stop, const std::string& own_name, const PitKeys& keys) const {
+        if (stop.penalty)
+            return one_pool(keys.penalty, {{"driver", stop.driver},
+                                           {"penalty", std::string(penalty_kind_name(*stop.penalty))}});
+        const FieldLook* look = knows_.looks.near(job_.event_time);
+        const bool tells_place = job_.session == SessionKind::race && has_time_for_a_fact();
+        const StandingsEntry* row = look && tells_place ? find_row(*look, own_name, stop.car) : nullptr;
+        if (!row) return one_pool(keys.plain, {{"driver", stop.driver}});
+        return one_pool(keys.with_position,
+                        {{"driver", stop.driver}, {"position", english_ordinal_words(row->race_position)}});
+    }
+
+    // "fourth, Dan." and the like; {0} is the place, {1} the driver
+    static std::vector<std::string> placed(const std::vector<GridEntry>& cars, std::string_view form) {
+        std::vector<std::string> texts;
+        for (const GridEntry& car : cars)
+            texts.push_back(fmt::format(fmt::runtime(form), english_ordinal_words(car.position), car.driver));
+        return texts;
+    }
+
+    static const StandingsEntry* find_row(const FieldLook& look, std::string_view driver,
+                                          std::optional<std::uint16_t> car) {
+        const auto row = std::ranges::find_if(look.cars, [&](const StandingsEntry& each) {
+            return each.name == driver && (!car || each.car_id == *car);
+        });
+        return row == look.cars.end() ? nullptr : &*row;
+    }
+
+    // Every other call or so, but the same one always
+    [[nodiscard]] bool has_time_for_a_fact() const { return ((job_.event_time % 2000) + 2000) % 2000 < 1000; }
+
+    [[nodiscard]] std::optional<GapReport> gap_after(const Overtake& pass) const {
+        const FieldLook* look = knows_.looks.near(job_.event_time);
+        const StandingsEntry* own = look ? find_row(*look, pass.driver, pass.car) : nullptr;
+        if (!own || !own->on_track || own->race_position != pass.to) return std::nullopt;
+        const auto report = [&](bool is_behind, std::uint32_t gap, const StandingsEntry& car) {
+            return GapReport{is_behind, gap, standings_driver_reference(car, knows_.naming)};
+        };
+        const StandingsEntry* ahead =
+            find_standings_row_by_position(*look, static_cast<std::uint16_t>(pass.to - 1));
+        if (own->gap_ms && ahead) return report(false, *own->gap_ms, *ahead);
+        const StandingsEntry* behind =
+            find_standings_row_by_position(*look, static_cast<std::uint16_t>(pass.to + 1));
+        return behind && behind->gap_ms ? std::optional(report(true, *behind->gap_ms, *behind))
+                                        : std::nullopt;
+    }
+
+    // Where a car was last seen on track, at most ten seconds before
+    [[nodiscard]] std::optional<std::uint16_t> place_before(std::string_view driver,
+                                                            std::optional<std::uint16_t> car) const {
+        const auto& looks = knows_.looks.all();
+        for (auto look = looks.rbegin(); look != looks.rend(); ++look) {
+            const std::int64_t age = std::int64_t{job_.event_time} - (*look)->at;
+            const StandingsEntry* row = age >= 0 && age <= 10'000 ? find_row(**look, driver, car) : nullptr;
+            if (row && row->on_track) return row->race_position;
+        }
+        return std::nullopt;
+    }
+
+    const CommentaryJob& job_;
+    const LeadKnowledge& knows_;
+    CommentaryJob on_air_;
+};
+
+}
+
+Phrase commentary_lead_lines(const CommentaryJob& job, const LeadKnowledge& knows) {
+    return LeadCall(job, knows).phrase();
+}
+
+}
