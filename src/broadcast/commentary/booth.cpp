@@ -46,7 +46,7 @@ std::string analyst_voice(const settings::CommentaryConfig& config) {
 Booth::Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t seed)
     : speak_aloud(parts.settings.get()->commentary.speak_aloud),
       transcript(parts.clock),
-      calls(seed),
+      calls(seed, parts.replay_requests),
       parts_(std::move(parts)),
       lines_(std::move(lines)),
       checks_(std::move(checks)),

@@ -27,6 +27,7 @@ public:
         voice::Voice& voice;
         BlockingPool& pool;
         std::filesystem::path data_folder;
+        TryOnly<broadcast::ReplayTracker> replay_requests;  // the director's
     };
     Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t seed);
     ~Booth();
