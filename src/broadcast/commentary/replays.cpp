@@ -71,7 +71,7 @@ bool Replays::on_replay_update(const RaceFacts& facts, TryOnly<broadcast::Replay
     const CommentaryJob* featured = shows(*request, session_time) ? find_featured(*request) : nullptr;
     if (!featured || !replay_intro_lines(featured->what) || !std::isfinite(left_ms) || left_ms <= 0)
         return true;
-    const std::chrono::duration<float, std::milli> left(std::min(left_ms, longest_ms));
+    const std::chrono::duration<double, std::milli> left(std::min(left_ms, longest_ms));
     due_ = Replay{*featured, featured->event_time,
                   facts.at + std::chrono::duration_cast<Instant::duration>(left)};
     return true;

@@ -1,0 +1,126 @@
+#include "broadcast/commentary/quiet_spells.h"
+
+#include "broadcast/commentary/made_up_field.h"
+#include "broadcast/commentary/race_facts.h"
+
+#include <gtest/gtest.h>
+
+namespace commentary {
+namespace {
+
+// A race from its start, in which nobody calls anything
+struct QuietRace : testing::Test {
+    overlays::Field field = cars_in_order({1, 2, 3, 4, 5, 6});
+    std::uint8_t phase = 5;
+    SessionKind session = SessionKind::race;
+    telemetry::TelemetryData frame;
+    overlays::Memory memory;
+    FieldLooks looks;
+    QuietSpells quiet{1};
+    EventTime now = 0;
+
+    std::optional<Discussion> tick() {
+        looks.record_field_look(now, field);
+        RaceFacts facts{.frame = frame, .field = field, .memory = memory, .at = {}};
+        facts.session = session;
+        facts.phase = phase;
+        facts.track = "Spa";
+        return quiet.pick(now, facts, looks);
+    }
+    // What is picked until then, with the seconds
+    std::vector<std::pair<int, Discussion>> run_until(EventTime end) {
+        std::vector<std::pair<int, Discussion>> picked;
+        for (; now < end; now += 1000)
+            if (auto found = tick()) picked.emplace_back(now / 1000, *std::move(found));
+        return picked;
+    }
+    template <class Pick>
+    std::optional<Pick> next(int seconds = 45) {
+        const auto picked = run_until(now + seconds * 1000);
+        if (picked.empty()) return {};
+        const auto* pick = std::get_if<Pick>(&picked.front().second.pick);
+        return pick ? std::optional(*pick) : std::nullopt;
+    }
+    void put_in_place(std::vector<std::int32_t> ids) { field = cars_in_order(ids); }
+};
+
+TEST_F(QuietRace, alternates_between_the_first_five_and_topics) {
+    std::vector<int> first_five, topics;
+    std::optional<std::uint8_t> last;
+    for (const auto& [second, found] : run_until(1'000'000)) {
+        EXPECT_EQ(found.track, "Spa");
+        if (const auto* topic = std::get_if<EvergreenTopic>(&found.pick)) {
+            topics.push_back(second);
+            EXPECT_NE(topic->number, last);
+            EXPECT_LT(topic->number, 8);
+            last = topic->number;
+        } else {
+            first_five.push_back(second);
+            EXPECT_EQ(std::get<TopFiveRundown>(found.pick).cars.size(), 5U);
+        }
+    }
+    first_five.resize(3);
+    topics.resize(3);
+    EXPECT_EQ(first_five, (std::vector{30, 120, 210}));
+    EXPECT_EQ(topics, (std::vector{75, 165, 255}));
+}
+
+TEST_F(QuietRace, is_quiet_half_a_minute_after_a_call) {
+    quiet.call_made(20'000);
+    EXPECT_EQ(run_until(60'000).front().first, 50);
+}
+
+TEST_F(QuietRace, before_the_start_only_that_is_the_topic) {
+    phase = 3;
+    const auto picked = run_until(130'000);
+    ASSERT_EQ(picked.size(), 2U);
+    EXPECT_EQ(picked[1].first, 120);
+    EXPECT_EQ(std::get<EvergreenTopic>(picked[0].second.pick).number, 8);
+    for (const std::uint8_t other : std::initializer_list<std::uint8_t>{0, 1, 6}) {
+        phase = other;
+        EXPECT_TRUE(run_until(now + 100'000).empty());
+    }
+    phase = 5;
+    session = SessionKind::qualifying;
+    EXPECT_TRUE(run_until(now + 100'000).empty());
+}
+
+TEST_F(QuietRace, a_climb_is_told_once_in_two_minutes) {
+    run_until(10'000);
+    put_in_place({1, 2, 5, 3, 4, 6});
+    const auto climb = next<PositionsGained>();
+    ASSERT_TRUE(climb);
+    EXPECT_EQ(climb->car.car_id, 5);
+    EXPECT_EQ(climb->from, 5);
+    put_in_place({1, 5, 2, 3, 4, 6});
+    EXPECT_FALSE(next<PositionsGained>(75));
+}
+
+TEST_F(QuietRace, a_chase_has_the_same_two_cars_and_a_smaller_gap) {
+    struct Case {
+        std::int32_t gap_before, gap_now;
+        std::vector<std::int32_t> order_now;
+        bool told;
+    };
+    const Case cases[] = {{1800, 1500, {1, 2, 3, 4, 5, 6}, true},
+                          {1799, 1500, {1, 2, 3, 4, 5, 6}, false},
+                          {2000, 1501, {1, 2, 3, 4, 5, 6}, false},
+                          {2000, 99, {1, 2, 3, 4, 5, 6}, false},
+                          {2000, 1400, {1, 2, 4, 3, 5, 6}, false}};
+    for (const Case& test : cases) {
+        quiet.reset();
+        looks = {};
+        now = 0;
+        put_in_place({1, 2, 3, 4, 5, 6});
+        field.cars[3].gap_to_front_ms = test.gap_before;
+        run_until(5'000);
+        put_in_place(test.order_now);
+        field.cars[3].gap_to_front_ms = test.gap_now;
+        const auto chase = next<ClosingIn>();
+        ASSERT_EQ(chase.has_value(), test.told) << test.gap_before << " " << test.gap_now;
+        EXPECT_TRUE(!chase || chase->old_gap_ms == static_cast<std::uint32_t>(test.gap_before));
+    }
+}
+
+}
+}
