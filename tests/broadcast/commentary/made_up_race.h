@@ -9,7 +9,7 @@
 
 namespace commentary {
 
-// Whether the line was made of one of the pool's
+// Whether the line was made of one of the pool's; another sentence may follow.
 [[nodiscard]] inline bool is_from(const Pools& pools, std::string_view pool, std::string_view line) {
     return std::ranges::any_of(pools.lines(pool), [&](std::string_view pattern) {
         std::size_t at = 0;
@@ -19,7 +19,7 @@ namespace commentary {
             if (found == line.npos || (is_start && found != 0)) return false;
             at = found + text.size();
             pattern.remove_prefix(std::min(pattern.size(), std::max(text.size(), pattern.find('}') + 1)));
-            if (pattern.empty()) return text.empty() || line.ends_with(text);
+            if (pattern.empty()) return text.empty() || at == line.size() || line[at] == ' ';
         }
         return true;
     });
@@ -41,6 +41,8 @@ struct MadeUpRace : testing::Test, private BoothOutput {
     RaceCalls calls{1, replay_requests};
     BoothMemory memory{.picker = LinePicker(pools, 1)};
 
+    std::int32_t clock_ms = 0;  // of the session
+    bool shows_clock = true;    // ACC does not, before a race
     settings::BanterLevel banter = settings::BanterLevel::medium;
     std::chrono::milliseconds line_lasts{0};  // as when it is only written
     Result<std::string> models_line = fail("no model");
@@ -52,7 +54,6 @@ struct MadeUpRace : testing::Test, private BoothOutput {
         race.frame.track = "Spa";
         race.frame.session.session_type = telemetry::session_type::race;
         race.frame.session.session_phase = telemetry::session_phase::pre_session;
-        race.frame.session.session_elapsed_ms = 0;
         race.hooks.stream_listens = [] { return false; };
         race.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& known,
                                        const auto&) {
@@ -63,7 +64,7 @@ struct MadeUpRace : testing::Test, private BoothOutput {
         };
     }
 
-    [[nodiscard]] double now() const { return *race.frame.session.session_elapsed_ms / 1000.0; }
+    [[nodiscard]] double now() const { return clock_ms / 1000.0; }
     void run_until(double seconds) {
         while (now() < seconds) tick();
     }
@@ -87,12 +88,11 @@ struct MadeUpRace : testing::Test, private BoothOutput {
     // For what happens while the booth is speaking
     void at(double seconds, std::function<void()> happens) { script_.emplace(seconds, std::move(happens)); }
     void report(telemetry::BroadcastEventType type, std::int32_t car_id, std::string detail = "") {
-        race.frame.broadcast_events.push_back(
-            {.event_type = type,
-             .time_ms = static_cast<std::int32_t>(*race.frame.session.session_elapsed_ms),
-             .car_index = car_id,
-             .driver_name = driver_of(car_id),
-             .detail = std::move(detail)});
+        race.frame.broadcast_events.push_back({.event_type = type,
+                                               .time_ms = clock_ms,
+                                               .car_index = car_id,
+                                               .driver_name = driver_of(car_id),
+                                               .detail = std::move(detail)});
     }
 
     [[nodiscard]] bool is_from(std::string_view pool, const Line& line) const {
@@ -109,7 +109,9 @@ private:
     static double seconds(std::chrono::milliseconds time) { return Seconds(time).count(); }
 
     void tick() {
-        *race.frame.session.session_elapsed_ms += 33;
+        clock_ms += 33;
+        race.frame.session.session_elapsed_ms =
+            shows_clock ? std::optional(static_cast<float>(clock_ms)) : std::nullopt;
         while (!script_.empty() && script_.begin()->first <= now())
             script_.extract(script_.begin()).mapped()();
         race.run();

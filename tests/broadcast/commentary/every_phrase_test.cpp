@@ -1,0 +1,180 @@
+#include "broadcast/commentary/lead_calls.h"
+#include "broadcast/commentary/lines/picker.h"
+#include "broadcast/commentary/made_up_field.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace commentary {
+namespace {
+
+struct Case {
+    std::string_view key;
+    CommentaryJob job;
+};
+
+// Ann, Bea, Cat, ... run in this order, 1.2 s apart, when the look is taken at 500 ms.
+const CarList& drivers() {
+    static const auto list =
+        std::make_shared<const std::vector<CarEntry>>(std::vector<CarEntry>{{"7", "Ann", 0},
+                                                                            {"8", "Bea", 1},
+                                                                            {"9", "Cat", 2},
+                                                                            {"10", "Dan", 3},
+                                                                            {"11", "Eve", 4},
+                                                                            {"12", "Fay", 5}});
+    return list;
+}
+
+FieldLooks one_look() {
+    overlays::Field field;
+    for (const CarEntry& car : *drivers())
+        field.cars.push_back({.id = car.car,
+                              .name = car.driver,
+                              .race_position = car.car + 1,
+                              .pit_status = telemetry::CarLocation::OnTrack,
+                              .car_number = car.car_number,
+                              .gap_to_front_ms = 1200});
+    FieldLooks looks;
+    looks.record_field_look(500, field);
+    return looks;
+}
+
+CommentaryJob at(EventTime time, Happening what, SessionKind session = SessionKind::race) {
+    return {.what = std::move(what), .event_time = time, .session = session, .cars = drivers()};
+}
+CommentaryJob plain(Happening what) { return at(1500, std::move(what)); }  // has no time for a fact
+
+std::vector<Case> every_job() {
+    const auto& all = *drivers();
+    const WeatherRecord weather{.track_temperature = std::int16_t{-2},
+                                .air_temperature = std::int16_t{22},
+                                .rain = std::uint8_t{9},
+                                .clouds = std::uint8_t{4},
+                                .wet_track = true,
+                                .rain_within_10_minutes = true,
+                                .rain_within_30_minutes = true};
+    std::vector<GridEntry> grid;
+    for (const CarEntry& car : all)
+        grid.push_back({static_cast<std::uint16_t>(car.car + 1), car.car_number, car.driver, car.car});
+    using enum PenaltyCode;
+    std::vector<Case> cases{
+        {"session_start_quali_track", at(0, SessionStart{"Spa", weather}, SessionKind::qualifying)},
+        {"session_start_quali", at(0, SessionStart{"Nowhere", weather}, SessionKind::qualifying)},
+        {"session_start_practice_track", at(0, SessionStart{"Spa", {}}, SessionKind::practice)},
+        {"session_start_practice", at(0, SessionStart{}, SessionKind::practice)},
+        {"starting_grid", plain(StartingGrid{{grid[0], grid[1]}})},
+        {"starting_grid", plain(StartingGrid{grid})},
+        {"formation_lap", plain(FormationLap{})},
+        {"grid_walk", plain(GridWalk{"Ann", "7", 0, 12})},
+        {"race_start", plain(RaceStart{})},
+        {"race_start", plain(RaceStart{"Spa", all[0], {all[0]}, {}})},
+        {"race_start", plain(RaceStart{"Spa", all[0], {all[0], all[1]}, weather})},
+        {"leader_on_camera", plain(LeaderOnCamera{"Ann", 0})},
+        {"overtake_lead_pass", at(1500, Overtake{"Ann", "Bea", 0, 2, 1}, SessionKind::practice)},
+        {"overtake_lead", at(1500, Overtake{"Ann", "Bea", 0, 5, 1}, SessionKind::practice)},
+        {"overtake_pass", plain(Overtake{"Fay", "Eve", 5, 7, 6})},
+        {"overtake", plain(Overtake{"Fay", "Eve", 5, 8, 6})},
+        {"overtake_loss", plain(Overtake{"Fay", {}, 5, 4, 6})},
+        {"overtake_fact_ahead", at(500, Overtake{"Fay", "Eve", 5, 7, 6})},
+        {"overtake_big_lead_margin", at(500, Overtake{"Ann", "Bea", 0, 2, 1})},
+        {"overtake_big_lead", plain(Overtake{"Ann", {}, 0, 2, 1})},
+        {"overtake_big_ahead", at(500, Overtake{"Cat", "Dan", 2, 4, 3})},
+        {"overtake_big_entry", plain(Overtake{"Cat", "Dan", 2, 6, 3})},
+        {"overtake_big_gain", plain(Overtake{"Cat", "Dan", 2, 4, 3})},
+        {"batched_overtakes", plain(BatchedOvertakes{{{"Bea", {}, 1, 7, 5}, {"Ann", {}, 0, 5, 7}}, 4})},
+        {"batched_overtakes", plain(BatchedOvertakes{{{"Bea", {}, 1, 5, 7}}, 4})},
+        {"accident", plain(Accident{.driver = "Fay", .car = 5})},
+        {"accident_big", plain(Accident{.driver = "Cat", .car = 2})},
+        {"accident_pair_big", plain(Accident{.driver = "Fay", .other = "Bea", .car = 5})},
+        {"accident_pair", at(20'000, Accident{.driver = "Fay", .other = "Bea", .car = 5})},
+        {"accident_stopped", plain(Accident{.driver = "Ann", .other = "Bea", .car = 0, .stopped = true})},
+        {"track_cut", plain(TrackCut{"Ann", 0})},
+        {"penalty", plain(Penalty{"Ann", 0, {}})},
+        {"penalty_dt", plain(Penalty{"Ann", 0, drive_through})},
+        {"penalty_sg", plain(Penalty{"Ann", 0, stop_go_20})},
+        {"penalty_time", plain(Penalty{"Ann", 0, PenaltyCode::time})},
+        {"penalty_dq", plain(Penalty{"Ann", 0, disqualified})},
+        {"pit_entry", plain(PitEntry{"Ann", 0, {}})},
+        {"pit_entry_call_pos", at(500, PitEntry{"Ann", 0, {}})},
+        {"pit_entry_penalty", at(500, PitEntry{"Ann", 0, stop_go_10})},
+        {"pit_exit", plain(PitExit{"Ann", 0, {}})},
+        {"pit_exit_call_pos", at(500, PitExit{"Ann", 0, {}})},
+        {"pit_exit_penalty", plain(PitExit{"Ann", 0, drive_through})},
+        {"fastest_lap", plain(FastestLap{"Ann", {}, 0})},
+        {"fastest_lap_time", plain(FastestLap{"Ann", "1:23.4", 0})},
+        {"finisher_win", plain(Finisher{"Ann", 0, 1})},
+        {"finisher_podium", plain(Finisher{"Ann", 0, 3})},
+        {"finisher_rest", plain(Finisher{"Ann", 0, 21})},
+        {"race_finish", plain(RaceFinish{all, all[0], all[3]})},
+        {"race_finish", plain(RaceFinish{{all[0], all[1]}, all[0], {}})},
+        {"race_finish_unknown", plain(RaceFinish{all, {}, {}})},
+        {"finishing_order", plain(FinishingOrder{{grid[3], grid[4], grid[5]}})},
+    };
+    return cases;
+}
+
+struct EveryPhrase : testing::Test {
+    const Pools pools = *Pools::read();
+    const tracks::TrackBriefings briefings = tracks::built_in_track_briefings();
+    const FieldLooks looks = one_look();
+
+    std::vector<std::string> lines(const CommentaryJob& job,
+                                   settings::CarNaming naming = settings::CarNaming::names) {
+        return all_lines(pools, commentary_lead_lines(job, {looks, briefings, naming}));
+    }
+};
+
+TEST_F(EveryPhrase, of_a_job_has_its_lines_whole) {
+    std::set<std::size_t> kinds;
+    for (const auto& [key, job] : every_job()) {
+        const Phrase phrase = commentary_lead_lines(job, {looks, briefings});
+        kinds.insert(job.what.index());
+        EXPECT_EQ(phrase.key, key);
+        const auto all = all_lines(pools, phrase);
+        EXPECT_EQ(all.size(), 20) << key;
+        for (const std::string& line : all) {
+            EXPECT_EQ(line.find_first_of("{}"), std::string::npos) << line;
+            EXPECT_EQ(line.find("  "), std::string::npos) << line;  // nothing was missing
+        }
+    }
+    EXPECT_EQ(kinds.size(), std::variant_size_v<Happening>);
+}
+
+TEST_F(EveryPhrase, is_put_together_from_its_parts) {
+    const auto jobs = every_job();
+    const auto line = [&](std::string_view key, std::size_t number) {
+        const auto found = std::ranges::find(jobs, key, &Case::key);
+        return lines(found->job).at(number - 1);
+    };
+    EXPECT_EQ(
+        line("session_start_quali_track", 1),
+        "Qualifying is underway here at Spa-Francorchamps. Conditions are track -2 degrees, air 22 degrees, "
+        "torrential rain, wet conditions, scattered cloud, rain forecast within 10 minutes, rain forecast "
+        "within 30 minutes.");
+    EXPECT_EQ(line("finisher_win", 2),
+              "Ann crosses the line to win it! The top step of the podium belongs to Ann.");
+    EXPECT_EQ(line("race_finish", 1),
+              "Ann wins the race! Bea finishes second and Cat third. Dan had the fastest lap.");
+    EXPECT_EQ(line("finishing_order", 1), "fourth, Dan. fifth, Eve. sixth, Fay.");
+    EXPECT_EQ(line("finishing_order", 2), "Further back, Dan in fourth, Eve in fifth and Fay in sixth.");
+    EXPECT_EQ(line("batched_overtakes", 1), "It's all kicking off out there! Bea is up to fifth.");
+    EXPECT_EQ(line("batched_overtakes", 2), "Cars everywhere! The order is changing!");
+    EXPECT_EQ(line("accident_pair_big", 1),
+              "Trouble! Fay and Bea are both involved. Bea was running second there.");
+    EXPECT_EQ(line("overtake_fact_ahead", 1), "Fay moves up to sixth, 1.2 seconds behind Eve.");
+    EXPECT_EQ(line("penalty_sg", 11), "Stop-and-go, twenty seconds, for Ann!");
+    EXPECT_EQ(line("pit_exit_penalty", 13), "After the drive-through, Ann is back on track.");
+    EXPECT_EQ(line("fastest_lap_time", 4), "A 1:23.4 from Ann, and that's the best lap so far.");
+}
+
+TEST_F(EveryPhrase, names_cars_as_the_settings_say) {
+    const CommentaryJob job = plain(Accident{.driver = "Fay", .other = "Bea", .car = 5});
+    EXPECT_EQ(lines(job, settings::CarNaming::numbers).front(),
+              "Trouble! car twelve and car eight are both involved. car eight was running second there.");
+    const CommentaryJob braces = plain(TrackCut{"{position} Lee", 99});
+    EXPECT_EQ(lines(braces).front(), "{position} Lee cuts the track there.");
+}
+
+}
+}

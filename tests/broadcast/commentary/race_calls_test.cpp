@@ -1,0 +1,259 @@
+#include "base/log.h"
+#include "broadcast/commentary/made_up_race.h"
+
+#include <gmock/gmock.h>
+
+namespace commentary {
+namespace {
+
+using Type = telemetry::BroadcastEventType;
+using testing::HasSubstr;
+namespace phases = telemetry::session_phase;
+
+struct Calls : MadeUpRace {
+    LogCapture log;
+
+    Calls() { banter = settings::BanterLevel::low; }  // nobody adds to a call
+
+    // Up to the tick before that time, and what happens then is in the tick at that time.
+    void run_up_to(std::int32_t ms) {
+        run_until((ms - 66) / 1000.0);
+        clock_ms = ms - 33;
+    }
+    void tick() { run_until((clock_ms + 33) / 1000.0); }
+    void report_at(std::int32_t ms, Type type, std::int32_t id, std::string detail = "") {
+        run_up_to(ms);
+        report(type, id, std::move(detail));
+        race.frame.broadcast_events.back().time_ms = ms;
+    }
+    void enter_cars(std::int32_t count) {
+        std::vector<std::int32_t> cars(static_cast<std::size_t>(count));
+        std::iota(cars.begin(), cars.end(), 0);
+        race.frame.opponents.opponents = cars_in_order(cars).cars;
+    }
+    // What the lead calls, in tenths of a second since `from`
+    [[nodiscard]] std::vector<std::string> called(std::int32_t from = 0) const {
+        std::vector<std::string> calls;
+        for (const Line& line : said)
+            if (line.speaker == Speaker::lead)
+                calls.push_back(fmt::format(
+                    "{:.1f} {}", static_cast<double>((std::lround(line.at * 1000) - from) / 100) / 10,
+                    line.variant));
+        return calls;
+    }
+    [[nodiscard]] std::size_t count(std::string_view variant) const {
+        return static_cast<std::size_t>(std::ranges::count_if(said, [&](const Line& line) {
+            return line.speaker == Speaker::lead && line.variant == variant;
+        }));
+    }
+    [[nodiscard]] const Line& lead_line(std::size_t number) const {
+        static const Line none;
+        for (const Line& line : said)
+            if (line.speaker == Speaker::lead && number-- == 0) return line;
+        return none;
+    }
+};
+
+TEST_F(Calls, open_a_qualifying_session) {
+    telemetry::SessionContext& session = race.frame.session;
+    session.session_type = telemetry::session_type::qualifying;
+    session.track_temp = std::uint8_t{31};
+    session.ambient_temp = std::uint8_t{22};
+    session.rain_intensity = 0;
+    session.clouds = 0.8F;
+    enter_cars(3);
+    run_until(0.2);
+    session.session_phase = phases::running;
+    run_until(0.4);
+    ASSERT_FALSE(said.empty());
+    EXPECT_TRUE(is_from("session_start_quali_track", said[0])) << said[0].text;
+    EXPECT_THAT(said[0].text, HasSubstr("Spa-Francorchamps"));
+    EXPECT_THAT(said[0].text, HasSubstr("track 31 degrees, air 22 degrees, dry, leaden skies"));
+}
+
+TEST_F(Calls, tell_a_pass_and_sometimes_the_next_gap) {
+    for (const auto& [time, pool] :
+         {std::pair(31'500, "overtake_pass"), std::pair(32'500, "overtake_fact_ahead")}) {
+        start_race();
+        enter_cars(10);
+        run_until(20);
+        said.clear();
+        car(7).gap_to_front_ms = 800;
+        clock_ms = time - 66;  // before a quiet spell is filled
+        report_at(time, Type::Overtake, 7, "P9→P8");
+        race.frame.broadcast_events.back().driver2_name = driver_of(8);
+        said.clear();
+        tick();
+        ASSERT_FALSE(said.empty()) << pool;
+        EXPECT_TRUE(is_from(pool, said[0])) << said[0].text;
+        clock_ms = 0;  // the race starts again
+        race.frame.session.session_phase = phases::pre_session;
+    }
+    EXPECT_THAT(said[0].text, HasSubstr("0.8 seconds"));
+}
+
+TEST_F(Calls, join_two_reports_of_one_contact) {
+    start_race();
+    enter_cars(10);
+    run_until(9.9);
+    said.clear();
+    car(3).lap_distance = 0.5F;
+    car(4).lap_distance = 0.504F;  // 30 m on
+    car(9).lap_distance = 0.508F;
+    for (const auto& [time, id] : {std::pair(10'000, 3), std::pair(10'400, 4), std::pair(10'900, 9)}) {
+        report_at(time, Type::Accident, id);
+        tick();
+    }
+    run_until(14);
+    EXPECT_THAT(called(), testing::ElementsAre("10.4 accident"));
+    EXPECT_THAT(said[0].text, testing::AllOf(HasSubstr(driver_of(3)), HasSubstr(driver_of(4))));
+    EXPECT_TRUE(log.has("[COMMENTARY] accident report for car 9 dropped, its contact was already called"));
+
+    run_until(20);
+    report(Type::Accident, 8);
+    run_until(24);
+    EXPECT_EQ(called().back(), "21.0 accident");  // nobody else was in it
+}
+
+TEST_F(Calls, tell_the_best_placed_of_the_stops_at_the_back) {
+    start_race();
+    enter_cars(16);
+    run_until(30);
+    said.clear();
+    for (const std::int32_t id : {11, 14, 10}) report(Type::PitEntry, id);
+    run_until(60);
+    EXPECT_EQ(count("pit_entry"), 1);
+    EXPECT_THAT(said[0].text, HasSubstr(driver_of(10)));
+    EXPECT_TRUE(log.has("[COMMENTARY] 2 routine call(s) outside the top 10 dropped, best placed kept"));
+}
+
+TEST_F(Calls, follow_the_finish) {
+    start_race();
+    enter_cars(12);
+    for (std::int32_t id = 0; id < 12; ++id) car(id).lap_distance = 0.9F;
+    run_until(100);
+    said.clear();
+    race.frame.session.session_phase = phases::over;
+    const std::vector<std::int32_t> at_the_line{1000, 3000, 4000, 5400, 5500, 5600,
+                                                5700, 5800, 5900, 6000, 6100, 6200};
+    for (std::size_t place = 0; place < at_the_line.size(); ++place) {
+        run_up_to(100'000 + at_the_line[place]);
+        car(static_cast<std::int32_t>(place)).lap_distance = 0.01F;
+        tick();
+    }
+    run_up_to(120'000);
+    race.frame.session.session_phase = phases::after_session;
+    run_until(150);
+    EXPECT_THAT(called(100'000),
+                testing::ElementsAre("1.0 finisher", "9.0 finisher", "17.0 finisher", "25.0 race_finish",
+                                     "33.0 finishing_order", "41.0 finishing_order"));
+    EXPECT_TRUE(is_from("race_finish_unknown", lead_line(3))) << lead_line(3).text;
+}
+
+TEST_F(Calls, begin_again_with_a_restarted_race) {
+    enter_cars(6);
+    const auto on_the_grid = [&](std::uint8_t phase, double for_s) {
+        shows_clock = false;
+        race.frame.session.session_phase = phase;
+        run_until(now() + for_s);
+    };
+    const auto green = [&] {
+        race.frame.session.session_phase = phases::running;
+        run_until(now() + 0.1);  // the clock comes a moment later
+        shows_clock = true;
+        clock_ms = 0;
+    };
+    on_the_grid(phases::pre_formation, 10);
+    on_the_grid(phases::formation_lap, 20);
+    green();
+    EXPECT_THAT(called(), testing::ElementsAre(HasSubstr("starting_grid"), HasSubstr("formation_lap")));
+    run_until(20);
+    EXPECT_EQ(count("race_start"), 1);
+    report(Type::Accident, 3);
+    run_until(26);
+    EXPECT_EQ(count("accident"), 1);
+
+    on_the_grid(phases::formation_lap, 4);
+    EXPECT_EQ(count("starting_grid"), 2);
+    green();
+    run_until(30);
+    EXPECT_EQ(count("race_start"), 2);
+    EXPECT_EQ(count("accident"), 1);  // the game still lists it
+}
+
+TEST_F(Calls, say_which_stop_serves_the_stewards_penalty) {
+    start_race();
+    run_until(20);
+    calls.penalty_published({.id = "a", .race_number = "#12", .command = "drive_through"});
+    calls.penalty_published({.id = "b", .race_number = "12", .command = "time_5"});  // he has one to serve
+    calls.penalty_published({.id = "c", .race_number = "99", .command = "disqualified"});
+    const auto stop = [&](double at) {
+        run_until(at);
+        car(2).pit_status = telemetry::CarLocation::PitEntry;
+        report(Type::PitEntry, 2);
+        run_until(at + 30);
+        car(2).pit_status = telemetry::CarLocation::OnTrack;
+        report(Type::PitExit, 2);
+        run_until(at + 60);
+    };
+    car(2).car_number = "12";
+    run_until(40);
+    ASSERT_EQ(count("penalty"), 1);
+    said.clear();
+    stop(50);
+    stop(150);
+    EXPECT_TRUE(is_from("pit_entry_penalty", lead_line(0))) << lead_line(0).text;
+    EXPECT_TRUE(is_from("pit_exit_penalty", lead_line(1))) << lead_line(1).text;
+    EXPECT_EQ(count("pit_exit"), 2);
+    const auto speaks_of_it = [](const Line& line) {
+        return line.at > 150 && line.text.find("drive-through") != line.text.npos;
+    };
+    EXPECT_TRUE(std::ranges::none_of(said, speaks_of_it));
+}
+
+TEST_F(Calls, survive_what_games_may_send) {
+    start_race();
+    run_until(10);
+    said.clear();
+    report(Type::Accident, -1);
+    report(Type::Accident, 70'000);
+    report(Type::Accident, 3);
+    race.frame.broadcast_events.back().driver_name.reset();
+    report(Type::Overtake, 2, "P5→");
+    report(Type::Overtake, 2, "P0->P3");
+    run_until(30);
+    EXPECT_THAT(called(), testing::IsEmpty());
+    report(Type::BestSessionLap, 2, "1:7.2");
+    run_until(32);
+    ASSERT_EQ(said.size() > 0, true);
+    EXPECT_TRUE(is_from("fastest_lap", said[0])) << said[0].text;
+
+    said.clear();
+    car(0).race_position = 70'000;
+    car(1).race_position = 0;
+    car(2).race_position = car(3).race_position;
+    run_until(40);
+    EXPECT_EQ(calls.looks().latest()->cars.size(), 2);
+    race.frame.session.session_elapsed_ms = NAN;
+    race.run(30);
+    race.frame.opponents.opponents.clear();
+    run_until(50);
+    EXPECT_EQ(calls.looks().latest()->cars.size(), 0);
+}
+
+// ACC's frames go on for six seconds when the game does not: with its cars, but without a session.
+TEST_F(Calls, wait_while_the_game_is_silent) {
+    start_race();
+    run_until(60);
+    report(Type::Penalty, 2);
+    run_until(70);
+    const std::size_t before = said.size();
+    const telemetry::SessionContext session = std::exchange(race.frame.session, {});
+    race.run(180);
+    race.frame.session = session;
+    run_until(80);
+    EXPECT_EQ(said.size(), before);
+}
+
+}
+}
