@@ -222,6 +222,7 @@ void SpectatorReader::fill_standings(TelemetryData& frame, const SessionCar& foc
         OpponentData& opponent = block.opponents.emplace_back(opponent_of(runner));
         opponent.name = name_or(*runner.car, "#");
         opponent.team_name = runner.car->entry->team_name;
+        opponent.lap_valid = runner.car->current_lap.valid;
     }
     block.total_cars = static_cast<std::int32_t>(block.opponents.size());
     block.player_name = frame.car;

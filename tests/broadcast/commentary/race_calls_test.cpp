@@ -74,10 +74,10 @@ TEST_F(Calls, open_a_qualifying_session) {
 TEST_F(Calls, tell_a_pass_and_sometimes_the_next_gap) {
     for (const auto& [time, pool] :
          {std::pair(31'500, "overtake_pass"), std::pair(32'500, "overtake_fact_ahead")}) {
+        said.clear();
         start_race();
         enter_cars(10);
         run_until(20);
-        said.clear();
         car(7).gap_to_front_ms = 800;
         clock_ms = time - 66;  // before a quiet spell is filled
         report_at(time, Type::Overtake, 7, "P9→P8");
@@ -89,7 +89,7 @@ TEST_F(Calls, tell_a_pass_and_sometimes_the_next_gap) {
         clock_ms = 0;  // the race starts again
         race.frame.session.session_phase = phases::pre_session;
     }
-    EXPECT_THAT(said[0].text, HasSubstr("0.8 seconds"));
+    EXPECT_THAT(said.front().text, HasSubstr("0.8 seconds"));
 }
 
 TEST_F(Calls, join_two_reports_of_one_contact) {
