@@ -1,11 +1,15 @@
 // What the commentary takes of the loop's 33 ms, and of the seconds between two calls.
+#include "broadcast/commentary/call_queue.h"
 #include "broadcast/commentary/colour_line/checks.h"
 #include "broadcast/commentary/colour_line/prompt.h"
+#include "broadcast/commentary/exchange.h"
 #include "broadcast/commentary/made_up_field.h"
 #include "broadcast/commentary/quiet_spells.h"
-#include "broadcast/commentary/race_facts.h"
+#include "broadcast/commentary/race_calls.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include <numeric>
 
@@ -17,6 +21,116 @@ overlays::Field sixty_cars() {
     std::iota(cars.begin(), cars.end(), 0);
     return cars_in_order(cars);
 }
+
+// ---- the race's calls -------------------------------------------------------------------------------------
+
+// A race of sixty cars, whose game goes on listing its last hundred events
+struct LiveRace {
+    overlays::Field field = sixty_cars();
+    telemetry::TelemetryData frame;
+    overlays::Memory memory;
+    Guarded<broadcast::ReplayTracker> replay_requests;
+    RaceCalls calls{1, replay_requests};
+    EventTime now = 0;
+
+    LiveRace() {
+        frame.track = "Spa";
+        for (std::int32_t i = 0; i < 100; ++i) add_event(i);
+        step(0);
+    }
+    void add_event(std::int32_t number) {
+        frame.broadcast_events.push_back({.event_type = telemetry::BroadcastEventType::LapCompleted,
+                                          .time_ms = now + number,
+                                          .car_index = number % 60,
+                                          .driver_name = driver_of(number % 60)});
+    }
+    CallsStep step(std::int32_t ms) {
+        now += ms;
+        return calls.step({.frame = frame,
+                           .field = field,
+                           .memory = memory,
+                           .at = Instant(std::chrono::milliseconds(now)),
+                           .session = SessionKind::race,
+                           .session_time = now,
+                           .phase = telemetry::session_phase::running,
+                           .track = frame.track},
+                          {.live = true, .may_start = true});
+    }
+};
+
+// Goals: 20 us, and 100 us with a look at the field
+void find_calls(benchmark::State& state) {
+    LiveRace race;
+    for (auto _ : state) benchmark::DoNotOptimize(race.step(static_cast<std::int32_t>(state.range(0))));
+}
+BENCHMARK(find_calls)->ArgName("ms_apart")->Arg(0)->Arg(5000)->Unit(benchmark::kMicrosecond);
+
+void thin_out_200_calls(benchmark::State& state) {
+    std::vector<CommentaryJob> jobs;
+    for (std::uint16_t car = 0; car < 200; ++car)
+        jobs.push_back({.what = Accident{.driver = driver_of(car),
+                                         .car = car,
+                                         .place = TrackPosition{7004.0F, static_cast<float>(car) / 200}},
+                        .event_time = car * 2000,
+                        .max_age = 1'000'000});
+    CallQueue queue;
+    queue.enqueue(jobs, nullptr);
+    for (auto _ : state) {
+        queue.thin_out(400'000);
+        benchmark::DoNotOptimize(queue.empty());
+    }
+}
+BENCHMARK(thin_out_200_calls)->Unit(benchmark::kMicrosecond);
+
+struct Unheard : BoothOutput {
+    Result<> speak(const BoothLine&) override { return {}; }
+};
+
+// Goal: 50 us, for the lead's call, the answer and the last word
+void voice_a_call(benchmark::State& state) {
+    const Pools pools = *Pools::read();
+    const tracks::TrackBriefings briefings = tracks::built_in_track_briefings();
+    BoothMemory memory{.picker = LinePicker(pools, 1)};
+    Unheard output;
+    const SystemClock clock;
+    FieldLooks looks;
+    looks.record_field_look(500, sixty_cars());
+    Exchange exchange{.memory = memory,
+                      .output = output,
+                      .clock = clock,
+                      .knows = {looks, briefings},
+                      .banter = settings::BanterLevel::high};
+    exchange.newest_looks = [&] { return looks; };
+    exchange.may_continue = [](bool) { return true; };
+    const CommentaryJob pass{.what = Overtake{driver_of(3), driver_of(4), 3, 5, 4}, .event_time = 500};
+    for (auto _ : state) benchmark::DoNotOptimize(exchange.run(pass));
+}
+BENCHMARK(voice_a_call)->Unit(benchmark::kMicrosecond);
+
+// What the race's calls hold after a day, in which every car has driven, passed and stopped
+void race_for_24_hours(benchmark::State& state) {
+    for (auto _ : state) {
+        const auto before = mallinfo2().uordblks;
+        LiveRace race;
+        for (std::int32_t second = 0; second < 24 * 3600; ++second) {
+            if (second % 2 == 0) {
+                race.frame.broadcast_events.erase(race.frame.broadcast_events.begin());
+                race.add_event(second);
+                telemetry::BroadcastEvent& event = race.frame.broadcast_events.back();
+                using enum telemetry::BroadcastEventType;
+                constexpr std::array kinds{LapCompleted, Overtake, PitEntry,
+                                           PitExit,      Accident, BestSessionLap};
+                event.event_type = kinds[static_cast<std::size_t>(second / 2) % kinds.size()];
+                event.time_ms = race.now;
+                event.detail = "P9->P8";
+            }
+            const CallsStep step = race.step(1000);
+            if (step.item) race.calls.turn_done(step.turn, std::chrono::seconds(4));
+        }
+        state.counters["kB"] = static_cast<double>(mallinfo2().uordblks - before) / 1000;
+    }
+}
+BENCHMARK(race_for_24_hours)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 // ---- the second voice -------------------------------------------------------------------------------------
 

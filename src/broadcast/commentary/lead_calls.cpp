@@ -205,14 +205,15 @@ private:
     }
 
     [[nodiscard]] Phrase call(const Penalty& penalty) const {
-        constexpr std::array<std::string_view, 6> keys{"penalty_dt", "penalty_sg",   "penalty_sg",
-                                                       "penalty_sg", "penalty_time", "penalty_dq"};
-        constexpr std::array<std::string_view, 6> seconds{"", "ten", "twenty", "thirty", "", ""};
-        const auto code =
-            penalty.code ? std::optional(static_cast<std::size_t>(*penalty.code)) : std::nullopt;
-        return one_pool(
-            code ? keys.at(*code) : "penalty",
-            {{"driver", penalty.driver}, {"seconds", std::string(code ? seconds.at(*code) : "")}});
+        struct Row {
+            std::string_view key, seconds;
+        };
+        constexpr std::array rows{Row{"penalty_dt", ""},       Row{"penalty_sg", "ten"},
+                                  Row{"penalty_sg", "twenty"}, Row{"penalty_sg", "thirty"},
+                                  Row{"penalty_time", ""},     Row{"penalty_dq", ""}};
+        if (!penalty.code) return one_pool("penalty", {{"driver", penalty.driver}});
+        const Row& row = rows.at(static_cast<std::size_t>(*penalty.code));
+        return one_pool(row.key, {{"driver", penalty.driver}, {"seconds", std::string(row.seconds)}});
     }
 
     [[nodiscard]] Phrase call(const PitEntry& stop) const {

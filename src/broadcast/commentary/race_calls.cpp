@@ -38,9 +38,13 @@ struct RaceCalls::State {
     [[nodiscard]] EventTime clock_before_start(Instant now) const;
     [[nodiscard]] std::optional<EventTime> booth_clock(const RaceFacts& facts) const;
 
-    // A tick on air
-    bool find_calls(const RaceFacts& facts, const std::vector<std::uint16_t>& track_cuts);
-    void end_turn();
+    struct News {
+        bool replay_changed = false, new_session = false;
+        std::vector<std::uint16_t> track_cuts = {};
+    };
+    // The steps of a tick; off air only the first
+    News watch(const RaceFacts& facts, TryOnly<broadcast::ReplayTracker> replay_requests);
+    CallsStep::Cut find_calls(const RaceFacts& facts, const News& news, bool interruptible);
     std::optional<BoothItem> next_item(const RaceFacts& facts, EventTime now);
 };
 
@@ -68,22 +72,43 @@ std::optional<EventTime> RaceCalls::State::booth_clock(const RaceFacts& facts) c
     return on_the_grid ? std::optional(clock_before_start(facts.at)) : std::nullopt;
 }
 
-void RaceCalls::State::end_turn() {
+RaceCalls::State::News RaceCalls::State::watch(const RaceFacts& facts,
+                                               TryOnly<broadcast::ReplayTracker> replay_requests) {
+    News news{.replay_changed = replays.on_replay_update(facts, replay_requests),
+              .new_session = session.step(facts)};
+    if (news.new_session) stewards.new_session();
+    flag.step(facts);
+    stewards.step(facts);
+    news.track_cuts = track_limits.step(facts);
+    return news;
+}
+
+// Answers why the running turn is over, if it is.
+CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& news, bool interruptible) {
+    using enum CallsStep::Cut;
+    if (news.replay_changed) {
+        queue = {};
+        turn.reset();
+    }
+    if (news.new_session) start_afresh();
+    const CallsStep::Cut cut = news.new_session ? new_session : news.replay_changed ? replay : none;
+    if (facts.replay_is_playing) return cut;
+
+    const auto now = booth_clock(facts);
+    std::vector<CommentaryJob> jobs = selector.select_commentary_events(
+        facts, {.finished = flag.finished(), .track_cuts = news.track_cuts, .stewards = stewards.penalties()},
+        clock_before_start(facts.at));
+    if (facts.session_time) stewards.time_penalties_told();
+    replays.add_replay_candidates(jobs);
+    if (now) looks.record_field_look(*now, facts.field);
+    const bool is_major = queue.enqueue(std::move(jobs), looks.latest().get());
+    if (cut != none || !is_major || !interruptible) return cut;
     turn.reset();
     queue.interrupted();
+    return major_event;
 }
 
-// Whether a major event is among them
-bool RaceCalls::State::find_calls(const RaceFacts& facts, const std::vector<std::uint16_t>& track_cuts) {
-    std::vector<CommentaryJob> jobs = selector.select_commentary_events(
-        facts, {.finished = flag.finished(), .track_cuts = track_cuts, .stewards = stewards.penalties()},
-        clock_before_start(facts.at));
-    stewards.time_penalties_told();
-    replays.add_replay_candidates(jobs);
-    if (const auto now = booth_clock(facts)) looks.record_field_look(*now, facts.field);
-    return queue.enqueue(std::move(jobs), looks.latest().get());
-}
-
+// A call, else the introduction of a replay, else something to fill a quiet spell with
 std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, EventTime now) {
     if (!facts.replay_is_playing)
         if (auto job = queue.pick(now)) {
@@ -102,44 +127,23 @@ RaceCalls::RaceCalls(std::uint64_t seed, TryOnly<broadcast::ReplayTracker> reque
 RaceCalls::~RaceCalls() = default;
 
 CallsStep RaceCalls::step(const RaceFacts& facts, const BoothState& booth) {
-    using enum CallsStep::Cut;
     const auto locked = state_.try_lock();
     if (!locked || !facts.session) return {};
     State& state = **locked;
-    CallsStep step;
-
-    const bool replay_changed = state.replays.on_replay_update(facts, replay_requests_);
-    const bool is_new_session = state.session.step(facts);
-    if (is_new_session) state.stewards.new_session();
-    state.flag.step(facts);
-    state.stewards.step(facts);
-    const std::vector<std::uint16_t> track_cuts = state.track_limits.step(facts);
+    const State::News news = state.watch(facts, replay_requests_);
     if (!booth.live) return {};
-
     if (!state.first_tick) state.first_tick = facts.at;
-    if (replay_changed) {
-        state.queue = {};
-        step.cut = replay;
-    }
-    if (is_new_session) {
-        state.start_afresh();
-        step.cut = new_session;
-    }
-    if (!facts.replay_is_playing && state.find_calls(facts, track_cuts) && booth.interruptible
-        && step.cut == none) {
-        state.end_turn();
-        step.cut = major_event;
-    }
+    CallsStep step{.cut = state.find_calls(facts, news, booth.interruptible)};
 
-    const auto now = state.booth_clock(facts);
-    if (!now && !facts.replay_is_playing) return step;
-    if (now && !facts.replay_is_playing) state.queue.thin_out(*now);
-    if (booth.may_start) step.item = state.next_item(facts, now.value_or(0));
-    if (step.item) {
-        state.queue.begin_turn(now.value_or(0));
-        state.turn = {.number = ++state.turns, .at = now.value_or(0)};
-        step.turn = state.turns;
-    }
+    const auto clock = state.booth_clock(facts);
+    if (!clock && !facts.replay_is_playing) return step;
+    const EventTime now = clock.value_or(0);
+    if (!facts.replay_is_playing) state.queue.thin_out(now);
+    if (booth.may_start) step.item = state.next_item(facts, now);
+    if (!step.item) return step;
+    state.queue.begin_turn(now);
+    state.turn = {.number = ++state.turns, .at = now};
+    step.turn = state.turns;
     return step;
 }
 

@@ -211,6 +211,87 @@ TEST_F(Calls, say_which_stop_serves_the_stewards_penalty) {
     EXPECT_TRUE(std::ranges::none_of(said, speaks_of_it));
 }
 
+TEST_F(Calls, follow_the_picture) {
+    auto& shown = race.frame.opponents.focused_car_id;
+    race.frame.session.session_phase = phases::pre_formation;
+    set_order({0, 1, 2});
+    run_until(20);
+    shown = 1;
+    run_until(40);
+    EXPECT_THAT(called(), testing::ElementsAre("0.0 starting_grid", "24.0 grid_walk"));
+    EXPECT_THAT(said.back().text, testing::AllOf(HasSubstr(driver_of(1)), HasSubstr("second")));
+
+    race.frame.session.session_phase = phases::running;
+    run_until(60);
+    shown = 0;
+    run_until(100);
+    shown = 1;
+    run_until(110);
+    shown = 0;  // again, but too early for another call
+    run_until(230);
+    shown = 1;
+    run_until(245);
+    shown = 0;
+    run_until(260);
+    EXPECT_EQ(count("leader_on_camera"), 2);
+}
+
+TEST_F(Calls, are_few_in_practice) {
+    race.frame.session.session_type = telemetry::session_type::practice;
+    start_race();
+    run_until(20);
+    for (const Type type : {Type::Overtake, Type::Penalty, Type::PitEntry, Type::Accident})
+        report(type, 2, "P3->P2");
+    run_until(30);
+    report(Type::BestSessionLap, 2, "1:47.203");
+    run_until(60);
+    EXPECT_THAT(called(), testing::ElementsAre("21.0 accident", "30.0 fastest_lap"));
+    EXPECT_THAT(lead_line(1).text, HasSubstr("1:47.2"));
+}
+
+TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
+    start_race();
+    run_until(20);
+    line_lasts = std::chrono::seconds(6);
+    report(Type::Penalty, 5);
+    at(22, [&] { report(Type::Overtake, 4, "P5->P4"); });
+    at(25, [&] { report(Type::Overtake, 3, "P4->P3"); });
+    at(25.5, [&] { report(Type::PitEntry, 5); });
+    run_until(50);
+    EXPECT_THAT(said.at(1).variant, "batched_overtakes") << "and the analyst, while they wait, is silent";
+    EXPECT_EQ(count("overtake"), 0);
+}
+
+TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
+    start_race();
+    run_until(20);
+    report(Type::Accident, 2);
+    car(2).speed = car(3).speed = 0;
+    run_until(60);
+    EXPECT_THAT(called(), testing::ElementsAre("21.0 accident", "27.0 accident"));
+    EXPECT_TRUE(is_from("accident_stopped", lead_line(1))) << lead_line(1).text;
+    EXPECT_TRUE(log.has("[COMMENTARY] stop for car 2 skipped, its accident was just called"));
+}
+
+// A pause is no new start, and a red flag no finish.
+TEST_F(Calls, know_the_phases_of_le_mans_ultimate) {
+    race.tick.game = names::GameKind::LMU;
+    start_race();
+    const auto phase_until = [&](std::uint8_t phase, double time) {
+        race.frame.session.session_phase = phase;
+        run_until(time);
+    };
+    phase_until(phases::running, 20);
+    phase_until(0, 30);
+    phase_until(phases::running, 40);
+    phase_until(phases::after_session, 60);
+    phase_until(phases::running, 80);
+    EXPECT_EQ(count("race_start") + count("race_finish"), 0);
+    phase_until(phases::over, 100);
+    EXPECT_EQ(count("race_finish"), 1);
+    EXPECT_EQ(count("finisher"), 0);
+}
+
 TEST_F(Calls, survive_what_games_may_send) {
     start_race();
     run_until(10);
