@@ -1,6 +1,9 @@
 // What the commentary takes of the loop's 33 ms, and of the seconds between two calls.
+#include "ai_coach/language_model/manager.h"
+#include "base/log.h"
+#include "base/threads.h"
 #include "broadcast/commentary/call_queue.h"
-#include "broadcast/commentary/colour_line/checks.h"
+#include "broadcast/commentary/colour_line/colour_line.h"
 #include "broadcast/commentary/colour_line/prompt.h"
 #include "broadcast/commentary/exchange.h"
 #include "broadcast/commentary/made_up_field.h"
@@ -11,6 +14,7 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include <cstdlib>
 #include <numeric>
 
 namespace commentary {
@@ -171,6 +175,34 @@ void pick_for_a_quiet_spell(benchmark::State& state) {
     }
 }
 BENCHMARK(pick_for_a_quiet_spell)->Unit(benchmark::kMicrosecond);
+
+// Only with a real model, which BENCHMARK_MODEL names. Prints what it wrote.
+void write_a_colour_line(benchmark::State& state) {
+    const char* file = std::getenv("BENCHMARK_MODEL");
+    if (!file) return state.SkipWithError("no BENCHMARK_MODEL");
+    const LogCapture quiet;
+    ai_coach::ModelManager model;
+    if (const auto loaded = model.load({.file = file}); !loaded)
+        return state.SkipWithError(loaded.error().text.c_str());
+    const ColourLineChecks checks = *ColourLineChecks::read();
+    const tracks::TrackBriefings briefings = tracks::built_in_track_briefings();
+    const SystemClock clock;
+    BlockingPool pool;
+    Turns turns(clock);
+    const auto generate = [&](const ai_coach::Generation& asked) { return model.generate(asked); };
+    const ColourWriter writer{checks, briefings, generate, pool, clock};
+
+    const overlays::Field field = sixty_cars();
+    FieldLooks looks;
+    looks.record_field_look(0, field);
+    const auto& cars = looks.latest()->cars;
+    const Discussion talk{TopFiveRundown{{cars.begin(), cars.begin() + 5}}, 0, car_list(field), "Spa"};
+    for (auto _ : state) {
+        const auto line = writer.colour_line(talk, turns.take());
+        fmt::print("{}\n", line ? *line : line.error().text);
+    }
+}
+BENCHMARK(write_a_colour_line)->Unit(benchmark::kSecond)->Iterations(10);
 
 }
 }

@@ -1,6 +1,7 @@
-#include "broadcast/commentary/colour_line/checks.h"
+#include "broadcast/commentary/colour_line/colour_line.h"
+
+#include "base/threads.h"
 #include "broadcast/commentary/colour_line/prompt.h"
-#include "tracks/track_briefings.h"
 
 #include <gtest/gtest.h>
 
@@ -93,6 +94,38 @@ TEST_F(ColourLine, guard_knows_the_field_the_track_and_racing_english) {
         {"She is currently P3.", "InventedFact(\"currently P3\")"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(guard(text), expected) << text;
+}
+
+// The model writes until it is told to stop, or for so long.
+struct Writing : ColourLine {
+    ManualClock clock;
+    BlockingPool pool{1};
+    Turns turns{clock};
+    Discussion talk{TopFiveRundown{two_cars()}, 0, known.cars, "spa"};
+    ai_coach::Generation asked;
+
+    std::string line_after(std::chrono::milliseconds needed, bool cut = false) {
+        const Turn turn = turns.take();
+        const auto write = [&](const ai_coach::Generation& generation) -> Result<std::string> {
+            asked = generation;
+            clock.advance(needed);
+            if (cut) turns.cut([] {});
+            const bool must_be_stopped = cut || needed >= std::chrono::seconds(30);
+            while (must_be_stopped && !generation.is_cancelled())
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return "What a race.";
+        };
+        const ColourWriter writer{checks, briefings, write, pool, clock};
+        const auto line = writer.colour_line(talk, turn);
+        return line ? *line : line.error().text;
+    }
+};
+
+TEST_F(Writing, ends_when_it_takes_too_long_or_the_turn_is_over) {
+    EXPECT_EQ(line_after(std::chrono::milliseconds(29'900)), "What a race.");
+    EXPECT_EQ(asked.prompt, facts);
+    EXPECT_EQ(line_after(std::chrono::seconds(30)), "Commentary generation timed out");
+    EXPECT_EQ(line_after(std::chrono::seconds(1), true), "Commentary cancelled");
 }
 
 }

@@ -1,6 +1,8 @@
+#include "broadcast/commentary/analyst.h"
 #include "broadcast/commentary/lead_calls.h"
-#include "broadcast/commentary/lines/picker.h"
 #include "broadcast/commentary/made_up_field.h"
+#include "broadcast/commentary/quiet_spells.h"
+#include "broadcast/commentary/replays.h"
 
 #include <gtest/gtest.h>
 
@@ -114,6 +116,67 @@ std::vector<Case> every_job() {
     return cases;
 }
 
+// ---- what the analyst answers
+// ------------------------------------------------------------------------------
+
+struct Answer {
+    std::string_view key;
+    std::size_t lines;
+    BoothItem item;
+};
+
+std::vector<Answer> every_answer_by_kind() {
+    const CarEntry& ann = drivers()->front();
+    using enum PenaltyCode;
+    return {
+        {"race_start_reply", 20, plain(RaceStart{})},
+        {"race_start_reply_pole", 22, plain(RaceStart{.pole = ann})},
+        {"session_start_reply", 20, plain(SessionStart{})},
+        {"formation_lap_reply", 20, plain(FormationLap{})},
+        {"starting_grid_reply", 20, plain(StartingGrid{})},
+        {"grid_walk_reply", 20, plain(GridWalk{"Ann", "7", 0, 1})},
+        {"leader_on_camera_reply", 20, plain(LeaderOnCamera{"Ann", 0})},
+        {"overtake_lead_reply", 20, plain(Overtake{"Ann", "Bea", 0, 2, 1})},
+        {"overtake_loss_reply", 20, plain(Overtake{"Ann", "Bea", 0, 5, 8})},
+        {"overtake_reply_multi", 22, plain(Overtake{"Ann", "Bea", 0, 8, 5})},
+        {"overtake_reply_pass", 25, plain(Overtake{"Ann", "Bea", 0, 5, 4})},
+        {"overtake_reply", 20, plain(Overtake{"Ann", {}, 0, 5, 4})},
+        {"overtake_reply", 20, plain(Overtake{"Ann", "Bea", 0, 1, 1})},
+        {"batched_overtakes_reply", 20, plain(BatchedOvertakes{{{"Ann", {}, 0, 5, 5}}, 4})},
+        {"batched_overtakes_reply", 20, plain(BatchedOvertakes{})},
+        {"batched_overtakes_reply_first", 21, plain(BatchedOvertakes{{{"Ann", {}, 0, 5, 4}}, 4})},
+        {"accident_reply", 20, plain(Accident{.driver = "Ann"})},
+        {"accident_pair_reply", 20, plain(Accident{.driver = "Ann", .other = "Bea"})},
+        {"accident_stopped_reply", 20, plain(Accident{.driver = "Ann", .other = "Bea", .stopped = true})},
+        {"track_cut_reply", 20, plain(TrackCut{"Ann", 0})},
+        {"penalty_reply", 20, plain(Penalty{"Ann", 0, {}})},
+        {"penalty_dt_reply", 20, plain(Penalty{"Ann", 0, drive_through})},
+        {"penalty_sg_reply", 20, plain(Penalty{"Ann", 0, stop_go_30})},
+        {"penalty_time_reply", 20, plain(Penalty{"Ann", 0, PenaltyCode::time})},
+        {"penalty_dq_reply", 20, plain(Penalty{"Ann", 0, disqualified})},
+        {"pit_entry_reply", 20, plain(PitEntry{"Ann", 0, {}})},
+        {"pit_entry_penalty_reply", 20, plain(PitEntry{"Ann", 0, stop_go_30})},
+        {"pit_exit_reply", 20, plain(PitExit{"Ann", 0, {}})},
+        {"pit_exit_penalty_reply", 20, plain(PitExit{"Ann", 0, drive_through})},
+        {"fastest_lap_reply", 20, plain(FastestLap{"Ann", {}, 0})},
+        {"finisher_win_reply", 20, plain(Finisher{"Ann", 0, 1})},
+        {"finisher_podium_reply", 20, plain(Finisher{"Ann", 0, 3})},
+        {"race_finish_reply", 20, plain(RaceFinish{.winner = ann})},
+        {"race_finish_reply_unknown", 20, plain(RaceFinish{})},
+        {"finishing_order_reply", 20, plain(FinishingOrder{})},
+        {"replay_accident_reply", 20, Replay{plain(Accident{.driver = "Ann", .other = "Bea"})}},
+        {"replay_overtake_reply", 20, Replay{plain(Overtake{"Ann", {}, 0, 5, 4})}},
+    };
+}
+
+std::vector<Discussion> every_discussion() {
+    const StandingsEntry ann{.name = "Ann", .race_position = 4},
+        bea{.name = "Bea", .gap_ms = 1400, .race_position = 5};
+    std::vector<Discussion> all{{PositionsGained{bea, 8}}, {ClosingIn{bea, ann, 2000}}};
+    for (std::uint8_t topic = 0; topic < 9; ++topic) all.push_back({EvergreenTopic{topic}});
+    return all;
+}
+
 struct EveryPhrase : testing::Test {
     const Pools pools = *Pools::read();
     const tracks::TrackBriefings briefings = tracks::built_in_track_briefings();
@@ -174,6 +237,67 @@ TEST_F(EveryPhrase, names_cars_as_the_settings_say) {
               "Trouble! car twelve and car eight are both involved. car eight was running second there.");
     const CommentaryJob braces = plain(TrackCut{"{position} Lee", 99});
     EXPECT_EQ(lines(braces).front(), "{position} Lee cuts the track there.");
+}
+
+TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgotten) {
+    std::set<std::string_view> asked_for;
+    const auto check = [&](const std::optional<Phrase>& phrase, std::string_view key,
+                           std::size_t count = 20) {
+        ASSERT_TRUE(phrase) << key;
+        EXPECT_TRUE(phrase->key == key || key.empty()) << phrase->key << " " << key;
+        const auto all = all_lines(pools, *phrase);
+        EXPECT_EQ(all.size(), count) << phrase->key;
+        for (const std::string& line : all)
+            EXPECT_TRUE(line.find_first_of("{}") == line.npos && line.find("  ") == line.npos) << line;
+        asked_for.insert(phrase->pools.begin(), phrase->pools.end());
+        asked_for.insert(phrase->tails.begin(), phrase->tails.end());
+        if (!phrase->second.empty()) asked_for.insert(phrase->second);
+    };
+    BoothMemory memory{.picker = LinePicker(pools, 1)};
+    const auto names = settings::CarNaming::names;
+    const auto answer = [&](const BoothItem& item, const FieldLooks& seen) {
+        return commentary_reply_lines(memory, item, seen, names);
+    };
+    for (const auto& [key, job] : every_job()) check(commentary_lead_lines(job, {looks, briefings}), key);
+    for (const auto& [key, count, item] : every_answer_by_kind()) check(answer(item, looks), key, count);
+    for (const Discussion& talk : every_discussion()) {
+        check(discussion_lines(talk, names), "");
+        check(discussion_reply_lines(talk, names), "");
+    }
+    check(replay_intro_lines(Accident{.driver = "Ann"}), "replay_accident");
+    check(replay_intro_lines(Overtake{"Ann", {}, 0, 5, 4}), "replay_overtake");
+
+    // Nobody is near in front
+    overlays::Field gaps = cars_in_order({0, 1, 2, 3, 4, 5, 6});
+    gaps.cars[2].gap_to_front_ms = gaps.cars[5].gap_to_front_ms = std::nullopt;
+    FieldLooks alone;
+    alone.record_field_look(0, gaps);
+    const LeadKnowledge knows{alone, briefings};
+    check(commentary_lead_lines(at(0, Overtake{driver_of(2), {}, 2, 4, 3}), knows), "overtake_big_behind");
+    check(commentary_lead_lines(at(0, Overtake{driver_of(5), {}, 5, 7, 6}), knows), "overtake_fact_behind");
+
+    // What the booth remembers. Car 2 stops, and car 4 comes from fifth to second.
+    FieldLooks race;
+    race.record_field_look(0, cars_in_order({0, 1, 2, 3, 4}));
+    overlays::Field stop = cars_in_order({0, 4, 1, 3, 2});
+    stop.cars.back().pit_status = telemetry::CarLocation::InPitBox;
+    race.record_field_look(30'000, stop);
+    race.record_field_look(35'000, cars_in_order({0, 4, 1, 3, 2}));
+    check(answer(at(31'000, PitExit{driver_of(2), 2, {}}), race), "pit_exit_reply_delta");
+    check(answer(at(31'000, Overtake{driver_of(4), {}, 4, 3, 2}), race), "comeback_reply");
+    check(answer(at(31'000, RaceFinish{.winner = CarEntry{"", driver_of(4), 4}}), race),
+          "winner_comeback_reply");
+    memory.prediction = {{driver_of(4), 4, 3, 0}};
+    check(answer(at(31'000, Overtake{driver_of(4), {}, 4, 3, 2}), race), "prediction_reply");
+    memory.fastest_lap = {{4, driver_of(4)}, 0};
+    check(answer(at(31'000, FastestLap{"Ann", {}, 0}), race), "fastest_replaced_reply");
+    check(follow_up_lines(at(31'000, TrackCut{driver_of(0), 0}), race, names), "follow_up_clear");
+    check(follow_up_lines(at(31'000, TrackCut{driver_of(2), 2}), race, names), "follow_up_position");
+    check(follow_up_lines(at(31'000, FormationLap{}), race, names), "follow_up");
+
+    EXPECT_EQ(asked_for.size(), 125U);
+    for (const std::string_view pool : pools.names())
+        EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }
 
 }

@@ -98,8 +98,8 @@ TEST_F(Chase, is_told_and_its_end_foretold) {
     EXPECT_TRUE(is_from("battle", chase[0]));
     EXPECT_TRUE(is_from("battle_reply", chase[1]));
     EXPECT_NE(chase[0].text.find("1.4"), std::string::npos) << chase[0].text;
-    EXPECT_TRUE(chase[1].text.find("0.6") != std::string::npos || chase[1].text.find('.') > 20)
-        << chase[1].text;
+    const std::string& reply = chase[1].text;
+    EXPECT_EQ(reply.find("0.6") != reply.npos, reply.find_first_of("0123456789") != reply.npos) << reply;
 }
 
 TEST_F(Chase, is_forgotten_after_two_minutes) {
