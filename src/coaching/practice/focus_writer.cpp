@@ -56,19 +56,37 @@ Result<> work_on(Database& db, const HistoryWanted& wanted) {
 
 }
 
-bool FocusWriter::work_on_next(std::chrono::milliseconds patience) {
+bool FocusWriter::take_next(std::chrono::milliseconds patience) {
     Receiver<FocusMessage>& messages = channel_.second;
-    const auto message = patience.count() == 0 ? messages.try_receive() : messages.receive_for(patience);
-    if (!message) return false;
-    const Result<> done =
-        std::visit([&](const auto& content) { return work_on(*store_.lock(), content); }, *message);
+    if (!next_) next_ = patience.count() == 0 ? messages.try_receive() : messages.receive_for(patience);
+    return next_.has_value();
+}
+
+bool FocusWriter::work() {
+    const Result<> done = store_.with([&](Database& db) {
+        return std::visit([&](const auto& content) { return work_on(db, content); }, *next_);
+    });
+    if (!done && database::is_held_elsewhere(done.error())) return false;
     if (!done) log_info("[DB] focus persistence failed: {}", done.error().text);
+    next_.reset();
     return true;
+}
+
+bool FocusWriter::work_on_next(std::chrono::milliseconds patience) {
+    if (!take_next(patience)) return false;
+    if (!store_.with([](Database& db) { return db.is_held_elsewhere(); }) && work()) return true;
+    std::this_thread::sleep_for(patience);
+    return false;
+}
+
+void FocusWriter::finish() {
+    while (take_next({}) && work()) {}
 }
 
 std::jthread start_focus_writer(FocusWriter& writer) {
     return start_thread("coaching-focus-writer", [&writer](const std::stop_token& stop) {
-        while (writer.work_on_next(std::chrono::milliseconds(200)) || !stop.stop_requested()) {}
+        while (!stop.stop_requested()) writer.work_on_next(std::chrono::milliseconds(200));
+        writer.finish();
     });
 }
 

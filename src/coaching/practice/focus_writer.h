@@ -30,11 +30,17 @@ public:
     explicit FocusWriter(Guarded<database::Database>& store) : store_(store) {}
 
     void send(FocusMessage message) const { channel_.first.send(std::move(message)); }
-    // Waits for the store. False: there was nothing to do.
+    // False: there was nothing to do, or another program holds the store and the message has to wait.
     bool work_on_next(std::chrono::milliseconds patience = {});
+    // All that is left. Waits for another program only as long as the store does.
+    void finish();
 
 private:
+    bool take_next(std::chrono::milliseconds patience);
+    bool work();
+
     Guarded<database::Database>& store_;
+    std::optional<FocusMessage> next_;
     std::pair<Sender<FocusMessage>, Receiver<FocusMessage>> channel_ = make_channel<FocusMessage>();
 };
 
