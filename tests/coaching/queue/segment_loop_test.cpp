@@ -228,6 +228,24 @@ TEST_F(SegmentLoop, an_explanation_that_does_not_fit_is_said_in_short) {
     EXPECT_THAT(drive_to(3000), ElementsAre("It wins metres."));
 }
 
+TEST_F(SegmentLoop, an_explanation_is_cut_only_when_a_short_instruction_would_not_fit_either) {
+    const std::string in_full = "Every metre that you stay flat out is a metre won.", in_short = "Do it.";
+    const auto hear_before_corner_2 = [&](double from_m) {
+        begin_at(from_m);
+        queue.with([&](MessageQueue& q) {
+            q.prepare_approach_lines({before_corner(2)});
+            q.open_corner_plan({{.segment = 2, .approach = {4, 3000}, .speech_s = 6}});
+        });
+        CoachingMessage why = after_corner(1, in_full, 2);
+        why.key = "loop.why.brake_later";
+        why.segment_loop->short_text = in_short;
+        offer(why);
+        return drive_to(2950);
+    };
+    EXPECT_THAT(hear_before_corner_2(2500), ElementsAre(in_full));
+    EXPECT_THAT(hear_before_corner_2(2650), ElementsAre(in_short));
+}
+
 TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
     drive_to(2680);
     queue.lock()->open_corner_plan({{.segment = 2, .approach = {4, 3000}, .speech_s = 4}});

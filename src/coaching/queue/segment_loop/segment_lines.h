@@ -17,6 +17,8 @@ namespace coaching {
 // A sentence that is among those to `keep` keeps its wording. No text: there is no new way to say it.
 void word_segment_line(QueueCore& queue, CoachingMessage& line, const std::vector<Wording>& keep = {});
 void shorten_to_fit(QueueCore& queue, CoachingMessage& line);
+// How long a corner's own line takes when it is made short, whichever words it gets.
+[[nodiscard]] double least_speech_seconds(const QueueCore& queue, const PlannedCorner& corner);
 void follow_language(QueueCore& queue);
 void set_voice_form(QueueCore& queue, bool explains_why);
 void remember_wordings(QueueCore& queue, const CoachingMessage& line);

@@ -32,7 +32,8 @@ std::optional<TimeBudget> loop_line_time_budget(const QueueCore& queue, const Co
                && is_pending(queue, corner);
     });
     const bool has_own_line = next != plan.end() && !next->gear_call;
-    return TimeBudget{*left, has_own_line ? next->speech_s + breath_s + cadence_s(queue) : 0};
+    return TimeBudget{*left,
+                      has_own_line ? least_speech_seconds(queue, *next) + breath_s + cadence_s(queue) : 0};
 }
 
 bool action_line_overruns(const QueueCore& queue, const CoachingMessage& line, double speech_s) {

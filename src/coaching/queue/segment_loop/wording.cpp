@@ -124,7 +124,8 @@ void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
     if (!is_instruction(line) || own.wordings.empty()) return;
     const ApproachTarget& corner = *own.target;
     const double available_s = corner.seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m);
-    if (own.gear_call && available_s < line_seconds(line)) {
+    // The gear also gives way to what is still to be said of the last corner.
+    if (own.gear_call && available_s < queue.estimated_line_seconds(line)) {
         log_info("[LOOP] CVX-6327 gear call skipped, cause kept segment={} epoch={}", corner.segment,
                  corner.lap_epoch);
         own.gear_call.reset();
@@ -136,6 +137,28 @@ void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
              corner.segment, corner.lap_epoch, full_s, available_s);
     line.key = key_in_form(short_form, line.key);
     choose_words(queue, line);
+}
+
+double least_speech_seconds(const QueueCore& queue, const PlannedCorner& corner) {
+    const auto own = std::ranges::find_if(queue.prepared, [&](const PreparedLine& prepared) {
+        const ApproachTarget& target = *prepared.line.segment_loop->target;
+        return target.segment == corner.segment && target.lap_epoch == corner.approach.lap_epoch;
+    });
+    if (own == queue.prepared.end() || !is_instruction(own->line)) return corner.speech_s;
+    const CoachingMessage& line = own->line;
+    if (line.key.starts_with(short_form) && line.segment_loop->speech.sound) return line_seconds(line);
+    CoachingMessage in_short{.key = key_in_form(short_form, line.key),
+                             .values = line.values,
+                             .corner_label = line.corner_label,
+                             .segment_loop = LoopLine{.gear_call = line.segment_loop->gear_call}};
+    double longest_s = 0;
+    for (std::size_t i = 0; i < queue.texts->variant_count(queue.texts->language(), in_short.key); ++i) {
+        std::vector<Wording> wordings{{in_short.key, i}};
+        if (in_short.segment_loop->gear_call) wordings.insert(wordings.begin(), {std::string(gear_call), i});
+        in_short.text = compose(queue, in_short, wordings);
+        longest_s = std::max(longest_s, line_seconds(in_short));
+    }
+    return longest_s > 0 ? longest_s : corner.speech_s;
 }
 
 void follow_language(QueueCore& queue) {
