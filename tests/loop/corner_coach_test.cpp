@@ -36,8 +36,9 @@ struct ScriptedReader final : telemetry::TelemetryReader {
 // At a steady 50 m/s, but for what it says
 struct Lap {
     double brake_m = 600;
-    double slow_m = 0;  // at 25 m/s, from 650 m
-    double hole_m = 0;  // without frames, from 1200 m
+    double slow_m = 0;   // at 25 m/s, from 650 m
+    double hole_m = 0;   // without frames, from 1200 m
+    double rolls_m = 0;  // on neither pedal, from 680 m
 };
 constexpr Lap best_lap, slow_lap{.slow_m = 100}, early_lap{.brake_m = 580, .slow_m = 100};
 
@@ -115,7 +116,9 @@ struct CornerCoach : testing::Test, CoachedDrive {
         frame.speed = static_cast<float>(speed * 3.6);
         frame.brake =
             metres < lap.brake_m ? 0 : static_cast<float>(0.8 * std::clamp((680 - metres) / 25, 0.0, 1.0));
-        frame.throttle = frame.brake > 0 ? 0 : 1;
+        const double rolled_m = std::clamp(metres - 680, 0.0, lap.rolls_m);
+        if (metres < 730) frame.speed -= static_cast<float>(rolled_m / 10);
+        frame.throttle = frame.brake > 0 || (rolled_m > 0 && rolled_m < lap.rolls_m) ? 0 : 1;
         frame.fuel -= 0.001F;
         published = metres >= 1200 && metres < 1200 + lap.hole_m ? std::nullopt : std::optional(frame);
         tick();
@@ -241,6 +244,48 @@ TEST_F(CornerCoach, a_push_lap_is_told_of_when_it_is_over) {
     EXPECT_THAT(lines("loop_feedback"), IsEmpty());
 }
 
+TEST_F(CornerCoach, a_race_lap_is_summed_up_at_the_line_but_not_twice_running_for_one_corner) {
+    begin(telemetry::session_type::race);
+    for (int lap = 0; lap < 4; ++lap) drive({.slow_m = 100, .rolls_m = 30});
+    EXPECT_THAT(lines("loop_action"), Not(IsEmpty())) << log.text();
+    heard.clear();
+    for (const auto& [slow_m, told] : {std::pair(94, 1U), std::pair(88, 1U), std::pair(82, 2U)}) {
+        const Lap lap{.slow_m = static_cast<double>(slow_m), .rolls_m = 30};
+        drive(lap, 200);
+        queue.with(
+            [](coaching::MessageQueue& q) {  // had the line been heard, the result would follow at once
+                q.segment_loop.memory.refused[1] = {q.segment_loop.lap_epoch, "no voice"};
+            });
+        drive(lap);
+        drive(lap, 150);
+        EXPECT_THAT(lines("loop_summary"), SizeIs(told)) << log.text();
+    }
+}
+
+TEST_F(CornerCoach, an_invalid_lap_does_not_end_the_lesson) {
+    begin();
+    drive_until_told(early_lap);
+    frame.is_valid_lap = false;
+    drive(early_lap);
+    frame.is_valid_lap = true;
+    heard.clear();
+    drive(early_lap, 700);
+    EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
+}
+
+TEST_F(CornerCoach, a_shower_interrupts_the_lesson) {
+    begin();
+    drive_until_told(early_lap);
+    heard.clear();
+    frame.session.rain_level = 0.5F;
+    for (int lap = 0; lap < 2; ++lap) drive(early_lap);
+    EXPECT_THAT(lines("loop_"), IsEmpty()) << "what a dry lap can do is no advice in the rain";
+    frame.session.rain_level = 0;
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    EXPECT_THAT(lines("loop_action"), Not(IsEmpty())) << log.text();
+    EXPECT_THAT(outcomes(), IsEmpty());
+}
+
 TEST_F(CornerCoach, another_lap_stands_in_for_a_best_one_with_a_gap) {
     ++ticks;
     store_laps({best_lap, {.slow_m = 25}, slow_lap});
@@ -284,6 +329,25 @@ TEST_F(CornerCoach, rows_wait_for_a_busy_store_and_go_with_their_session) {
     EXPECT_THAT(all<int>("SELECT segment FROM coaching_session_cause_losses"), IsEmpty());
     EXPECT_THAT(logged("focus event for deleted session"), Not(IsEmpty()));
     EXPECT_THAT(logged("[SEGMENTS] lap=4 reference="), SizeIs(1));
+}
+
+TEST_F(CornerCoach, rows_wait_for_another_program) {
+    begin();
+    drive(early_lap);
+    drive(early_lap, 3800);
+    {
+        auto other = database::Connection::open(store.lock()->files().main, {}).value();
+        const auto writing = other.begin_writing().value();
+        drive(early_lap);
+        drive(early_lap, 300);
+        frame.timestamp = lap_s = 0;  // the session is started again
+        frame.lap_number = 1;
+        drive(early_lap, 400);
+        EXPECT_THAT(outcomes(), IsEmpty());
+    }
+    tick();
+    EXPECT_THAT(all<int>("SELECT pass_count FROM coaching_session_cause_losses"), ElementsAre(2));
+    EXPECT_THAT(outcomes(), ElementsAre("open_at_session_end"));
 }
 
 TEST_F(CornerCoach, a_restart_in_mid_lap_stores_the_open_focus) {

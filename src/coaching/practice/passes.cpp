@@ -55,8 +55,7 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
         corner.note_timed_pass(times.seconds());
         corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active};
     } else {
-        corner.note_untimed_pass();
-        if (!lap.no_feedback) corner.active = corner.focus && !corner.has_been_judged;
+        corner.note_untimed_pass();  // the lesson goes on as it was
     }
     loop.replan = true;
 }

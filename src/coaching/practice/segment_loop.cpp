@@ -61,15 +61,17 @@ void drop_unwanted_foci(LoopState& loop, const LoopTick& tick) {
     const auto is_off = [&](const Advice& advice) {
         return !focus_kind_enabled(tick.coaching, advice.action);
     };
-    for (CornerRecord& corner : loop.corners)
+    for (CornerRecord& corner : loop.corners) {
+        std::erase_if(corner.exhausted_causes, is_off);  // switched on again, they get another chance
         for (const LoopFocus& focus : corner.take_foci([&](const LoopFocus& focus) {
                  return is_muted(focus.cause, tick) || is_off(focus.advice());
              })) {
-            loop_log.info("[LOOP] CVX-6299 focus closed, levels page off: corner={} cause={}", corner.id(),
-                          loop_action_key_sided(focus.advice()));
-            std::erase_if(corner.exhausted_causes, is_off);
+            if (is_off(focus.advice()))
+                loop_log.info("[LOOP] CVX-6299 focus closed, levels page off: corner={} cause={}",
+                              corner.id(), loop_action_key_sided(focus.advice()));
             close_focus(loop, tick, corner, focus, Outcome::dropped);
         }
+    }
     if (is_wet(tick))
         tick.queue.withdraw_loop_lines(is_lift_feedback_line, "loop_feedback_pedal_delta_conditions");
 }
@@ -138,7 +140,7 @@ void release_finished_laps(LoopState& loop, const LoopTick& tick) {
 
 void push_waiting_lines(LoopState& loop, const LoopTick& tick) {
     for (const CoachingMessage& line : std::exchange(loop.run.waiting_lines, {}))
-        if (tick.loop_active && tick.queue.push(line, tick.now) && line.segment_loop->deadline)
+        if (tick.loop_active && tick.queue.push(line, tick.now))
             loop.run.lap.told_of.insert(line.corner_label);
 }
 
@@ -168,15 +170,13 @@ CornerRecord new_record(const Segment& segment, std::size_t index) {
     return {.segment = segment, .index = index, .approach_m = segment.entry_m};
 }
 
-// Its times were measured between other boundaries.
+// Without the times: those of the next passes cannot be compared with them.
 void carry_foci(CornerRecord& from, CornerRecord& to) {
     to.active = from.active;
     to.has_been_judged = from.has_been_judged;
     to.ranked_causes = std::move(from.ranked_causes);
     to.exhausted_causes = std::move(from.exhausted_causes);
     for (LoopFocus& focus : from.take_foci([](const LoopFocus&) { return true; })) {
-        loop_log.info("[LOOP] CVX-6274: relearn carried corner={} -> {} cause={}", from.segment.name,
-                      to.segment.name, loop_action_key_sided(focus.advice()));
         focus.open_windows.clear();
         focus.best_time_s.reset();
         if (to.focus)
@@ -184,6 +184,15 @@ void carry_foci(CornerRecord& from, CornerRecord& to) {
         else
             to.focus = std::move(focus);
     }
+}
+
+void log_carried_foci(const CornerRecord& from, const CornerRecord& to) {
+    const auto tell = [&](const LoopFocus& focus) {
+        loop_log.info("[LOOP] CVX-6274: relearn carried corner={} -> {} cause={}", from.segment.name,
+                      to.segment.name, loop_action_key_sided(focus.advice()));
+    };
+    if (to.focus) tell(*to.focus);
+    for (const auto& [advice, other] : to.fallbacks) tell(other);
 }
 
 }
@@ -203,6 +212,10 @@ void close_focus(LoopState& loop, const LoopTick& tick, const CornerRecord& corn
             return line.key == why && line.corner_label == corner.segment.name;
         },
         "loop_why_focus_closed");
+    const bool is_practised_elsewhere = std::ranges::any_of(loop.corners, [&](const CornerRecord& other) {
+        return other.focus && other.focus->advice().action == focus.advice().action;
+    });
+    if (!is_practised_elsewhere) tick.queue.segment_loop.memory.requested_whys.erase(why);
     loop.replan = true;
 }
 
@@ -261,6 +274,19 @@ void SegmentLoop::begin_anew() {
     if (const auto session = loop.ledger.session()) loop.ledger.begin_session(*session);
 }
 
+void SegmentLoop::weather_changed() {
+    LoopState& loop = *state_;
+    for (CornerRecord& corner : loop.corners) {
+        CornerRecord anew = new_record(corner.segment, corner.index);
+        carry_foci(corner, anew);
+        anew.active = false;  // what was right on a dry track may be wrong on this one
+        corner = std::move(anew);
+    }
+    loop.run = {.briefing_is_over = loop.run.briefing_is_over, .is_seeded = loop.run.is_seeded};
+    loop.lap_epoch += 2;
+    loop.delivery_reset = loop.delivery_reset.value_or(true);
+}
+
 void SegmentLoop::adopt_segments(std::span<const Segment> segments, const Renumbering& renumbering) {
     LoopState& loop = *state_;
     std::vector<CornerRecord> before = std::exchange(loop.corners, {});
@@ -270,7 +296,10 @@ void SegmentLoop::adopt_segments(std::span<const Segment> segments, const Renumb
         const auto number = renumbering(*old.segment.corner_number);
         const auto same = std::ranges::find(
             loop.corners, number, [](const CornerRecord& corner) { return corner.segment.corner_number; });
-        if (same != loop.corners.end() && !same->focus) carry_foci(old, *same);
+        if (same != loop.corners.end() && !same->focus) {
+            carry_foci(old, *same);
+            log_carried_foci(old, *same);
+        }
         for (const LoopFocus& focus : old.take_foci([](const LoopFocus&) { return true; })) {
             loop_log.info("[LOOP] CVX-6274: relearn dropped corner={} cause={}", old.segment.name,
                           loop_action_key_sided(focus.advice()));

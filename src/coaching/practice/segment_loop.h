@@ -61,6 +61,9 @@ public:
     // ... and the coach knows nothing of the laps so far.
     void begin_anew();
 
+    // The foci stay open, but say nothing until a pass has shown that they still apply.
+    void weather_changed();
+
     // The number that a corner of the last list has in this one; none: it is gone.
     using Renumbering = std::function<std::optional<std::uint8_t>(std::uint8_t number)>;
     void adopt_segments(std::span<const Segment> segments, const Renumbering& renumbering);

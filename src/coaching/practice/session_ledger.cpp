@@ -24,7 +24,7 @@ std::int64_t open_tries(std::span<const CornerRecord> corners, std::int16_t id, 
 }
 
 void SessionLedger::begin_session(database::PracticeKey session) {
-    if (session_ != session) losses_.clear();
+    if (session_ && session_ != session) losses_.clear();
     session_ = std::move(session);
     is_closed_ = false;
     history_backlog_.clear();
@@ -59,6 +59,7 @@ void SessionLedger::take_replies() {
 }
 
 void SessionLedger::close_session() {
+    if (!session_) losses_.clear();
     if (const auto dropped = std::exchange(without_session_, {}); !dropped.empty())
         loop_log.info("[LOOP] focus rows dropped without session context count={}", dropped.size());
     if (!std::exchange(is_closed_, true)) send_losses({}, true);

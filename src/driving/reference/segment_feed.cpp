@@ -21,6 +21,8 @@ using telemetry::LapPhase;
 
 namespace {
 
+constexpr int most_failures = 3;  // of reading a reference, in a row
+
 // What the corners are called depends on these.
 struct Naming {
     std::string language;
@@ -45,6 +47,7 @@ struct SegmentFeed::State {
     State(const coaching::FocusWriter* writer, const Clock& clock) : loop(writer, clock) {}
 
     void begin_anew();
+    void weather_changed();
     void follow_context(const Tick& tick);
     void follow_layout(const Tick& tick);
     void ask_for_reference(const Tick& tick);
@@ -87,6 +90,13 @@ void SegmentFeed::State::begin_anew() {
     reference = {};
 }
 
+void SegmentFeed::State::weather_changed() {
+    loop.weather_changed();
+    timer.reset();
+    run.faults.clear();
+    reference = {};
+}
+
 void SegmentFeed::State::follow_context(const Tick& tick) {
     const coaching::Points samples = timer.samples();
     const bool has_gone_back =
@@ -94,7 +104,10 @@ void SegmentFeed::State::follow_context(const Tick& tick) {
         && (tick.frame.timestamp < samples.back().time_s || tick.frame.lap_number < run.lap_number);
     const auto session = tick.rows.session.get();
     const bool is_another_session = session && run.session && session != run.session;
-    if (has_gone_back || is_another_session || (!samples.empty() && tick.wet != run.wet)) begin_anew();
+    if (has_gone_back || is_another_session)
+        begin_anew();
+    else if (!samples.empty() && tick.wet != run.wet)
+        weather_changed();
     run.wet = tick.wet;
     run.lap_number = tick.frame.lap_number;
     if (!session || run.session == session || !is_known_car(tick.frame.car)) return;
@@ -141,7 +154,6 @@ void SegmentFeed::State::ask_for_reference(const Tick& tick) {
 }
 
 void SegmentFeed::State::take_reference() {
-    constexpr int most_failures = 3;
     auto answer = reference.read.take();
     if (!answer) return;
     if (*answer) {
@@ -177,8 +189,9 @@ void SegmentFeed::lap_ended(const LapResult& lap) {
 void SegmentFeed::lap_written(const LapResult& lap) {
     State& state = *state_;
     if (lap.is_clean) state.timer.lap_was_clean(lap.driven.lap_number, lap.row.id);
-    // After a failure, and when the stored lap had no end yet: the next one has begun by now.
-    if (!state.timer.reference_times() && !state.reference.read.is_pending()) {
+    // Also when the stored lap had no end yet: the next one has begun by now.
+    const bool wants_another = !state.timer.reference_times() || state.reference.failures == most_failures;
+    if (wants_another && !state.reference.read.is_pending()) {
         state.reference.requested_lap.reset();
         state.reference.failures = 0;
     }

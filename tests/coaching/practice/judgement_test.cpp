@@ -159,6 +159,26 @@ TEST_F(LoopWords, every_line_is_whole_in_every_language) {
     }
 }
 
+// The rules have sentences of their own for some causes.
+TEST_F(LoopWords, every_rule_has_its_words) {
+    for (const auto& [language, catalogue] : built_in_texts()) {
+        texts.set_language(language);
+        for (const Way& way : {early, late_throttle, Way{.brake_m = 170}, Way{.release_m = 290},
+                               Way{.brake_m = 130, .lowest_kmh = 70}, Way{.pedal = 1, .lowest_kmh = 70},
+                               Way{.gear = 3}, Way{.upshift_rpm = 6000}, Way{.right_m = 2}})
+            for (const SegmentCause& cause : rule_causes(compared(way))) {
+                const SegmentResult result = compared(way);
+                const OpenPass open;
+                const auto line = build_loop_feedback_line({std::string(cause.feedback), cause},
+                                                           {open, result}, "loop_feedback", texts, {});
+                ASSERT_TRUE(line) << cause.feedback;
+                ASSERT_TRUE(catalogue.contains(line->key)) << language << ' ' << line->key;
+                EXPECT_EQ(texts.translate(line->key, line->values).find_first_of("{_"), std::string::npos)
+                    << language << ' ' << line->key;
+            }
+    }
+}
+
 TEST_F(LoopWords, a_short_straight_costs_first_the_gear_and_then_the_feeling) {
     const auto sentences = [&](double window_m) {
         return std::ranges::count(prepared(instruction(brake_later, {{"m", "20"}}, 3, window_m)), '.');
