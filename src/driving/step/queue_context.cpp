@@ -54,7 +54,7 @@ void tell_modes(MessageQueue& queue, std::optional<LapPace>& untold_lap, const T
 void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& priority_corners,
                         const Tick& tick) {
     coaching::Situation& now = queue.situation;
-    now.driving = !tick.in_pits && tick.frame.speed > 5
+    now.driving = !tick.in_pits && tick.frame.speed > 30
                   && tick.frame.game_session_status != telemetry::GameSessionStatus::Paused;
     now.push_lap = tick.qualifying && tick.phase == LapPhase::HotLap;
     now.race = tick.race;
