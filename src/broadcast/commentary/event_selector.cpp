@@ -88,15 +88,18 @@ std::optional<std::string> if_any(std::string text) {
 
 std::vector<GridEntry> classification(const overlays::Field& field) {
     std::vector<GridEntry> entries;
-    for (const overlays::Car& car : field.cars) {
-        const auto index = car_index(car);
-        if (!index || !std::in_range<std::uint16_t>(*car.race_position)) continue;
-        entries.push_back({.position = static_cast<std::uint16_t>(*car.race_position),
-                           .car_number = car.car_number.value_or(""),
-                           .driver = car.name,
-                           .car = *index});
-    }
+    for (const overlays::Car& car : field.cars)
+        if (auto entry = grid_entry(car)) entries.push_back(*std::move(entry));
     return entries;
+}
+
+// Whoever has taken the flag keeps his place, even if he has left since.
+std::vector<GridEntry> final_classification(const overlays::Field& field, std::vector<GridEntry> order) {
+    for (GridEntry& entry : classification(field))
+        if (std::ranges::count(order, entry.car, &GridEntry::car) == 0) order.push_back(std::move(entry));
+    std::ranges::stable_sort(order, {}, &GridEntry::position);
+    for (std::uint16_t place = 0; GridEntry & entry : order) entry.position = ++place;
+    return order;
 }
 
 }
@@ -150,7 +153,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
         stopped_cars(tick);
         finishers(tick, reports.finished);
     }
-    start_and_finish(tick, before_start);
+    start_and_finish(tick, reports, before_start);
     return std::move(tick.jobs);
 }
 
@@ -212,9 +215,10 @@ void EventSelector::simulator_events(Tick& tick) {
     for (const Event* event : new_events(tick.facts)) {
         // After a restart the list still holds what happened in the race before.
         if (!now || std::int64_t{event->time_ms} > *now + clocks_may_differ) continue;
+        if (!std::in_range<std::uint16_t>(event->car_index)) continue;
         const Report report{*event, static_cast<std::uint16_t>(event->car_index),
                             clean_name(event->driver_name)};
-        if (!std::in_range<std::uint16_t>(event->car_index) || report.driver.empty()) continue;
+        if (report.driver.empty()) continue;
         switch (event->event_type) {
             case Penalty: games_penalty(tick, report); break;
             case Accident: accident(tick, report); break;
@@ -340,25 +344,24 @@ void EventSelector::stopped_cars(Tick& tick) {
     }
 }
 
-void EventSelector::finishers(Tick& tick, std::vector<Finish> finished) {
-    std::erase_if(finished, [&](const Finish& each) {
+void EventSelector::finishers(Tick& tick, std::vector<GridEntry> finished) {
+    std::erase_if(finished, [&](const GridEntry& each) {
         return std::exchange(session_.cars[each.car].finish_seen, true);
     });
     const auto phase = tick.facts.phase;
     if (!tick.facts.is_race() || tick.facts.result_is_final || !session_.phase
         || (phase != phases::running && phase != phases::over))
         return;
-    std::ranges::sort(finished, {}, &Finish::position);
-    for (const Finish& finish : finished) {
-        const overlays::Car* car = find_car(tick.facts.field, finish.car);
-        if (!car || car->name.empty()) continue;
-        log_info("[COMMENTARY] car {} finished in P{}, called live", finish.car, finish.position);
-        tick.add(Finisher{car->name, finish.car, finish.position}, tick.now(),
-                 finish.position <= 3 ? of_the_course : of_a_finisher);
+    std::ranges::sort(finished, {}, &GridEntry::position);
+    for (const GridEntry& car : finished) {
+        if (car.driver.empty()) continue;
+        log_info("[COMMENTARY] car {} finished in P{}, called live", car.car, car.position);
+        tick.add(Finisher{car.driver, car.car, car.position}, tick.now(),
+                 car.position <= 3 ? of_the_course : of_a_finisher);
     }
 }
 
-void EventSelector::start_and_finish(Tick& tick, EventTime before_start) {
+void EventSelector::start_and_finish(Tick& tick, const Reports& reports, EventTime before_start) {
     const auto phase = tick.facts.phase;
     if (!phase) return;
     if (session_.latest) {
@@ -368,7 +371,7 @@ void EventSelector::start_and_finish(Tick& tick, EventTime before_start) {
         const bool was_green = std::exchange(session_.seen_green, session_.seen_green || tick.is_green());
         if (tick.facts.is_race()) {
             race_start(tick, now);
-            result(tick, now);
+            result(tick, reports.finished, now);
         } else if (!was_green && tick.is_green()) {
             session_start(tick, now);
         }
@@ -444,23 +447,23 @@ void EventSelector::race_start(Tick& tick, EventTime now) {
     session_.start_called = true;
 }
 
-void EventSelector::result(Tick& tick, EventTime now) {
+void EventSelector::result(Tick& tick, const std::vector<GridEntry>& finished, EventTime now) {
     if (session_.result_called || !tick.facts.result_is_final || !session_.phase
         || session_.phase < phases::running || session_.phase > phases::results)
         return;
-    const std::vector<CarEntry>& cars = *tick.field();
-    RaceFinish finish{.classification = cars};
-    if (!cars.empty() && !session_.winner_called) finish.winner = cars.front();
+    const std::vector<GridEntry> order = final_classification(tick.facts.field, finished);
+    RaceFinish finish;
+    for (const GridEntry& car : order) finish.classification.push_back({car.car_number, car.driver, car.car});
+    if (!order.empty() && !session_.winner_called) finish.winner = finish.classification.front();
     if (session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
     tick.add(std::move(finish), now, of_the_course);
-    finishing_order(tick, now);
+    finishing_order(tick, order, now);
     session_.result_called = true;
 }
 
 // Behind the podium, as far as it was not called at the flag: in equal parts of five at most
-void EventSelector::finishing_order(Tick& tick, EventTime now) {
+void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, EventTime now) {
     constexpr std::size_t at_once = 5;
-    std::vector<GridEntry> order = classification(tick.facts.field);
     std::erase_if(order, [&](const GridEntry& each) {
         return each.position < 4 || each.position > 10 || session_.cars[each.car].finish_called;
     });

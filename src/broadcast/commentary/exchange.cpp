@@ -44,10 +44,16 @@ Delivery delivery_after(const BoothItem& item) {
                                                                                            : Delivery::even;
 }
 
+std::optional<std::uint16_t> car_of(const Discussion& talk) {
+    if (const auto* climb = std::get_if<PositionsGained>(&talk.pick)) return climb->car.car_id;
+    if (const auto* chase = std::get_if<ClosingIn>(&talk.pick)) return chase->chasing.car_id;
+    return std::nullopt;
+}
+
 std::optional<std::uint16_t> car_of(const BoothItem& item) {
-    const auto* job = std::get_if<CommentaryJob>(&item);
-    if (const auto* replay = std::get_if<Replay>(&item)) job = &replay->job;
-    const auto named = job ? race_event_driver_ref(job->what) : std::nullopt;
+    if (const auto* talk = std::get_if<Discussion>(&item)) return car_of(*talk);
+    const auto* replay = std::get_if<Replay>(&item);
+    const auto named = race_event_driver_ref((replay ? replay->job : std::get<CommentaryJob>(item)).what);
     return named ? std::optional(named->car) : std::nullopt;
 }
 

@@ -76,6 +76,13 @@ CarEntry car_entry(const overlays::Car& car) {
     return {car.car_number.value_or(""), car.name, car_index(car).value_or(0)};
 }
 
+std::optional<GridEntry> grid_entry(const overlays::Car& car) {
+    const auto index = car_index(car);
+    if (!index || !std::in_range<std::uint16_t>(*car.race_position)) return std::nullopt;
+    return GridEntry{static_cast<std::uint16_t>(*car.race_position), car.car_number.value_or(""), car.name,
+                     *index};
+}
+
 CarList car_list(const overlays::Field& field) {
     std::vector<CarEntry> cars;
     cars.reserve(field.cars.size());

@@ -32,6 +32,8 @@ struct RaceFacts {
 [[nodiscard]] std::optional<std::uint16_t> car_index(const overlays::Car& car);
 [[nodiscard]] const overlays::Car* find_car(const overlays::Field& field, std::uint16_t index);
 [[nodiscard]] CarEntry car_entry(const overlays::Car& car);
+// None without a place, too
+[[nodiscard]] std::optional<GridEntry> grid_entry(const overlays::Car& car);
 [[nodiscard]] CarList car_list(const overlays::Field& field);
 [[nodiscard]] WeatherRecord weather_record_from_session(const telemetry::SessionContext& session);
 

@@ -36,28 +36,21 @@ void ChequeredFlag::step(const RaceFacts& facts) {
     // Some games end the session a moment after the winner has passed.
     if (flag_is_out && finished_.empty() && leader_passed_
         && facts.at - leader_passed_->first <= std::chrono::seconds(1))
-        finish(leader_passed_->second, 1);
+        finished_.push_back(leader_passed_->second);
     for (const overlays::Car& car : facts.field.cars) {
-        const auto index = car_index(car);
-        if (!index || !std::in_range<std::uint16_t>(*car.race_position)) continue;
-        const Seen now{car.lap_distance, static_cast<std::uint16_t>(*car.race_position)};
-        const auto [before, is_first] = before_.try_emplace(*index, now);
-        if (!is_first && before->second.lap_distance - now.lap_distance > 0.5F)
-            cross(*index, before->second.position, facts);
-        before->second = now;
+        auto entry = grid_entry(car);
+        if (!entry) continue;
+        Seen& before = before_[entry->car];
+        if (before.lap_distance - car.lap_distance > 0.5F) cross(before.car, facts);
+        before = {car.lap_distance, *std::move(entry)};
     }
 }
 
-void ChequeredFlag::cross(std::uint16_t car, std::uint16_t position, const RaceFacts& facts) {
+void ChequeredFlag::cross(const GridEntry& car, const RaceFacts& facts) {
     const bool flag_is_out = facts.phase >= telemetry::session_phase::over;
-    if (flag_is_out && (position == 1 || !finished_.empty()))
-        finish(car, position);
-    else if (position == 1)
-        leader_passed_ = {facts.at, car};
-}
-
-void ChequeredFlag::finish(std::uint16_t car, std::uint16_t position) {
-    if (std::ranges::count(finished_, car, &Finish::car) == 0) finished_.push_back({car, position});
+    const bool has_finished = std::ranges::count(finished_, car.car, &GridEntry::car) > 0;
+    if (flag_is_out && !has_finished && (car.position == 1 || !finished_.empty())) finished_.push_back(car);
+    if (!flag_is_out && car.position == 1) leader_passed_ = {facts.at, car};
 }
 
 std::vector<std::uint16_t> TrackLimits::step(const RaceFacts& facts) {

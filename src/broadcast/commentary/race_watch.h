@@ -20,28 +20,23 @@ private:
     bool was_over_ = false;
 };
 
-struct Finish {
-    std::uint16_t car = 0, position = 0;
-};
-
-// Who has taken the chequered flag. Games only tell that the session is over, and go on counting places
-// afterwards: a car has finished in the place that it had before the line.
+// Who has taken the chequered flag. Games only tell that the session is over, and go on counting places while
+// the cars roll out or leave: a car has finished in the place that it had before the line.
 class ChequeredFlag {
 public:
     void step(const RaceFacts& facts);
-    [[nodiscard]] const std::vector<Finish>& finished() const { return finished_; }
+    [[nodiscard]] const std::vector<GridEntry>& finished() const { return finished_; }
 
 private:
     struct Seen {
         float lap_distance = 0;
-        std::uint16_t position = 0;
+        GridEntry car;
     };
-    void cross(std::uint16_t car, std::uint16_t position, const RaceFacts& facts);
-    void finish(std::uint16_t car, std::uint16_t position);
+    void cross(const GridEntry& car, const RaceFacts& facts);
 
     std::map<std::uint16_t, Seen> before_;
-    std::optional<std::pair<Instant, std::uint16_t>> leader_passed_;  // in the race, and who he was
-    std::vector<Finish> finished_;
+    std::optional<std::pair<Instant, GridEntry>> leader_passed_;  // while the race went on
+    std::vector<GridEntry> finished_;
 };
 
 // A lap that stops counting while it is driven has gone beyond the track limits.

@@ -141,6 +141,8 @@ TEST_F(Calls, follow_the_finish) {
         car(static_cast<std::int32_t>(place)).lap_distance = 0.01F;
         tick();
     }
+    for (std::int32_t id = 0; id < 12; ++id) car(id).race_position = 12 - id;  // on the way to the pits
+    std::erase_if(race.frame.opponents.opponents, [](const auto& each) { return each.id == 1; });
     run_up_to(120'000);
     race.frame.session.session_phase = phases::after_session;
     run_until(150);
@@ -148,6 +150,8 @@ TEST_F(Calls, follow_the_finish) {
                 testing::ElementsAre("1.0 finisher", "9.0 finisher", "17.0 finisher", "25.0 race_finish",
                                      "33.0 finishing_order", "41.0 finishing_order"));
     EXPECT_TRUE(is_from("race_finish_unknown", lead_line(3))) << lead_line(3).text;
+    EXPECT_THAT(lead_line(3).text, testing::ContainsRegex("DriverB.*DriverC"));  // he has left since
+    EXPECT_THAT(lead_line(4).text, testing::ContainsRegex("DriverD.*DriverE.*DriverF.*DriverG"));
 }
 
 TEST_F(Calls, begin_again_with_a_restarted_race) {
