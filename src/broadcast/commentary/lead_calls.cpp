@@ -284,6 +284,7 @@ private:
     // "fourth, Dan." and the like; {0} is the place, {1} the driver
     static std::vector<std::string> placed(const std::vector<GridEntry>& cars, std::string_view form) {
         std::vector<std::string> texts;
+        texts.reserve(cars.size());
         for (const GridEntry& car : cars)
             texts.push_back(fmt::format(fmt::runtime(form), english_ordinal_words(car.position), car.driver));
         return texts;

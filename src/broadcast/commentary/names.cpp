@@ -91,12 +91,12 @@ std::string spoken_driver_name(std::string_view name) {
 }
 
 std::string driver_reference(settings::CarNaming naming, std::string_view name, std::string_view car_number) {
-    using enum settings::CarNaming;
-    const std::string spoken = spoken_driver_name(name), number = number_phrase(car_number);
+    std::string spoken = spoken_driver_name(name);
+    const std::string number = number_phrase(car_number);
     // The English voice cannot read a name in another script.
-    const bool is_readable = spoken != nameless_car && has_ascii_letter(name);
-    if (number.empty() || (naming == names && is_readable)) return spoken;
-    return naming == both && is_readable ? number + ", " + spoken : number;
+    const bool has_name = spoken != nameless_car && has_ascii_letter(name);
+    if (number.empty() || (naming == settings::CarNaming::names && has_name)) return spoken;
+    return naming == settings::CarNaming::both && has_name ? number + ", " + spoken : number;
 }
 
 std::string standings_driver_reference(const StandingsEntry& car, settings::CarNaming naming) {
