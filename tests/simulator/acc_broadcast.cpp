@@ -2,6 +2,8 @@
 
 #include "circuit.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -64,6 +66,17 @@ void write_lap(ByteWriter& out, std::optional<double> time, int car,
 int location_code(Place place) {
     constexpr std::array codes{1, 3, 2, 2, 4};
     return codes[static_cast<std::size_t>(place)];
+}
+
+int phase_code(const Moment& moment) {
+    enum { pre_formation = 2, formation_lap, pre_session, session, session_over, post_session };
+    if (moment.is_over) {
+        const bool all_home = std::ranges::all_of(moment.cars, &CarState::has_finished);
+        return all_home ? post_session : session_over;
+    }
+    if (moment.has_started) return session;
+    if (moment.kind != Kind::race || moment.until_start < 3) return pre_session;
+    return moment.time < 3 ? pre_formation : formation_lap;
 }
 
 int session_code(Kind kind) {
@@ -178,14 +191,11 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
     std::optional<double> best;
     for (const CarState& car : moment.cars)
         if (car.best_lap) best = std::min(best.value_or(*car.best_lap), *car.best_lap);
-    constexpr int formation = 3, running = 5, over = 6;
     ByteWriter out;
     out.byte(session_state).number(std::uint16_t{0}).number(static_cast<std::uint16_t>(session));
-    out.byte(session_code(moment.kind))
-        .byte(moment.is_over       ? over
-              : moment.has_started ? running
-                                   : formation);
-    out.number(static_cast<float>(time_ * 1000)).number(static_cast<float>(moment.time_left * 1000));
+    out.byte(session_code(moment.kind)).byte(phase_code(moment));
+    out.number(moment.has_started ? static_cast<float>(time_ * 1000) : 0.0F)
+        .number(static_cast<float>(moment.time_left * 1000));
     out.number(focused_car).text(camera_set).text(camera).text(hud_page).byte(replay_.has_value());
     if (replay_)
         out.number(static_cast<float>(replay_->start + replayed))
@@ -219,12 +229,23 @@ void AccBroadcast::send_car(const Moment& moment, int index) const {
 }
 
 void AccBroadcast::send_event(const Happening& happening) {
-    constexpr int green = 1, session_over = 2, lap_completed = 5;
+    using enum Happening::What;
+    enum { green = 1, session_over, penalty_message, crash, lap_completed, best_session_lap };
     int code = 0;
     std::string message;
-    if (happening.what == Happening::What::lap) {
+    if (happening.what == lap) {
         code = lap_completed;
         message = driver_of(*happening.car).last_name + " " + std::to_string(*happening.time_ms);
+    }
+    if (happening.what == best_lap) {
+        const int time = *happening.time_ms;
+        code = best_session_lap;
+        message = fmt::format("{}:{:02}.{:03}", time / 60'000, time / 1000 % 60, time % 1000);
+    }
+    if (happening.what == accident) code = crash;
+    if (happening.what == penalty) {
+        code = penalty_message;
+        message = "Drive through";
     }
     if (happening.flag == TrackFlag::green) code = green;
     if (happening.flag == TrackFlag::chequered) code = session_over;

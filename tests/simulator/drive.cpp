@@ -80,7 +80,7 @@ double Drive::Lap::time_at(double metres) const { return start + pace * profile-
 double Drive::Lap::end() const { return start + pace * profile->duration(); }
 
 Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(plan.cars)) {
-    start_ = plan.kind == Kind::race ? 12 : 3;
+    start_ = plan.kind == Kind::race ? plan.until_green : 3;
     for (std::size_t car = 0; car < cars_.size(); ++car) plan_laps(car);
     finish_race();
     note_happenings();
@@ -231,6 +231,7 @@ Moment Drive::at(double time) const {
                   .time_left = std::max(0.0, last - std::max(time, start_)),
                   .kind = plan_.kind,
                   .laps = plan_.laps,
+                  .until_start = std::max(0.0, start_ - time),
                   .has_started = time >= start_,
                   .is_over = time >= first_finish_,
                   .flag = flag_at(time),
@@ -291,6 +292,22 @@ void Drive::note_passes() {
     }
 }
 
+// The happenings are in their order by now.
+void Drive::note_best_laps() {
+    std::vector<Happening> all;
+    std::optional<int> best;
+    for (const Happening& happening : happenings_) {
+        all.push_back(happening);
+        if (happening.what != Happening::What::lap
+            || *happening.time_ms >= best.value_or(*happening.time_ms + 1))
+            continue;
+        best = happening.time_ms;
+        all.push_back(happening);
+        all.back().what = Happening::What::best_lap;
+    }
+    happenings_ = std::move(all);
+}
+
 void Drive::note_happenings() {
     const auto flag = [&](double at, TrackFlag shown) {
         happenings_.push_back({.what = Happening::What::flag, .at = at, .flag = shown});
@@ -308,6 +325,7 @@ void Drive::note_happenings() {
     }
     flag(first_finish_, TrackFlag::chequered);
     std::ranges::stable_sort(happenings_, {}, &Happening::at);
+    note_best_laps();
 }
 
 Moment Moment::with_z_down() const {

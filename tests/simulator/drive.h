@@ -23,7 +23,8 @@ struct Plan {
     int laps = 20;
     std::uint32_t seed = 1;
     // Of the driver of the player's car. None: it keeps to the same speed profile as the others.
-    std::optional<Habits> habits;
+    std::optional<Habits> habits = {};
+    double until_green = 12;  // s, of a race
 };
 
 enum class Place : std::uint8_t { track, pit_entry, pit_lane, box, pit_exit };
@@ -84,6 +85,7 @@ struct Moment {
     double time_left = 0;  // s
     Kind kind = Kind::race;
     int laps = 0;
+    double until_start = 0;  // s
     bool has_started = false, is_over = false;
     TrackFlag flag = TrackFlag::none;
     int player = 0;              // index of the driver's own car
@@ -96,17 +98,18 @@ struct Moment {
 
 // What really happened, for a test to compare with.
 struct Happening {
-    enum class What : std::uint8_t { lap, sector, pass, pit_stop, flag };
+    enum class What : std::uint8_t { lap, sector, pass, pit_stop, flag, best_lap, accident, penalty };
 
     What what = What::lap;
     double at = 0;                        // s since the start
     std::optional<int> car, lap, sector;  // lap and sector counting from 1
-    std::optional<int> time_ms;           // of the lap or sector
+    std::optional<int> time_ms;           // of the lap or sector; `best_lap`: the best of all
     std::optional<int> passed_car, position;
     std::optional<TrackFlag> flag;
 };
 constexpr auto description(Of<Happening::What>) {
-    return enumeration("What", "lap", "sector", "pass", "pit_stop", "flag");
+    return enumeration("What", "lap", "sector", "pass", "pit_stop", "flag", "best_lap", "accident",
+                       "penalty");
 }
 constexpr auto description(Of<Happening>) {
     using T = Happening;
@@ -151,6 +154,7 @@ private:
     void note_happenings();
     void note_laps(std::size_t car);
     void note_passes();
+    void note_best_laps();
     [[nodiscard]] CarState state_of(const Car& car, double time) const;
     static void fill_times(CarState& state, const Car& car, std::size_t lap);
     [[nodiscard]] std::vector<int> positions(double time) const;

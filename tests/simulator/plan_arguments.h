@@ -4,7 +4,7 @@
 
 namespace simulator {
 
-// --kind race --cars 20 --laps 5 --seed 1 --scatter 1 --plant KIND,METRES,SIZE,FROM[-TO] ...
+// --kind race --cars 20 --laps 5 --seed 1 --until-green 40 --scatter 1 --plant KIND,METRES,SIZE,FROM[-TO] ...
 // The player's car keeps the pace of the field, unless one of the last two asks for its driver.
 inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     const std::string kind = arguments.text("--kind", std::string(name_of(plan.kind)));
@@ -13,6 +13,7 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     plan.cars = arguments.number("--cars", plan.cars);
     plan.laps = arguments.number("--laps", plan.laps);
     plan.seed = arguments.number("--seed", plan.seed);
+    plan.until_green = arguments.number("--until-green", plan.until_green);
     if (plan.cars < 1 || plan.laps < 1) Arguments::refuse("a race without cars or laps");
 
     if (!plan.habits && !arguments.has("--scatter") && !arguments.has("--plant")) return plan;

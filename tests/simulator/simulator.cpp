@@ -44,14 +44,15 @@ public:
         if (parts.size() == 3 && parts[0] == "set") set(parts[1], number_from<double>(parts[2]).value_or(0));
         if (line.starts_with("new-session")) {  // and its kind, if that is another
             plan_.kind = named<Kind>(parts.back()).value_or(plan_.kind);
-            stood_ = 0;
-            ends_at_.reset();
             ++plan_.seed;
-            drive_ = Drive(plan_);
-            time_ = 0;
-            told_ = 0;
+            restart();
             game_.begin_session();
         }
+        if (line == "restart") restart();
+        if (parts.size() == 2 && (parts[0] == "accident" || parts[0] == "penalty"))  // of that car
+            tell({.what = *named<Happening::What>(parts[0]),
+                  .at = moment().time,
+                  .car = number_from<int>(parts[1]).value_or(0)});
         if (line == "stop-writing") is_writing_ = false;  // as in a crash: everything stays behind, frozen
         if (line == "quit") told_to_quit = 1;
     }
@@ -60,16 +61,23 @@ public:
         if (!is_writing_) return;
         if (screen_ == Screen::driving) (is_in_box_ ? stood_ : time_) += by.count();
         const auto& happenings = drive_.happenings();
-        for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_) {
-            std::printf("%s\n", to_json(happenings[told_]).c_str());
-            game_.announce(happenings[told_]);
-        }
+        for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_) tell(happenings[told_]);
         std::fflush(stdout);
         game_.publish(moment(), screen_);
     }
     [[nodiscard]] bool is_over(double run_out_s) const { return time_ >= drive_.end() + run_out_s; }
 
 private:
+    void restart() {
+        stood_ = time_ = 0;
+        ends_at_.reset();
+        drive_ = Drive(plan_);
+        told_ = 0;
+    }
+    void tell(const Happening& happening) {
+        std::printf("%s\n", to_json(happening).c_str());
+        game_.announce(happening);
+    }
     void set(std::string_view what, double value) {
         const std::map<std::string_view, double Choices::*> choices{
             {"tc", &Choices::tc},     {"tyre_set", &Choices::tyre_set}, {"bias", &Choices::bias},

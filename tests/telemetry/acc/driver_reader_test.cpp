@@ -58,7 +58,7 @@ TEST(AccDriver, measures_race_gaps_by_passing_the_same_points) {
         return moment;
     };
     ASSERT_TRUE(game.connect());
-    game.after(10);
+    game.after(20);  // the session's clock starts with the race
     while (game.time < 150) {
         const TelemetryData frame = game.after(0.5);
         const OpponentData& second = frame.opponents.opponents[1];
