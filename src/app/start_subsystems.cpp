@@ -5,6 +5,7 @@
 #include "app/subsystems/ai_coach.h"
 #include "app/subsystems/broadcast.h"
 #include "app/subsystems/coaching.h"
+#include "app/subsystems/commentary.h"
 #include "app/subsystems/driving.h"
 #include "app/subsystems/game.h"
 #include "app/subsystems/input.h"
@@ -45,7 +46,9 @@ Result<> start_subsystems(AppState& state) {
     state.start<AiCoach>(state,
                          AiCoach::Needs{settings, storage, coaching, voice, language, game, driving, input});
     auto& lan = state.start<LanServers>(state, settings, account, *game.wine.blocks());
-    state.start<Broadcast>(state, settings, account, tracks, game, overlays);
+    auto& commentary =
+        state.start<Commentary>(state, settings, TRY(read_commentary_assets()), tracks, voice, overlays);
+    state.start<Broadcast>(state, settings, account, tracks, game, overlays, commentary, coaching.texts);
     state.start<Liveries>(state, settings, storage, coaching.texts);
     state.start<Performance>(state, hardware, game.packet_monitor, lan.acc, coaching.texts);
     state.start<Loop>(state, settings, coaching, voice.voice, game, driving,

@@ -10,6 +10,7 @@ Commands all_commands() {
     add_buttons(commands);
     add_broadcast(commands);
     add_ai_coach(commands);
+    add_commentary(commands);
     add_driver(commands);
     add_game_connection(commands);
     add_language_model(commands);

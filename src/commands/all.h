@@ -10,6 +10,7 @@ void add_account(Commands& commands);
 void add_buttons(Commands& commands);
 void add_broadcast(Commands& commands);
 void add_ai_coach(Commands& commands);
+void add_commentary(Commands& commands);
 void add_driver(Commands& commands);
 void add_game_connection(Commands& commands);
 void add_language_model(Commands& commands);

@@ -2,6 +2,7 @@
 #include "account/service.h"
 #include "base/log.h"
 #include "broadcast/camera/camera_control.h"
+#include "broadcast/commentary/endpoints.h"
 #include "broadcast/race_control/endpoints.h"
 #include "broadcast/server/stream_server.h"
 #include "settings/temporary_settings.h"
@@ -31,8 +32,17 @@ struct Studio {
     telemetry::GameConnection game;
     Pages pages{{{"/page.html", "<p>"}}, briefings, "1.7.0"};
     RaceControl race_control{service, *store, safety_car, clock};
-    CameraControl camera{game, clock};
-    StreamServer server{{names::Edition::broadcast, clock, *store, pages, race_control, camera}};
+    Guarded<ReplayTracker> replays;
+    CameraControl camera{game, clock, replays};
+    BlockingPool pool;
+    voice::Voice voice{{.settings = [this] { return store->get(); }}};
+    commentary::Booth booth{{clock, *store, briefings, voice, pool, {}, replays},
+                            *commentary::Pools::read(),
+                            *commentary::ColourLineChecks::read(),
+                            1};
+    Texts texts{1};
+    commentary::Endpoints commentary{booth, texts, pages};
+    StreamServer server{{names::Edition::broadcast, clock, *store, pages, race_control, camera, commentary}};
 };
 
 template <class Condition>

@@ -2,6 +2,7 @@
 
 #include "app/app_context.h"
 #include "app/subsystems/account.h"
+#include "app/subsystems/commentary.h"
 #include "app/subsystems/overlays.h"
 #include "app/subsystems/tracks.h"
 #include "base/log.h"
@@ -28,14 +29,22 @@ broadcast::ServedFiles unpack_served_files(names::Edition edition) {
 }
 
 Broadcast::Broadcast(AppState& state, settings::SettingsStore& settings, const Account& account,
-                     const Tracks& tracks, Game& game, Overlays& overlays)
+                     const Tracks& tracks, Game& game, Overlays& overlays, Commentary& commentary,
+                     const Texts& texts)
     : pages(unpack_served_files(state.edition), tracks.data.briefings, product_version),
       race_control(account.service, settings, overlays.safety_car, state.clock),
-      camera(game.connection, state.clock),
-      server({state.edition, state.clock, settings, pages, race_control, camera}) {
+      camera(game.connection, state.clock, commentary.replays),
+      commentary_pages(commentary.booth, texts, pages),
+      server({state.edition, state.clock, settings, pages, race_control, camera, commentary_pages}) {
     state.modules.offer(race_control, server);
     state.steps.stream.frame = [this](const telemetry::FrameTick& tick) {
         server.send_frame(tick.game, tick.frame);
+    };
+    race_control.on_published = [&commentary](const auto& penalty) {
+        commentary.booth.calls.penalty_published(penalty);
+    };
+    race_control.on_polled = [&commentary](const auto& answer) {
+        commentary.booth.calls.penalties_polled(answer);
     };
     overlays.hooks.stream_listens = [this] { return server.has_listeners(); };
     overlays.hooks.stream = [this](std::string json) { server.send_feeds(std::move(json)); };

@@ -1,12 +1,14 @@
 #pragma once
 #include "app/state.h"
 #include "broadcast/camera/camera_control.h"
+#include "broadcast/commentary/endpoints.h"
 #include "broadcast/race_control/endpoints.h"
 #include "broadcast/server/stream_server.h"
 
 namespace app {
 
 struct Account;
+struct Commentary;
 struct Game;
 struct Overlays;
 struct Tracks;
@@ -14,11 +16,13 @@ struct Tracks;
 // The stream server and what it serves. It listens in the broadcast edition only.
 struct Broadcast {
     Broadcast(AppState& state, settings::SettingsStore& settings, const Account& account,
-              const Tracks& tracks, Game& game, Overlays& overlays);
+              const Tracks& tracks, Game& game, Overlays& overlays, Commentary& commentary,
+              const Texts& texts);
 
     broadcast::Pages pages;
     broadcast::RaceControl race_control;
     broadcast::CameraControl camera;
+    commentary::Endpoints commentary_pages;
     broadcast::StreamServer server;
 };
 

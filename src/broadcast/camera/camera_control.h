@@ -22,7 +22,8 @@ struct CameraCommand {
 // while 32 others are queued.
 class CameraControl {
 public:
-    CameraControl(telemetry::GameConnection& game, const Clock& clock) : game_(game), clock_(clock) {}
+    CameraControl(telemetry::GameConnection& game, const Clock& clock, Guarded<ReplayTracker>& replays)
+        : replays(replays), game_(game), clock_(clock) {}
     ~CameraControl() { stop_processor(); }
     CameraControl(const CameraControl&) = delete;
     CameraControl& operator=(const CameraControl&) = delete;
@@ -36,7 +37,7 @@ public:
     [[nodiscard]] CameraApiResponse set_hud_page(const HudPageRequest& request) const;
     [[nodiscard]] CameraApiResponse replay(const ReplayRequest& request);
 
-    Guarded<ReplayTracker> replays;
+    Guarded<ReplayTracker>& replays;
 
 private:
     using Queue = std::optional<Sender<CameraCommand>>;

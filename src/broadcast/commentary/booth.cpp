@@ -57,15 +57,7 @@ Booth::Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t se
            .synthesize = [this](const voice::Announcement& line) { return make_speech(parts_.voice, line); }},
       shows_(parts_.clock),
       turns_(parts_.clock),
-      memory_{.picker = LinePicker(lines_, seed)} {
-    auto [sender, receiver] = make_channel<Task>();
-    tasks_ = std::move(sender);
-    auto tasks = std::make_shared<Receiver<Task>>(std::move(receiver));
-    thread_ = start_thread("commentary-booth", [this, tasks](const std::stop_token& stop) {
-        while (!stop.stop_requested() && !tasks->ended())
-            if (const auto task = tasks->receive_for(milliseconds(200))) work(*task);
-    });
-}
+      memory_{.picker = LinePicker(lines_, seed)} {}
 
 // Its thread waits no longer for the end of a line.
 Booth::~Booth() {
@@ -77,6 +69,11 @@ Booth::~Booth() {
 
 void Booth::go_live() {
     go_off_air();
+    if (!thread_.joinable())
+        thread_ = start_thread("commentary-booth", [this](const std::stop_token& stop) {
+            while (!stop.stop_requested())
+                if (const auto task = tasks_.second.receive_for(milliseconds(200))) work(*task);
+        });
     const Turn show = shows_.take();
     status_ = CommentaryStatus::loading_model;
     live_ = true;
@@ -165,7 +162,7 @@ void Booth::step(const RaceFacts& facts) {
     if (!next.item) return;
     const auto* replay = std::get_if<Replay>(&*next.item);
     const Turn turn = turns_.take(replay ? replay->deadline : std::nullopt);
-    tasks_.send({*std::move(next.item), turn, next.turn, session_});
+    tasks_.first.send({*std::move(next.item), turn, next.turn, session_});
 }
 
 // ---- the booth's thread -----------------------------------------------------------------------------------

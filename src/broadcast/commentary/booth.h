@@ -81,7 +81,7 @@ private:
 
     BoothMemory memory_;  // the thread's, as the next one
     std::uint64_t session_of_memory_ = 0;
-    Sender<Task> tasks_;
+    std::pair<Sender<Task>, Receiver<Task>> tasks_ = make_channel<Task>();
     std::jthread thread_;
 };
 

@@ -94,13 +94,16 @@ void RaceControl::publish_vsc_announcement(const std::string& text, const std::s
 RaceControlShareResponse RaceControl::publish_penalty(const PenaltyEvent& event) const {
     const RaceControlRoom shared = room();
     if (!shared.is_shared()) return {.reason = sharing_disabled};
-    return outcome("Publish", shared.publish_penalty_to_room(event));
+    const Result<> published = shared.publish_penalty_to_room(event);
+    if (published) on_published(event);
+    return outcome("Publish", published);
 }
 
 RaceControlShareResponse RaceControl::poll_penalties(const Query<PollRequest>& query) const {
     const RaceControlRoom shared = room();
     const bool asks = shared.is_shared();
     const Result<PollResponse> polled = asks ? shared.poll(query.asked) : PollResponse{.ok = true};
+    if (asks && polled) on_polled(*polled);
     PollResponse answer = polled ? *polled : PollResponse{.error = polled.error().text};
     return {.ok = answer.ok,
             .reason = asks ? std::nullopt : std::optional<std::string>(sharing_disabled),

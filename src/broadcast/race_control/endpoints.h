@@ -5,6 +5,8 @@
 #include "broadcast/server/handler.h"
 #include "overlays/virtual_safety_car.h"
 
+#include <functional>
+
 namespace broadcast {
 
 struct VscStartRequest {
@@ -74,6 +76,11 @@ public:
     [[nodiscard]] RaceControlShareResponse end_session() const;
     [[nodiscard]] RaceControlFeed get_race_control_feed(const PollRequest& request) const;
     [[nodiscard]] Response chat(const ChatRequest& request) const;
+
+    // For the commentary, which calls the stewards' decisions. Set before the server starts; from its
+    // threads.
+    std::function<void(const PenaltyEvent&)> on_published = [](const PenaltyEvent&) {};
+    std::function<void(const PollResponse&)> on_polled = [](const PollResponse&) {};
 
 private:
     [[nodiscard]] RaceControlRoom room() const { return get_race_control_room(service_, settings_); }

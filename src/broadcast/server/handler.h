@@ -8,6 +8,10 @@
 // A handler is a member function of one of the server's parts. It names what it needs as its parameters: the
 // `Request`, the `PathName`, a `Query<Record>`, or any other record, which is read from the JSON body. It
 // answers a record, which goes out as JSON, or a whole `Response`.
+namespace commentary {
+class Endpoints;
+}
+
 namespace broadcast {
 
 class CameraControl;
@@ -15,7 +19,8 @@ class Pages;
 class PinGuard;
 class RaceControl;
 class Stream;
-using OverlayServerState = std::tuple<Pages&, Stream&, PinGuard&, RaceControl&, CameraControl&>;
+using OverlayServerState =
+    std::tuple<Pages&, Stream&, PinGuard&, RaceControl&, CameraControl&, commentary::Endpoints&>;
 
 struct PathName {
     std::string text;  // what stands for ":name" in the route, decoded

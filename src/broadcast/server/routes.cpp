@@ -1,6 +1,7 @@
 #include "broadcast/server/routes.h"
 
 #include "broadcast/camera/camera_control.h"
+#include "broadcast/commentary/endpoints.h"
 #include "broadcast/race_control/endpoints.h"
 #include "broadcast/server/pages.h"
 #include "broadcast/server/request_guards.h"
@@ -11,6 +12,7 @@
 namespace broadcast {
 namespace {
 
+using commentary::Endpoints;
 using enum Caller;
 constexpr std::string_view GET = "GET", POST = "POST";
 
@@ -29,9 +31,13 @@ constexpr Route table[] = {
     file("/spectator/race_events"),
     file("/spectator/track_briefing"),
     {GET,  "/api/track/briefing/:name",         anyone,              by<&Pages::track_briefing>},
+    {GET,  "/api/commentary/transcript",        anyone,              by<&Endpoints::transcript>},
+    {GET,  "/api/commentary/state",             anyone,              by<&Endpoints::state>},
+    {POST, "/api/commentary/speak_aloud",       this_machine_or_pin, by<&Endpoints::set_speak_aloud>},
     file("/spectator/driver_comparison"),
     file("/spectator/race_stats"),
     file("/spectator/replay_indicator"),
+    {GET,  "/spectator/commentary",             anyone,              by<&Endpoints::page>},
     file("/spectator/penalty_announcement"),
     file("/broadcast/camera_control"),
     file("/broadcast/race_control"),

@@ -33,7 +33,7 @@ StreamServer::StreamServer(StreamServerParts parts)
           serve(request, with_headers(std::move(reply), cors_headers(request)));
       }),
       pin_guard_(parts.settings, parts.clock),
-      state_(parts.pages, stream_, pin_guard_, parts.race_control, parts.camera) {}
+      state_(parts.pages, stream_, pin_guard_, parts.race_control, parts.camera, parts.commentary) {}
 
 StreamServer::~StreamServer() { http_.shut_down(); }
 

@@ -30,6 +30,7 @@ struct StreamServerParts {
     Pages& pages;
     RaceControl& race_control;
     CameraControl& camera;
+    commentary::Endpoints& commentary;
 };
 
 // The web server of the broadcast edition, for stream software, the director and the stewards.

@@ -15,6 +15,13 @@ export interface Commands {
   clear_hardware_cache(): null;
   clear_overlay_hotkey(given: { overlayName: string }): null;
   clear_overlay_layout(given: { gameId: string; sessionType?: string | null }): null;
+  commentary_go_live(): null;
+  commentary_go_off_air(): null;
+  commentary_set_audio_device(given: { device: string }): null;
+  commentary_set_booth(given?: { analystVoice?: string | null; banter?: BanterLevel | null; carNaming?: CornerNaming | null; speakAloud?: boolean | null }): null;
+  commentary_set_model_size(given: { modelSize: string }): null;
+  commentary_set_voice(given: { voice: string }): null;
+  commentary_test_voice(given: { speaker: CommentarySpeaker }): number;
   configure_brake_input(given: { pedal?: PedalType | null; deviceId: number; axisType: string; inverted: boolean; deviceType?: string | null; calibratedMin?: number | null; calibratedMax?: number | null }): null;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
@@ -50,6 +57,7 @@ export interface Commands {
   get_coaching_tip_trends_aggregate_for_car(given: { car: string }): CategoryTrend[];
   get_coaching_tips_for_track_car(given: { trackName: string; carName: string; game?: string | null }): CoachingTipRow[];
   get_combo_pb(given: { trackName: string; carName: string }): PersonalBest | null;
+  get_commentary_status(): BoothStatus;
   get_community_livery_manifest(given: { key1: string; key2: string; communityId: string }): CommunityManifest;
   get_config(): Config;
   get_consistency_metrics(given: { sessionId: number }): ConsistencyMetrics | null;
@@ -389,6 +397,18 @@ export interface BattleEntry {
   gap: number;
   gap_trend: string;
 }
+export interface BoothStatus {
+  go_live: boolean;
+  status: CommentaryStatus;
+  last_error: CommentaryErrorKind | null;
+  speak_aloud: boolean;
+  voice: string;
+  analyst_voice: string;
+  banter: BanterLevel;
+  car_naming: CornerNaming;
+  audio_device: string;
+  model_size: string;
+}
 export interface BrakeBestScore {
   exercise_type: string;
   difficulty: string;
@@ -540,6 +560,9 @@ export interface CommentaryConfig {
   car_naming: CornerNaming;
   audio_device: string;
 }
+export type CommentaryErrorKind = "model_load_failed" | "model_load_task_failed" | "generation_failed" | "voice_unavailable" | "voice_failed" | "timeout" | "task_failed";
+export type CommentarySpeaker = "lead" | "analyst";
+export type CommentaryStatus = "idle" | "loading_model" | "waiting" | "speaking" | "error";
 export interface Community {
   id: string;
   name: string;
