@@ -61,6 +61,8 @@ class Program:
         self.environment = os.environ | {"XDG_DATA_HOME": str(self.data),
                                          "ASAN_OPTIONS": "detect_leaks=0:detect_stack_use_after_return=0"} | environment
         self.process = self.driver = self.session = None
+        product = "Corvex Castora" if environment.get("VITE_APP_MODE") == "broadcast" else "Corvex Lumora"
+        self.own_data = self.data / DATA / product / "data"
 
     # Life
 

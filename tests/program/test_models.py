@@ -48,7 +48,7 @@ def overhear(program, event):
 
 
 def data_of(program):
-    return program.data / DATA / "Corvex Lumora/data"
+    return program.own_data
 
 
 def install_language_model(program, reply=REPLY):

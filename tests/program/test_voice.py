@@ -19,12 +19,13 @@ class Speaking(Program):
 
     def __init__(self, model=True, **environment):
         data = pathlib.Path(tempfile.mkdtemp())
-        self.heard_file, self.model = data / "heard", data / DATA / "Corvex Lumora/data/models/supertonic"
+        self.heard_file = data / "heard"
         self.cache = data / "CorvexLumora/cache/tts/supertonic3"
         self.has_model = model
+        super().__init__(data=data, **{"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(self.heard_file)} | environment)
+        self.model = self.own_data / "models/supertonic"
         if model:
             write_voice(self.model)
-        super().__init__(data=data, **{"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(self.heard_file)} | environment)
 
     def __enter__(self):
         super().__enter__()
