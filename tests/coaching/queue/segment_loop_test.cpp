@@ -259,6 +259,19 @@ TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
     EXPECT_EQ(log.count("[LOOP] CVX-6325 loop yields segment=2 epoch=4"), 1U);
 }
 
+TEST_F(SegmentLoop, how_the_corner_went_comes_before_a_line_of_another_module) {
+    drive_to(1210);
+    offer({.priority = Priority::medium,
+           .trigger = "lap",
+           .category = "sector_feedback",
+           .text = "Sector two was good."});
+    queue.lock()->segment_loop.owes_result = true;
+    EXPECT_THAT(drive_to(1260), IsEmpty());
+    offer(after_corner(1, "Better.", 2));
+    queue.lock()->segment_loop.owes_result = false;
+    EXPECT_THAT(drive_to(1700), ElementsAre("Better.", "Sector two was good."));
+}
+
 TEST_F(SegmentLoop, says_as_much_as_there_is_time_for) {
     const auto hear_before_corner_1 = [&](double from_m) {
         begin_at(from_m);

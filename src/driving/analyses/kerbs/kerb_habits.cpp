@@ -46,7 +46,8 @@ void KerbHabits::step(const Tick& tick, bool is_on_kerb, Lines& lines) {
     if (const auto from = std::exchange(distance_, frame.distance)) open_visits(tick, *from);
     if (is_on_kerb) note_kerb(frame.distance);
     close_visits(tick, lines);
-    for (const Visit& visit : visits_) tick.technique.keep_kerb_visit_open(visit.corner.corner_number);
+    for (const Visit& visit : visits_)
+        if (visit.expected.any()) tick.technique.keep_kerb_visit_open(visit.corner.corner_number);
 }
 
 void KerbHabits::lose_sight() {

@@ -32,6 +32,7 @@ TEST(KerbSensor, feels_a_chassis_that_twists_or_jumps_in_any_unit) {
 struct OnKerbs : testing::Test, TickMaker {
     Kerbs kerbs;
     Keys keys;
+    bool may_miss_kerb = false;  // seen since the last look
 
     OnKerbs() {
         frame.speed = 120;
@@ -47,6 +48,7 @@ struct OnKerbs : testing::Test, TickMaker {
         wait(0.033);
         technique.begin_tick({.time = tick.now, .corner = 3});
         for (const std::string& key : ask(kerbs)) keys.push_back(key);
+        may_miss_kerb = may_miss_kerb || technique.kerb_visit_open(3);
     }
     Keys strike(float jolt) {
         step(0, 2);
@@ -97,7 +99,9 @@ TEST_F(OnKerbs, one_of_the_quickest_laps_is_missed_after_two_laps_without_it) {
     lap(false, 1);
     lap(false, 1);
     EXPECT_EQ(keys, Keys{});
+    EXPECT_FALSE(may_miss_kerb) << "whoever judges the corner need not wait";
     lap(false, 1);
+    EXPECT_TRUE(may_miss_kerb);
     EXPECT_EQ(keys, Keys{"curb.underuse"});
     EXPECT_EQ(technique.count(LoopAction::kerb_more_apex), 1);
     EXPECT_EQ(technique.count(LoopAction::kerb_more_exit), 0);
