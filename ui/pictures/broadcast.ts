@@ -26,7 +26,21 @@ const list = {
   ],
 } as LanServersStatus;
 
+const booth = {
+  go_live: false,
+  status: "idle" as const,
+  last_error: null,
+  speak_aloud: true,
+  voice: "M13",
+  analyst_voice: "M2",
+  banter: "medium" as const,
+  car_naming: "names" as const,
+  audio_device: "default",
+  model_size: "3B",
+};
+
 export const broadcast: Recording = {
+  get_commentary_status: booth,
   get_overlay_server_status: { running: true, port: 5175, bind_lan: false, error: null },
   get_network_info: { ipAddresses: ["192.168.1.20", "10.8.0.2"] },
   verify_race_control_session: { status: "valid", valid: true, expires_at_ms: 1773689700000, error: null } as never,
@@ -43,7 +57,7 @@ export function broadcastPictures(config: Config): Record<string, Picture> {
   const picture = (page: string, answers: Recording = {}, changed: Partial<OverlayServerConfig> = {}): Picture => {
     const ui = { ...config.ui, overlay_server: { ...server, ...changed } };
     const lan_servers = { enabled: true, hide_practice_servers: false } as Config["lan_servers"];
-    return { path: `/broadcast/${page}`, answers: { get_app_mode: "broadcast", get_config: { ...config, ui, lan_servers }, ...answers } };
+    return { path: `/broadcast/${page}`, answers: { get_app_mode: "broadcast", get_config: { ...config, ui, lan_servers, commentary: booth }, ...answers } };
   };
   const status = { running: false, port: 5175, bind_lan: false, error: null };
   const room = { race_control_room_id: "sunday-league", race_control_room_token: "0123456789abcdef" };
@@ -53,6 +67,12 @@ export function broadcastPictures(config: Config): Record<string, Picture> {
     "stream-off": picture("stream", { get_overlay_server_status: status }, { enabled: false }),
     "stream-port-taken": picture("stream", {
       get_overlay_server_status: { ...status, error: "Failed to bind to port 5175: Address already in use (is another instance running?)" },
+    }),
+    commentary: picture("commentary"),
+    "commentary-live": picture("commentary", { get_commentary_status: { ...booth, go_live: true, status: "speaking" } }),
+    "commentary-no-model": picture("commentary", {
+      get_commentary_status: { ...booth, status: "error", last_error: "model_load_failed" },
+      get_llm_model_info: { url: "https://huggingface.co/one/two", size_mb: 1925, licence: "Llama 3.2 Community License", licence_url: "https://example.org", installed: false } as never,
     }),
     "race-control": picture("race-control"),
     "race-control-room": picture("race-control", {}, room),

@@ -51,13 +51,20 @@ async function serve(cars) {
     "/api/race-control/poll-penalties?since=0": () => (cars ? { ok: true, server_ts_ms: 3000 } : { ok: true, reason: "sharing_disabled" }),
     "/api/race-control/poll-penalties?since=1000": () => ({ ok: true, server_ts_ms: 3000, penalties: [penalty] }),
   };
+  const labels = { ai: "AI commentary", neutral: "Live commentary" };
+  const booth = { ai_live: cars > 0, go_live: cars > 0, speak_aloud: true, status: cars ? "speaking" : "idle", labels };
+  const said = (speaker, text, created_at_ms) => ({ speaker, text, created_at_ms });
+  const lines = cars ? [said("lead", `${markup} gets past Dubois! Up to eighth!`, 1), said("analyst", "That had been coming.", 2)] : [];
+  answers["/api/commentary/transcript"] = () => ({ lines });
+  answers["/api/commentary/state"] = (request_id = null) => ({ ...booth, request_id });
   // The PIN is known, and what changes only after a while stands still.
   const prelude = `<script>sessionStorage.pin = ""; const every = setInterval; setInterval = (f, ms) => ms < 1e4 ? every(f, ms) : 0;
     const after = setTimeout; setTimeout = (f, ms) => ms < 1e4 ? after(f, ms) : 0; performance.now = () => 0</script>`;
   const file = (path) => readFileSync(new URL(`../dist-served${path}`, import.meta.url));
   const server = createServer(({ url }, answer) => {
     const send = (type, body) => answer.setHeader("Content-Type", type).end(body);
-    if (answers[url]) send("application/json", JSON.stringify(answers[url]()));
+    const [path, request] = url.split("?request_id=");
+    if (answers[path]) send("application/json", JSON.stringify(answers[path](request)));
     else if (url.endsWith("/porsche.svg")) send("image/svg+xml", '<svg xmlns="http://www.w3.org/2000/svg"><rect width="80" height="44" fill="gray"/></svg>');
     else if (extname(url)) send(url.endsWith(".css") ? "text/css" : "", file(url));
     else send("text/html", String(file("/page.html")).replace("<body>", `<body>${prelude}`));
@@ -78,8 +85,8 @@ beforeAll(async () => {
 afterAll(async () => (await browser.close(), Object.values(servers).forEach((server) => server.close())), 60_000);
 
 // What a page says once all has arrived
-const wordsOf = { track_map: "", track_briefing: "Stavelot", weather_conditions: "21°", replay_indicator: "REPLAY", penalty_announcement: "Drive-through" };
-const waitingWords = { track_briefing: "Waiting for session…" };
+const wordsOf = { commentary: "AI commentary", track_map: "", track_briefing: "Stavelot", weather_conditions: "21°", replay_indicator: "REPLAY", penalty_announcement: "Drive-through" };
+const waitingWords = { track_briefing: "Waiting for session…", commentary: "Live commentary" };
 const pages = [{ path: "/", title: "Corvex Castora" }, ...servedPages];
 
 test.each(pages.flatMap((page) => [0, 3, 60].map((cars) => [page.path, cars, page])))(
@@ -87,17 +94,18 @@ test.each(pages.flatMap((page) => [0, 3, 60].map((cars) => [page.path, cars, pag
   { timeout: 120_000 },
   async (path, cars, { title, size, overlay }) => {
     const page = await browser.open(servers[cars].origin + path, size);
-    const words = !cars ? (waitingWords[overlay] ?? title) : path === "/" ? "Connected" : (wordsOf[overlay] ?? (overlay ? markup : "2 PP"));
+    const name = path.split("/").at(-1) || "list";
+    const words = !cars ? (waitingWords[name] ?? title) : name === "list" ? "Connected" : (wordsOf[name] ?? (overlay ? markup : "2 PP"));
     await vi.waitFor(async () => {
       const text = await page.text();
       expect(text).toContain(words);
-      if (cars) expect(await page.run(`document.querySelector("${overlay ? ".instrument > *" : "main"}") !== null`)).toBe(true);
-      if (cars && !overlay && path !== "/") expect(text).toContain(markup);
+      if (cars) expect(await page.run(`document.querySelector("${overlay ? ".instrument > *" : "main, section"}") !== null`)).toBe(true);
+      if (cars && path.startsWith("/broadcast")) expect(text).toContain(markup);
       await page.run("document.getAnimations().forEach((each) => (each.effect.getTiming().iterations > 1 ? each.cancel() : each.finish()))");
       const picture = await page.picture();
-      if (cars !== 3) expectAsApproved(`served-${path.split("/").at(-1) || "list"}${cars ? "" : "-waiting"}`, picture);
+      if (cars !== 3) expectAsApproved(`served-${name}${cars ? "" : "-waiting"}`, picture);
     }, { timeout: 30_000, interval: 200 });
-    if (overlay) expect(await page.scrolls()).toBe(false);
+    if (size) expect(await page.scrolls()).toBe(false);
     expect([...page.faults, ...(await page.foreignRequests())]).toEqual([]);
     await page.close();
   },

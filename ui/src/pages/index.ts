@@ -2,6 +2,7 @@ import type { Component } from "svelte";
 
 import type { Answer } from "../bridge/program";
 import type { TextKey } from "../state/texts.svelte";
+import Commentary from "./broadcast/Commentary.svelte";
 import RaceControl from "./broadcast/RaceControl.svelte";
 import ServerList from "./broadcast/ServerList.svelte";
 import Stream from "./broadcast/Stream.svelte";
@@ -43,6 +44,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
     title: "section.broadcast",
     pages: [
       { path: "/broadcast/stream", title: "page.stream", page: Stream, only: "broadcast" },
+      { path: "/broadcast/commentary", title: "page.commentary", page: Commentary, only: "broadcast" },
       { path: "/broadcast/race-control", title: "page.race_control", page: RaceControl, only: "broadcast" },
       { path: "/broadcast/servers", title: "page.servers", page: ServerList, only: "broadcast" },
     ],

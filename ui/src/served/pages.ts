@@ -17,6 +17,14 @@ export const desks = {
   stewards: { path: "/broadcast/race_control", title: "Race Control", about: "Penalties and the virtual safety car." },
 } satisfies Record<string, ServedPage>;
 
+// In the language of the program, as its words are
+export const commentaryCard: ServedPage = {
+  path: "/spectator/commentary",
+  title: "Live Commentary",
+  about: "Tells the viewers that the commentary is made by an AI.",
+  size: { width: 480, height: 120 },
+};
+
 // What the stream server offers. Each has its row in the program's table of routes, too.
 export const servedPages: ServedPage[] = [
   overlay("timing_tower", "Leaderboard", "The running order, with gaps, pit stops and the weather."),
@@ -31,6 +39,7 @@ export const servedPages: ServedPage[] = [
   overlay("driver_comparison", "Driver Comparison", "Two rivals head to head."),
   overlay("race_stats", "Battle for position", "A lower third for a fight between two cars."),
   overlay("replay_indicator", "Replay Indicator", "Says REPLAY for as long as one plays."),
+  commentaryCard,
   overlay("penalty_announcement", "Penalty Announcement", "A card for each penalty, and the virtual safety car."),
   desks.camera,
   desks.stewards,
