@@ -355,9 +355,8 @@ void DrivingStep::run(const FrameTick& frame) {
         state.settings = frame.settings;
         state.topics.emplace(frame.settings->coaching);
     }
-    const auto game = names::game_id_from_str(frame.settings->telemetry.selected_game).value_or(frame.game);
-    if (state.context.step(*frame.frame, game)) reset_track(state);
-    Tick tick = make_tick(state, frame, game);
+    if (state.context.step(*frame.frame, frame.game)) reset_track(state);
+    Tick tick = make_tick(state, frame);
     for (const Stage& stage : stages) {
         if (!stage.is_due(state, tick)) continue;
         telemetry::mark(state.parts.profiler, stage.name);

@@ -3,17 +3,13 @@
 #include "base/text.h"
 
 namespace driving {
-namespace {
 
-// While a game loads, it has words of its own for the track.
-bool is_usable_track(std::string_view name) {
+bool is_known_car(std::string_view name) { return !name.empty() && name != "Unknown"; }
+
+bool is_known_track(std::string_view name) {
     const std::string track = lower(trim(name));
     return !track.empty() && track != "unknown" && track != "loading";
 }
-
-}
-
-bool is_known_car(std::string_view name) { return !name.empty() && name != "Unknown"; }
 
 bool LiveContext::step(const telemetry::TelemetryData& frame, names::GameKind current_game) {
     const bool car_known = is_known_car(frame.car);
@@ -23,7 +19,7 @@ bool LiveContext::step(const telemetry::TelemetryData& frame, names::GameKind cu
         if (car.empty() && car_known) car = frame.car;
         return false;
     }
-    if (!is_usable_track(frame.track)) return false;
+    if (!is_known_track(frame.track)) return false;
     if (!same_track) track = names::resolve_track_alias(frame.track, frame.track_layout);
     track_name = frame.track;
     layout = frame.track_layout;

@@ -9,7 +9,9 @@
 
 namespace driving {
 
+// While a game loads, it has words of its own for the two.
 [[nodiscard]] bool is_known_car(std::string_view name);
+[[nodiscard]] bool is_known_track(std::string_view name);
 
 // The track, layout, car and game that everything remembered belongs to.
 struct LiveContext {

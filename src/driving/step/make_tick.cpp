@@ -29,7 +29,7 @@ float expected_pace(const PerTrack& track) {
 
 }
 
-Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, names::GameKind game) {
+Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     const TelemetryData& frame = *frame_tick.frame;
     const std::uint8_t type = frame.session.session_type.value_or(0);
     Tick tick{.frame_tick = frame_tick,
@@ -45,11 +45,11 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, name
               .technique = state.session.technique,
               .radio_calls = state.session.radio_calls,
               .coaching_state = state.parts.coaching_state,
-              .reads = {&state.parts.pool, &state.parts.reader, names::game(game).id},
+              .reads = {&state.parts.pool, &state.parts.reader, names::game(frame_tick.game).id},
               .baseline_tc = state.parts.baseline_tc,
               .standings = state.session.standings.step(frame, state.context.track.length_m, frame_tick.now),
               .corners = state.track.live.corners,
-              .game = game,
+              .game = frame_tick.game,
               .phase = frame_tick.phase,
               .at = frame_tick.at,
               .now = frame_tick.now,
@@ -62,7 +62,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick, name
                   type >= telemetry::session_type::qualifying && type <= telemetry::session_type::superpole,
               .wet = frame.is_wet(),
               .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
-              .tells_tc = tells_tc(game),
+              .tells_tc = tells_tc(frame_tick.game),
               .asked_to_save = state.queue.asked_to_save_at
                                && coaching::age(*state.queue.asked_to_save_at, frame_tick.now) < 120,
               .analysis_enabled = frame_tick.phase == LapPhase::HotLap,

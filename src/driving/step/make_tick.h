@@ -4,7 +4,6 @@
 namespace driving {
 
 // Follows what every stage needs of a frame: standings, stops and impacts.
-[[nodiscard]] Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick,
-                             names::GameKind game);
+[[nodiscard]] Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick);
 
 }
