@@ -271,6 +271,18 @@ TEST_F(SetupEngineer, switched_off_it_learns_and_touches_no_file) {
     EXPECT_TRUE(log.has("persisted learned pressure reference"));
 }
 
+TEST_F(SetupEngineer, switched_on_within_a_session_it_writes_the_file_at_once) {
+    config->setup_engineer.auto_apply_enabled = false;
+    join();
+    leave_pits();
+    run(60s);
+    config = std::make_shared<settings::Config>(*config);
+    config->setup_engineer.auto_apply_enabled = true;
+    run(10s);
+    EXPECT_THAT(files(), ElementsAre(practice_file));
+    EXPECT_EQ(times_heard("A new setup is ready"), 1);
+}
+
 TEST_F(SetupEngineer, waits_for_temperatures_and_resets_once) {
     frame.session.ambient_temp = 0;
     enter(session_type::practice);
@@ -331,6 +343,16 @@ TEST_F(DialItIn, is_not_said_to_a_driver_who_has_done_it) {
     leave_pits();
     run(130s);
     EXPECT_EQ(times_heard("traction control"), 0);
+    EXPECT_TRUE(is_applied(row));
+}
+
+TEST_F(DialItIn, is_not_said_to_a_driver_who_does_it_while_the_line_waits) {
+    leave_pits();
+    run(60s);
+    ASSERT_TRUE(is_applied(row));
+    frame.tc_level = 3;
+    run(70s);
+    EXPECT_EQ(times_heard("traction control"), 0) << testing::PrintToString(heard);
     EXPECT_TRUE(is_applied(row));
 }
 

@@ -1,6 +1,7 @@
 import json
 import pathlib
 import tempfile
+import time
 import unittest
 
 from program import Program, wait_until
@@ -54,6 +55,47 @@ class SetupFiles(unittest.TestCase):
         change = wait_until(lambda: next((each for each in self.program.command("get_applied_setup_changes")
                                           if each["applied_parameter"] == "brake_duct_front"), None), what="the change")
         self.assertEqual((change["applied_before"], change["applied_after"]), (before, before + 1))
+
+    def test_files_follow_the_switch_the_weather_and_the_session(self):
+        def fuel(weather):
+            setup = json.loads(self.file(f"Spa/Corvex Race {weather} *.json").read_text())
+            return setup["basicSetup"]["strategy"]["fuel"]
+
+        def new_session(kind, *lines):
+            known = self.program.log().count("Session change detected")
+            for line in f"new-session {kind}", *lines:
+                tell(game, line)
+            wait_until(lambda: self.program.log().count("Session change detected") > known, what=f"the {kind}")
+
+        def switch(on):
+            self.program.command("update_config", updates={"setup_engineer": {"auto_apply_enabled": on}})
+
+        switch(on=False)
+        game = self.start(simulator("acc", "--kind", "practice", "--cars", "1", "--laps", "10", named=ACC), "box")
+        self.program.wait_for_log("Session change detected")
+        new_session("race", "set rain 3")
+        new_session("practice", "set rain 0", "set air 0")
+        time.sleep(10)
+        self.assertEqual(list(self.home.glob(".steam/**/*.json")), [])
+
+        switch(on=True)
+        time.sleep(10)
+        self.assertEqual(list(self.home.glob(".steam/**/*.json")), [], "the game tells no temperature yet")
+        tell(game, "set air 22")
+        self.file("Corvex Practice Dry 22C.json")
+        self.assertEqual(self.program.log().count("Session change detected"), 3)
+        tell(game, "set rain 3")
+        self.file("Corvex Practice Wet 22C.json")
+
+        tell(game, "set rain 0")
+        new_session("qualifying")
+        new_session("race")
+        self.assertEqual((fuel("Dry"), fuel("Wet")), (75, 75), "11 laps at a litre a kilometre; the file counts from 2 l")
+        tell(game, "set rain 3")
+        self.program.wait_for_log("CVX-2504")
+        new_session("race", "set rain 0", "set time_left 200")
+        self.program.wait_for_log("Skipping race fuel auto-export")
+        wait_until(lambda: fuel("Dry") == 68, what="the usual fuel")
 
     def test_raceroom_gets_a_file_from_its_menus_and_another_for_the_race(self):
         game = self.start(simulator("raceroom", "--cars", "2", "--car", "Porsche 911 GT3 R", named="RRRE64.exe"), "menu")

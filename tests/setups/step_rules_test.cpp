@@ -145,5 +145,21 @@ TEST(HeldLines, a_refused_line_is_offered_again_after_five_seconds) {
     EXPECT_TRUE(lines.is_empty());
 }
 
+TEST(HeldLines, a_driver_who_has_done_his_part_still_hears_of_the_file) {
+    ManualClock clock;
+    HeldLines lines;
+    lines.hold({.line = {.key = "all of it"},
+                .targets = {{BrakeBias, 78, 76}},
+                .rest = coaching::CoachingMessage{.key = "the file"}});
+    const LiveCar car{.brake_bias = 76, .is_driving = true};
+    std::vector<std::string> said;
+    while (!lines.is_empty() && said.size() < 3)
+        std::ignore = lines.step(car, clock.now(), [&](const auto& line) {
+            said.push_back(line.key);
+            return true;
+        });
+    EXPECT_EQ(said, std::vector<std::string>{"the file"});
+}
+
 }
 }

@@ -41,6 +41,7 @@ struct MessageQueue : private QueueCore {
     using QueueCore::take_unspoken_rows;
     using QueueCore::why_line_due;
     using QueueCore::withdraw_loop_lines;
+    using QueueCore::withdraw_setup_line;
 
     // Written by the loop and the driving step
     using QueueCore::modes;

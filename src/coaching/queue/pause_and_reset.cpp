@@ -106,6 +106,22 @@ void QueueCore::on_setup_session_change() {
     }
 }
 
+bool QueueCore::withdraw_setup_line(std::uint64_t fingerprint) {
+    constexpr std::string_view reason = "setup_line_needless";
+    const auto is_it = [&](const CoachingMessage& line) { return line.fingerprint == fingerprint; };
+    if (current && !current->handed_over && is_it(current->line)) {
+        current->line.in_car_rows.clear();
+        cut_current(*this, reason);
+        return true;
+    }
+    LineList queued = take_if(waiting, is_it), held = take_held(*this, is_it);
+    for (LineList* lines : {&queued, &held})
+        for (CoachingMessage& line : *lines) line.in_car_rows.clear();
+    drop_all(*this, queued, reason);
+    refuse_all(*this, held, reason);
+    return !queued.empty() || !held.empty();
+}
+
 std::size_t QueueCore::suppress_for_corner(std::string_view category, std::string_view corner_label) {
     const LineList explained = take_if(waiting, [&](const CoachingMessage& line) {
         return (line.category == category || category_proper(line.category) == category)

@@ -59,6 +59,7 @@ bool QueueCore::has_fingerprint(std::uint64_t wanted) const {
         return std::ranges::find(lines, wanted, &CoachingMessage::fingerprint) != lines.end();
     };
     return (current && current->line.fingerprint == wanted) || has(waiting) || has(dynamic)
+           || has(corner_held) || has(budget_held)
            || (held_setup_notification && held_setup_notification->fingerprint == wanted);
 }
 

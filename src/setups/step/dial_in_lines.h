@@ -1,6 +1,6 @@
 #pragma once
 #include "base/clock.h"
-#include "coaching/line.h"
+#include "coaching/queue/message_queue.h"
 #include "setups/pipeline/applied_change.h"
 #include "setups/pipeline/live_values.h"
 
@@ -14,6 +14,8 @@ struct HeldLine {
     VariantKey variant = {};
     // What it asks to dial in. With any it waits for the track, and is offered until it is taken or needless.
     std::vector<AppliedChange> targets = {};
+    // What is left to say when the driver has made those changes unasked
+    std::optional<coaching::CoachingMessage> rest = {};
     std::optional<Instant> not_before = {};
 };
 
@@ -21,15 +23,26 @@ class HeldLines {
 public:
     // An older line that asks for one of its rows gives way.
     void hold(HeldLine line);
-    [[nodiscard]] bool is_empty() const { return lines_.empty(); }
+    [[nodiscard]] bool is_empty() const { return lines_.empty() && taken_.empty(); }
 
     // Offers one line at most. Answers it when it is settled: the queue took it, or the driver has made the
     // change unasked.
     std::optional<HeldLine> step(const LiveCar& car, Instant now,
                                  const std::function<bool(const coaching::CoachingMessage&)>& offer);
 
+    // The queue may keep a line for minutes. What the driver has dialled in by then he need not hear.
+    void withdraw_needless(const LiveCar& car, coaching::MessageQueue& queue);
+
 private:
+    struct Taken {
+        HeldLine held;
+        bool is_replaced = false;
+    };
+
+    void hold_rest_of(HeldLine& held);
+
     std::vector<HeldLine> lines_;
+    std::vector<Taken> taken_;  // with targets, by the queue
 };
 
 }

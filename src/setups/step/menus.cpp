@@ -8,14 +8,15 @@ namespace setups {
 void export_from_menus(StepState& state, const telemetry::MenuContext& menu) {
     // RaceRoom's pause looks the same, and what is being driven has a better file already.
     if (state.car && state.car->seat.car == menu.car && state.car->seat.track == menu.track) return;
-    if (std::exchange(state.menus.pair, {menu.car, menu.track}) == std::pair(menu.car, menu.track)) return;
-    step_log.info("[SETUP] Game in menus with car/track known: {}/{} - pre-exporting setup", menu.car,
-                  menu.track);
+    if (state.menus.pair == std::pair(menu.car, menu.track)) return;
     const auto settings = state.parts.settings();
     const auto game = names::game_id_from_str(settings->telemetry.selected_game);
     if (!game || !names::is_setup_export_game(*game) || !settings->setup_engineer.auto_apply_enabled
         || settings->telemetry.spectator_mode)
         return;
+    state.menus.pair = {menu.car, menu.track};
+    step_log.info("[SETUP] Game in menus with car/track known: {}/{} - pre-exporting setup", menu.car,
+                  menu.track);
     state.menus.answers = make_channel<ExportAnswer>();
     post_export(state.parts.exporter,
                 {.occasion = Occasion::menus, .seat = seat_of(*game, menu.car, menu.track, menu.extra)},

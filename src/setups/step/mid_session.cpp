@@ -27,10 +27,12 @@ bool may_reexport(StepState& state, const FrameTick& tick) {
         tick.at - session.began_at < std::chrono::minutes(10) || frame.lap_number - session.began_on_lap < 5;
     const bool lap_time_is_missing =
         frame.current_lap_time_ms > 0 && frame.current_lap_time_ms <= until_a_lap_is_stored_ms;
-    if (session.awaits_answer || session.pending || is_young || lap_time_is_missing) return false;
-    // The book would put a copy of the best file into the folder of a driver who has switched files off.
-    return !writes_files(state, tick)
-           || state.book.may_reexport(state.car->seat, state.parts.rows.session.get(), frame.lap_number,
+    if (session.awaits_answer || is_young || lap_time_is_missing) return false;
+    // Of a driver who has switched files off there is only something to learn. The book would put a copy of
+    // the best file into his folder.
+    if (!writes_files(state, tick)) return true;
+    return !session.pending
+           && state.book.may_reexport(state.car->seat, state.parts.rows.session.get(), frame.lap_number,
                                       tick.at);
 }
 

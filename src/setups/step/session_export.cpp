@@ -10,6 +10,10 @@ namespace {
 using coaching::Priority;
 using telemetry::FrameTick;
 
+bool gets_files(const StepState& state) {
+    return names::is_setup_export_game(state.car->seat.game) && !state.session.gets_no_file;
+}
+
 void want_export(StepState& state, bool is_session_change) {
     auto& pending = state.session.pending;
     if (!pending) pending.emplace();
@@ -34,13 +38,19 @@ std::chrono::seconds settle_delay(const StepState& state) {
 // The line keeps the rows of what the driver is asked to dial in.
 std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
                                  std::span<const AppliedChange> changes) {
-    const auto news = state.session.announced.news_of(changes, order.variant);
-    auto line = describe_setup_change(news, order.seat, order.variant.session == SessionKind::race,
-                                      state.parts.texts);
+    auto news = state.session.announced.news_of(changes, order.variant);
+    const auto describe = [&](std::span<const AppliedChange> some) {
+        return describe_setup_change(some, order.seat, order.variant.session == SessionKind::race,
+                                     state.parts.texts);
+    };
+    auto line = describe(news);
     if (!line) return std::nullopt;
     for (const AppliedChange& change : changes)
         if (change.is_for_the_driver()) line->in_car_rows.push_back({change.issue_id, order.session_id});
-    return HeldLine{std::move(*line), order.variant};
+    const auto in_file = std::ranges::stable_partition(news, &AppliedChange::is_for_the_driver);
+    HeldLine held{std::move(*line), order.variant, {news.begin(), in_file.begin()}};
+    if (!held.targets.empty()) held.rest = describe(in_file);
+    return held;
 }
 
 void announce_file(StepState& state, const ExportOrder& order, const Exported& exported) {
@@ -63,7 +73,6 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
         "[SETUP] CVX-4976: holding the in-car half of the {} export until the first driven lap, with {} "
         "row(s) still pending (CVX-4999)",
         order.variant.text(), in_car.size());
-    held->targets = session.announced.news_of(in_car, order.variant);
     session.lines.hold(std::move(*held));
 }
 
@@ -110,8 +119,7 @@ void take_failure(StepState& state, const ExportOrder& order, int code) {
 }
 
 bool writes_files(const StepState& state, const FrameTick& tick) {
-    return tick.settings->setup_engineer.auto_apply_enabled
-           && names::is_setup_export_game(state.car->seat.game) && !state.session.gets_no_file;
+    return tick.settings->setup_engineer.auto_apply_enabled && gets_files(state);
 }
 
 ExportOrder order_for(const StepState& state, Occasion occasion, const FrameTick& tick) {
@@ -133,8 +141,9 @@ void export_when_due(StepState& state, const FrameTick& tick, const SessionWatch
     const auto& session = tick.frame->session;
     auto& pending = state.session.pending;
     if (news.new_session || news.weather_turned) want_export(state, news.new_session);
-    if (!writes_files(state, tick)) pending.reset();
-    if (!pending || !temperatures_ready(session, state.car->seat.game)) return;
+    if (!gets_files(state)) pending.reset();
+    // While the driver has it switched off, the file waits for the switch.
+    if (!pending || !writes_files(state, tick) || !temperatures_ready(session, state.car->seat.game)) return;
     if (!pending->since) {
         pending->since = tick.at;
         return step_log.info(

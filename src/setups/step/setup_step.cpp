@@ -3,6 +3,7 @@
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 #include "driving/live_rows.h"
+#include "driving/sessions/live_context.h"
 #include "settings/settings.h"
 #include "setups/exporter/history_seed.h"
 #include "setups/exporter/workbench.h"
@@ -16,19 +17,10 @@ using telemetry::TelemetryData;
 
 namespace {
 
-names::GameKind game_of(const FrameTick& tick) {
-    return names::game_id_from_str(tick.settings->telemetry.selected_game).value_or(tick.game);
-}
-
-bool names_car_and_track(const TelemetryData& frame) {
-    const auto is_known = [](const std::string& name) { return !name.empty() && name != "Unknown"; };
-    return is_known(frame.car) && is_known(frame.track);
-}
-
 bool is_in(const Seat& seat, const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
     return seat.car == frame.car && seat.track == frame.track && seat.layout == frame.track_layout
-           && seat.game == game_of(tick);
+           && seat.game == tick.game;
 }
 
 // Not in a pause, a replay or the menus, and not somebody else's car.
@@ -46,7 +38,7 @@ void have_prepared(const StepState& state, const TelemetryData& frame) {
 
 void take_seat(StepState& state, const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
-    const Seat seat = seat_of(game_of(tick), frame.car, frame.track, frame.track_layout, frame.vehicle_class);
+    const Seat seat = seat_of(tick.game, frame.car, frame.track, frame.track_layout, frame.vehicle_class);
     if (state.car)
         step_log.info(
             "[SETUP] Export context changed ({}/{} -> {}/{}), resetting setup export session tracking",
@@ -145,7 +137,7 @@ void seed_from_history(StepState& state, const TelemetryData& frame) {
 
 void heavy_tick(StepState& state, const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
-    if (!names_car_and_track(frame)) return;
+    if (!driving::is_known_car(frame.car) || !driving::is_known_track(frame.track)) return;
     if (!state.car || !is_in(state.car->seat, tick)) take_seat(state, tick);
     take_over_what_was_prepared(state);
     const SessionWatch::News news = watch_session(state, tick);
@@ -167,12 +159,13 @@ void speak(StepState& state, const FrameTick& tick) {
     const auto queue = state.parts.queue.try_lock();
     if (!queue) return;
     if (std::exchange(state.queue_hears_of_session, false)) queue->on_setup_session_change();
+    const LiveCar car = live_car(*tick.frame);
+    state.session.lines.withdraw_needless(car, *queue);
     // One that the queue keeps until its last setup line has sunk in is as good as taken.
-    auto settled =
-        state.session.lines.step(live_car(*tick.frame), tick.at, [&](const coaching::CoachingMessage& line) {
-            return queue->push(line, tick.now)
-                   || (line.fingerprint != 0 && queue->has_fingerprint(line.fingerprint));
-        });
+    auto settled = state.session.lines.step(car, tick.at, [&](const coaching::CoachingMessage& line) {
+        return queue->push(line, tick.now)
+               || (line.fingerprint != 0 && queue->has_fingerprint(line.fingerprint));
+    });
     if (settled)
         post_rows_announced(state.parts.exporter, std::move(settled->line.in_car_rows), settled->variant);
 }
