@@ -62,12 +62,16 @@ void add_stops(Section& section, const LiveFacts& live, const SessionSummary::Fu
 
 void add_fuel(Section& section, const driving::FuelOutlook& outlook, std::optional<float> burn) {
     const bool can_finish = outlook.feasibility == "comfortable";
-    const char* mode = can_finish ? "Push" : outlook.feasibility == "impossible" ? "Splash" : "Save";
+    const char* mode = !outlook.is_known                     ? "Standard"
+                       : can_finish                          ? "Push"
+                       : outlook.feasibility == "impossible" ? "Splash"
+                                                             : "Save";
     const float target = burn.value_or(0) - outlook.save_per_lap;
     const std::string burn_part = !burn        ? "burn not measured yet"
                                   : target > 0 ? format("{:.2f}L/lap (target {:.2f})", *burn, target)
                                                : format("{:.2f}L/lap", *burn);
-    section.add(format("Fuel: {} mode, {}, {}", mode, burn_part, can_finish ? "can finish" : "need to save"));
+    const char* verdict = !outlook.is_known ? "" : can_finish ? ", can finish" : ", need to save";
+    section.add(format("Fuel: {} mode, {}{}", mode, burn_part, verdict));
     if (burn > 0.0F && outlook.litres_short > 0)
         section.add(format("Short by {:.1f} laps at this burn", outlook.litres_short / *burn));
     if (outlook.save_per_lap > 0)

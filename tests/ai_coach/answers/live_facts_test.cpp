@@ -34,10 +34,9 @@ TEST_F(Live, what_was_not_measured_gives_no_figure) {
     frame.tyre_core_temp = {NAN, 0, 0, 0};
     frame.car = "a car of tomorrow";
     frame.brake_bias = 70;
-    EXPECT_EQ(
-        facts().race_strategy,
-        "Pit window: Pit window not yet open (not open); Fuel: Push mode, burn not measured yet, can finish; "
-        "Weather: dry, track 25C, air 22C, rain prob 0%");
+    EXPECT_EQ(facts().race_strategy,
+              "Pit window: Pit window not yet open (not open); Fuel: Standard mode, burn not measured yet; "
+              "Weather: dry, track 25C, air 22C, rain prob 0%");
     EXPECT_EQ(facts().vehicle_dynamics, "TC: 0.0 activations/lap, ABS: 0.0");
     EXPECT_EQ(facts().technique + facts().top_corners + facts().tyres->temperature_word, "");
     EXPECT_FALSE(facts().fuel->laps);
@@ -61,7 +60,7 @@ TEST_F(Live, every_figure_has_its_line) {
                      .safety_car_status = 7,
                      .session_elapsed_ms = 1000};
     snapshot.place = {.position = 5, .field = 20, .behind = driving::Neighbour{.gap = 1.26F}};
-    snapshot.fuel = {"critical", 6, 0.6F, true};
+    snapshot.fuel = {"critical", 6, 0.6F, true, true};
     snapshot.figures = {.dead_zone_m = 12,
                         .throttle = {{1, 2, 2}},
                         .coasting = {{3, 1.5}},

@@ -11,7 +11,8 @@ struct Tick;
 struct FuelOutlook {
     std::string_view feasibility = "comfortable";  // "marginal", "critical", "impossible"
     float litres_short = 0, save_per_lap = 0;
-    bool splash = false;  // a short stop is quicker than saving
+    bool splash = false;    // a short stop is quicker than saving
+    bool is_known = false;  // of a race with a known end, on a known burn
 };
 
 struct FuelStopPlan {

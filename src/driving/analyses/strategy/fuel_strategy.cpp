@@ -122,7 +122,8 @@ void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
         .litres_short = outlook.missing,
         .save_per_lap = outlook.to_save(),
         .splash = outlook.laps > 3
-                  && (now == Grade::impossible || outlook.stop_is_quicker(tick.references.pit_loss))};
+                  && (now == Grade::impossible || outlook.stop_is_quicker(tick.references.pit_loss)),
+        .is_known = true};
 }
 
 }
