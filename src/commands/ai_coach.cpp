@@ -1,4 +1,5 @@
 #include "ai_coach/answers/answer_question.h"
+#include "ai_coach/questions/electronics_request.h"
 #include "ai_coach/speech/languages.h"
 #include "ai_coach/speech/recogniser.h"
 #include "base/text.h"
@@ -79,9 +80,12 @@ Result<std::optional<TaggedVoiceCommand>> stop_voice_listening(VoiceRecognizer& 
     return *heard ? std::optional(tagged(**heard)) : std::nullopt;
 }
 
-Result<std::string> test_ai_coach_command(const Question& asked, const ai_coach::Answers& answers) {
+Result<std::string> test_ai_coach_command(const Question& asked, const ai_coach::Answers& answers,
+                                          const ai_coach::ElectronicsRequests& electronics) {
     const auto question = untagged(asked.command);
     if (!question) return fail("Invalid voice command: {}", question.error().text);
+    if (question->kind == ai_coach::VoiceCommand::Kind::electronics)
+        if (const auto now = electronics.moment()) return electronics.file(question->step, *now);
     return answers.answer_in_writing(*question);
 }
 

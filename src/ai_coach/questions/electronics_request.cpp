@@ -30,19 +30,25 @@ database::SetupIssueRecord issue_of(AidStep step, const Moment& moment, const st
 
 }
 
-void ElectronicsRequests::apply_voice_electronics(AidStep step, const Moment& moment) const {
-    const std::string confirmation = texts.translate(step.confirmation_key());
-    if (const auto filed = file_driver_request(*store.lock(), issue_of(step, moment, confirmation)); !filed)
+Result<std::string> ElectronicsRequests::file(AidStep step, const Moment& now) const {
+    std::string confirmation = texts.translate(step.confirmation_key());
+    TRY(file_driver_request(*store.lock(), issue_of(step, now, confirmation)));
+    return confirmation;
+}
+
+void ElectronicsRequests::apply_voice_electronics(AidStep step, const Moment& now) const {
+    const auto confirmation = file(step, now);
+    if (!confirmation)
         return log_warning("[SETUP] CVX-4617: could not record {} change: {}", aid_name(step),
-                           filed.error().text);
+                           confirmation.error().text);
     queue.lock()->push({.priority = coaching::Priority::high,
                         .expiry_s = 8,
                         .trigger = "voice_electronics",
                         .category = "setup",
-                        .text = confirmation,
+                        .text = *confirmation,
                         .cooldown_exempt = true,
                         .standalone = true},
-                       moment.now);
+                       now.now);
 }
 
 }

@@ -1,6 +1,9 @@
 #pragma once
 #include "ai_coach/questions/voice_command.h"
 #include "base/guarded.h"
+#include "base/result.h"
+
+#include <functional>
 
 class Texts;
 namespace coaching {
@@ -23,8 +26,13 @@ struct ElectronicsRequests {
     Guarded<database::Database>& store;
     Guarded<coaching::MessageQueue>& queue;
     const Texts& texts;
+    // None without a session: there is nothing to file a change under.
+    std::function<std::optional<Moment>()> moment = {};
 
-    void apply_voice_electronics(AidStep step, const Moment& moment) const;
+    // Answers the confirmation.
+    [[nodiscard]] Result<std::string> file(AidStep step, const Moment& now) const;
+    // The same, confirmed over the radio.
+    void apply_voice_electronics(AidStep step, const Moment& now) const;
 };
 
 }

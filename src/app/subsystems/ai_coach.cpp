@@ -17,6 +17,16 @@ Result<> speak(voice::Voice& voice, const std::string& answer) {
     return spoken ? Result<>() : voice::not_spoken(spoken.error());
 }
 
+std::optional<ai_coach::ElectronicsRequests::Moment> moment_of(const driving::LiveRows& rows,
+                                                               const telemetry::GameConnection& game) {
+    const auto session = rows.session.get();
+    if (!session) return std::nullopt;
+    const auto frame = game.last_frame.get()->frame;
+    return {{.session = *session,
+             .lap = frame ? std::optional(frame->lap_number) : std::nullopt,
+             .now = game.session_seconds}};
+}
+
 }
 
 AiCoach::AiCoach(AppState& state, const Needs& needs)
@@ -29,7 +39,11 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .clock = state.clock},
               .free_questions = needs.language.free_questions,
               .speak = std::bind_front(speak, std::ref(needs.voice.voice))},
-      electronics{needs.storage.store->write, *needs.coaching.queue, needs.coaching.texts},
+      electronics{.store = needs.storage.store->write,
+                  .queue = *needs.coaching.queue,
+                  .texts = needs.coaching.texts,
+                  .moment = std::bind_front(moment_of, std::cref(needs.storage.live_rows),
+                                            std::cref(needs.game.connection))},
       push_to_talk(
           {.settings = [&settings = needs.settings] { return settings.get(); },
            .is_held = [&input =
@@ -39,9 +53,9 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
            .clock = state.clock,
            .pool = state.pool,
            .pages = state.emit,
-           .carry_out = [this, &game = needs.game](const auto& command) { carry_out(command, game); }}) {
+           .carry_out = [this](const auto& command) { carry_out(command); }}) {
     log_info("ASR model path: {}", (state.folders.data / ai_coach::speech_model_folder).string());
-    state.modules.offer(recogniser, answers);
+    state.modules.offer(recogniser, answers, electronics);
     follows_language = needs.settings.subscribe([this, &settings = needs.settings](const auto& change) {
         if (change.has("audio"))
             recogniser.set_language(ai_coach::whisper_language_for(settings.get()->audio.voice_language));
@@ -62,16 +76,11 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
         [&state, load_models] { state.pool.run("ai-coach-auto-start", load_models); });
 }
 
-// Without a session there is nothing to file a change under, and the answer says so.
-void AiCoach::carry_out(const ai_coach::VoiceCommand& command, const Game& game) const {
-    const auto session = answers.sources.rows.session.get();
-    if (command.kind != ai_coach::VoiceCommand::Kind::electronics || !session)
-        return answers.process_voice_command(command);
-    const auto frame = game.connection.last_frame.get()->frame;
-    electronics.apply_voice_electronics(command.step,
-                                        {.session = *session,
-                                         .lap = frame ? std::optional(frame->lap_number) : std::nullopt,
-                                         .now = game.connection.session_seconds});
+void AiCoach::carry_out(const ai_coach::VoiceCommand& command) const {
+    if (command.kind == ai_coach::VoiceCommand::Kind::electronics)
+        if (const auto now = electronics.moment())
+            return electronics.apply_voice_electronics(command.step, *now);
+    answers.process_voice_command(command);
 }
 
 }

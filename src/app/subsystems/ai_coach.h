@@ -40,7 +40,7 @@ struct AiCoach {
     std::jthread monitor;
 
 private:
-    void carry_out(const ai_coach::VoiceCommand& command, const Game& game) const;
+    void carry_out(const ai_coach::VoiceCommand& command) const;
 };
 
 }
