@@ -30,7 +30,4 @@ inline constexpr VariantKey practice_dry{SessionKind::practice, false},
 inline constexpr std::array variant_keys{practice_dry, qualifying_dry, race_dry,
                                          practice_wet, qualifying_wet, race_wet};
 
-// Two words, joined by "_". An unknown session is practice, an unknown weather dry.
-[[nodiscard]] std::optional<VariantKey> parse_setup_variant_key(std::string_view key);
-
 }

@@ -177,10 +177,7 @@ TEST(Settings, overlays_are_found_under_their_second_names) {
     Config config;
     EXPECT_EQ(config.ui.overlays.find("pit-weather"), config.ui.overlays.find("pit_weather"));
     for (const char* unknown : {"compact", "Delta", ""}) EXPECT_EQ(config.ui.overlays.find(unknown), nullptr);
-
-    config.ui.overlays.find("setup_advisor")->scale = 1.5;
-    EXPECT_EQ(overlay_scale(config.ui.overlays, "setup_engineer"), 1.5);
-    EXPECT_EQ(overlay_scale(config.ui.overlays, "nothing"), 1);
+    EXPECT_EQ(config.ui.overlays.find("setup_advisor"), config.ui.overlays.find("setup_engineer"));
 
     const LogCapture log;
     EXPECT_EQ(overlay_default_size("telemetry_hud").height, 360);

@@ -40,14 +40,6 @@ TEST(Levers, OneActionMovesALeverOnlySoFar) {
     EXPECT_EQ(max_step_for_parameter(P::FuelLoad, 30), 30);
 }
 
-TEST(VariantKey, IsTwoWords) {
-    for (const VariantKey key : variant_keys) EXPECT_EQ(parse_setup_variant_key(key.text()), key);
-    EXPECT_EQ(parse_setup_variant_key("Qualy_Dry"), qualifying_dry);
-    EXPECT_EQ(parse_setup_variant_key("endurance_wet"), practice_wet);
-    EXPECT_FALSE(parse_setup_variant_key("race"));
-    EXPECT_FALSE(parse_setup_variant_key("race_dry_2"));
-}
-
 TEST(SetupDatabase, KeepsOneSetupForEachPairOfCarAndTrack) {
     SetupDatabase setups;
     setups.ensure_setup_variants("ford_mustang_gt3", "Road America").tyre_set = 3;
@@ -133,14 +125,6 @@ TEST(Limits, Clamps) {
     }
     EXPECT_EQ(clamp_keeping_current(25, 30, {{0, 20}}), 25);
     EXPECT_EQ(clamp_keeping_current(35, 30, {{0, 20}}), 30);
-    EXPECT_EQ(distance_outside_range(12.5F, 10, 12), 0.5F);
-    EXPECT_EQ(distance_outside_range(11, 10, 12), 0);
-}
-
-TEST(Limits, ClassBuckets) {
-    EXPECT_EQ(car_class_bucket("Porsche 919 LMP1"), ClassBucket::hypercar);
-    EXPECT_EQ(car_class_bucket("oreca_07_lmp2"), ClassBucket::prototype);
-    EXPECT_EQ(car_class_bucket("Formula RaceRoom 90 V8"), std::nullopt);
 }
 
 TEST(EvoLimits, TurnValuesIntoClicksAndBack) {

@@ -105,15 +105,6 @@ Result<std::optional<std::int64_t>> insert_corner_performance(Database& db, cons
         measures.slip_balance, measures.section_count, measures.section_hash, db.session_game));
 }
 
-Result<std::vector<CornerPerformance>> get_recent_corner_performance(Database& db, const TrackName& track,
-                                                                     const CarName& car, std::int64_t limit) {
-    return db.rows<CornerPerformance>(
-        {"SELECT", columns, "FROM", corner_performance_with_laps,
-         "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND cp.corner_number > 0 AND", corner_is_current,
-         "AND", is_measured, "AND (cp.game IS NULL OR cp.game = ?3) ORDER BY cp.created_at DESC LIMIT ?4"},
-        track.folded(), car.text, db.last_game(), limit);
-}
-
 Result<std::vector<CornerPerformance>> get_session_corner_performance(Database& db, std::int64_t session_id) {
     return db.rows<CornerPerformance>(
         {"SELECT", columns, "FROM", corner_performance_with_laps,

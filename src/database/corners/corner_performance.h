@@ -52,8 +52,6 @@ Result<std::optional<std::int64_t>> insert_corner_performance(Database& db, cons
 // -------------------------------
 
 // Newest first
-Result<std::vector<CornerPerformance>> get_recent_corner_performance(Database& db, const TrackName& track,
-                                                                     const CarName& car, std::int64_t limit);
 Result<std::vector<CornerPerformance>> get_session_corner_performance(Database& db, std::int64_t session_id);
 
 struct CornerSpeedSummary {

@@ -88,14 +88,6 @@ Result<std::optional<float>> estimate_pit_lane_loss(Database& db, const TrackNam
     return static_cast<float>(middle(losses));
 }
 
-Result<std::optional<float>> get_session_pit_loss(Database& db, std::int64_t session_id) {
-    const auto session = TRY((db.first_row<std::string, std::string, std::optional<std::string>>(
-        "SELECT track_name, car_name, game FROM sessions WHERE session_id = ?1", session_id)));
-    if (!session) return std::nullopt;
-    const auto& [track, car, game] = *session;
-    return estimate_pit_lane_loss(db, {track}, {car}, game);
-}
-
 Result<std::optional<FreshTyreGain>> estimate_fresh_tyre_gain(Database& db, const TrackName& track,
                                                               const CarName& car) {
     constexpr std::size_t least_stops = 3;

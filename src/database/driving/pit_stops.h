@@ -10,9 +10,6 @@ namespace database {
 Result<std::optional<float>> estimate_pit_lane_loss(Database& db, const TrackName& track, const CarName& car,
                                                     std::optional<std::string_view> game);
 
-// The same, for the track, car and game of a session.
-Result<std::optional<float>> get_session_pit_loss(Database& db, std::int64_t session_id);
-
 // What fresh tyres are worth, once three stops have shown it.
 struct FreshTyreGain {
     float seconds_per_lap = 0;

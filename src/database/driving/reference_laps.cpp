@@ -48,14 +48,6 @@ Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const Refere
     return laps;
 }
 
-Result<std::optional<std::int64_t>> latest_coached_lap(Database& db, const TrackName& track,
-                                                       const CarName& car) {
-    return db.row<std::optional<std::int64_t>>(
-        "SELECT MAX(l.lap_id) FROM sessions s JOIN laps l USING (session_id) WHERE s.track_name = ?1 "
-        "AND IFNULL(l.car_name, s.car_name) = ?2 AND l.excluded_from_coaching = 0",
-        track.text, car.display_name());
-}
-
 Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, const TrackName& track,
                                                                const CarName& car, std::int64_t lap_id) {
     return db.first_row<std::int64_t>(

@@ -222,10 +222,6 @@ bool lap_car_matches(Database& db, std::int64_t session_id, const CarName& of_la
     return true;
 }
 
-Result<std::optional<bool>> lap_visited_pit_lane(Database& db, std::int64_t lap_id) {
-    return db.first_row<bool>("SELECT visited_pit_lane FROM laps WHERE lap_id = ?1", lap_id);
-}
-
 Result<std::optional<std::string>> get_lap_layout(Database& db, std::int64_t lap_id) {
     return db.first_row<std::string>("SELECT track_layout FROM laps WHERE lap_id = ?1 AND track_layout <> ''",
                                      lap_id);
@@ -262,19 +258,6 @@ Result<std::vector<double>> get_valid_lap_times(Database& db, std::int64_t sessi
 
 Result<bool> session_exists(Database& db, std::int64_t session_id) {
     return db.row<bool>("SELECT EXISTS (SELECT 1 FROM sessions WHERE session_id = ?1)", session_id);
-}
-
-Result<std::optional<CarName>> get_session_car(Database& db, std::int64_t session_id) {
-    auto car =
-        TRY(db.first_row<std::string>("SELECT car_name FROM sessions WHERE session_id = ?1", session_id));
-    return car ? std::optional(CarName{std::move(*car)}) : std::nullopt;
-}
-
-Result<bool> was_completed_in_another_session(Database& db, std::int64_t lap_id, std::int64_t session_id) {
-    return db.row<bool>(
-        "SELECT EXISTS (SELECT 1 FROM laps WHERE lap_id = ?1 AND session_id <> ?2 AND completed_at IS NOT "
-        "NULL AND lap_time > 0)",
-        lap_id, session_id);
 }
 
 }

@@ -102,8 +102,6 @@ Result<std::vector<LapData>> get_session_laps_for_combo(Database& db, std::int64
 [[nodiscard]] bool lap_car_matches(Database& db, std::int64_t session_id, const CarName& of_lap,
                                    const CarName& wanted);
 
-Result<std::optional<bool>> lap_visited_pit_lane(Database& db, std::int64_t lap_id);
-
 // The laps of the same session before and after a lap.
 struct NeighbourLaps {
     std::optional<std::int64_t> previous, next;
@@ -147,7 +145,5 @@ struct LapRange {
 Result<std::vector<double>> get_valid_lap_times(Database& db, std::int64_t session_id, const LapRange& range);
 
 Result<bool> session_exists(Database& db, std::int64_t session_id);
-Result<std::optional<CarName>> get_session_car(Database& db, std::int64_t session_id);
-Result<bool> was_completed_in_another_session(Database& db, std::int64_t lap_id, std::int64_t session_id);
 
 }

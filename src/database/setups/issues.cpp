@@ -205,12 +205,6 @@ Result<bool> mark_issue_unachievable(Database& db, std::int64_t issue_id, std::s
                    issue_id, db.now(), reason);
 }
 
-Result<bool> mark_issue_unachievable_no_reason(Database& db, std::int64_t issue_id) {
-    return changes(
-        db, "UPDATE setup_issues SET unachievable_at = ?2 WHERE issue_id = ?1 AND unachievable_at IS NULL",
-        issue_id, db.now());
-}
-
 Result<bool> supersede_issue(Database& db, std::int64_t issue_id) {
     return changes(db, R"sql(
         UPDATE setup_issues SET superseded_at = ?2

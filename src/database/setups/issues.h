@@ -97,7 +97,6 @@ Result<> record_applied_change(Database& db, std::int64_t issue_id, const Applie
 Result<bool> clear_issue_applied(Database& db, std::int64_t issue_id, std::optional<std::int64_t> session_id);
 // The parameter stands at its limit.
 Result<bool> mark_issue_unachievable(Database& db, std::int64_t issue_id, std::string_view reason);
-Result<bool> mark_issue_unachievable_no_reason(Database& db, std::int64_t issue_id);
 // It was filed on a setup that the car no longer runs.
 Result<bool> supersede_issue(Database& db, std::int64_t issue_id);
 

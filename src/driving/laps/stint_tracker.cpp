@@ -1,7 +1,6 @@
 #include "driving/laps/stint_tracker.h"
 
 #include <cmath>
-#include <utility>
 
 namespace driving {
 
@@ -12,11 +11,9 @@ void StintTracker::update(std::uint64_t stint_key, std::uint32_t lap, const tele
         if (key_ != stint_key) last_lap_ = 0;
         key_ = stint_key;
         samples_.clear();
-        skip_next_lap_ = false;
     }
     if (lap > last_lap_) {
-        const bool skip = std::exchange(skip_next_lap_, false);
-        if (last_lap_ != 0 && !skip) {
+        if (last_lap_ != 0) {
             if (samples_.size() == most_samples) samples_.pop_front();
             samples_.push_back({frame.tyre_core_temp, frame.tyre_pressure, frame.tyre_wear, time});
         }

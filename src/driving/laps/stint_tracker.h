@@ -20,18 +20,15 @@ public:
     // Called on every tick; another key is another stint.
     void update(std::uint64_t stint_key, std::uint32_t lap, const telemetry::TelemetryData& frame,
                 double time);
-    void skip_next_lap() { skip_next_lap_ = true; }
 
     // By how much more `wheel` has worn than `other`; 0 while too few laps are known.
     [[nodiscard]] float pair_asymmetry(std::size_t wheel, std::size_t other) const;
-    [[nodiscard]] bool analysis_due() const { return !samples_.empty() && samples_.size() % 5 == 0; }
     [[nodiscard]] const std::deque<StintSample>& samples() const { return samples_; }
 
 private:
     std::optional<std::uint64_t> key_;
     std::deque<StintSample> samples_;
     std::uint32_t last_lap_ = 0;
-    bool skip_next_lap_ = false;
 };
 
 }

@@ -35,11 +35,6 @@ OverlaysConfig built_in_overlays() {
     return overlays;
 }
 
-double overlay_scale(const OverlaysConfig& overlays, std::string_view name) {
-    const OverlayConfig* overlay = overlays.find(name);
-    return overlay ? overlay->scale : 1;
-}
-
 OverlaySize overlay_default_size(std::string_view name) {
     OverlaySize size;
     if (const OverlayRow* row = row_called(name))

@@ -92,9 +92,6 @@ constexpr auto description(Of<OverlaysConfig>) {
 // All switched off, each at its built-in place.
 [[nodiscard]] OverlaysConfig built_in_overlays();
 
-// How large the user wants it; 1 for a name that no overlay has.
-[[nodiscard]] double overlay_scale(const OverlaysConfig& overlays, std::string_view name);
-
 struct OverlaySize {
     double width = 300, height = 300;
 };

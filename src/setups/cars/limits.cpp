@@ -118,19 +118,4 @@ bool lever_is_fixed(const Result<CarSetupLimits>& limits, SetupParameter paramet
     return limits && (*limits)[parameter] && (*limits)[parameter]->is_fixed();
 }
 
-std::optional<ClassBucket> car_class_bucket(std::string_view car) {
-    using enum names::CarClass;
-    switch (names::car_class_from_car_name(car)) {
-        case gt3: return ClassBucket::gt3;
-        case gt4: return ClassBucket::gt4;
-        case gte: return ClassBucket::gte;
-        case lmp2:
-        case lmp3: return ClassBucket::prototype;
-        case hypercar:
-        case lmdh:
-        case lmp1: return ClassBucket::hypercar;
-        default: return std::nullopt;
-    }
-}
-
 }

@@ -45,7 +45,4 @@ enum LimitsMissing : std::uint8_t { game_unsupported = 1, car_unknown };  // the
 // False where nothing is known.
 [[nodiscard]] bool lever_is_fixed(const Result<CarSetupLimits>& limits, SetupParameter parameter);
 
-enum class ClassBucket : std::uint8_t { gt3, gt4, gte, prototype, hypercar };
-[[nodiscard]] std::optional<ClassBucket> car_class_bucket(std::string_view car);
-
 }

@@ -41,8 +41,4 @@ std::int32_t clamp_keeping_current(std::int32_t proposed, std::int32_t current,
     return std::clamp(proposed, std::min(current, range->first), std::max(current, range->second));
 }
 
-float distance_outside_range(float value, std::int32_t low, std::int32_t high) {
-    return std::fmax(std::fmax(static_cast<float>(low) - value, value - static_cast<float>(high)), 0.0F);
-}
-
 }

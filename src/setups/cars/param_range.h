@@ -44,6 +44,4 @@ enum class Counting : std::uint8_t { clicks, bounds };
 [[nodiscard]] std::int32_t clamp_keeping_current(std::int32_t proposed, std::int32_t current,
                                                  std::optional<std::pair<std::int32_t, std::int32_t>> range);
 
-[[nodiscard]] float distance_outside_range(float value, std::int32_t low, std::int32_t high);
-
 }

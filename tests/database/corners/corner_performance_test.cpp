@@ -69,7 +69,6 @@ TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
 
 TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_not_count) {
     drive(named({"a", "b"}));
-    EXPECT_EQ(get_recent_corner_performance(db, {"spa"}, {"a"}, 10)->size(), 2);
     EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2);
     EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {"a"}, 1)->size(), 1);
     const auto summary = get_corner_speed_summary(db, {"spa"}, {"a"}, "acc").value();
@@ -84,7 +83,6 @@ TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_
     EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2) << "another layout";
     ASSERT_TRUE(db.run("INSERT INTO learned_corner_epochs (track_name, first_learned_at) VALUES ('spa', ?1)",
                        db.now()));
-    EXPECT_TRUE(get_recent_corner_performance(db, {"spa"}, {"a"}, 10)->empty());
     EXPECT_TRUE(get_session_corner_performance(db, 1)->empty());
     EXPECT_TRUE(get_corner_speed_summary(db, {"spa"}, {"a"}, {})->empty());
     EXPECT_EQ(get_apex_gear_samples(db, {"a"}, 10)->size(), 2) << "a gear is a gear at any corner";

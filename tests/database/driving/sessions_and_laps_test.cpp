@@ -48,8 +48,7 @@ TEST_F(SessionsAndLaps, a_lap_is_open_until_it_is_completed) {
     EXPECT_EQ(done.lap_time, 138.5);
     EXPECT_EQ(done.exclusion_reason, "first_lap");
     EXPECT_EQ(done.excluded_sector_mask, 1);
-    EXPECT_THAT(lap_visited_pit_lane(db, lap), Optional(Optional(true)));
-    EXPECT_THAT(lap_visited_pit_lane(db, 99), Optional(std::nullopt));
+    EXPECT_TRUE(done.visited_pit_lane);
 }
 
 TEST_F(SessionsAndLaps, laps_left_open_by_an_earlier_run_are_abandoned_once) {
@@ -135,18 +134,16 @@ TEST_F(SessionsAndLaps, lap_times_by_place_weather_and_time) {
 
 TEST_F(SessionsAndLaps, a_lap_has_neighbours_in_its_own_session) {
     const std::int64_t session = start({}), other = start({});
-    const std::int64_t first = drive({.session = session}), between = drive({.session = other}),
-                       last = drive({.session = session});
+    const std::int64_t first = drive({.session = session});
+    drive({.session = other});
+    const std::int64_t last = drive({.session = session});
     const auto neighbours = [&](std::int64_t lap) {
         const auto found = get_neighbour_laps(db, lap).value();
         return std::pair(found.previous, found.next);
     };
     EXPECT_EQ(neighbours(first), std::pair(std::optional<std::int64_t>(), std::optional(last)));
     EXPECT_EQ(neighbours(last), std::pair(std::optional(first), std::optional<std::int64_t>()));
-    EXPECT_THAT(was_completed_in_another_session(db, between, session), Optional(true));
-    EXPECT_THAT(was_completed_in_another_session(db, first, session), Optional(false));
     EXPECT_THAT(session_exists(db, 77), Optional(false));
-    EXPECT_EQ(get_session_car(db, session).value(), CarName{"Porsche 911 GT3 R"});
 }
 
 }

@@ -66,7 +66,7 @@ TEST_F(SetupStores, the_life_of_an_issue) {
     EXPECT_EQ(clear_issue_applied(db, id, 2), false);
     EXPECT_EQ(clear_issue_applied(db, id, 1), true);
     EXPECT_EQ(mark_issue_unachievable(db, id, "at its limit"), true);
-    EXPECT_EQ(mark_issue_unachievable_no_reason(db, id), false);
+    EXPECT_EQ(mark_issue_unachievable(db, id, "once more"), false);
     EXPECT_EQ(supersede_issue(db, second), true);
     EXPECT_EQ(offered(), 0);
 }

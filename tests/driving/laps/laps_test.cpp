@@ -52,9 +52,6 @@ TEST(StintTracker, compares_the_wear_of_a_pair_over_a_stint) {
     EXPECT_NEAR(stint.pair_asymmetry(0, 1), 0.09F, 1e-6);
     EXPECT_NEAR(stint.pair_asymmetry(1, 0), -0.09F, 1e-6);
     EXPECT_EQ(stint.pair_asymmetry(2, 3), 0) << "wear does not fall within a stint";
-    stint.skip_next_lap();
-    stint.update(7, 6, frame, 0);
-    EXPECT_EQ(stint.samples().size(), 4U);
     stint.update(8, 7, frame, 0);
     EXPECT_TRUE(stint.samples().empty()) << "another stint";
 }

@@ -159,7 +159,7 @@ TEST_F(Plans, show_each_lever_once_and_count_what_no_export_has_weighed) {
                              file(acc, "nonsense")};
     ASSERT_TRUE(mark_issues_evaluated(db, weighed));
     ASSERT_TRUE(record_issue_skip(db, weighed[0], "held"));
-    ASSERT_TRUE(mark_issue_unachievable_no_reason(db, weighed[4]));
+    ASSERT_TRUE(mark_issue_unachievable(db, weighed[4], "at its limit"));
     for (const SetupParameter parameter : {RearWing, FrontArb, FrontArb}) file(acc, increase(parameter));
     for (const SetupParameter parameter : {TcLevel, AbsLevel, BrakeBias}) file(ams2, decrease(parameter));
 
@@ -180,7 +180,7 @@ TEST_F(Plans, what_was_applied_or_tried_is_the_history_of_a_lever) {
     for (int times = 0; times < 2; ++times)
         ASSERT_TRUE(mark_issue_applied(db, file(acc, increase(RearWing)), {"race_dry"}));
     ASSERT_TRUE(mark_issue_applied(db, file(acc, "nonsense"), {"race_dry"}));
-    ASSERT_TRUE(mark_issue_unachievable_no_reason(db, file(acc, decrease(RearWing))));
+    ASSERT_TRUE(mark_issue_unachievable(db, file(acc, decrease(RearWing)), "at its limit"));
     file(acc, decrease(FrontArb));
 
     const LeverHistory levers = lever_history(db, car, {"spa"});
