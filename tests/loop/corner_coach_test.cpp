@@ -234,6 +234,42 @@ TEST_F(CornerCoach, a_better_pass_is_told_before_the_next_corner) {
     EXPECT_THAT(lines("loop_feedback")[0].text, testing::ContainsRegex("Turn 1: .*second.*\\. You"));
 }
 
+TEST_F(CornerCoach, who_asks_for_it_hears_of_every_corner) {
+    config->coaching.coach_every_corner = config->coaching.gear_call_every_corner = true;
+    config->coaching.levels["2"].enabled = true;
+    begin();
+    drive(best_lap);
+    std::vector<std::string> corners;
+    for (const Heard& line : lines("loop_action")) corners.push_back(line.corner);
+    EXPECT_THAT(corners, ElementsAre("Turn 1", "Turn 2", "Turn 3")) << "the gear";
+
+    for (int lap = 0; lap < 2; ++lap) drive(early_lap);
+    drive(best_lap);
+    heard.clear();
+    drive(best_lap);
+    ASSERT_THAT(lines("loop_feedback"), SizeIs(1)) << log.text();
+    EXPECT_EQ(lines("loop_feedback")[0].cause(), "held");
+}
+
+TEST_F(CornerCoach, a_level_that_is_off_silences_a_lesson_and_a_topic_ends_it) {
+    const auto change = [&](bool level, bool topic) {
+        config = std::make_shared<settings::Config>(*config);
+        config->coaching.levels["1"].enabled = level;
+        config->coaching.levels["1"].categories["brake_analysis"] = topic;
+        heard.clear();
+        drive(early_lap);
+    };
+    begin();
+    drive_until_told(early_lap);
+    change(false, false);
+    EXPECT_THAT(lines("loop_action"), IsEmpty());
+    EXPECT_THAT(outcomes(), IsEmpty());
+    change(true, true);
+    EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
+    change(true, false);
+    EXPECT_THAT(outcomes(), ElementsAre("dropped"));
+}
+
 TEST_F(CornerCoach, a_push_lap_is_told_of_when_it_is_over) {
     begin(telemetry::session_type::qualifying);
     for (int lap = 0; lap < 3; ++lap) drive(early_lap);
