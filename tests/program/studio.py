@@ -103,3 +103,17 @@ class Studio(unittest.TestCase):
             all_of_them = tower.get("roster") or tower.get("entries", [])
             return len(all_of_them) == count and all(car["car_number"] for car in all_of_them) and all_of_them
         return wait_until(cars, 60, f"{count} cars")
+
+    # A served page, in Chromium
+
+    def open(self, name, path, host=HERE, size=None):
+        self.outside("await open(...given)", name, f"http://{host}:{PORT}{path}", size)
+
+    def page(self, name, action, *arguments):
+        return self.outside(f"return kept[given[0]].{action}(...given.slice(1))", name, *arguments)
+
+    def wait_for_text(self, name, text, seconds=60):
+        wait_until(lambda: text in self.page(name, "text"), seconds, f"{text!r} on {name}")
+
+    def click(self, name, *what):
+        wait_until(lambda: self.page(name, "click", *what), 60, f"the button {what} on {name}")

@@ -51,9 +51,9 @@ def data_of(program):
     return program.own_data
 
 
-def install_language_model(program, reply=REPLY):
+def install_language_model(program, reply=REPLY, *how):
     file = data_of(program) / "models/llama-3.2/llama-3.2-3b-instruct-Q4_K_M.gguf"
-    subprocess.run([WRITER, file, reply], check=True)
+    subprocess.run([WRITER, file, reply, *how], check=True)
     return file
 
 

@@ -1,7 +1,7 @@
 import unittest
 
 from program import wait_until
-from studio import HERE, PIN, PORT, STUDIO, Studio
+from studio import PIN, PORT, STUDIO, Studio
 
 MARKUP = "<img src=x onerror=alert(1)>"
 # For what a page shows only for a while: from now on `shown` holds all that it has shown.
@@ -10,18 +10,6 @@ REMEMBER = """window.shown = "";
 
 
 class ServedPages(Studio):
-    def open(self, name, path, host=HERE, size=None):
-        self.outside("await open(...given)", name, f"http://{host}:{PORT}{path}", size)
-
-    def page(self, name, action, *arguments):
-        return self.outside(f"return kept[given[0]].{action}(...given.slice(1))", name, *arguments)
-
-    def wait_for_text(self, name, text, seconds=60):
-        wait_until(lambda: text in self.page(name, "text"), seconds, f"{text!r} on {name}")
-
-    def click(self, name, *what):
-        wait_until(lambda: self.page(name, "click", *what), 60, f"the button {what} on {name}")
-
     def test_pages_show_the_race_and_come_back_by_themselves(self):
         game = self.start_game("--cars", 3, "--first-driver", MARKUP)
         with_names = ["/spectator/timing_tower", "/spectator/broadcast_marquee", "/broadcast/camera_control"]

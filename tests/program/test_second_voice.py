@@ -1,0 +1,127 @@
+"""The analyst of the commentary in the real program. The stand-in voice spells, so that it can be read what was
+heard, and in whose voice."""
+import re
+import signal
+import time
+import unittest
+
+from program import wait_until
+from studio import Studio
+from test_models import WRITER, hurrying, install_language_model
+from test_voice import Speaking, read
+
+REPLAY = "/api/camera/replay"
+LEAD, ANALYST = 0, 1  # what the voices M13 and M2 add to each letter
+
+
+@unittest.skipUnless(WRITER.exists(), "built without llama.cpp")
+class SecondVoice(Studio):
+    def start_program(self, data=None, edition="broadcast"):
+        self.program = self.enterContext(Speaking(VITE_APP_MODE=edition, CORVEX_SERVICE=self.service.address))
+        self.program.command("update_config", updates={"ai_coach": {"force_cpu_mode": True}})
+
+    def go_live(self, reply="Yes.", *how, **booth):
+        """`how` "endless": the model repeats its reply for as long as it may."""
+        install_language_model(self.program, reply, *how)
+        self.program.command("commentary_set_booth", **{"speakAloud": True, "banter": "high"} | booth)
+        self.program.command("commentary_go_live")
+        wait_until(lambda: self.program.command("get_commentary_status")["status"] == "waiting", what="the model")
+
+    def transcript(self):
+        return self.answer("/api/commentary/transcript")["lines"]
+
+    def line(self, *, after=(), **like):
+        """The first that is so, after those."""
+        def found():
+            return next((line for line in self.transcript() if line not in after
+                         and all(line[key] == value for key, value in like.items())), None)
+        return wait_until(found, 120, f"a line with {like}")
+
+    def hears(self, line):
+        wait_until(lambda: self.has_heard(line), 30, f"the sound of {line}")
+
+    def has_heard(self, line):
+        """Its longest stretch of plain letters: figures are spoken as words."""
+        words = max(re.split("[^A-Za-z ]", line["text"]), key=len)
+        return words in read(self.program.heard(), ANALYST if line["speaker"] == "analyst" else LEAD)
+
+    def test_a_sentence_of_the_language_model_is_heard_when_nothing_happens(self):
+        self.go_live('Commentator: "What a fine race this is."')
+        self.start_game("--cars", 2, "--speed-up", 3, laps=20)
+        with hurrying(self.program):
+            line = self.line(text="What a fine race this is.")
+        self.assertEqual((line["speaker"], line["voice"], line["variant"]), ("analyst", "M2", "discussion"))
+        self.hears(line)
+
+    def test_a_stranger_is_never_named(self):
+        self.go_live("How Schumacher would love this race.")
+        self.start_game("--cars", 2, "--speed-up", 3, laps=20)
+        with hurrying(self.program):
+            self.program.wait_for_log("[COMMENTARY] colour line dropped: colour line word Schumacher is not in the facts", 120)
+        self.assertNotIn("Schumacher", str(self.transcript()) + read(self.program.heard(), ANALYST))
+
+    def test_a_replay_is_introduced_if_there_is_time(self):
+        self.go_live()
+        game = self.start_game("--cars", 4, laps=10)
+        self.line(variant="race_start")
+        self.open("director", "/broadcast/camera_control")
+        game.tell("accident 1")
+        crash = self.line(variant="accident")
+        self.click("director", "Incident", ".events button")
+        intro = self.line(variant="replay")
+        self.assertEqual((intro["speaker"], intro["car_index"]), ("lead", crash["car_index"]))
+        self.hears(intro)
+        self.program.wait_for_log("[COMMENTARY] spoke (replay")
+
+        def ask_again(milliseconds):
+            wait_until(lambda: self.answer(REPLAY, {
+                "start_session_time": crash["event_time_ms"], "duration_ms": milliseconds, "event_time_ms": crash["event_time_ms"],
+                "initial_car_index": crash["car_index"]})["success"], what="the replay before to end")
+
+        ask_again(1000)
+        self.program.wait_for_log("lead turn skipped: Commentary does not fit the remaining replay segment")
+        time.sleep(2)
+        game.process.send_signal(signal.SIGSTOP)
+        ask_again(10_000)
+        time.sleep(1.6)
+        game.process.send_signal(signal.SIGCONT)
+        time.sleep(6)
+        self.assertEqual([line for line in self.transcript() if line["variant"] == "replay" and line["speaker"] == "lead"], [intro])
+
+    def test_a_crash_cuts_the_last_word_and_waits_for_the_answer(self):
+        self.go_live()
+        game = self.start_game("--cars", 4, "--first-driver", "Longname " * 7, laps=10)
+        self.line(variant="race_start")
+
+        def crash_during(*speakers):
+            """The line that was on air, after a penalty that these have spoken about."""
+            wait_until(lambda: self.program.command("get_commentary_status")["status"] == "waiting", what="silence")
+            time.sleep(9)  # between two calls are eight seconds
+            known = self.transcript()
+            game.tell("penalty 0")
+            new = wait_until(lambda: len(lines := [line for line in self.transcript() if line not in known]) >= len(speakers) and lines,
+                             what="the penalty")
+            self.assertEqual([line["speaker"] for line in new], list(speakers))
+            game.tell("accident 2")
+            crash = self.line(after=known + new)
+            self.assertEqual(crash["variant"], "accident")
+            return new[-1]
+
+        self.assertTrue(self.has_heard(crash_during("lead", "analyst")))
+        for _ in range(5):  # one of two words is over too soon
+            last_word = crash_during("lead", "analyst", "lead")
+            if "turn superseded while on air (penalty)" in self.program.log():
+                return self.assertFalse(self.has_heard(last_word))
+        self.fail("no last word was cut")
+
+    def test_a_crash_stops_the_model(self):
+        self.go_live(" And on it goes", "endless")
+        game = self.start_game("--cars", 3, "--speed-up", 3, laps=20)
+        self.program.wait_for_log("Generating up to 60 tokens", 120)
+        game.tell("accident 2")
+        self.program.wait_for_log("[COMMENTARY] colour line dropped: Commentary cancelled")
+        self.hears(self.line(variant="accident"))
+
+
+if __name__ == "__main__":
+    unittest.main()
