@@ -46,11 +46,14 @@ void ChequeredFlag::step(const RaceFacts& facts) {
     }
 }
 
-void ChequeredFlag::cross(const GridEntry& car, const RaceFacts& facts) {
+void ChequeredFlag::cross(GridEntry car, const RaceFacts& facts) {
     const bool flag_is_out = facts.phase >= telemetry::session_phase::over;
-    const bool has_finished = std::ranges::count(finished_, car.car, &GridEntry::car) > 0;
-    if (flag_is_out && !has_finished && (car.position == 1 || !finished_.empty())) finished_.push_back(car);
     if (!flag_is_out && car.position == 1) leader_passed_ = {facts.at, car};
+    if (!flag_is_out || (finished_.empty() && car.position != 1)) return;
+    if (std::ranges::count(finished_, car.car, &GridEntry::car) > 0) return;
+    // While a car's lap is not counted yet, those right behind it seem to be one place further up.
+    while (std::ranges::count(finished_, car.position, &GridEntry::position) > 0) ++car.position;
+    finished_.push_back(std::move(car));
 }
 
 std::vector<std::uint16_t> TrackLimits::step(const RaceFacts& facts) {

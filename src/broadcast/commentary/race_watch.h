@@ -32,7 +32,7 @@ private:
         float lap_distance = 0;
         GridEntry car;
     };
-    void cross(const GridEntry& car, const RaceFacts& facts);
+    void cross(GridEntry car, const RaceFacts& facts);
 
     std::map<std::uint16_t, Seen> before_;
     std::optional<std::pair<Instant, GridEntry>> leader_passed_;  // while the race went on

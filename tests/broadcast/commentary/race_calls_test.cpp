@@ -154,6 +154,27 @@ TEST_F(Calls, follow_the_finish) {
     EXPECT_THAT(lead_line(4).text, testing::ContainsRegex("DriverD.*DriverE.*DriverF.*DriverG"));
 }
 
+// The leader's lap is counted a tick late: meanwhile he seems to be last.
+TEST_F(Calls, name_one_winner_of_a_close_finish) {
+    start_race();
+    set_order({0, 1, 2});
+    for (std::int32_t id = 0; id < 3; ++id) car(id).lap_distance = 0.99F;
+    run_until(20);
+    said.clear();
+    race.frame.session.session_phase = phases::over;
+    const std::vector<std::vector<std::int32_t>> places{{3, 1, 2}, {1, 2, 3}, {1, 2, 3}};
+    for (std::int32_t id = 0; id < 3; ++id) {
+        car(id).lap_distance = 0.001F;
+        for (std::int32_t each = 0; each < 3; ++each)
+            car(each).race_position = places[static_cast<std::size_t>(id)][static_cast<std::size_t>(each)];
+        tick();
+    }
+    run_until(60);
+    EXPECT_TRUE(log.has("car 1 finished in P2"));
+    EXPECT_TRUE(log.has("car 2 finished in P3"));
+    EXPECT_EQ(log.count("finished in P1,"), 1);
+}
+
 TEST_F(Calls, begin_again_with_a_restarted_race) {
     enter_cars(6);
     const auto on_the_grid = [&](std::uint8_t phase, double for_s) {
