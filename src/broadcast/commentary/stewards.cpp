@@ -35,8 +35,9 @@ void Stewards::penalty_published(const broadcast::PenaltyEvent& penalty) {
 
 void Stewards::penalties_polled(const broadcast::PollResponse& answer) {
     constexpr std::int64_t news_for_ms = 10'000;
+    const std::int64_t news_since = std::max<std::int64_t>(answer.server_ts_ms, 0) - news_for_ms;
     for (const broadcast::PenaltyEvent& penalty : answer.penalties)
-        if (answer.server_ts_ms - penalty.ts_ms <= news_for_ms) penalty_published(penalty);
+        if (penalty.ts_ms >= news_since) penalty_published(penalty);
 }
 
 void Stewards::step(const RaceFacts& facts) {

@@ -212,6 +212,10 @@ TEST_F(Calls, say_which_stop_serves_the_stewards_penalty) {
     calls.penalty_published({.id = "a", .race_number = "#12", .command = "drive_through"});
     calls.penalty_published({.id = "b", .race_number = "12", .command = "time_5"});  // he has one to serve
     calls.penalty_published({.id = "c", .race_number = "99", .command = "disqualified"});
+    calls.penalties_polled(
+        {.penalties = {{.id = "a", .ts_ms = 50'000, .race_number = "12", .command = "stop_go_10"},
+                       {.id = "d", .ts_ms = 30'000, .race_number = "12", .command = "stop_go_10"}},
+         .server_ts_ms = 50'000});  // one is known, one is old
     const auto stop = [&](double at) {
         run_until(at);
         car(2).pit_status = telemetry::CarLocation::PitEntry;
