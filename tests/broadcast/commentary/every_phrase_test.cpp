@@ -116,8 +116,7 @@ std::vector<Case> every_job() {
     return cases;
 }
 
-// ---- what the analyst answers
-// ------------------------------------------------------------------------------
+// ---- what the analyst answers ----------------------------------------------------------------------------
 
 struct Answer {
     std::string_view key;
