@@ -1,21 +1,23 @@
 """The booth calls a race in the real program, with stand-ins for the game, the voice, the language model and the service."""
-import json
-import re
 import time
 import unittest
 
-from program import wait_until
-from studio import Studio
-from test_models import WRITER, install_language_model
+from hub import held
+from program import Refused, wait_until
+from studio import PIN, Studio
+from test_models import WRITER, go_to, install_language_model, press, wait_for_words
 from test_voice import Speaking
 
-COMMENTARY = "/api/commentary/"
+TRANSCRIPT, STATE, SPEAK_ALOUD = (f"/api/commentary/{path}" for path in ("transcript", "state", "speak_aloud"))
+
+MARKUP = "<img src=x onerror=alert(1)>"
 
 
 @unittest.skipUnless(WRITER.exists(), "the commentary runs only with a language model")
-class Booth(Studio):
+class Commentary(Studio):
     def start_program(self, data=None, edition="broadcast"):
         self.program = self.enterContext(Speaking(VITE_APP_MODE=edition, CORVEX_SERVICE=self.service.address))
+        self.lines, self.began = {}, 0
         install_language_model(self.program)
 
     def status(self):
@@ -25,10 +27,134 @@ class Booth(Studio):
         self.program.command("commentary_go_live")
         wait_until(lambda: self.status()["status"] == "waiting", 120, "the loaded model")
 
-    def transcript(self):
-        return self.answer(COMMENTARY + "transcript")["lines"]
+    def start_race(self, *arguments, **options):
+        """From its formation lap on, however long the program took to find the game. Answers the names, too."""
+        game = self.start_game("--cars", 20, *arguments, **options)
+        self.join("viewer")
+        cars = self.wait_for_cars("viewer", 20)
+        game.tell("restart")
+        self.began = time.time() * 1000
+        return game, {car["id"]: car["name"] for car in cars}
 
-    def calls(self):
-        """All that was written or spoken since the start: what kind of call, and its words."""
-        found = re.findall(r'\[COMMENTARY\] (?:transcript \+=|spoke) \((\w+)[^)]*\) (".*")', self.program.log())
-        return [(kind, json.loads(words)) for kind, words in found]
+    def calls(self, variant=None):
+        """The lead commentator's, without his last words: the transcript itself forgets. Ask often."""
+        for line in self.answer(TRANSCRIPT)["lines"]:
+            if line["created_at_ms"] < self.began:
+                continue
+            self.lines.setdefault((line["variant"], line["event_time_ms"], line["speaker"]), line)
+        return [line for line in self.lines.values() if line["speaker"] == "lead" and variant in (None, line["variant"])]
+
+    def wait_for_call(self, variant, seconds=120, **of):
+        def called():
+            return [line for line in self.calls(variant) if of.items() <= line.items()]
+        try:
+            return wait_until(called, seconds, f"a call of {variant} {of}")[0]
+        except TimeoutError as error:
+            said = "\n".join(f"{line['variant']}: {line['text']}" for line in self.lines.values())
+            raise TimeoutError(f"{error}; said was:\n{said}") from None
+
+    def test_a_whole_race(self):
+        self.go_live()
+        game, names = self.start_race("--speed-up", 8, "--until-green", 90, "--run-out", 240, laps=3)
+        self.wait_for_call("race_start")
+        game.tell("accident 9")
+        self.assertIn(names[9], self.wait_for_call("accident")["text"])
+        self.wait_for_call("race_finish", 300)
+        self.wait_for_call("finishing_order")
+
+        winner = next(told["car"] for told in game.happenings if told["what"] == "lap" and told["lap"] == 3)
+        first = self.calls("finisher")[0]
+        self.assertEqual(first["car_index"], winner)
+        self.assertIn(names[winner], first["text"])
+        order = [line["variant"] for line in self.calls()]
+        self.assertEqual(order[:3], ["starting_grid", "formation_lap", "race_start"])
+        self.assertLessEqual({"pit_entry", "fastest_lap"}, set(order))
+        self.assertTrue({"overtake", "batched_overtakes"} & set(order))
+        for once in "starting_grid", "formation_lap", "race_start", "race_finish":
+            self.assertEqual(order.count(once), 1, once)
+        finishers = [line["car_index"] for line in self.calls("finisher")]
+        self.assertEqual(len(finishers), len(set(finishers)))
+
+    def test_a_penalty_is_called_and_so_is_the_stop_that_serves_it(self):
+        self.share()
+        self.go_live()
+        self.start_race("--speed-up", 4, laps=5)
+        self.wait_for_call("race_start")
+        time.sleep(3)  # twelve seconds of the race: the booth leaves a pause behind each call
+        drive_through = {"id": "1", "ts_ms": 0, "race_number": "7", "command": "drive_through",
+                         "label": "DT", "label_long": "Drive-through penalty", "reason": "Causing a collision"}
+        self.assertTrue(self.answer("/api/race-control/publish-penalty", drive_through, pin=PIN)["ok"])
+        for variant in "penalty", "pit_entry", "pit_exit":
+            self.assertRegex(self.wait_for_call(variant, 300, car_index=0)["text"], "(?i)drive-through")
+
+    def test_what_is_heard(self):
+        program = self.program
+        self.assertEqual(program.command("commentary_test_voice", speaker="lead"), 1.76)
+        program.command("commentary_set_booth", analystVoice="M13")
+        self.assertEqual(program.command("commentary_test_voice", speaker="analyst"), 1.84)
+        self.assertEqual(self.status()["analyst_voice"], "M2")
+        for wrong in {"banter": "loud"}, {"carNaming": "colours"}, {"analystVoice": "../M1"}:
+            with self.assertRaises(Refused):
+                program.command("commentary_set_booth", **wrong)
+
+        program.command("commentary_set_booth", speakAloud=True)
+        self.go_live()
+        game, _ = self.start_race("--until-green", 6, laps=3)
+        self.wait_for_call("race_start")
+        program.command("commentary_set_booth", carNaming="numbers")
+        game.tell("accident 0")
+        self.assertIn("car seven", self.wait_for_call("accident")["text"].lower())
+        program.command("commentary_go_off_air")
+        played, written = len(program.heard()), self.answer(TRANSCRIPT)
+        self.assertEqual(self.status()["status"], "idle")
+        tenth = 17_640  # bytes of a tenth of a second
+        silence = wait_until(lambda: program.heard()[played + tenth:][:10 * tenth], what="what came after")
+        self.assertEqual(silence.strip(b"\0"), b"")
+        self.assertEqual(self.answer(TRANSCRIPT), written)
+
+    def test_live_twice_and_without_a_model(self):
+        file = install_language_model(self.program)
+        with held(file) as wait_for_load:
+            self.program.command("commentary_go_live")
+            wait_for_load()
+            self.program.command("commentary_go_live")
+            self.assertEqual(self.status()["status"], "loading_model")
+        wait_until(lambda: self.status()["status"] == "waiting", 120, "the second load")
+        log = self.program.log()
+        self.assertEqual([log.count(line) for line in ("ModelManager loaded model in", "Model unloaded successfully")], [2, 1])
+
+        file.unlink()
+        go_to(self.program, "/broadcast/commentary")
+        press(self.program, "Go off air")
+        press(self.program, "Go live")
+        wait_for_words(self.program, "The language model could not be loaded.")
+        wait_for_words(self.program, "Download")
+        status = self.status()
+        self.assertEqual([status[key] for key in ("go_live", "status", "last_error")], [False, "error", "model_load_failed"])
+
+    def test_the_stream_s_pages(self):
+        self.program.set_audio(voice_language="de")
+        for name in "/spectator/commentary", "/broadcast/camera_control":
+            self.open(name, name)
+        self.wait_for_text("/spectator/commentary", "Live-Kommentar")
+        self.assertNotIn("KI-Kommentar", self.page("/spectator/commentary", "text"))
+        self.go_live()
+        self.wait_for_text("/spectator/commentary", "KI-Kommentar")
+        game, _ = self.start_race("--until-green", 6, "--first-driver", MARKUP, laps=3)
+        self.wait_for_text("/broadcast/camera_control", "Lead")
+        self.wait_for_call("race_start")
+        self.click("/broadcast/camera_control", "Speak aloud")
+        wait_until(lambda: self.status()["speak_aloud"], what="the switch")
+        game.tell("accident 0")
+        said = self.wait_for_call("accident")
+        self.assertEqual(said["voice"], "M13")
+        self.program.wait_for_log("[COMMENTARY] spoke (accident")
+        self.wait_for_text("/broadcast/camera_control", said["text"])
+        self.program.command("commentary_go_off_air")
+        off = time.monotonic()
+        wait_until(lambda: "KI-Kommentar" not in self.page("/spectator/commentary", "text"), what="the end of the marker")
+        print("marker gone after", time.monotonic() - off, said["text"])
+
+
+if __name__ == "__main__":
+    unittest.main()

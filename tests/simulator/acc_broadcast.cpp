@@ -76,7 +76,7 @@ int phase_code(const Moment& moment) {
     }
     if (moment.has_started) return session;
     if (moment.kind != Kind::race || moment.until_start < 3) return pre_session;
-    return moment.time < 3 ? pre_formation : formation_lap;
+    return moment.time < moment.until_start / 2 ? pre_formation : formation_lap;
 }
 
 int session_code(Kind kind) {
