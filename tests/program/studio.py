@@ -28,13 +28,16 @@ class Game:
         self.process = subprocess.Popen([named, "--game", game, "--laps", str(laps), *map(str, arguments)],
                                         executable=BUILD / "simulator", stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.commands = []  # their bytes, as they arrived
+        self.happenings = []  # what it printed besides
         self.listener = threading.Thread(target=self.listen)
         self.listener.start()
 
     def listen(self):
-        for line in self.process.stdout:
-            if '"what":"command"' in line:
-                self.commands.append(json.loads(line)["bytes"])
+        for line in map(json.loads, self.process.stdout):
+            if line["what"] == "command":
+                self.commands.append(line["bytes"])
+            else:
+                self.happenings.append(line)
 
     def tell(self, line):
         print(line, file=self.process.stdin, flush=True)

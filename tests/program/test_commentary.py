@@ -8,8 +8,7 @@ from studio import PIN, Studio
 from test_models import WRITER, go_to, install_language_model, press, wait_for_words
 from test_voice import Speaking
 
-TRANSCRIPT, STATE, SPEAK_ALOUD = (f"/api/commentary/{path}" for path in ("transcript", "state", "speak_aloud"))
-
+TRANSCRIPT = "/api/commentary/transcript"
 MARKUP = "<img src=x onerror=alert(1)>"
 
 
@@ -28,13 +27,13 @@ class Commentary(Studio):
         wait_until(lambda: self.status()["status"] == "waiting", 120, "the loaded model")
 
     def start_race(self, *arguments, **options):
-        """From its formation lap on, however long the program took to find the game. Answers the names, too."""
-        game = self.start_game("--cars", 20, *arguments, **options)
+        """From its formation lap on, however long the program took to find the game. Answers its cars, too."""
+        game = self.start_game("--kind", "practice", "--cars", 20, *arguments, **options)
         self.join("viewer")
         cars = self.wait_for_cars("viewer", 20)
-        game.tell("restart")
+        game.tell("new-session race")
         self.began = time.time() * 1000
-        return game, {car["id"]: car["name"] for car in cars}
+        return game, {car["id"]: car for car in cars}
 
     def calls(self, variant=None):
         """The lead commentator's, without his last words: the transcript itself forgets. Ask often."""
@@ -55,17 +54,17 @@ class Commentary(Studio):
 
     def test_a_whole_race(self):
         self.go_live()
-        game, names = self.start_race("--speed-up", 8, "--until-green", 90, "--run-out", 240, laps=3)
+        game, cars = self.start_race("--speed-up", 8, "--until-green", 90, "--run-out", 240, laps=3)
         self.wait_for_call("race_start")
         game.tell("accident 9")
-        self.assertIn(names[9], self.wait_for_call("accident")["text"])
+        self.assertIn(cars[9]["name"], self.wait_for_call("accident")["text"])
         self.wait_for_call("race_finish", 300)
         self.wait_for_call("finishing_order")
 
         winner = next(told["car"] for told in game.happenings if told["what"] == "lap" and told["lap"] == 3)
         first = self.calls("finisher")[0]
         self.assertEqual(first["car_index"], winner)
-        self.assertIn(names[winner], first["text"])
+        self.assertIn(cars[winner]["name"], first["text"])
         order = [line["variant"] for line in self.calls()]
         self.assertEqual(order[:3], ["starting_grid", "formation_lap", "race_start"])
         self.assertLessEqual({"pit_entry", "fastest_lap"}, set(order))
@@ -78,10 +77,10 @@ class Commentary(Studio):
     def test_a_penalty_is_called_and_so_is_the_stop_that_serves_it(self):
         self.share()
         self.go_live()
-        self.start_race("--speed-up", 4, laps=5)
+        _, cars = self.start_race("--speed-up", 4, laps=5)
         self.wait_for_call("race_start")
         time.sleep(3)  # twelve seconds of the race: the booth leaves a pause behind each call
-        drive_through = {"id": "1", "ts_ms": 0, "race_number": "7", "command": "drive_through",
+        drive_through = {"id": "1", "ts_ms": 0, "race_number": cars[0]["car_number"], "command": "drive_through",
                          "label": "DT", "label_long": "Drive-through penalty", "reason": "Causing a collision"}
         self.assertTrue(self.answer("/api/race-control/publish-penalty", drive_through, pin=PIN)["ok"])
         for variant in "penalty", "pit_entry", "pit_exit":
@@ -151,9 +150,7 @@ class Commentary(Studio):
         self.program.wait_for_log("[COMMENTARY] spoke (accident")
         self.wait_for_text("/broadcast/camera_control", said["text"])
         self.program.command("commentary_go_off_air")
-        off = time.monotonic()
         wait_until(lambda: "KI-Kommentar" not in self.page("/spectator/commentary", "text"), what="the end of the marker")
-        print("marker gone after", time.monotonic() - off, said["text"])
 
 
 if __name__ == "__main__":

@@ -19,7 +19,7 @@ Commentary::Commentary(AppState& state, settings::SettingsStore& settings, Comme
              .briefings = tracks.data.briefings,
              .voice = voice.voice,
              .pool = state.pool,
-             .data_folder = state.folders.data,
+             .model = commentary::make_booth_model(settings, state.folders.data),
              .replay_requests = replays},
             std::move(assets.lines), std::move(assets.checks), std::random_device{}()) {
     state.modules.offer(booth);

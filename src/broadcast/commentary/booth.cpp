@@ -101,23 +101,18 @@ void Booth::stop_sound() {
 
 void Booth::unload_model() {
     const std::lock_guard one_at_a_time(loading_);
-    if (!live_ && model_.has_model()) model_.unload();
+    if (!live_) parts_.model.unload();
 }
 
 // Two loaded models may be more than the graphics card holds: the old one goes first.
 void Booth::load_model(const Turn& show) {
     const std::lock_guard one_at_a_time(loading_);
-    if (model_.has_model()) model_.unload();
+    parts_.model.unload();
     if (!show.is_current()) return;
-    const auto settings = parts_.settings.get();
-    const ai_coach::ModelToLoad model{
-        .file = parts_.data_folder / settings::llm_model_path(settings->commentary.model_size),
-        .models_folder = parts_.data_folder / "models",
-        .force_cpu = settings->ai_coach.force_cpu_mode};
     Result<> loaded;
-    const auto thrown = contain("commentary-model", [&] { loaded = model_.load(model); });
+    const auto thrown = contain("commentary-model", [&] { loaded = parts_.model.load(); });
     if (loaded && !thrown) {
-        if (!show.if_current([&] { status_ = CommentaryStatus::waiting; })) model_.unload();
+        if (!show.if_current([&] { status_ = CommentaryStatus::waiting; })) parts_.model.unload();
         return;
     }
     if (thrown)
@@ -135,8 +130,7 @@ void Booth::load_model(const Turn& show) {
 
 bool Booth::may_start() const {
     const CommentaryStatus now = status_;
-    return (now == CommentaryStatus::waiting || now == CommentaryStatus::speaking)
-           && model_.state() == ai_coach::EngineState::ready;
+    return (now == CommentaryStatus::waiting || now == CommentaryStatus::speaking) && parts_.model.is_free();
 }
 
 void Booth::cut_short(CallsStep::Cut why) {
@@ -201,12 +195,11 @@ ExchangeResult Booth::speak(const Task& task, bool wants_voice, bool aloud) {
     SpokenOutput spoken(air_, task.turn, {config->commentary.voice, analyst_voice(config->commentary)});
     const FieldLooks looks = calls.looks();
     const auto may_be_cut = [&](bool yes) { return task.turn.if_current([&] { interruptible_ = yes; }); };
-    const ColourWriter writer{
-        .checks = checks_,
-        .briefings = parts_.briefings,
-        .generate = [this](const ai_coach::Generation& asked) { return model_.generate(asked); },
-        .pool = parts_.pool,
-        .clock = parts_.clock};
+    const ColourWriter writer{.checks = checks_,
+                              .briefings = parts_.briefings,
+                              .generate = parts_.model.generate,
+                              .pool = parts_.pool,
+                              .clock = parts_.clock};
 
     Exchange exchange{.memory = memory_,
                       .output = aloud ? static_cast<BoothOutput&>(spoken) : written,

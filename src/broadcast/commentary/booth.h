@@ -1,8 +1,8 @@
 #pragma once
-#include "ai_coach/language_model/manager.h"
 #include "base/threads.h"
 #include "broadcast/commentary/colour_line/colour_line.h"
 #include "broadcast/commentary/exchange.h"
+#include "broadcast/commentary/model.h"
 #include "broadcast/commentary/on_air.h"
 #include "broadcast/commentary/race_calls.h"
 
@@ -26,7 +26,7 @@ public:
         const tracks::TrackBriefings& briefings;
         voice::Voice& voice;
         BlockingPool& pool;
-        std::filesystem::path data_folder;
+        BoothModel model;
         TryOnly<broadcast::ReplayTracker> replay_requests;  // the director's
     };
     Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t seed);
@@ -77,7 +77,6 @@ private:
     std::atomic<std::uint64_t> session_ = 0;
 
     std::mutex loading_;
-    ai_coach::ModelManager model_;
 
     BoothMemory memory_;  // the thread's, as the next one
     std::uint64_t session_of_memory_ = 0;
