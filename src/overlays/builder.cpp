@@ -93,6 +93,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
 }
 
 void Builder::new_session() {
+    sent_.clear();  // the pages forget it, too
     memory_.session = {};
     memory_.events.new_session();
 }
@@ -147,20 +148,28 @@ void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, 
     std::optional<bool> has_data;
     for (const Feed& feed : feed_table()) {
         const bool alone = !feed.own_event.empty();
-        const std::uint32_t every =
-            alone ? tick.divisors.input_traces : windows_every * tick.divisors.overlays;
-        if (!is_due(tick.tick, every) || std::ranges::count(overlay.feeds, feed.name) == 0) continue;
+        const std::uint32_t cadence = alone ? tick.divisors.input_traces : tick.divisors.overlays;
+        if (!is_due(tick.tick, windows_every * cadence * feed.pace) || std::ranges::count(overlay.feeds, feed.name) == 0)
+            continue;
         const std::string& json = feeds.json(feed);
         has_data =
             has_data == true || (json != "null" && !(feed.is_blank && feed.is_blank(feeds.now(), memory_)));
         if (alone)
-            parts_.send(overlay, {.text = feed.own_event, .newest_only = true}, json);
+            send_news(overlay, feed.own_event, json, tick.at);
         else
             add_member(object, feed.name, json);
     }
-    if (!object.empty())
-        parts_.send(overlay, {.text = overlay_data_update.name, .newest_only = true}, object + "}");
+    if (!object.empty()) send_news(overlay, overlay_data_update.name, object + "}", tick.at);
     if (has_data) parts_.tell_filled(overlay, *has_data);
+}
+
+void Builder::send_news(const Overlay& overlay, std::string_view event, const std::string& json,
+                        Instant now) {
+    // What has not changed is sent again now and then: a page that hears nothing takes the game for gone.
+    Sent& last = sent_[&overlay];
+    if (last.json == json && now - last.at < std::chrono::seconds(1)) return;
+    last = {json, now};
+    parts_.send(overlay, {.text = event, .newest_only = true}, json);
 }
 
 }

@@ -6,6 +6,7 @@
 #include "telemetry/step.h"
 
 #include <functional>
+#include <map>
 
 namespace driving {
 struct CoachingState;
@@ -54,9 +55,16 @@ private:
     void watch_safety_car(const Moment& now);
     void remember(const Moment& now);
     void send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds);
+    void send_news(const Overlay& overlay, std::string_view event, const std::string& json, Instant now);
+
+    struct Sent {
+        std::string json;
+        Instant at;
+    };
 
     BuilderParts parts_;
     Memory memory_;
+    std::map<const Overlay*, Sent> sent_;  // each window has one event
     std::optional<std::int32_t> session_index_;
     std::optional<std::uint8_t> session_type_;
     bool must_stop_safety_car_ = false, watching_ = false;

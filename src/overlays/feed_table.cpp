@@ -32,6 +32,12 @@ constexpr Feed blank_when(Feed feed, decltype(Feed::is_blank) is_blank) {
     return feed;
 }
 
+// For figures that are read, not followed: four times a second.
+constexpr Feed slow(Feed feed) {
+    feed.pace = 4;
+    return feed;
+}
+
 auto line(Now, Kept kept) { return kept.subtitle.shown(); }
 auto delta(Now now, Kept kept) { return kept.session.delta.delta(now); }
 auto corner_score(Now now, Kept kept) { return kept.session.corner_score.corner_score(now.tick.at); }
@@ -62,49 +68,49 @@ auto camera(Now now, Kept kept) {
 
 constexpr std::array table{
     // The driver's lap
-    feed<session_coach>("session_coach"),
+    slow(feed<session_coach>("session_coach")),
     feed<line>("coaching"),
     feed<delta>("delta"),
-    feed<sector_comparison>("sector_comparison"),
+    slow(feed<sector_comparison>("sector_comparison")),
     feed<corner_name>("corner_name"),
     feed<corner_approach>("corner_approach"),
     blank_when(feed<brake_point_marker>("brake_point_marker"), boards_are_far),
     blank_when(feed<corner_score>("corner_score"), score_has_faded),
-    feed<steering_smoothness>("steering_smoothness"),
+    slow(feed<steering_smoothness>("steering_smoothness")),
     // The car
-    feed<tires>("tires"),
+    slow(feed<tires>("tires")),
     feed<speedometer>("speedometer"),
     feed<gforce_meter>("gforce_meter"),
     feed<overlay_wheel_slip>("wheel_slip"),
-    feed<damage_indicator>("damage_indicator"),
-    feed<setup_engineer>("setup_engineer"),
+    slow(feed<damage_indicator>("damage_indicator")),
+    slow(feed<setup_engineer>("setup_engineer")),
     feed<input_trace>("input_trace", input_trace_update.name),
     feed<oversteer_trace>("oversteer_trace", oversteer_trace_update.name),
     feed<radar>("proximity_radar", proximity_radar_update.name),
     // Strategy and session
-    feed<tank>("fuel"),
-    feed<pit_strategy>("pit_strategy"),
-    feed<stint>("stint"),
-    feed<endurance_timer>("endurance_timer"),
-    feed<weather>("weather"),
-    feed<weather>("weather_conditions"),
-    feed<race_progress>("race_progress"),
-    feed<flag_status>("flag_status"),
+    slow(feed<tank>("fuel")),
+    slow(feed<pit_strategy>("pit_strategy")),
+    slow(feed<stint>("stint")),
+    slow(feed<endurance_timer>("endurance_timer")),
+    slow(feed<weather>("weather")),
+    slow(feed<weather>("weather_conditions")),
+    slow(feed<race_progress>("race_progress")),
+    slow(feed<flag_status>("flag_status")),
     // The field
-    feed<places>("standings"),
-    feed<bar>("driver_bar"),
-    feed<tower>("timing_tower"),
-    feed<focus_driver>("focus_driver"),
-    feed<battle>("battle_box"),
-    feed<driver_comparison>("driver_comparison"),
+    slow(feed<places>("standings")),
+    slow(feed<bar>("driver_bar")),
+    slow(feed<tower>("timing_tower")),
+    slow(feed<focus_driver>("focus_driver")),
+    slow(feed<battle>("battle_box")),
+    slow(feed<driver_comparison>("driver_comparison")),
     feed<live_telemetry>("live_telemetry"),
-    feed<broadcast_marquee>("broadcast_marquee"),
-    feed<pit_tracker>("pit_tracker"),
+    slow(feed<broadcast_marquee>("broadcast_marquee")),
+    slow(feed<pit_tracker>("pit_tracker")),
     feed<map>("track_map"),
-    feed<race_events>("race_events"),
-    feed<recent_events>("recent_events"),
-    feed<broadcast_events>("broadcast_events"),
-    feed<camera>("camera_state"),
+    slow(feed<race_events>("race_events")),
+    slow(feed<recent_events>("recent_events")),
+    slow(feed<broadcast_events>("broadcast_events")),
+    slow(feed<camera>("camera_state")),
 };
 
 }

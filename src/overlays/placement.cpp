@@ -85,6 +85,8 @@ std::vector<WantedWindow> wanted_windows(const settings::Config& config, names::
         wanted.push_back({.overlay = overlay,
                           .position = at,
                           .size = size,
+                          .opacity = {.all = std::min(stored.opacity / 100.0, 1.0),
+                                      .darkest = config.ui.transparent_overlays ? 0.85 : 1},
                           .visible = (showing.game_is_there || positioning) && !showing.hidden_by_hotkey,
                           .clicks_go_through = !positioning && !showing.key_held});
     }

@@ -20,6 +20,7 @@ struct WantedWindow {
     const Overlay* overlay;
     shell::Point position;
     shell::Size size;
+    shell::Opacity opacity;
     bool visible, clicks_go_through;
 };
 

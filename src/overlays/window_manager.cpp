@@ -156,6 +156,7 @@ void WindowManager::arrange(const WantedWindow& wanted, bool rehome) {
     if (before.size != wanted.size) window->resize(wanted.size);
     if (before.position != wanted.position || rehome) window->move_to(wanted.position);
     before = wanted;
+    window->set_opacity(wanted.opacity);
     window->let_clicks_through(wanted.clicks_go_through);
     window->show_nothing(wanted.clicks_go_through && !filled(overlay));
     wanted.visible ? window->show() : window->hide();
@@ -215,6 +216,7 @@ void WindowManager::overlay_heartbeat_watchdog() {
     for (const auto& [overlay, arranged] : arranged_) {
         const std::string label = overlay->label();
         shell::Window* window = shell_.find(label);
+        if (window && window->is_loading()) page_answered(label);  // for as long as a busy machine takes
         if (window && pages_.lock()->has_hung(label)) {
             log_warning("[OVERLAY] The page of {} does not answer", label);
             window->restart_page();

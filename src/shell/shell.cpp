@@ -100,9 +100,8 @@ struct Shell::Engine {
     Owned<WebKitSettings> framed =
         page_settings(has_graphics_card() ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
                                           : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
-    // Plain drawing would be cheaper, but lays each see-through picture over the last one: what an overlay
-    // has shown once never goes away.
-    Owned<WebKitSettings> overlay = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
+    // Overlays leave it to the game.
+    Owned<WebKitSettings> overlay = page_settings(WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // Whoever starts the program with an inspector's address wants to drive its pages.
     bool driven_by_test = std::getenv("WEBKIT_INSPECTOR_SERVER") != nullptr;
 

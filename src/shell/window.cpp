@@ -15,7 +15,6 @@
 namespace shell {
 namespace {
 
-constexpr GdkRGBA clear{0, 0, 0, 0};
 constexpr GdkRGBA near_black{5 / 255.0, 5 / 255.0, 5 / 255.0, 1};
 
 gint whole(double points) { return static_cast<gint>(std::lround(points)); }
@@ -134,8 +133,13 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
     gtk_window_set_default_size(frame_, whole(settings.size.width), whole(settings.size.height));
     gtk_widget_set_size_request(GTK_WIDGET(view_), whole(settings.least_size.width),
                                 whole(settings.least_size.height));
-    overlay ? lay_over_everything(frame_) : darken(frame_);
-    webkit_web_view_set_background_color(view_, overlay ? &clear : &near_black);
+    if (overlay) {
+        lay_over_everything(frame_);
+        see_through_black(view_, &opacity_);
+    } else {
+        darken(frame_);
+        webkit_web_view_set_background_color(view_, &near_black);
+    }
     GtkWidget* column = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);  // a page may put a menu bar above itself
     gtk_box_pack_end(GTK_BOX(column), GTK_WIDGET(view_), TRUE, TRUE, 0);
     gtk_container_add(GTK_CONTAINER(frame_), column);
@@ -226,6 +230,12 @@ void Window::show_nothing(bool nothing) {
     gtk_widget_shape_combine_region(GTK_WIDGET(frame_), nowhere);
     if (nowhere) cairo_region_destroy(nowhere);
 }
+
+void Window::set_opacity(Opacity opacity) {
+    if (std::exchange(opacity_, opacity) != opacity) gtk_widget_queue_draw(GTK_WIDGET(view_));
+}
+
+bool Window::is_loading() const { return webkit_web_view_is_loading(view_) != FALSE; }
 
 void Window::restart_page() { webkit_web_view_terminate_web_process(view_); }
 

@@ -2,6 +2,7 @@
 #include "base/record/describe.h"
 #include "shell/page_bridge.h"
 #include "shell/page_objects.h"
+#include "shell/see_through.h"
 #include "shell/toolkit.h"
 
 #include <functional>
@@ -94,8 +95,10 @@ public:
     [[nodiscard]] Size size() const;
     // Clicks go to what lies below.
     void let_clicks_through(bool through);
+    void set_opacity(Opacity opacity);  // of an overlay
     // For a see-through window, which is black where no compositor runs.
     void show_nothing(bool nothing);
+    [[nodiscard]] bool is_loading() const;
     // Ends the process of a page that hangs. All pages that lived in it are loaded again.
     void restart_page();
 
@@ -107,6 +110,7 @@ private:
     GtkWindow* frame_;
     WebKitWebView* view_;
     std::optional<Point> wanted_position_;
+    Opacity opacity_;
 };
 
 }

@@ -4,6 +4,7 @@
 #include "base/statistics.h"
 #include "driving/laps/fuel_tracker.h"
 #include "overlays/feeds/race_watch.h"
+#include "overlays/feeds/session.h"
 #include "settings/settings.h"
 
 #include <algorithm>
@@ -21,10 +22,11 @@ struct Window {
 // The game's own, else the one that the broadcaster has set.
 std::optional<Window> pit_window(const Moment& now) {
     const telemetry::SessionContext& session = now.frame.session;
-    if (!session.counts_laps() || !session.session_elapsed_ms) return std::nullopt;
+    const auto elapsed_ms = session_elapsed_ms(now);
+    if (!session.counts_laps() || !elapsed_ms) return std::nullopt;
     const auto from_now = [&](auto opens, auto closes) -> std::optional<Window> {
         if (!opens || !(closes > opens)) return std::nullopt;
-        const float elapsed = *session.session_elapsed_ms / 1000;
+        const float elapsed = *elapsed_ms / 1000;
         return Window{static_cast<float>(*opens) - elapsed, static_cast<float>(*closes) - elapsed};
     };
     const settings::BroadcastSessionRules& rules = now.tick.settings->ui.overlay_server.session_rules;

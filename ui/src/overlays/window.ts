@@ -27,7 +27,8 @@ function drag(start: PointerEvent) {
 
 const source: Source = {
   async listen(to) {
-    const askForLook = () => program.get_overlay_look().then(to.look);
+    // The window itself lets the game shine through black, and a little through the plates.
+    const askForLook = () => program.get_overlay_look().then((look) => to.look({ ...look, transparent_overlays: false }));
     await Promise.all([
       listen("overlay-data-update", (feeds) => to.feeds(feeds as Feeds)),
       listen("input-trace-update", (input_trace) => to.feeds({ input_trace } as Feeds)),
