@@ -26,3 +26,7 @@ export function classColours(cars: Car[]) {
 
 // "dry_compound" -> "D"
 export const tyreLetter = (compound: string) => [...compound][0]!.toUpperCase();
+
+// "astonmartin" -> "Aston Martin": the makers come by the names of their badges.
+const makers: Record<string, string> = { astonmartin: "Aston Martin", bmw: "BMW", ktm: "KTM", mclaren: "McLaren" };
+export const makerName = (maker?: string | null) => maker && (makers[maker] ?? maker[0]!.toUpperCase() + maker.slice(1));
