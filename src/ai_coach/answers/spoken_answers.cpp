@@ -83,7 +83,9 @@ std::string why_slow_answer(const Summary& session, const Texts& texts) {
 std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
     if (!fuel.litres) return texts.translate("voice.no_fuel_data");
     const NamedValue litres{"liters", tenths(*fuel.litres)};
-    if (fuel.laps > 0.0F) return texts.translate("voice.fuel_report", {litres, {"laps", whole(*fuel.laps)}});
+    // The lap on which it runs out is none that it is good for.
+    if (fuel.laps > 0.0F)
+        return texts.translate("voice.fuel_report", {litres, {"laps", whole(std::floor(*fuel.laps))}});
     if (fuel.last_lap_burn > 0.0F)
         return texts.translate("voice.fuel_report_last_burn",
                                {litres, {"burn", tenths(*fuel.last_lap_burn) + "L"}});

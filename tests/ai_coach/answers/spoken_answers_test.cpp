@@ -66,7 +66,7 @@ TEST(SpokenAnswers, laps_and_weaknesses) {
 TEST(SpokenAnswers, fuel_and_tyres) {
     const auto of_fuel = [](const Summary::Fuel& tank) { return answer(fuel, {.fuel = tank}); };
     EXPECT_EQ(of_fuel({}), "voice.no_fuel_data");
-    EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 16.48F, .last_lap_burn = 2}), "41.2 for 16");
+    EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 16.6F, .last_lap_burn = 2}), "41.2 for 16");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0L");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 0}), "voice.fuel_report_no_estimate");
 
