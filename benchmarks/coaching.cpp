@@ -1,6 +1,8 @@
 // Does the corner coach tell the truth? The stand-in's driver makes mistakes that are known, the program gets
 // the frames alone, and what is heard is held against what was done.
 //     benchmark_coaching [--measure named|wrong] [--scatter F] [--mistakes 204] [--hours 10] [--levels 3]
+//                        [--explain 1]  what he did and what the program saw, for every miss and wrong
+//                        finding
 // With --laps it takes the simulator's arguments, replays that one drive and prints every line:
 //     benchmark_coaching --laps 12 --scatter 0 --plant brakes_early,360,30,4-7 [--game acc] [--log CAUSE]
 #include "base/log.h"
@@ -85,6 +87,7 @@ void add_counts(std::map<std::string, int>& all, const std::map<std::string, int
 struct Settings {
     double scatter = 1;
     int mistakes = 204, hours = 10, levels = 3;
+    bool explain = false;
 };
 
 // ---- are mistakes named rightly? --------------------------------------------------------------------------
@@ -117,15 +120,22 @@ std::string cause_of(const Mistake& mistake) {
     return loop_action_key_sided(advice);
 }
 
-double cost_s(const Mistake& mistake) {
+// Whether it costs enough to matter in that corner. An early shift has to be possible there, too: the car may
+// already be faster than that in the gear of the corner.
+bool is_worth_naming(const Mistake& mistake) {
+    std::vector<Pass> passes;
     const auto seconds = [&](std::vector<Mistake> made) {
-        std::vector<Pass> passes;
+        passes.clear();
         return Player({0, std::move(made)}, 1).drive(first_faulty_lap, passes).duration();
     };
-    return seconds({mistake}) - seconds({});
+    const double usual_s = seconds({});
+    if (seconds({mistake}) - usual_s < 0.15) return false;
+    constexpr double nearly = 0.95;
+    return mistake.kind != MistakeKind::early_upshift
+           || shift_rpm - passes[braking_corner_near(mistake.metres)].upshift_rpm >= nearly * mistake.size;
 }
 
-// In a corner that has none yet, and where it costs enough to matter
+// In a corner that has none yet
 Mistake draw_mistake(const KindRow& row, const std::vector<Mistake>& others, std::mt19937& chance) {
     for (;;) {
         const double metres = braking_corners()[chance() % braking_corners().size()].first_apex_m;
@@ -133,7 +143,7 @@ Mistake draw_mistake(const KindRow& row, const std::vector<Mistake>& others, std
         const Mistake mistake{row.kind, metres,
                               side * std::uniform_real_distribution(row.least, row.most)(chance),
                               first_faulty_lap};
-        if (std::ranges::count(others, metres, &Mistake::metres) == 0 && cost_s(mistake) >= 0.15)
+        if (std::ranges::count(others, metres, &Mistake::metres) == 0 && is_worth_naming(mistake))
             return mistake;
     }
 }
@@ -168,6 +178,35 @@ std::string miss_of(const Mistake& mistake, const std::vector<Line>& lines, cons
     return other.empty() ? last_status(cockpit, log, corner) : other;
 }
 
+void print_pass(const Pass& pass) {
+    fmt::print(
+        "    lap {}: brake {:.0f} m at {:.2f}, release {:.0f}, throttle {:.0f}, lowest {:.1f} km/h, gear {}, "
+        "upshift {:.0f}, entry {:+.1f} m, apex {:+.1f} m, {:.3f} s\n",
+        pass.lap, pass.brake_m, pass.pedal, pass.release_m, pass.throttle_m, pass.lowest_speed * 3.6,
+        pass.gear, pass.upshift_rpm, pass.entry_right_m, pass.apex_wide_m, pass.seconds);
+}
+
+// His passes, what the program made of them, and what it said
+void explain(std::size_t corner, const Drive& drive, const std::vector<Line>& lines, const Cockpit& cockpit,
+             const std::string& log) {
+    for (const Pass& pass : drive.passes())
+        if (pass.corner == corner) print_pass(pass);
+    for (const std::string_view line : split(log, '\n'))
+        for (const std::string_view name : {"[CAUSE] ", "[LOOP] coverage "}) {
+            const std::size_t from = line.find(name);
+            if (from == std::string_view::npos) continue;
+            const std::string_view key = name.starts_with("[C") ? " segment=" : " corner=";
+            const std::size_t label = line.find(key) + key.size();
+            const std::size_t end = line.find(name.starts_with("[C") ? " delta=" : " status=");
+            if (cockpit.braking_corner_of(std::string(line.substr(label, end - label))) == corner)
+                fmt::print("    {}\n", line.substr(from));
+        }
+    for (const Line& line : lines)
+        if (line.about == corner)
+            fmt::print("    lap {} {:.0f} m \"{}\" {}\n", line.driven_lap, line.distance, line.text,
+                       line.evidence);
+}
+
 void measure_naming(const Settings& settings) {
     constexpr int to_a_drive = 3;
     std::mt19937 chance(1);
@@ -194,7 +233,11 @@ void measure_naming(const Settings& settings) {
                 ++made[group];
                 named[group] += miss.empty();
             }
-            if (!miss.empty()) ++misses[fmt::format("{} at {} m: {}", kind, mistake.metres, miss)];
+            if (miss.empty()) continue;
+            ++misses[fmt::format("{} at {} m: {}", kind, mistake.metres, miss)];
+            if (!settings.explain) continue;
+            fmt::print("drive {}: {} {:.1f} at {} m: {}\n", drive, kind, mistake.size, mistake.metres, miss);
+            explain(braking_corner_near(mistake.metres), game.drive, lines, *cockpit, log.text());
         }
     }
     fmt::print("Named rightly, scatter {}, levels 1 to {}\n", settings.scatter, settings.levels);
@@ -248,6 +291,7 @@ bool is_blame(const Line& line) {
 struct Findings {
     std::map<std::string, int> wrong, right, unheard;
     std::vector<double> errors;  // of the figures that were spoken
+    bool explain = false;
 
     // `earlier`: the driver's passes before this drive
     void judge(const Line& line, const Drive& drive, std::vector<Pass> earlier) {
@@ -258,12 +302,17 @@ struct Findings {
         for (const Pass& pass : drive.passes())
             if (pass.lap >= 1 && pass.lap < line.driven_lap + is_behind) earlier.push_back(pass);
         std::erase_if(earlier, [&](const Pass& pass) { return pass.corner != corner; });
-        const auto difference = earlier.empty()
-                                    ? std::nullopt
-                                    : difference_behind(line.cause(), earlier.back(),
-                                                        std::ranges::min(earlier, {}, &Pass::seconds));
+        const Pass fastest = earlier.empty() ? Pass() : std::ranges::min(earlier, {}, &Pass::seconds);
+        const auto difference =
+            earlier.empty() ? std::nullopt : difference_behind(line.cause(), earlier.back(), fastest);
         const bool is_true = difference && difference->size >= difference->threshold / 2;
-        const bool is_from_last_time = line.reason.find("source=last session") != std::string::npos;
+        if (explain && !is_true) {
+            fmt::print("lap {} {:.0f} m \"{}\" {}\n", line.driven_lap, line.distance, line.text,
+                       line.evidence);
+            print_pass(fastest);
+            for (const Pass& pass : earlier) print_pass(pass);
+        }
+        const bool is_from_last_time = line.evidence.find("source=last session") != std::string::npos;
         ++(is_true ? right : wrong)[line.cause() + (is_from_last_time ? " (from the last session)" : "")];
         if (const auto figure = spoken_figure(line); figure && is_true && !is_worse)
             errors.push_back(std::fabs(*figure - difference->size));
@@ -281,7 +330,7 @@ int sum_of(const std::map<std::string, int>& counts) {
 
 void measure_wrong_findings(const Settings& settings) {
     constexpr int laps = 12;  // half an hour
-    Findings findings;
+    Findings findings{.explain = settings.explain};
     std::optional<Cockpit> cockpit;
     std::vector<Pass> earlier;
     double hours = 0;
@@ -322,7 +371,7 @@ void print_drive(Arguments& arguments, int levels) {
     const LogCapture log;
     for (const Line& line : cockpit.replay(game))
         fmt::print("lap {:2} {:4.0f} m  {}\n                 [{}] {}\n", line.driven_lap, line.distance,
-                   line.text, line.category, line.reason);
+                   line.text, line.category, line.evidence);
     const auto foci = cockpit.store.lock()->rows<std::string>(
         "SELECT corner_name || ' ' || cause_kind || ' ' || outcome FROM coaching_focus_outcomes");
     for (const std::string& focus : foci.value()) fmt::print("focus: {}\n", focus);
@@ -347,6 +396,7 @@ int main(int count, char** words) {
     const std::string measure = arguments.text("--measure", "");
     settings.mistakes = arguments.number("--mistakes", settings.mistakes);
     settings.hours = arguments.number("--hours", settings.hours);
+    settings.explain = arguments.number("--explain", 0) != 0;
     arguments.done();
     for (const double scatter : scatters) {
         settings.scatter = scatter;

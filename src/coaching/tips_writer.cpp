@@ -23,6 +23,7 @@ database::CoachingTipRow row_of(const Tip& tip, std::int64_t session) {
         .priority = tip.priority,
         .text = tip.text,
         .reason = unless_empty(tip.reason),
+        .evidence = unless_empty(tip.evidence),
         .corner_label = unless_empty(tip.corner_label),
         .fingerprint = static_cast<std::int64_t>(tip.fingerprint),
         .enqueue_time = tip.enqueue_time,

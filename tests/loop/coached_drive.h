@@ -11,16 +11,16 @@ struct CoachedDrive : StepInStore {
     static constexpr double tick_s = 0.033;
 
     struct Heard {
-        std::string text, category, corner, reason;
+        std::string text, category, corner, evidence;
         std::int32_t lap = 0;  // the game's number
         float distance = 0;    // where it began
         double time = 0;       // of the game's frame
 
         // "loop.action.brake_later"; empty for a line of somebody else
         [[nodiscard]] std::string cause() const {
-            const std::size_t from = reason.find("cause=");
+            const std::size_t from = evidence.find("cause=");
             return from == std::string::npos ? ""
-                                             : reason.substr(from + 6, reason.find(' ', from) - from - 6);
+                                             : evidence.substr(from + 6, evidence.find(' ', from) - from - 6);
         }
         [[nodiscard]] bool is(std::string_view kind) const { return category.starts_with(kind); }
     };
@@ -98,7 +98,7 @@ private:
         const coaching::Tip& tip = queued_[event.line_id];
         const auto frame = connection.last_frame.get()->frame;
         if (frame)
-            heard.push_back({event.text, tip.category, tip.corner_label, tip.reason, frame->lap_number,
+            heard.push_back({event.text, tip.category, tip.corner_label, tip.evidence, frame->lap_number,
                              frame->distance, frame->timestamp});
     }
     void note_unheard(const coaching::Tip& tip, const std::string& reason) {

@@ -121,7 +121,7 @@ struct Approach {
         std::vector<std::string> onsets;
         for (const std::optional<double>& onset_m : corner.onsets_m)
             onsets.push_back(onset_m ? fmt::format("{:.1f}", *onset_m) : "None");
-        line.reason = fmt::format(
+        line.segment_loop->evidence = fmt::format(
             "corner={} cause={} source={} repeated_loss={} {} own_pass_onsets_m=[{}] {} "
             "cadence_guard_s={:.3f}",
             corner.segment.name, cause,
@@ -138,8 +138,8 @@ struct Approach {
         if (!tick.topics.allows(level, "loop_action")) return std::nullopt;
         CoachingMessage line = new_loop_line("loop.call.apex_gear", {{"gear", std::to_string(gear)}},
                                              "loop_action", level, corner.segment.name);
-        line.reason = fmt::format("corner={} cause=apex_gear_call repeated_loss=false {} {}",
-                                  corner.segment.name, brake_points(), places());
+        line.segment_loop->evidence = fmt::format("corner={} cause=apex_gear_call repeated_loss=false {} {}",
+                                                  corner.segment.name, brake_points(), places());
         return aimed(std::move(line),
                      fmt::format("loop.call.apex_gear:{}:{}", corner.id(), target.lap_epoch));
     }

@@ -134,8 +134,9 @@ std::optional<CoachingMessage> build_loop_feedback_line(const Feedback& feedback
     line.trigger = fmt::format("loop_feedback:{}:{}", pass.open.lap_epoch, number);
     line.fingerprint = fingerprint(fmt::format("{}:{}:{}", line.key, number, pass.open.lap_epoch));
     line.corner_number = corner.corner_number;
-    line.reason = fmt::format("corner={} cause={}", corner.name,
-                              feedback.key == "loop.feedback.held" ? "held" : loop_action_key_sided(advice));
+    line.segment_loop->evidence =
+        fmt::format("corner={} cause={}", corner.name,
+                    feedback.key == "loop.feedback.held" ? "held" : loop_action_key_sided(advice));
     line.segment_loop->for_safety = is_worse && row_of(advice.action).wet == WetRule::slide;
     return line;
 }

@@ -107,7 +107,7 @@ void offer_for_summary(LoopState& loop, const LoopTick& tick, CornerRecord& corn
     const auto feedback = feedback_on(*focus, *gain_s, corner.ranked_causes);
     auto line = feedback ? line_of(*feedback, pass, "loop_summary", tick) : std::nullopt;
     if (!line) return;
-    line->reason = "segment_time " + line->reason;
+    line->segment_loop->evidence.insert(0, "segment_time ");
     summary = {std::fabs(*gain_s), std::move(*line)};
 }
 
@@ -133,7 +133,7 @@ void address(CoachingMessage& line, const LoopState& loop, const LoopTick& tick,
         loop_log.info("[LOOP] Result carried corner={} host_segment={} skipped={}", from.id(),
                       place.deadline_segment, host - 1);
     }
-    line.reason += fmt::format(
+    line.segment_loop->evidence += fmt::format(
         " feedback_exit_t={:.9f} feedback_ready_t={:.9f} verdict_delay_s={:.9f} feedback_deadline={}:{}",
         pass.times.end_s, tick.frame.timestamp, tick.frame.timestamp - pass.times.end_s,
         place.deadline->lap_epoch, place.deadline->distance_m);

@@ -44,9 +44,10 @@ CoachingMessage why_line(const CornerRecord& corner, const Straight& straight, s
                          .deadline = end,
                          .deadline_segment = straight.segment,
                          .hold = LapPlace{lap_epoch, straight.start_m}};
-    line.reason = fmt::format("corner={} cause={} straight feedback_deadline={}:{} since={}",
-                              corner.segment.name, loop_action_key_sided(advice), end.lap_epoch,
-                              end.distance_m, channel.memory.requested_whys.find(line.key)->second);
+    line.segment_loop->evidence =
+        fmt::format("corner={} cause={} straight feedback_deadline={}:{} since={}", corner.segment.name,
+                    loop_action_key_sided(advice), end.lap_epoch, end.distance_m,
+                    channel.memory.requested_whys.find(line.key)->second);
     return line;
 }
 

@@ -15,6 +15,7 @@ Tip tip_of(const QueueCore& queue, const CoachingMessage& line, double time) {
             .category = line.category,
             .reason = line.reason,
             .corner_label = line.corner_label,
+            .evidence = line.segment_loop ? line.segment_loop->evidence : "",
             .priority = static_cast<int>(line.priority),
             .fingerprint = line.fingerprint,
             .enqueue_time = time};

@@ -38,9 +38,13 @@ constexpr std::string_view tips_of_a_car_on_a_track = R"sql(
     AND (?3 IS NULL OR s.game IS NULL OR s.game = ?3) AND ct.status <> 'rejected')sql";
 
 template <class Tip>
-Result<std::vector<Tip>> with_levels(Result<std::vector<Tip>> tips, LevelOfCategory level) {
-    if (tips)
-        for (Tip& tip : *tips) tip.coaching_level = level(tip.category.value_or("unknown"));
+Result<std::vector<Tip>> as_shown(Result<std::vector<Tip>> tips, LevelOfCategory level) {
+    if (!tips) return tips;
+    for (Tip& tip : *tips) {
+        const std::string category = tip.category.value_or("unknown");
+        tip.coaching_level = level(category);
+        if (category.starts_with("loop_")) tip.reason.reset();  // the corner coach's evidence
+    }
     return tips;
 }
 
@@ -53,8 +57,9 @@ Result<CoachingTipRow> insert_coaching_tip(Database& db, CoachingTipRow tip) {
         "reason, "
         "corner_label, fingerprint, status, skip_reason, enqueue_time, created_at) "
         "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13)",
-        tip.session_id, tip.lap_number, tip.category, tip.coaching_level, tip.priority, tip.text, tip.reason,
-        tip.corner_label, tip.fingerprint, tip.status, tip.skip_reason, tip.enqueue_time, tip.created_at));
+        tip.session_id, tip.lap_number, tip.category, tip.coaching_level, tip.priority, tip.text,
+        tip.evidence ? tip.evidence : tip.reason, tip.corner_label, tip.fingerprint, tip.status,
+        tip.skip_reason, tip.enqueue_time, tip.created_at));
     return tip;
 }
 
@@ -70,7 +75,7 @@ Result<> mark_tip_skipped(Database& db, std::int64_t tip_id, std::string_view re
 
 Result<std::vector<CoachingTipRow>> get_session_coaching_tips(Database& db, std::int64_t session_id,
                                                               LevelOfCategory level) {
-    return with_levels(
+    return as_shown(
         db.rows<CoachingTipRow>({"SELECT", columns, "FROM coaching_tips ct WHERE ct.session_id = ?1 AND",
                                  tip_is_shown, "ORDER BY ct.enqueue_time, ct.tip_id"},
                                 session_id),
@@ -81,23 +86,23 @@ Result<std::vector<CoachingTipRow>> get_coaching_tips_for_track_car(Database& db
                                                                     const CarName& car,
                                                                     std::optional<std::string_view> game,
                                                                     LevelOfCategory level) {
-    return with_levels(db.rows<CoachingTipRow>({"SELECT", columns, "FROM", tips_of_a_car_on_a_track,
-                                                "ORDER BY ct.created_at DESC, ct.tip_id DESC LIMIT 200"},
-                                               track.text, car.text, game),
-                       level);
+    return as_shown(db.rows<CoachingTipRow>({"SELECT", columns, "FROM", tips_of_a_car_on_a_track,
+                                             "ORDER BY ct.created_at DESC, ct.tip_id DESC LIMIT 200"},
+                                            track.text, car.text, game),
+                    level);
 }
 
 Result<std::vector<CoachingTipWithContext>> get_all_coaching_tips(Database& db, std::int64_t limit,
                                                                   bool include_skipped,
                                                                   LevelOfCategory level) {
-    return with_levels(db.rows<CoachingTipWithContext>(R"sql(
+    return as_shown(db.rows<CoachingTipWithContext>(R"sql(
         SELECT ct.tip_id, ct.session_id, ct.lap_number, ct.category, 0, ct.priority, ct.text, ct.reason,
             ct.corner_label, ct.status, ct.created_at, s.track_name, s.car_name, s.started_at
         FROM coaching_tips ct JOIN sessions s USING (session_id)
         WHERE ct.status = 'played' OR (?2 AND ct.status = 'skipped')
         ORDER BY ct.created_at DESC, ct.tip_id DESC LIMIT ?1)sql",
-                                                       at_most(limit), include_skipped),
-                       level);
+                                                    at_most(limit), include_skipped),
+                    level);
 }
 
 Result<std::vector<TrackCarGame>> get_tracks_with_tips(Database& db) {

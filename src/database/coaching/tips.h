@@ -15,6 +15,7 @@ struct CoachingTipRow {
     std::int32_t priority = 0;  // 0 critical to 3 low
     std::string text;
     std::optional<std::string> reason;
+    std::optional<std::string> evidence;  // of the corner coach: stored as the reason, and shown nowhere
     std::optional<std::string> corner_label;
     std::int64_t fingerprint = 0;
     std::string status = "queued";  // then played, skipped or rejected

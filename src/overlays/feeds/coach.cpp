@@ -47,13 +47,12 @@ void Subtitle::step(const std::optional<coaching::CoachingMessage>& current, Ins
     }
     last_said_ = now;
     if (shown_ && shown_->text == current->text) return;
-    // The reason of a corner coach's line is its evidence, in words for the log.
     shown_ = {++count_,
               current->text,
               static_cast<std::uint8_t>(current->priority),
               unless_empty(current->category),
               unless_empty(current->corner_label),
-              current->segment_loop ? std::nullopt : unless_empty(current->reason)};
+              unless_empty(current->reason)};
 }
 
 void LastCornerScore::step(Published score, Instant now) {

@@ -59,7 +59,8 @@ TEST_F(Remembered, fewer_tips_a_lap_are_an_improvement) {
              .status = "rejected",
              .skip_reason = "cooldown"});
     }
-    say({.session_id = 1, .category = "loop_feedback:L3", .reason = "a cause=loop.action.lift_gently b"});
+    say({.session_id = 1, .category = "loop_feedback:L3", .evidence = "a cause=loop.action.lift_gently b"});
+    EXPECT_FALSE(get_session_coaching_tips(db, 1, level)->back().reason);
     const auto trends =
         get_coaching_tip_trends_aggregate_for_car(db, {"PORSCHE_911-GT3 R"}, 30, level).value();
     ASSERT_EQ(trends.size(), 2);

@@ -41,9 +41,10 @@ struct LoopLine {
     std::optional<ApproachTarget> target;  // absent: it belongs to no corner
     std::optional<int> gear_call;          // said in front of an instruction, when there is time
     std::string why_key;                   // the sentence that explains it, for drivers who want to know
-    bool on_straight = false;              // must fit into the straight
-    std::string short_text;                // for a straight that is too short
-    std::optional<double> verdict_at;      // when the loop knew what it says
+    std::string evidence;              // what it rests on: "corner=.. cause=..", for the log and the store
+    bool on_straight = false;          // must fit into the straight
+    std::string short_text;            // for a straight that is too short
+    std::optional<double> verdict_at;  // when the loop knew what it says
     // Feedback is of no use behind the next corner. It may be said together with what the loop has to say
     // before that one.
     std::optional<LapPlace> deadline;

@@ -20,7 +20,7 @@ void prepare(QueueCore& queue, CoachingMessage line, PreparedLine* before) {
     const bool stays = before && says_the_same(*before, line);
     if (stays && before->gear_call == gear) {
         before->line.segment_loop->target = line.segment_loop->target;
-        before->line.reason = std::move(line.reason);
+        before->line.segment_loop->evidence = std::move(line.segment_loop->evidence);
         line = std::move(before->line);
         shorten_to_fit(queue, line);
     } else {

@@ -56,7 +56,8 @@ bool defer(QueueCore& queue, CoachingMessage& line, Deferral how, double now) {
     line.segment_loop->hold = start;
     line.segment_loop->deadline = end;
     line.segment_loop->deadline_segment = segment;
-    line.reason += fmt::format(" feedback_deadline={}:{} deferred={}", end.lap_epoch, end.distance_m, mode);
+    line.segment_loop->evidence +=
+        fmt::format(" feedback_deadline={}:{} deferred={}", end.lap_epoch, end.distance_m, mode);
     line.enqueued_at = now;
     line.wait_limit_s = std::numeric_limits<double>::infinity();
     number_and_tell(queue, line);
