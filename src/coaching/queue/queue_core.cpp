@@ -26,7 +26,6 @@ void QueueCore::apply_settings(const settings::CoachingConfig& config) {
         log_info("[LOOP] CVX-6326/6327 coach_every_corner={} gear_call_every_corner={}",
                  config.coach_every_corner, config.gear_call_every_corner);
     segment_loop.next_settings = {.max_tries = static_cast<std::size_t>(tier) + 2,
-                                  .noise_s = tier == Tier::conservative ? 0.1 : 0.05,
                                   .coach_every_corner = config.coach_every_corner,
                                   .gear_call_every_corner = config.gear_call_every_corner};
     if (tier == Tier::conservative) segment_loop.next_settings.corner_cap = 4;

@@ -28,7 +28,8 @@ bool SegmentTimer::set_layout(std::span<const TimingCorner> corners, double leng
 }
 
 void SegmentTimer::take(StoredReference stored) {
-    reference_ = std::move(stored.reference);
+    const bool would_lose_times = reference_times() && !stored.reference.measured;
+    if (!would_lose_times) reference_ = std::move(stored.reference);
     best_.merge(stored.best);
 }
 

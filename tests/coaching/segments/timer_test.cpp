@@ -114,6 +114,12 @@ TEST_F(Timer, a_loss_is_repeated_from_the_third_lap_that_is_sure_of_its_line) {
     EXPECT_TRUE(drive(21).value().segments[0].repeated);
 }
 
+TEST_F(Timer, a_reference_without_times_does_not_take_the_place_of_one_with_them) {
+    timer.take({1000, {8, 19}});
+    EXPECT_EQ(timer.reference_lap_id(), 7);
+    EXPECT_TRUE(drive(20));
+}
+
 TEST_F(Timer, a_new_name_costs_nothing_and_a_moved_boundary_everything) {
     corners[0].name = "Hairpin";
     EXPECT_FALSE(timer.set_layout(corners, 1000));

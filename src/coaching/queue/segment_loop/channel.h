@@ -32,7 +32,6 @@ struct Straight {
 
 struct LoopSettings {
     std::size_t max_tries = 3;
-    double noise_s = 0.05;
     std::optional<std::size_t> corner_cap;  // corners of a lap that may get a line; absent: all
     bool coach_every_corner = false;
     bool gear_call_every_corner = false;
