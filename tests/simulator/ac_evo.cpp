@@ -3,6 +3,7 @@
 #include "game.h"
 #include "physics_page.h"
 #include "telemetry/ac_evo/pages.h"
+#include "telemetry/shared/physics_page.h"
 
 #include <cmath>
 
@@ -24,6 +25,7 @@ public:
         : physics_(outlets.folder, "acevo_pmf_physics", telemetry::physics_page::size),
           graphics_(outlets.folder, "acevo_pmf_graphics", graphics::size),
           statics_(outlets.folder, "acevo_pmf_static", statics::size) {
+        physics_.set(telemetry::physics_page::max_rpm, 9250);
         statics_.set(statics::memory_version, "1.0");
         statics_.set(statics::game_version, "0.8.3");
         statics_.set(statics::names_its_end, 1);

@@ -58,18 +58,21 @@ double brake_at(const Intent& intent, double metres) {
     return std::max(trail(intent, metres), usual_pedal * (1 - outside / slope_m));
 }
 
-double after_a_metre(double speed, const Controls& controls) {
+// `road`: m driven for one of the lap; off the line a bend is longer or shorter.
+double after_a_metre(double speed, const Controls& controls, double road = 1) {
     constexpr double engine_brake = 1, best_rpm = 7000, strength = 1.25;
     const double pull = strength * std::pow(std::min(1.0, rpm_in(controls.gear, speed) / best_rpm), 2);
     const double forward = controls.throttle * pull * best_acceleration(speed) - drag(speed)
                            - controls.brake * best_braking(speed)
                            - (controls.throttle == 0 ? engine_brake : 0);
-    return std::clamp(std::sqrt(std::max(0.0, speed * speed + 2 * forward)), crawl, top_speed);
+    return std::clamp(std::sqrt(std::max(0.0, speed * speed + 2 * forward * road)), crawl, top_speed);
 }
 
-// With which the car would arrive at the release, coming to the brake point at `speed`
+// With which the car would come off the brake, arriving at the brake point at `speed`
 double speed_at_release(const Intent& intent, double speed) {
-    for (double metres = std::ceil(intent.brake); metres < intent.release; ++metres)
+    const double end =
+        std::max(intent.release, intent.hard_turning_m > 0 ? intent.turned + intent.hard_turning_m : 0);
+    for (double metres = std::ceil(intent.brake); metres < end; ++metres)
         speed = after_a_metre(speed, {.brake = brake_at(intent, metres)});
     return speed;
 }
@@ -156,9 +159,10 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
         pass.pedal = std::max(pass.pedal, now.brake);
         if (pass.brake_m != 0) pass.lowest_speed = std::min(pass.lowest_speed, speed);
 
+        const double road = 1 - spa().at(metres).curvature * now.to_right;
         lap.controls.push_back(now);
-        lap.speed.push_back(after_a_metre(speed, now));
-        lap.time.push_back(time + 2 / (speed + lap.speed.back()));
+        lap.speed.push_back(after_a_metre(speed, now, road));
+        lap.time.push_back(time + 2 * road / (speed + lap.speed.back()));
     }
     pass.seconds = lap.time.back() - began;
     return pass;
@@ -248,6 +252,7 @@ void make(const Mistake& mistake, double speed_before, Intent& intent) {
             return;
         case MistakeKind::brakes_late:
             intent.brake = std::min(intent.brake + size, intent.release - 10);
+            intent.pedal = std::min(intent.pedal + 0.2, 1.0);  // or the car would not get round at all
             intent.apex_wide += size / 15;
             intent.throttle += 1.5 * size;
             intent.lowest *= 1 - slower_per_metre * size / 15;
