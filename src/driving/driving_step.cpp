@@ -16,6 +16,7 @@
 
 #include <array>
 #include <cmath>
+#include <thread>
 
 namespace driving {
 
@@ -329,8 +330,20 @@ telemetry::Step DrivingStep::focus_step() {
     }};
 }
 
+bool DrivingStep::close_practice(std::chrono::milliseconds patience) {
+    state_->program_ends = true;
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    while (state_->program_ends && std::chrono::steady_clock::now() < deadline)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return !state_->program_ends;
+}
+
 void DrivingStep::keep_rows(Instant now) {
     DrivingState& state = *state_;
+    if (state.program_ends) {
+        state.segments.close_session();
+        state.program_ends = false;
+    }
     const auto take = [](std::vector<std::int64_t>& ids) { return std::exchange(ids, {}); };
     for (const std::int64_t id :
          state.parts.rows.deleted_sessions.try_with(take).value_or(std::vector<std::int64_t>()))

@@ -30,6 +30,10 @@ public:
     // The analyses start anew; after a disconnect nothing is recorded any more.
     void reset(telemetry::SessionBreak why);
 
+    // For another thread: has the loop hand over what the corner coach is practising, as at a session's end.
+    // False: it did not come to it in time.
+    bool close_practice(std::chrono::milliseconds patience);
+
 private:
     std::unique_ptr<DrivingState> state_;
 };

@@ -8,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <future>
 
 namespace {
 
@@ -383,6 +384,18 @@ TEST_F(CornerCoach, rows_wait_for_another_program) {
     }
     tick();
     EXPECT_THAT(all<int>("SELECT pass_count FROM coaching_session_cause_losses"), ElementsAre(2));
+    EXPECT_THAT(outcomes(), ElementsAre("open_at_session_end"));
+}
+
+TEST_F(CornerCoach, the_end_of_the_program_stores_the_open_focus) {
+    begin();
+    drive(early_lap);
+    drive(early_lap, 2500);
+    constexpr std::chrono::minutes patience(1);
+    auto closing = std::async(std::launch::async,
+                              [&] { return step.close_practice(patience) && focus_writer.drain(patience); });
+    while (closing.wait_for(std::chrono::seconds(0)) != std::future_status::ready) tick();
+    EXPECT_TRUE(closing.get());
     EXPECT_THAT(outcomes(), ElementsAre("open_at_session_end"));
 }
 

@@ -49,6 +49,10 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .focus_writer = &focus_writer,
                                                              .is_weak_machine = is_weak_machine,
                                                              .announce_pause = announce_pause});
+    state.before_exit.emplace_back([&step, &focus_writer] {
+        if (step.close_practice(std::chrono::milliseconds(300)))
+            std::ignore = focus_writer.drain(std::chrono::seconds(1));
+    });
     state.steps.focus = step.focus_step();
     state.steps.driving = step.step();
     state.modules.offer(coaching_state);

@@ -83,6 +83,12 @@ void FocusWriter::finish() {
     while (take_next({}) && work()) {}
 }
 
+bool FocusWriter::drain(std::chrono::milliseconds patience) const {
+    auto [reply, answer] = make_channel<std::vector<database::FocusCredit>>();
+    send(HistoryWanted{std::move(reply)});  // it comes last
+    return answer.receive_for(patience).has_value();
+}
+
 std::jthread start_focus_writer(FocusWriter& writer) {
     return start_thread("coaching-focus-writer", [&writer](const std::stop_token& stop) {
         while (!stop.stop_requested()) writer.work_on_next(std::chrono::milliseconds(200));

@@ -34,6 +34,8 @@ public:
     bool work_on_next(std::chrono::milliseconds patience = {});
     // All that is left. Waits for another program only as long as the store does.
     void finish();
+    // Until all that was sent so far has been seen to. False: that took too long.
+    [[nodiscard]] bool drain(std::chrono::milliseconds patience) const;
 
 private:
     bool take_next(std::chrono::milliseconds patience);

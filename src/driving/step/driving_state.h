@@ -18,6 +18,7 @@
 #include "driving/step/step_parts.h"
 #include "tracks/live_track_corners.h"
 
+#include <atomic>
 #include <deque>
 
 // What the driving step remembers from tick to tick, by how long it holds. A reset is `state.track = {}`: a
@@ -96,6 +97,8 @@ struct DrivingState {
     UnsavedLaps unsaved;
     std::shared_ptr<SessionRow> session_row = std::make_shared<SessionRow>();
     database::WriteHealth health{parts.notices};
+
+    std::atomic<bool> program_ends = false;  // set by another thread, and cleared when that has been seen to
 
     [[nodiscard]] std::optional<std::int64_t> session_id() const { return parts.rows.session.get(); }
     [[nodiscard]] LapRows lap_rows() { return {lap, session_row, parts.rows.lap, writes, parts.samples}; }
