@@ -73,7 +73,8 @@ void load_references(DrivingState& state, const Tick& tick) {
                                .layout = tick.frame.track_layout,
                                .car = tick.frame.car,
                                .session_type = tick.frame.session.session_type,
-                               .wet = tick.wet};
+                               .wet = tick.wet,
+                               .tells_sectors = tick.game != names::GameKind::Forza};
     tick.reads.start(track.references_read, [known = track.live.references, driven](database::Database& db) {
         return read_references(known, driven, db);
     });

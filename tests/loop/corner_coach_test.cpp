@@ -50,6 +50,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
     std::optional<TelemetryData> published;
     TelemetryData frame;
     double metres = 0, lap_s = 0;
+    names::GameKind played = names::GameKind::ACC;
 
     CornerCoach() {
         std::vector<names::CornerDefinition> corners;
@@ -59,7 +60,8 @@ struct CornerCoach : testing::Test, CoachedDrive {
                                .distance_entry = entry,
                                .distance_apex = apex,
                                .distance_exit = exit});
-        EXPECT_TRUE(save_learned_corners(*store.lock(), {{"testring"}, std::nullopt, "acc"}, corners, 4000));
+        for (const char* id : {"acc", "forza"})
+            EXPECT_TRUE(save_learned_corners(*store.lock(), {{"testring"}, std::nullopt, id}, corners, 4000));
         clock.advance(std::chrono::hours(1));
     }
 
@@ -83,7 +85,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
         frame.session.session_type = session_type;
         frame.session.session_phase = telemetry::session_phase::running;
         frame.game_session_status = telemetry::GameSessionStatus::Active;
-        connect({.reader = std::make_unique<ScriptedReader>(published), .game = names::GameKind::ACC});
+        connect({.reader = std::make_unique<ScriptedReader>(published), .game = played});
         metres = 1500;
         lap_s = 0;
         drive(best_lap);
@@ -112,7 +114,8 @@ struct CornerCoach : testing::Test, CoachedDrive {
     void publish(const Lap& lap, double speed) {
         frame.distance = static_cast<float>(metres);
         frame.normalized_position = static_cast<float>(metres / length_m);
-        frame.sector_index = static_cast<std::int32_t>(metres * 3 / length_m);
+        if (played != names::GameKind::Forza)  // which tells no sectors
+            frame.sector_index = static_cast<std::int32_t>(metres * 3 / length_m);
         frame.current_lap_time_ms = static_cast<std::int32_t>(lap_s * 1000);
         frame.speed = static_cast<float>(speed * 3.6);
         frame.brake =
@@ -385,6 +388,14 @@ TEST_F(CornerCoach, rows_wait_for_another_program) {
     tick();
     EXPECT_THAT(all<int>("SELECT pass_count FROM coaching_session_cause_losses"), ElementsAre(2));
     EXPECT_THAT(outcomes(), ElementsAre("open_at_session_end"));
+}
+
+TEST_F(CornerCoach, a_game_without_sectors_has_a_reference_lap_all_the_same) {
+    played = names::GameKind::Forza;
+    begin();
+    drive(slow_lap);
+    drive(best_lap, 100);
+    EXPECT_THAT(logged("[SEGMENTS] lap=2 reference="), SizeIs(1)) << log.text();
 }
 
 TEST_F(CornerCoach, the_end_of_the_program_stores_the_open_focus) {

@@ -103,10 +103,21 @@ void tell_of_other_rain(const std::vector<LapData>& session, const PersonalBest&
             std::ranges::min(session, {}, &LapData::lap_time).lap_id);
 }
 
+std::optional<std::int64_t> fastest_recorded_lap(const ReferencesFor& driven, Database& db) {
+    const auto found = find_reference_laps(db, {.track = {driven.track},
+                                                .car = {driven.car},
+                                                .layout = driven.layout,
+                                                .wet = driven.wet,
+                                                .least_samples = fewest_samples,
+                                                .session_edges = true,
+                                                .most_laps = 1});
+    return found && !found->empty() ? std::optional(found->front().lap_id) : std::nullopt;
+}
+
 // The lap whose line is the reference: the best one, if it was recorded and says something about today.
 std::optional<std::int64_t> choose_reference_lap(const References& references, const ReferencesFor& driven,
                                                  Database& db) {
-    if (!references.best) return std::nullopt;
+    if (!references.best) return driven.tells_sectors ? std::nullopt : fastest_recorded_lap(driven, db);
     const PersonalBest& best = *references.best;
     const std::int64_t samples = count_lap_samples(db, best.lap_id).value_or(fewest_samples);
     const bool is_recorded = samples >= fewest_samples;
@@ -115,20 +126,13 @@ std::optional<std::int64_t> choose_reference_lap(const References& references, c
     if (driven.wet) tell_of_other_rain(session, best);
     if (is_recorded && (session.empty() || !is_another_rain(session.back(), best))) return best.lap_id;
 
-    const auto stored = driven.wet ? Result<std::vector<database::ReferenceLap>>()
-                                   : find_reference_laps(db, {.track = {driven.track},
-                                                              .car = {driven.car},
-                                                              .layout = driven.layout,
-                                                              .least_samples = fewest_samples,
-                                                              .session_edges = true,
-                                                              .most_laps = 1});
-    const bool has_stored = stored && !stored->empty();
+    const auto stored = driven.wet ? std::nullopt : fastest_recorded_lap(driven, db);
     const auto fastest = std::ranges::min_element(session, {}, &LapData::lap_time);
-    if (!has_stored && fastest == session.end()) return std::nullopt;
-    const std::int64_t chosen = has_stored ? stored->front().lap_id : fastest->lap_id;
+    if (!stored && fastest == session.end()) return std::nullopt;
+    const std::int64_t chosen = stored ? *stored : fastest->lap_id;
     if (!references.trace || references.trace->lap_id() != chosen)
         log_info("[REFERENCE] CVX-5273 PB lap {} has {} samples, using lap {} ({}) instead", best.lap_id,
-                 samples, chosen, has_stored ? "stored" : "session best");
+                 samples, chosen, stored ? "stored" : "session best");
     return chosen;
 }
 

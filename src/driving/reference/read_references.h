@@ -11,6 +11,7 @@ struct ReferencesFor {
     std::string car;
     std::optional<std::uint8_t> session_type;
     bool wet = false;
+    bool tells_sectors = true;  // the game; a lap without them never becomes a personal best
 };
 
 // Those that were `known`, brought up to date with the store. Too slow for the loop's thread.
