@@ -145,6 +145,21 @@ TEST(HeldLines, a_refused_line_is_offered_again_after_five_seconds) {
     EXPECT_TRUE(lines.is_empty());
 }
 
+TEST(HeldLines, one_that_is_owed_outlasts_a_refusal) {
+    ManualClock clock;
+    HeldLines lines;
+    lines.hold({.line = {.key = "news"}});
+    lines.hold({.line = {.key = "owed"}, .is_owed = true});
+    std::vector<std::string> offered;
+    for (int second = 0; second < 8; ++second, clock.advance(std::chrono::seconds(1)))
+        std::ignore = lines.step({}, clock.now(), [&](const auto& line) {
+            offered.push_back(line.key);
+            return offered.size() > 2;
+        });
+    EXPECT_EQ(offered, (std::vector<std::string>{"news", "owed", "owed"}));
+    EXPECT_TRUE(lines.is_empty());
+}
+
 TEST(HeldLines, a_driver_who_has_done_his_part_still_hears_of_the_file) {
     ManualClock clock;
     HeldLines lines;

@@ -52,7 +52,7 @@ void HeldLines::hold_rest_of(HeldLine& held) {
 std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,
                                         const std::function<bool(const coaching::CoachingMessage&)>& offer) {
     const auto next = std::ranges::find_if(lines_, [&](const HeldLine& held) {
-        return held.targets.empty() || (car.is_driving && !(held.not_before > now));
+        return !(held.not_before > now) && (held.targets.empty() || car.is_driving);
     });
     if (next == lines_.end()) return std::nullopt;
     const bool is_needless = is_dialled_in(*next, car);
@@ -60,7 +60,7 @@ std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,
         step_log.info("[SETUP] CVX-5517: held in-car line for {} is already dialled in, retiring it unspoken",
                       next->variant.text());
     const bool is_settled = is_needless || offer(next->line);
-    if (!is_settled && !next->targets.empty()) {
+    if (!is_settled && (next->is_owed || !next->targets.empty())) {
         next->not_before = now + std::chrono::seconds(5);
         return std::nullopt;
     }

@@ -17,6 +17,7 @@ struct HeldLine {
     // What is left to say when the driver has made those changes unasked
     std::optional<coaching::CoachingMessage> rest = {};
     std::optional<Instant> not_before = {};
+    bool is_owed = false;  // is offered until it is taken, too
 };
 
 class HeldLines {

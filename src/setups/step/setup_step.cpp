@@ -146,7 +146,7 @@ void heavy_tick(StepState& state, const FrameTick& tick) {
     export_when_due(state, tick, news);
     state.book.follow(state.car->seat, frame, state.parts.rows.session.get());
     if (state.book.owes_frozen_line()) {
-        say(state, "setup.frozen_slower");
+        state.session.lines.hold({.line = engineers_line("setup.frozen_slower"), .is_owed = true});
         state.book.frozen_line_was_accepted();
     }
     const bool is_on_track =
