@@ -14,6 +14,9 @@ namespace {
 constexpr std::int64_t quiet_ms = 30'000, between_discussions_ms = 45'000, between_same_ms = 90'000,
                        between_stories_of_a_car_ms = 120'000;
 constexpr std::uint32_t closest_gap_ms = 100, widest_gap_ms = 1'500, least_closing_ms = 300;
+// Nobody drives faster than that for a minute: the car ahead went off, or the game had only guessed the gap,
+// as it does right after the start.
+constexpr std::uint32_t most_closing_ms = 5'000;
 constexpr std::uint16_t places_worth_telling = 2;
 constexpr std::uint8_t green = 5;  // session phase
 
@@ -42,7 +45,8 @@ std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLook& 
     if (!ahead || !ahead_then || ahead->car_id != ahead_then->car_id || ahead->name != ahead_then->name)
         return {};
     if (*car.gap_ms < closest_gap_ms || *car.gap_ms > widest_gap_ms
-        || *then.car->gap_ms < *car.gap_ms + least_closing_ms)
+        || *then.car->gap_ms < *car.gap_ms + least_closing_ms
+        || *then.car->gap_ms > *car.gap_ms + most_closing_ms)
         return {};
     return ClosingIn{car, *ahead, *then.car->gap_ms};
 }

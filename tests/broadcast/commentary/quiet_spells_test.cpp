@@ -102,11 +102,9 @@ TEST_F(QuietRace, a_chase_has_the_same_two_cars_and_a_smaller_gap) {
         std::vector<std::int32_t> order_now;
         bool told;
     };
-    const Case cases[] = {{1800, 1500, {1, 2, 3, 4, 5, 6}, true},
-                          {1799, 1500, {1, 2, 3, 4, 5, 6}, false},
-                          {2000, 1501, {1, 2, 3, 4, 5, 6}, false},
-                          {2000, 99, {1, 2, 3, 4, 5, 6}, false},
-                          {2000, 1400, {1, 2, 4, 3, 5, 6}, false}};
+    const Case cases[] = {{1800, 1500, {1, 2, 3, 4, 5, 6}, true},  {1799, 1500, {1, 2, 3, 4, 5, 6}, false},
+                          {2000, 1501, {1, 2, 3, 4, 5, 6}, false}, {6501, 1500, {1, 2, 3, 4, 5, 6}, false},
+                          {2000, 99, {1, 2, 3, 4, 5, 6}, false},   {2000, 1400, {1, 2, 4, 3, 5, 6}, false}};
     for (const Case& test : cases) {
         quiet.reset();
         looks = {};
