@@ -78,15 +78,6 @@ shell::Point visible_position(const shell::Point& position, const Area& area) {
     return {clamped(position.x, area.left, area.width), clamped(position.y, area.top, area.height)};
 }
 
-const MonitorInfo& monitor_to_show_on(std::span<const MonitorInfo> monitors, const OverlayConfig& overlay) {
-    const std::string reference = overlay.monitor.value_or("");
-    if (const MonitorInfo* own = find_monitor(monitors, reference)) return *own;
-    const auto around = std::ranges::find_if(monitors, [&](const MonitorInfo& monitor) {
-        return Area(monitor).holds({overlay.x, overlay.y});
-    });
-    return reference.empty() && around != monitors.end() ? *around : monitors.front();
-}
-
 // It may come back, and the overlay with it. Only where nothing else is known, and the overlay stands well
 // there, is it the same screen under another name.
 int stay_with_absent_monitor(const OverlayCheck& check, std::string_view overlay_name,
@@ -133,6 +124,16 @@ const MonitorInfo* find_monitor(std::span<const MonitorInfo> monitors, std::stri
         if (found != monitors.end()) return &*found;
     }
     return nullptr;
+}
+
+const MonitorInfo& monitor_to_show_on(std::span<const MonitorInfo> monitors, const OverlayConfig& overlay) {
+    const std::string reference = overlay.monitor.value_or("");
+    if (const MonitorInfo* own = find_monitor(monitors, reference)) return *own;
+    const shell::Point position{overlay.x, overlay.y};
+    const auto around = std::ranges::find_if(
+        monitors, [&](const MonitorInfo& monitor) { return Area(monitor).holds(position); });
+    const bool stands_there = reference.empty() && position != not_placed && around != monitors.end();
+    return stands_there ? *around : monitors.front();
 }
 
 int check_overlay_position(const OverlayCheck& check, std::string_view overlay_name, OverlayConfig& overlay) {

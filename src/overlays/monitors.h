@@ -36,8 +36,10 @@ int check_overlay_position(const OverlayCheck& check, std::string_view overlay_n
                            settings::OverlayConfig& overlay);
 int validate_overlay_positions(const OverlayCheck& check, settings::OverlaysConfig& overlays);
 
-// Where a window of that size shows the overlay now. While its own screen is away it stands on the first one.
-// There must be one.
+// One that has no screen yet, or whose own is away, stands on the first. There must be one.
+[[nodiscard]] const MonitorInfo& monitor_to_show_on(std::span<const MonitorInfo> monitors,
+                                                    const settings::OverlayConfig& overlay);
+// Where a window of that size shows the overlay now.
 [[nodiscard]] shell::Point window_position(std::span<const MonitorInfo> monitors,
                                            const settings::OverlayConfig& overlay, shell::Size size);
 

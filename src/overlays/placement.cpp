@@ -36,12 +36,6 @@ shell::Size size_on(const MonitorInfo& monitor, const Overlay& overlay, double s
             std::min(std::max(std::round(height * scale), 20.0), most.height)};
 }
 
-const MonitorInfo& monitor_of(const settings::OverlayConfig& stored, std::span<const MonitorInfo> monitors) {
-    if (!stored.monitor) return nearest_monitor(monitors, {stored.x, stored.y});
-    const MonitorInfo* own = find_monitor(monitors, *stored.monitor);
-    return own ? *own : monitors.front();
-}
-
 double kept_within(double at, double from, double room) { return std::clamp(at, from, from + room); }
 
 double snapped(double at, double from, double room) {
@@ -76,7 +70,7 @@ std::vector<WantedWindow> wanted_windows(const settings::Config& config, names::
     const bool positioning = config.ui.always_display_overlays;
     for (const Overlay* overlay : open_overlays(config, edition)) {
         const settings::OverlayConfig& stored = *config.ui.overlays.find(overlay->key);
-        const shell::Size size = size_on(monitor_of(stored, monitors), *overlay, stored.scale);
+        const shell::Size size = size_on(monitor_to_show_on(monitors, stored), *overlay, stored.scale);
         shell::Point at = window_position(monitors, stored, size);
         // One that has grown at the edge moves in.
         const Area area(nearest_monitor(monitors, at));
@@ -96,7 +90,7 @@ std::vector<WantedWindow> wanted_windows(const settings::Config& config, names::
 void drop_overlay(const Overlay& overlay, settings::OverlayConfig& stored, shell::Point at,
                   std::span<const MonitorInfo> monitors) {
     if (!monitors.empty()) {
-        const shell::Size held = size_on(monitor_of(stored, monitors), overlay, stored.scale);
+        const shell::Size held = size_on(monitor_to_show_on(monitors, stored), overlay, stored.scale);
         const MonitorInfo& monitor =
             nearest_monitor(monitors, {at.x + held.width / 2, at.y + held.height / 2});
         const shell::Size size = size_on(monitor, overlay, stored.scale);

@@ -128,8 +128,11 @@ void WindowManager::pass() {
         shell_.close_now(entry.first->label());
         return true;
     });
-    if (!std::exchange(game_was_there_, showing.game_is_there) && showing.game_is_there)
+    if (!std::exchange(game_was_there_, showing.game_is_there) && showing.game_is_there) {
+        for (const Overlay* overlay : visible)
+            log_info("[OVERLAY] Restored on reconnect: {}", overlay->label());
         log_info("[OVERLAY] Restored {} overlay window(s) on reconnect", visible.size());
+    }
     visible_.set(std::move(visible));
     arrange_layout_editor(*config);
     log_skipped(*config);

@@ -96,15 +96,17 @@ void darken(GtkWindow* frame) {
 std::vector<Monitor> monitors() {
     std::vector<Monitor> found;
     GdkDisplay* display = gdk_display_get_default();
+    const GdkMonitor* primary = gdk_display_get_primary_monitor(display);
     for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
         GdkMonitor* monitor = gdk_display_get_monitor(display, i);
         GdkRectangle area;
         gdk_monitor_get_geometry(monitor, &area);
         const char* model = gdk_monitor_get_model(monitor);
-        found.push_back({.name = model ? model : "",
-                         .position = {double(area.x), double(area.y)},
-                         .size = {double(area.width), double(area.height)},
-                         .scale_factor = double(gdk_monitor_get_scale_factor(monitor))});
+        found.insert(monitor == primary ? found.begin() : found.end(),
+                     {.name = model ? model : "",
+                      .position = {double(area.x), double(area.y)},
+                      .size = {double(area.width), double(area.height)},
+                      .scale_factor = double(gdk_monitor_get_scale_factor(monitor))});
     }
     return found;
 }

@@ -41,7 +41,7 @@ constexpr auto description(Of<Monitor>) {
     return record("Monitor", field<&Monitor::name>(), field<&Monitor::position>(), field<&Monitor::size>(),
                   field<&Monitor::scale_factor>());
 }
-[[nodiscard]] std::vector<Monitor> monitors();
+[[nodiscard]] std::vector<Monitor> monitors();                 // the primary one first
 [[nodiscard]] std::optional<Monitor> monitor_at(Point point);  // none between them
 
 struct WindowSettings {

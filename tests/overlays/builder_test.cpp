@@ -26,16 +26,19 @@ TEST_F(Feeds, every_overlay_reads_feeds_that_exist) {
 }
 
 TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
-    visible.set({find_overlay("wheel_slip"), find_overlay("proximity_radar")});
+    visible.set({find_overlay("wheel_slip"), find_overlay("proximity_radar"), find_overlay("fuel")});
     run(2);
-    const std::vector<std::string> all{
+    std::vector<std::string> all{
         R"(wheel_slip overlay-data-update {"wheel_slip":)" + to_json(telemetry::Wheels{}) + "}",
         "proximity_radar proximity-radar-update null"};
     EXPECT_EQ(sent, all);
-    run(28);
+    run(6);
+    all.emplace_back(R"(fuel overlay-data-update {"fuel":null})");
+    EXPECT_EQ(sent, all);
+    run(22);
     EXPECT_EQ(sent, all) << "nothing has changed";
     run(4);
-    EXPECT_EQ(sent.size(), 4U) << "a sign of life";
+    EXPECT_EQ(sent.size(), 5U) << "a sign of life";
 }
 
 TEST_F(Feeds, slip_has_a_sign_in_some_games_and_none_at_walking_pace) {

@@ -54,6 +54,11 @@ TEST_F(Placement, edition_game_and_the_last_exit_decide_which_open) {
 TEST_F(Placement, one_that_was_never_placed_stands_in_the_middle) {
     on("pit_weather");
     EXPECT_EQ(only().position, (Point{630, 518}));
+    // Of the primary screen, which has others on both sides
+    monitors = known_monitors({{.position = {1920, 0}, .size = {1920, 1080}},
+                               {.size = {1920, 1080}},
+                               {.position = {3840, 0}, .size = {1920, 1080}}});
+    EXPECT_EQ(only().position, (Point{1920 + 630, 518}));
 }
 
 TEST_F(Placement, it_comes_back_from_a_monitor_that_went) {

@@ -123,6 +123,9 @@ class Overlays(unittest.TestCase):
             wait_until(shows_fuel, what="the fuel over the game")
             xdotool("mousemove", 960, 540, "click", 1, "key", "q")
             wait_until(lambda: game_got(b"ButtonPress") and game_got(b"keysym 0x71"), what="click and key in the game")
+            for opacity, is_bright in ((30, False), (100, True)):
+                program.command("update_overlay_opacity", overlayName="fuel", opacity=opacity)
+                wait_until(lambda: shows_fuel() == is_bright, what=f"an opacity of {opacity} %")
 
             for process in web_processes(program) - own_processes:
                 os.kill(process, signal.SIGKILL)

@@ -2,6 +2,7 @@
 
 #include "coaching/queue/current_line.h"
 #include "coaching/queue/message_queue.h"
+#include "loop/events.h"
 #include "overlays/monitor_watch.h"
 #include "setups/baselines/baselines.h"
 
@@ -56,12 +57,18 @@ Overlays::Overlays(AppState& state, settings::SettingsStore& settings, Coaching&
         .live_session =
             [this](std::optional<std::string> kind) { layouts.note_live_session(std::move(kind)); },
         .show_layout = [show_live_layout](const std::string&) { show_live_layout(); }};
-    // Whoever ends positioning mode: the layout of the live session returns.
+    // Whoever ends positioning mode: the layout of the live session returns, and the pages look again at the
+    // game.
     positioning_watch =
-        settings.subscribe([&settings, show_live_layout, was_on = settings.get()->ui.always_display_overlays](
+        settings.subscribe([&, show_live_layout, was_on = settings.get()->ui.always_display_overlays](
                                const settings::SettingsChange&) mutable {
-            const bool is_on = settings.get()->ui.always_display_overlays;
-            if (std::exchange(was_on, is_on) && !is_on) show_live_layout();
+            const auto config = settings.get();
+            const bool is_on = config->ui.always_display_overlays;
+            if (!std::exchange(was_on, is_on) || is_on) return;
+            show_live_layout();
+            if (game.connection.last_frame.get()->frame)
+                loop::connection_status_changed.emit(
+                    state.emit, {.connected = true, .game_id = config->telemetry.selected_game});
         });
 
     state.with_windows.emplace_back([this, &state, &settings] {
