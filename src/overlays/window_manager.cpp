@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "overlays/events.h"
 #include "settings/exchange.h"
+#include "settings/overlay_layouts.h"
 #include "shell/shell.h"
 
 #include <algorithm>
@@ -123,8 +124,11 @@ void WindowManager::pass() {
         arrange(window, rehome);
         if (window.visible) visible.push_back(window.overlay);
     }
+    const std::string layout = settings::active_layout_key(*config);
+    const bool has_switched = std::exchange(layout_, layout) != layout;
     std::erase_if(arranged_, [&](const auto& entry) {
         if (std::ranges::count(wanted, entry.first, &WantedWindow::overlay) > 0) return false;
+        if (has_switched) log_info("[OVERLAY] Layout switch: closing {}", entry.first->label());
         shell_.close_now(entry.first->label());
         return true;
     });

@@ -75,6 +75,7 @@ private:
     // The windows' thread's own
     std::map<const Overlay*, WantedWindow> arranged_;
     std::set<const Overlay*> skipped_;
+    std::string layout_;
     bool game_was_there_ = false;
 
     std::shared_ptr<const settings::Config> told_;  // to the pages
