@@ -14,6 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto pause_between_lines = 400ms, echo = 300ms, look_every = 20ms;
+constexpr auto taken_ahead = 50ms;  // the audio thread answers before the sound card has played anything
 
 std::vector<std::string_view> characters(std::string_view text) {
     std::vector<std::string_view> all;
@@ -110,8 +111,11 @@ Result<> SpokenOutput::send(const BoothLine& line, const voice::Clip& clip) cons
     constexpr std::string_view failed = "Audio playback acknowledgement failed: ";
     const std::string& voice = line.speaker == Speaker::lead ? voices_.lead : voices_.analyst;
     auto [reply, answers] = make_channel<Result<>>();
-    voice::CommentaryTurn command{
-        .play = {.pcm = clip}, .reply = std::move(reply), .speaker = line.speaker, .voice = voice};
+    voice::CommentaryTurn command;
+    command.play.pcm = clip;
+    command.reply = std::move(reply);
+    command.speaker = line.speaker;
+    command.voice = voice;
     const auto abandoned = command.abandoned;
     bool is_sent = false;
     if (!turn_.if_current([&] { is_sent = air_.audio.send(std::move(command)); }))
@@ -132,7 +136,7 @@ Result<> SpokenOutput::send(const BoothLine& line, const voice::Clip& clip) cons
 
 bool SpokenOutput::sounds_to_its_end(Instant::duration length) const {
     const Instant end = air_.clock.now() + length;
-    if (!turn_.if_current([&] { air_.until = end; })) return false;
+    if (!turn_.if_current([&] { air_.until = end + taken_ahead; })) return false;
     for (auto left = length + echo; left > 0s; left = end + echo - air_.clock.now()) {
         std::this_thread::sleep_for(std::min<Instant::duration>(left, look_every));
         if (!turn_.is_current()) return false;
