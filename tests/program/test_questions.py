@@ -186,9 +186,16 @@ class Questions(unittest.TestCase):
                     if told["what"] == "sector":
                         sectors[told["lap"], told["sector"]] = told["time_ms"]
 
+            def stop_in_mid_lap():  # a lap is stored some seconds behind the line
+                tell(game, "pause")
+                frame = wait_until(lambda: program.command("get_telemetry"), what="a frame")
+                if frame["lap_number"] > 3 and 10_000 < frame["current_lap_time_ms"] < 120_000:
+                    return frame
+                tell(game, "resume")
+                time.sleep(1)
+
             follow(3)
-            tell(game, "pause")
-            frame = wait_until(lambda: (frame := program.command("get_telemetry")) and frame["lap_number"] > 3 and frame)
+            frame = wait_until(stop_in_mid_lap, what="the middle of a lap")
             last = frame["lap_number"] - 1
             follow(last)
             best = min(times, key=times.get)
