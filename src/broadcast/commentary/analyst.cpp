@@ -160,7 +160,7 @@ std::optional<Phrase> commentary_reply_lines(BoothMemory& memory, const BoothIte
 }
 
 Phrase follow_up_lines(const BoothItem& item, const FieldLooks& looks, settings::CarNaming naming) {
-    const Phrase agreement = phrase("follow_up", {});
+    Phrase agreement = phrase("follow_up", {});
     const auto subject = subject_of(item);
     const FieldLook* look = looks.near(item_event_time(item));
     if (!subject || !look || look->at < item_event_time(item)) return agreement;

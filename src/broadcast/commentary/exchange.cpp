@@ -16,6 +16,8 @@ template <class... Case>
 struct Cases : Case... {
     using Case::operator()...;
 };
+template <class... Case>
+Cases(Case...) -> Cases<Case...>;  // clang-tidy needs it
 
 Delivery delivery_of(const Happening& what) {
     const auto excited_if = [](bool excited) { return excited ? Delivery::excited : Delivery::even; };
@@ -145,7 +147,7 @@ void Exchange::lead_has_the_last_word(const BoothItem& item, ExchangeResult& res
         booth_log.warning("[COMMENTARY] lead follow-up voice failed: {}", word.text);
 }
 
-TurnOutcome Exchange::speak_booth_line(BoothLine line, ExchangeResult& result) const {
+TurnOutcome Exchange::speak_booth_line(const BoothLine& line, ExchangeResult& result) const {
     using Status = TurnOutcome::Status;
     const Instant begun = clock.now();
     const Result<> spoken = output.speak(line);

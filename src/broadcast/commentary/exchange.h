@@ -58,7 +58,7 @@ private:
     [[nodiscard]] std::optional<Phrase> lead_phrase(const BoothItem& item) const;
     [[nodiscard]] bool analyst_answers(const BoothItem& item, const Phrase& reply, ExchangeResult& result);
     void lead_has_the_last_word(const BoothItem& item, ExchangeResult& result);
-    [[nodiscard]] TurnOutcome speak_booth_line(BoothLine line, ExchangeResult& result) const;
+    [[nodiscard]] TurnOutcome speak_booth_line(const BoothLine& line, ExchangeResult& result) const;
     void remember(const BoothItem& item);
 };
 

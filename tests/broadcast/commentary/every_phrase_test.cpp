@@ -57,6 +57,7 @@ std::vector<Case> every_job() {
                                 .rain_within_10_minutes = true,
                                 .rain_within_30_minutes = true};
     std::vector<GridEntry> grid;
+    grid.reserve(all.size());
     for (const CarEntry& car : all)
         grid.push_back({static_cast<std::uint16_t>(car.car + 1), car.car_number, car.driver, car.car});
     using enum PenaltyCode;
