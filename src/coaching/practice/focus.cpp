@@ -66,8 +66,11 @@ std::optional<NamedValues> gears_of(const SegmentCause& cause) {
 }
 
 void SegmentWindow::merge_hit(std::optional<std::int64_t> reference_lap, const BoundaryTimes& points) {
-    const bool same = std::ranges::equal(points.all(), reference_points.all(),
-                                         [](double a, double b) { return std::fabs(a - b) <= 0.1; });
+    // The best copy may come from a lap that was slower or quicker up to here.
+    const double shift_s = points.start_s - reference_points.start_s;
+    const bool same = std::ranges::equal(points.all(), reference_points.all(), [&](double a, double b) {
+        return std::fabs(a - shift_s - b) <= 0.1;
+    });
     reference_censored = reference_censored || !same;
     reference_changed = reference_changed || !same || reference_lap != reference_lap_id;
 }
