@@ -144,9 +144,17 @@ TEST_F(Output, the_stream_is_renewed_after_30_s_of_quiet) {
     system.listen(1);
     EXPECT_EQ(system.opened, 1);
     wait(31s);
+    while (system.open > 0) std::this_thread::yield();  // in its own time, behind the audio thread
+    EXPECT_EQ(system.opened, 1) << "until then the device is free";
     play(tone(1));
     EXPECT_EQ(system.opened, 2);
     EXPECT_THAT(system.listen(1), Each(257));
+
+    wait(31s);
+    auto [reply, replies] = make_channel<Result<>>();
+    send(CommentaryTurn{.play = {tone(1, 2)}, .reply = std::move(reply)});
+    EXPECT_EQ(system.opened, 3);
+    EXPECT_THAT(system.listen(1), Each(514));
 }
 
 TEST_F(Output, the_device_is_watched_every_second_and_later_every_ten) {

@@ -51,7 +51,7 @@ public:
         if (refuses || (exclusive && newest_.use_count() > 1)) return fail("busy");
         ++opened;
         newest_ = std::make_shared<Output>(name.value_or("default"), format.channels, std::move(fill));
-        return std::make_unique<Stream>(newest_);
+        return std::make_unique<Stream>(newest_, open);
     }
 
     std::shared_ptr<Output> newest() {
@@ -68,13 +68,17 @@ public:
     bool works = true, refuses = false, exclusive = false;
     std::vector<platform::AudioDeviceInfo> listed{{"Speakers"}, {"Headset"}, {"Cinema", 6}};
     std::optional<platform::AudioDeviceInfo> usual = listed[0];
-    std::atomic<int> opened = 0;
+    std::atomic<int> opened = 0, open = 0;
 
 private:
     struct Stream : platform::AudioStream {
-        explicit Stream(std::shared_ptr<Output> own) : output(std::move(own)) {}
+        Stream(std::shared_ptr<Output> own, std::atomic<int>& open) : output(std::move(own)), open(open) {
+            ++open;
+        }
+        ~Stream() override { --open; }
         [[nodiscard]] bool alive() const override { return output->alive; }
         std::shared_ptr<Output> output;
+        std::atomic<int>& open;
     };
     std::mutex mutex_;
     std::shared_ptr<Output> newest_;

@@ -12,6 +12,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto output = platform::AudioDirection::output;
+constexpr auto long_quiet = 30s;  // so old a stream is not trusted with a line any more
 
 std::int64_t whole_seconds(Instant::duration time) { return time / 1s; }
 
@@ -89,6 +90,8 @@ void AudioOutput::take_sound() {
 }
 
 Result<> AudioOutput::play(const PlayPcm16& clip) {
+    if (player_->is_resting())
+        reopen("[AUDIO] Reinitialized after idle period", "[AUDIO] Failed to reinit after idle");
     if (parts_.enabled) TRY(player_->play_pcm16(clip.pcm, clip.sample_rate, clip.interrupt));
     played_at_ = now_;
     quiet_since_.reset();
@@ -107,7 +110,7 @@ void AudioOutput::on(PlayPcm16Acked clip) {
         return;
     }
     if (check_ && !player_->is_alive()) run_check();  // now, or this clip would take that one's place
-    if (const auto since = std::exchange(quiet_since_, {}); since && now_ - *since >= 30s) {
+    if (const auto since = std::exchange(quiet_since_, {}); since && now_ - *since >= long_quiet) {
         audio_log.info("[AUDIO] Proactive reinit after {}s idle", whole_seconds(now_ - *since));
         reopen("[AUDIO] Reinitialized after idle period", "[AUDIO] Failed to reinit after idle");
     }
@@ -191,6 +194,7 @@ void AudioOutput::step(Instant now) {
     } else {
         if (std::exchange(sound_taken_, false)) parts_.idle = true;
         if (!quiet_since_) quiet_since_ = now;
+        if (player_ && now - *quiet_since_ >= long_quiet) player_->rest();
     }
     if (player_ && now - watched_at_ >= (now - started_at_ < 60s ? 1s : 10s)) {
         watched_at_ = now;

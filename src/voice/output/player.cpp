@@ -78,13 +78,30 @@ void VoicePlayer::close_now() {
     output_.queue->clear();
 }
 
+void VoicePlayer::close_behind(std::shared_ptr<platform::AudioStream> stream) {
+    closing_ = start_thread("audio-close",
+                            [stream = std::move(stream)](const std::stop_token&) mutable { stream.reset(); });
+}
+
+void VoicePlayer::rest() {
+    if (!is_alive()) return;
+    is_resting_ = true;
+    close_behind(std::exchange(output_.stream, nullptr));
+}
+
 Result<> VoicePlayer::reinit(const std::optional<std::string>& device) {
     audio_log.info("Reinitializing audio output device...");
-    if (!is_alive()) {  // perhaps with the sound server, whose successor is only found by starting afresh
+    const auto start_afresh = [&] {  // the sound server may have gone, and its successor is only found so
         close_now();
         devices_->reset();
-    }
+    };
+    const bool was_resting = std::exchange(is_resting_, false);
+    if (!is_alive() && !was_resting) start_afresh();
     Result<Output> next = open_output(device);
+    if (!next && was_resting) {
+        start_afresh();
+        next = open_output(device);
+    }
     if (!next && output_.stream && !devices_->system().has_sound_server()) {  // ours may be in the way
         close_now();
         next = open_output(device);
@@ -92,8 +109,7 @@ Result<> VoicePlayer::reinit(const std::optional<std::string>& device) {
     }
     Output old = std::exchange(output_, TRY(std::move(next)));
     old.queue->clear();
-    closing_ = start_thread(
-        "audio-close", [stream = std::move(old.stream)](const std::stop_token&) mutable { stream.reset(); });
+    close_behind(std::move(old.stream));
     audio_log.info("Audio output reinitialized successfully (channels={})", output_.channels);
     return {};
 }

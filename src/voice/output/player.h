@@ -23,6 +23,10 @@ public:
     // Behind what is queued, after a short gap; or, with `interrupt`, in its place.
     [[nodiscard]] Result<> play_pcm16(const Clip& pcm, std::uint32_t rate, bool interrupt);
     void stop();
+    // Gives the device back, which costs half a hundredth of a core even while it is silent. reinit() wakes
+    // it.
+    void rest();
+    [[nodiscard]] bool is_resting() const { return is_resting_; }
     [[nodiscard]] bool is_alive() const { return output_.stream && output_.stream->alive(); }
     // Never of a dead stream: nobody hears what is queued there.
     [[nodiscard]] bool is_busy() const { return is_alive() && output_.queue->busy(); }
@@ -37,11 +41,13 @@ private:
     VoicePlayer(AudioDevices& devices, const Clock& clock) : devices_(&devices), clock_(&clock) {}
     [[nodiscard]] Result<Output> open_output(const std::optional<std::string>& wanted) const;
     void close_now();
+    void close_behind(std::shared_ptr<platform::AudioStream> stream);
 
     AudioDevices* devices_;
     const Clock* clock_;
     float volume_ = 0.8F;
     Output output_;
+    bool is_resting_ = false;
     std::jthread closing_;  // a stream takes longer to close than a line can wait
 };
 
