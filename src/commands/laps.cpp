@@ -77,6 +77,9 @@ void add_laps(Commands& commands) {
     add_query<OfLap>(commands, "get_lap_trace_3d", [](Database& db, const OfLap& asked) {
         return database::get_lap_trace_3d(db, asked.lap_id);
     });
+    add_query<OfLap>(commands, "get_lap_inputs", [](Database& db, const OfLap& asked) {
+        return database::get_lap_inputs(db, asked.lap_id);
+    });
     add_query<OfLap>(commands, "get_lap_opponents_3d", [](Database& db, const OfLap& asked) {
         return database::get_lap_opponents_3d(db, asked.lap_id);
     });

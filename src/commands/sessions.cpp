@@ -11,6 +11,7 @@
 #include "database/reports/session_report.h"
 #include "database/upkeep/delete_session.h"
 #include "driving/live_rows.h"
+#include "names/lmu_cars.h"
 
 namespace commands {
 namespace {
@@ -33,6 +34,11 @@ struct OfSessionOrLive {
 constexpr auto description(Of<OfSessionOrLive>) {
     return record("OfSessionOrLive", field<&OfSessionOrLive::session_id>("sessionId"));
 }
+
+struct OfCar {
+    std::string car;
+};
+constexpr auto description(Of<OfCar>) { return record("OfCar", field<&OfCar::car>()); }
 
 Result<std::optional<database::SessionStats>> get_session_stats(const OfSessionOrLive& asked, Store& store,
                                                                 const driving::LiveRows& live) {
@@ -60,6 +66,8 @@ void add_sessions(Commands& commands) {
         });
     commands.add(In::pool, "get_user_games",
                  [](Store& store) { return store.read.with(database::get_user_games); });
+    commands.add<OfCar>(In::order, "get_lmu_car_name",
+                        [](const OfCar& asked) { return names::lmu_car_name(asked.car); });
     commands.add<OfSessionOrLive>(In::pool, "get_session_stats", get_session_stats);
     add_query<OfSession>(commands, "get_session_lap_options", [](Database& db, const OfSession& asked) {
         return database::get_session_lap_options(db, asked.session_id);

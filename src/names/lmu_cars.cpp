@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <utility>
 
 namespace names {
 namespace {
@@ -94,7 +95,47 @@ constexpr std::array rules{
     Rule{"ford_mustang_gt3", LmuClass::gt3, {"proton_competition", "lmgt3"}},
     Rule{"mclaren_720s_gt3_evo", LmuClass::gt3, {"united_autosports", "lmgt3"}},
 };
+
+using Named = std::pair<std::string_view, std::string_view>;
+constexpr std::array names_of_models{
+    Named{"alpine_a424", "Alpine A424"},
+    Named{"aston_martin_valkyrie_lmh", "Aston Martin Valkyrie"},
+    Named{"bmw_m_hybrid_v8", "BMW M Hybrid V8"},
+    Named{"cadillac_v_series_r", "Cadillac V-Series.R"},
+    Named{"ferrari_499p", "Ferrari 499P"},
+    Named{"genesis_gmr_001_lmdh", "Genesis GMR-001"},
+    Named{"glickenhaus_scg_007", "Glickenhaus SCG 007"},
+    Named{"isotta_fraschini_tipo_6", "Isotta Fraschini Tipo 6"},
+    Named{"lamborghini_sc63", "Lamborghini SC63"},
+    Named{"peugeot_9x8_2024", "Peugeot 9X8 2024"},
+    Named{"peugeot_9x8", "Peugeot 9X8"},
+    Named{"porsche_963", "Porsche 963"},
+    Named{"toyota_gr010_hybrid", "Toyota GR010 Hybrid"},
+    Named{"vanwall_vandervell_680", "Vanwall Vandervell 680"},
+    Named{"oreca_07_lmp2", "Oreca 07"},
+    Named{"duqueine_d09", "Duqueine D09"},
+    Named{"ginetta_g61_lt_p3", "Ginetta G61-LT-P3"},
+    Named{"ligier_js_p325", "Ligier JS P325"},
+    Named{"aston_martin_vantage_gte", "Aston Martin Vantage GTE"},
+    Named{"corvette_c8r", "Corvette C8.R"},
+    Named{"ferrari_488_gte", "Ferrari 488 GTE"},
+    Named{"porsche_911_rsr_19", "Porsche 911 RSR-19"},
+    Named{"aston_martin_vantage_gt3", "Aston Martin Vantage GT3"},
+    Named{"bmw_m4_lmgt3_evo", "BMW M4 GT3 Evo"},
+    Named{"bmw_m4_gt3", "BMW M4 GT3"},
+    Named{"corvette_z06_gt3", "Corvette Z06 GT3.R"},
+    Named{"ferrari_296_gt3", "Ferrari 296 GT3"},
+    Named{"ford_mustang_gt3", "Ford Mustang GT3"},
+    Named{"lamborghini_huracan_gt3_evo2", "Lamborghini Huracan GT3 Evo 2"},
+    Named{"lexus_rc_f_gt3", "Lexus RC F GT3"},
+    Named{"mclaren_720s_gt3_evo", "McLaren 720S GT3 Evo"},
+    Named{"mercedes_amg_gt3", "Mercedes-AMG GT3"},
+    Named{"porsche_911_gt3_r", "Porsche 911 GT3 R"},
+};
 // clang-format on
+static_assert(std::ranges::all_of(rules, [](const Rule& rule) {
+    return std::ranges::find(names_of_models, rule.id, &Named::first) != names_of_models.end();
+}));
 
 bool is_lmp2_team(std::string_view name) {
     return std::ranges::any_of(
@@ -122,6 +163,12 @@ std::optional<std::string> lmu_car_model(std::string_view name) {
                });
     });
     return rule == rules.end() ? std::nullopt : std::optional(std::string(rule->id));
+}
+
+std::optional<std::string> lmu_car_name(std::string_view name) {
+    const auto model = lmu_car_model(name);
+    if (!model) return std::nullopt;
+    return std::string(std::ranges::find(names_of_models, *model, &Named::first)->second);
 }
 
 std::string car_class_key(std::string_view name) { return lmu_car_model(name).value_or(normalised(name)); }

@@ -73,6 +73,9 @@ TEST(CarKeys, an_entry_of_le_mans_is_its_model) {
     };
     for (const auto& [name, id] : cases) EXPECT_EQ(car_class_key(name), id);
     EXPECT_EQ(lmu_car_model("Porsche_963_2023"), "porsche_963");
+    EXPECT_EQ(lmu_car_name("Porsche_963_2023"), "Porsche 963");
+    EXPECT_EQ(lmu_car_name("Iron Lynx 2025 #61:LMGT3"), "Mercedes-AMG GT3");
+    EXPECT_EQ(lmu_car_name("Citroën 2CV"), std::nullopt);
     EXPECT_EQ(lmu_car_model("Citroën 2CV"), std::nullopt);
 }
 

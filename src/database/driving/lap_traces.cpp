@@ -8,20 +8,11 @@
 #include <algorithm>
 
 namespace database {
+namespace {
 
-Result<std::vector<MapPoint>> get_lap_map_points(Database& db, std::int64_t lap_id) {
-    return db.rows<MapPoint>(
-        "SELECT world_x, world_z, speed, distance FROM samples.telemetry_samples "
-        "WHERE lap_id = ?1 AND world_x IS NOT NULL ORDER BY timestamp",
-        lap_id);
-}
-
-Result<std::vector<LapTraceSample>> get_lap_trace_3d(Database& db, std::int64_t lap_id) {
-    auto trace = TRY(db.rows<LapTraceSample>(
-        "SELECT timestamp, distance, world_x, IFNULL(world_y, 0), world_z, IFNULL(speed, 0), "
-        "IFNULL(throttle, 0), IFNULL(brake, 0), IFNULL(tc, 0), IFNULL(abs, 0), IFNULL(gear, 0) "
-        "FROM samples.telemetry_samples WHERE lap_id = ?1 AND world_x IS NOT NULL ORDER BY timestamp",
-        lap_id));
+// Trucks count half gears.
+Result<std::vector<LapTraceSample>> with_known_gears(Database& db, std::int64_t lap_id,
+                                                     std::vector<LapTraceSample> trace) {
     const auto driven = TRY((db.first_row<std::string, std::string>(
         "SELECT IFNULL(s.game, ''), s.car_name FROM laps l JOIN sessions s USING (session_id) "
         "WHERE l.lap_id = ?1",
@@ -31,6 +22,35 @@ Result<std::vector<LapTraceSample>> get_lap_trace_3d(Database& db, std::int64_t 
     for (LapTraceSample& sample : trace)
         sample.gear = names::normalize_truck_gear(names::game_id_from_str(game), car, sample.gear);
     return trace;
+}
+
+}
+
+Result<std::vector<MapPoint>> get_lap_map_points(Database& db, std::int64_t lap_id) {
+    return db.rows<MapPoint>(
+        "SELECT world_x, world_z, speed, distance FROM samples.telemetry_samples "
+        "WHERE lap_id = ?1 AND world_x IS NOT NULL ORDER BY timestamp",
+        lap_id);
+}
+
+Result<std::vector<LapTraceSample>> get_lap_trace_3d(Database& db, std::int64_t lap_id) {
+    return with_known_gears(
+        db, lap_id,
+        TRY(db.rows<LapTraceSample>(
+            "SELECT timestamp, distance, world_x, IFNULL(world_y, 0), world_z, IFNULL(speed, 0), "
+            "IFNULL(throttle, 0), IFNULL(brake, 0), IFNULL(tc, 0), IFNULL(abs, 0), IFNULL(gear, 0) "
+            "FROM samples.telemetry_samples WHERE lap_id = ?1 AND world_x IS NOT NULL ORDER BY timestamp",
+            lap_id)));
+}
+
+Result<std::vector<LapTraceSample>> get_lap_inputs(Database& db, std::int64_t lap_id) {
+    return with_known_gears(
+        db, lap_id,
+        TRY(db.rows<LapTraceSample>(
+            "SELECT timestamp, distance, 0, 0, 0, IFNULL(speed, 0), IFNULL(throttle, 0), IFNULL(brake, 0), "
+            "IFNULL(tc, 0), IFNULL(abs, 0), IFNULL(gear, 0) FROM samples.telemetry_samples "
+            "WHERE lap_id = ?1 ORDER BY timestamp",
+            lap_id)));
 }
 
 Result<std::vector<OpponentTrace3d>> get_lap_opponents_3d(Database& db, std::int64_t lap_id) {

@@ -37,6 +37,9 @@ constexpr auto description(Of<LapTraceSample>) {
 }
 Result<std::vector<LapTraceSample>> get_lap_trace_3d(Database& db, std::int64_t lap_id);
 
+// The same for a game that tells no positions: every sample, with 0 for the place.
+Result<std::vector<LapTraceSample>> get_lap_inputs(Database& db, std::int64_t lap_id);
+
 struct OpponentPoint3d {
     double t = 0;
     float x = 0, y = 0, z = 0;

@@ -31,6 +31,7 @@ TEST_F(LapTraces, a_lap_without_places_has_none) {
     ASSERT_TRUE(db.run("UPDATE samples.telemetry_samples SET world_x = NULL WHERE lap_id = ?1", nowhere));
     EXPECT_THAT(get_lap_map_points(db, nowhere).value(), IsEmpty());
     EXPECT_THAT(get_lap_trace_3d(db, nowhere).value(), IsEmpty());
+    EXPECT_THAT(get_lap_inputs(db, nowhere).value(), SizeIs(2));
     EXPECT_THAT(get_lap_speed_by_distance(db, nowhere).value(), SizeIs(2));
     EXPECT_EQ(to_json(get_session_lap_options(db, 1).value()),
               R"([{"lap_id":1,"lap_number":1,"lap_time":100.5,"is_valid":true,"is_pit_lap":true}])");
@@ -45,6 +46,7 @@ TEST_F(LapTraces, trucks_of_raceroom_show_the_gears_that_the_driver_knows) {
     for (const std::int64_t session : {1, 2}) drive({.session = session, .samples = 1});
     ASSERT_TRUE(db.run("UPDATE samples.telemetry_samples SET gear = 7, world_y = NULL, abs = NULL"));
     EXPECT_EQ(get_lap_trace_3d(db, 1)->at(0).gear, 4);
+    EXPECT_EQ(get_lap_inputs(db, 1)->at(0).gear, 4);
     EXPECT_EQ(get_lap_trace_3d(db, 2)->at(0).gear, 7);
     EXPECT_EQ(get_lap_trace_3d(db, 2)->at(0).y, 0);
 }

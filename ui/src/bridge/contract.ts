@@ -78,6 +78,7 @@ export interface Commands {
   get_haptic_profile(given: { outputType: string }): HapticEffectInfo[];
   get_hardware_info(): HardwareInfo;
   get_lan_servers_status(): LanServersStatus;
+  get_lap_inputs(given: { lapId: number }): LapTraceSample[];
   get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
   get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
   get_last_livery_sync_time(): number | null;
@@ -85,6 +86,7 @@ export interface Commands {
   get_latest_traced_lap(): TracedLap | null;
   get_layout_editor_state(): LayoutEditorState;
   get_llm_model_info(given: { tier: string }): ModelInfo;
+  get_lmu_car_name(given: { car: string }): string | null;
   get_log_folder(): string;
   get_my_livery_submissions(given: { key1: string; key2: string; communityId?: string | null }): LiverySubmission[];
   get_network_info(): NetworkInfo;
