@@ -18,15 +18,16 @@ def place(metres):
 
 
 def drive_two_laps(program):
+    now = int(time.time())  # old laps would lose their samples to the clean-up while they are looked at
     with store(program) as db:
         db.execute("ATTACH ? AS samples", [str(next(program.data.glob(f"{DATA}/*/data/telemetry.db")))])
         db.execute("BEGIN")
-        db.execute("INSERT INTO sessions (session_id, track_name, car_name, started_at, game) VALUES (1, 'ring', 'car', 1, 'acc')")
+        db.execute("INSERT INTO sessions (session_id, track_name, car_name, started_at, game) VALUES (1, 'ring', 'car', ?, 'acc')", (now,))
         db.execute("INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at, game) "
-                   "VALUES ('ring', 'car', 480, 1, 1, 'acc')")
+                   "VALUES ('ring', 'car', 480, 1, ?, 'acc')", (now,))
         for lap, seconds in (1, 480), (2, 483):
             db.execute("INSERT INTO laps (lap_id, session_id, lap_number, lap_time, is_valid, start_speed, completed_at) "
-                       "VALUES (?1, 1, ?1, ?2, 1, 180, 1)", (lap, seconds))
+                       "VALUES (?1, 1, ?1, ?2, 1, 180, ?3)", (lap, seconds, now))
             for i in range(SAMPLES):
                 at, metres, wave = i / SAMPLES * seconds, i / SAMPLES * METRES, math.sin(i / 30 + lap / 9)
                 db.execute("INSERT INTO telemetry_samples (lap_id, timestamp, distance, speed, gear, brake, throttle, "
