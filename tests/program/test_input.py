@@ -187,7 +187,7 @@ class Input(unittest.TestCase):
             rig.move_axes(0, 0, 10000)
             rig.click("a[href='/settings/controls']")
             rig.shows(toggle, "F9")
-            rig.shows("section[aria-label=Seat]", "Kerbs")
+            rig.shows("section[aria-label=Seat]", "Curbs")
             reads(0.7449)
             rig.click("a[href='/drive/pedals']")
             rig.click("button", "Start")

@@ -21,7 +21,7 @@ test("a game is asked for in capitals, and gets neither ACC's keys nor defaults 
   await expect.poll(page).toContain("Off → DLSS Balanced");
   expect(page()).not.toContain("dLSSEnable");
   await choose("ams2");
-  await expect.poll(page).toContain("could not make out");
+  await expect.poll(page).toContain("could not be read");
   expect(page()).not.toMatch(/DLSS|Resolution/);
   await choose("forza");
   expect(program.asked("get_full_performance_analysis")).toEqual([{ game: "ACC" }, { game: "IRACING" }, { game: "AMS2" }]);

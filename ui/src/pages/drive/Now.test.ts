@@ -19,7 +19,7 @@ test("without a game the page names the chosen one, and offers the one that runs
   const { asked, page } = await open({ detect_running_game: "lmu", connect_to_game: refused("not running") });
   expect(screen.getByRole("heading").textContent).toBe("Assetto Corsa Competizione");
 
-  (await screen.findByRole("button", { name: "Use Le Mans Ultimate" })).click();
+  (await screen.findByRole("button", { name: "Switch to Le Mans Ultimate" })).click();
   expect(asked("connect_to_game")).toEqual([{ gameId: "lmu" }]);
   // It runs, so this is no longer just waiting.
   await expect.poll(page).toContain("not running");

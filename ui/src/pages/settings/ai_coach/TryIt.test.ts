@@ -9,7 +9,7 @@ afterEach(cleanup);
 speechModel.status = { loaded: true, loading: false, error: "" };
 
 async function speak() {
-  await fireEvent.pointerDown(await screen.findByText("Hold and speak"));
+  await fireEvent.pointerDown(await screen.findByText("Hold to talk"));
   await fireEvent.pointerUp(window); // beside the button
 }
 
@@ -35,7 +35,7 @@ test("it shows what was understood and the answer, silence, and a microphone tha
 test("leaving the page ends the recording", async () => {
   const program = play({ start_voice_listening: null, stop_voice_listening: null });
   const page = render(TryIt);
-  await fireEvent.pointerDown(screen.getByText("Hold and speak"));
+  await fireEvent.pointerDown(screen.getByText("Hold to talk"));
   page.unmount();
   await vi.waitFor(() => expect(program.asked("stop_voice_listening")).toHaveLength(1));
 });

@@ -37,7 +37,7 @@ test("a second capture begins only when the first has ended, and a moved button 
   await click("group", "Push to talk", "Set");
   await screen.findByText("10 s");
   await click("group", "Race update", "Set");
-  await screen.findByText(/was on “Coaching on\/off”/, {}, patiently);
+  await screen.findByText(/was bound to “Coaching on\/off”/, {}, patiently);
   expect(cancels).toBe(2);
   expect(asked("save_action_binding")).toEqual([{ action: "RequestRaceUpdate", binding: f9 }]);
   expect(screen.queryByRole("alert")).toBeNull();
