@@ -1,10 +1,14 @@
+import { SvelteMap } from "svelte/reactivity";
+
 import { cars, tracks } from "../bridge/names";
+import { program } from "../bridge/program";
 import { settings } from "../state/settings.svelte";
 import { type TextKey, texts } from "../state/texts.svelte";
 
 // A game may tell a name or an id: "Spa" -> "Spa-Francorchamps", "amr_v8_vantage_gt3" -> "Aston Martin V8 Vantage GT3".
 // Of one that the program does not know, the words: "ks_porsche_911_gt3" -> "KS Porsche 911 GT3"
-export const carName = (id: string) => cars[id] ?? inWords(id, (word) => word.length < 4 || /\d/.test(word));
+export const carName = (id: string, game?: string | null) =>
+  game === "lmu" ? modelOf(id) : (cars[id] ?? inWords(id, (word) => word.length < 4 || /\d/.test(word)));
 export const trackName = (id: string) => tracks[id.toLowerCase().replaceAll(" ", "_")] ?? inWords(id, () => false);
 
 function inWords(id: string, isShort: (word: string) => boolean): string {
@@ -13,9 +17,22 @@ function inWords(id: string, isShort: (word: string) => boolean): string {
   return id.split("_").map(written).join(" ");
 }
 
+// Le Mans Ultimate tells the entry, "Team WRT 2025 #46:LMGT3", or a file, "Porsche_963_2023". The program knows the
+// model; until it has answered, and where it knows none, the words stand.
+const models = new SvelteMap<string, string>();
+const asked = new Set<string>();
+function modelOf(entry: string): string {
+  if (!asked.has(entry)) {
+    asked.add(entry);
+    void program.get_lmu_car_name({ car: entry }).then((name) => name && models.set(entry, name), () => {});
+  }
+  return models.get(entry) ?? entry.replaceAll("_", " ");
+}
+
 // Values come in metric units and milliseconds. One that the game does not know comes as null or 0.
 export const none = "–";
 
+// Times stand as the games show them, with a dot in every language; only in a sentence they are numbers like others.
 // 83205 -> "1:23.205"
 export function lapTime(ms: number | null, decimals = 3): string {
   if (ms === null || !(ms > 0)) return none;
@@ -52,7 +69,7 @@ export function statedDay(stated: string | null) {
 }
 
 // Seconds lost: 0.31 -> "+0.31"
-export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${number(Math.abs(seconds), 2)}`;
+export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${Math.abs(seconds).toFixed(2)}`;
 
 export const speed = (kmh: number) => (settings.config.ui.units === "imperial" ? kmh / 1.609344 : kmh);
 export const speedUnit = () => (settings.config.ui.units === "imperial" ? "mph" : "km/h");

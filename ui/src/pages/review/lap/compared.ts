@@ -10,7 +10,11 @@ export const sampleAt = (trace: Sample[], distance: number) => trace[placeOf(tra
 export const deltaAt = (delta: Delta, distance: number) =>
   between(delta.points, (point) => point.distance, distance, (point) => point.cumulative_delta);
 
-const traceOf = async (lapId: number) => ownSamples(await program.get_lap_trace_3d({ lapId }), byDistance);
+// Of a game that tells no positions (iRacing) without them
+async function traceOf(lapId: number) {
+  const trace = await program.get_lap_trace_3d({ lapId });
+  return ownSamples(trace.length ? trace : await program.get_lap_inputs({ lapId }), byDistance);
+}
 
 async function latestLap(): Promise<number[]> {
   const lap = await program.get_latest_traced_lap();
@@ -47,7 +51,8 @@ export async function compared(ids: number[]) {
   ]);
   corners.sort((a, b) => a.start_m - b.start_m);
   const reference = delta ? await or<Sample[]>(traceOf(delta.pb_lap_id), []) : [];
-  return { report, lap, trace, delta, corners, reference, refusals };
+  const hasPlaces = trace.some(({ x, z }) => x !== 0 || z !== 0);
+  return { report, lap, trace, hasPlaces, delta, corners, reference, refusals };
 }
 export type Compared = NonNullable<Awaited<ReturnType<typeof compared>>>;
 
@@ -58,13 +63,14 @@ export function stretches(delta: Delta, corners: CornerName[]) {
   if (corners.length === 0)
     return [...delta.critical_losses, ...delta.critical_gains].map((point) => ({
       name: `${point.distance} m`,
+      at: point.distance,
       from: point.distance - braking,
       to: point.distance + braking,
       lost: delta.critical_losses.includes(point) ? point.delta : -point.delta,
     }));
   const starts = corners.map((corner, n) => (n ? Math.max(corner.start_m - braking, corners[n - 1]!.end_m) : 0));
-  return corners.map(({ name }, n) => {
+  return corners.map(({ name, start_m, end_m }, n) => {
     const [from, to] = [starts[n]!, starts[n + 1] ?? delta.points.at(-1)!.distance];
-    return { name, from, to, lost: deltaAt(delta, to) - deltaAt(delta, from) };
+    return { name, at: (start_m + end_m) / 2, from, to, lost: deltaAt(delta, to) - deltaAt(delta, from) };
   });
 }
