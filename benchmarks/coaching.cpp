@@ -178,6 +178,27 @@ std::string miss_of(const Mistake& mistake, const std::vector<Line>& lines, cons
     return other.empty() ? last_status(cockpit, log, corner) : other;
 }
 
+// Advice that would make the mistake worse; empty: there is none
+std::string opposite_of(const Mistake& mistake) {
+    switch (mistake.kind) {
+        case MistakeKind::brakes_early:
+            return loop_action_key_sided(coaching::Advice{LoopAction::brake_earlier});
+        case MistakeKind::brakes_late:
+            return loop_action_key_sided(coaching::Advice{LoopAction::brake_later});
+        case MistakeKind::early_upshift:
+            return loop_action_key_sided(coaching::Advice{LoopAction::upshift_sooner});
+        case MistakeKind::off_line: return cause_of({mistake.kind, mistake.metres, -mistake.size});
+        default: return "";
+    }
+}
+
+bool hears_the_opposite(const Mistake& mistake, const std::vector<Line>& lines) {
+    return std::ranges::any_of(lines, [&](const Line& line) {
+        return line.about == braking_corner_near(mistake.metres) && line.driven_lap > first_faulty_lap
+               && !line.cause().empty() && line.cause() == opposite_of(mistake);
+    });
+}
+
 void print_pass(const Pass& pass) {
     fmt::print(
         "    lap {}: brake {:.0f} m at {:.2f}, release {:.0f}, throttle {:.0f}, lowest {:.1f} km/h, gear {}, "
@@ -210,7 +231,7 @@ void explain(std::size_t corner, const Drive& drive, const std::vector<Line>& li
 void measure_naming(const Settings& settings) {
     constexpr int to_a_drive = 3;
     std::mt19937 chance(1);
-    std::map<std::string, int> made, named, misses, unheard;
+    std::map<std::string, int> made, named, misses, opposites, unheard;
     std::optional<Cockpit> cockpit;
     std::array order = kinds;
     for (int drive = 0; drive * to_a_drive < settings.mistakes; ++drive) {
@@ -233,6 +254,7 @@ void measure_naming(const Settings& settings) {
                 ++made[group];
                 named[group] += miss.empty();
             }
+            if (hears_the_opposite(mistake, lines)) ++opposites[kind];
             if (miss.empty()) continue;
             ++misses[fmt::format("{} at {} m: {}", kind, mistake.metres, miss)];
             if (!settings.explain) continue;
@@ -245,6 +267,7 @@ void measure_naming(const Settings& settings) {
         fmt::print("  {:15} {:3} of {:3}  {:3.0f} %\n", kind, named[kind], count,
                    100.0 * named[kind] / count);
     print_counts("misses", misses);
+    print_counts("told to do even more of it", opposites);
     print_counts("lines that were not heard", unheard);
 }
 
