@@ -148,9 +148,9 @@ void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, 
     std::optional<bool> has_data;
     for (const Feed& feed : feed_table()) {
         const bool alone = !feed.own_event.empty();
-        const std::uint32_t cadence = alone ? tick.divisors.input_traces : tick.divisors.overlays;
-        if (!is_due(tick.tick, windows_every * cadence * feed.pace) || std::ranges::count(overlay.feeds, feed.name) == 0)
-            continue;
+        const std::uint32_t every = alone ? std::max(windows_every, tick.divisors.input_traces)
+                                          : windows_every * tick.divisors.overlays * feed.pace;
+        if (!is_due(tick.tick, every) || std::ranges::count(overlay.feeds, feed.name) == 0) continue;
         const std::string& json = feeds.json(feed);
         has_data =
             has_data == true || (json != "null" && !(feed.is_blank && feed.is_blank(feeds.now(), memory_)));

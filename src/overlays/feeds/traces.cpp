@@ -13,7 +13,10 @@ void append(std::vector<T>& series, const T& sample) {
     series.push_back(sample);
 }
 
-// No screen shows more than this, and it halves the text that is sent thirty times a second.
+// The radar shows no less than that, and is drawn again only for what it shows.
+float to_decimetre(float metres) { return std::round(metres * 10) / 10; }
+
+// No screen shows more than this, and it halves the text that is sent fifteen times a second.
 float drawn(float value) { return std::isfinite(value) ? std::round(value * 100) / 100 : 0; }
 
 }
@@ -70,8 +73,8 @@ std::optional<ProximityRadarData> Radar::proximity_radar(const Moment& now) cons
         const auto apart = [&](std::size_t axis) { return (*car.world_position)[axis] - (*own)[axis]; };
         const float x = apart(0), z = apart(2);
         if (std::hypot(x, z) <= range_m && std::fabs(apart(1)) < another_level_m)
-            radar.cars.push_back(
-                {car.id, right * (x * forward_z - z * forward_x), x * forward_x + z * forward_z});
+            radar.cars.push_back({car.id, to_decimetre(right * (x * forward_z - z * forward_x)),
+                                  to_decimetre(x * forward_x + z * forward_z)});
     }
     return radar.cars.empty() ? std::nullopt : std::optional(std::move(radar));
 }
