@@ -1,4 +1,5 @@
 #include "overlays/builder_bench.h"
+#include "overlays/feeds/session.h"
 #include "overlays/feeds/standings.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -142,6 +143,17 @@ TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_f
     run(2);
     EXPECT_EQ(stopped, 1);
     EXPECT_EQ(safety_car.lock()->status().violations.at(0).driver_name, "Driver 12");
+}
+
+TEST_F(Feeds, a_race_by_time_progresses_also_where_the_game_tells_only_what_is_left) {
+    frame.timestamp = 600;  // s; only iRacing and F1 count it from the session's start
+    frame.session.time_remaining_ms = 1'800'000;
+    for (const auto& [game, fraction] :
+         {std::pair(GameKind::IRacing, std::optional(0.25F)), {GameKind::AMS2, std::nullopt}}) {
+        tick.game = game;
+        run();
+        EXPECT_EQ(feed<RaceProgressData>("race_progress")->fraction, fraction);
+    }
 }
 
 TEST_F(Feeds, the_radar_goes_by_the_way_that_the_car_drives_and_the_games_axes) {
