@@ -145,11 +145,11 @@ Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const P
             FROM coaching_session_loss_contexts x JOIN sessions s USING (session_id)
             WHERE x.car = ?2 AND x.track = ?3 AND x.layout IS ?4 AND s.session_id < ?5
                 AND s.game IS (SELECT game FROM sessions WHERE session_id = ?1)
-                AND NOT EXISTS (SELECT 1 FROM learned_corner_epochs e
-                    WHERE e.track_name = ?3 AND e.layout = IFNULL(?4, '')
-                        AND (e.game = '' OR s.game IS NULL OR e.game = s.game)
-                        AND e.first_learned_at > s.started_at)
-                AND IFNULL((SELECT MAX(is_current) FROM losses WHERE session_id = s.session_id), 1)),
+                AND IFNULL((SELECT MAX(is_current) FROM losses WHERE session_id = s.session_id),
+                    NOT EXISTS (SELECT 1 FROM learned_corner_epochs e
+                        WHERE e.track_name = ?3 AND e.layout = IFNULL(?4, '')
+                            AND (e.game = '' OR s.game IS NULL OR e.game = s.game)
+                            AND e.first_learned_at > s.started_at))),
         newest AS (
             SELECT MAX(loss_id) AS loss_id FROM losses JOIN last_session USING (session_id)
             WHERE is_current AND cause_kind NOT IN

@@ -64,6 +64,16 @@ TEST_F(FocusOutcomes, the_last_session_tells_its_two_dearest_corners) {
     EXPECT_THAT(briefing(now), IsEmpty());
 }
 
+TEST_F(FocusOutcomes, so_does_the_first_one_on_a_track_whose_corners_it_has_found) {
+    const PracticeKey first = new_session();
+    lose(first, 8, "no_coast", 50, 1);
+    learn_corners();
+    const PracticeKey now = new_session();
+    EXPECT_THAT(briefing(now), IsEmpty()) << "of the corners as they were numbered before";
+    lose(first, 1, "brake_later", 2, 1);
+    EXPECT_THAT(briefing(now), ElementsAre("1 brake_later 2"));
+}
+
 TEST_F(FocusOutcomes, the_history_goes_by_the_times_and_leaves_out_what_was_relearned_meanwhile) {
     const PracticeKey session = new_session();
     learn_corners();
