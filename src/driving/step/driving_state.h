@@ -82,6 +82,7 @@ struct DrivingState {
     std::optional<coaching::AllowedTopics> topics;     // by those
     RecentGrades grades;
     CoachingThrottle throttle;
+    Cooldown struggle_line{10};  // the queue may have no room for it just now
     TrafficHold traffic;
     LiveContext context;
     SettleWindow settle;

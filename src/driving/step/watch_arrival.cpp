@@ -30,7 +30,8 @@ std::optional<ThrottleChange> judge(DrivingState& state, const Tick& tick,
     const bool is_watched = tick.game == names::GameKind::ACC && !tick.race;
     if (is_watched) state.grades.note(arrival);
     const bool may_pause = is_watched && state.grades.perf_flags_majority() && state.parts.is_weak_machine();
-    if (may_pause && state.grades.is_still_bad()) state.session.lines.add(performance_warning(arrival));
+    if (may_pause && state.grades.is_still_bad() && state.struggle_line.start_if_due(tick.now))
+        state.session.lines.add(performance_warning(arrival));
 
     if (!wants_throttle(*tick.frame_tick.settings)) return state.throttle.release(arrival.status, tick.at);
     return tick.analysis_enabled ? state.throttle.step(arrival.status, may_pause, tick.at) : std::nullopt;
