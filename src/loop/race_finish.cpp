@@ -69,7 +69,7 @@ void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
     samples_.push_back({now, spoken.position});
     while (now - samples_.front().at > 5s) samples_.pop_front();
     stable_position_ = most_frequent_position();
-    field_size_ = spoken.field;
+    field_size_ = std::max(spoken.field, stable_position_);  // who has left counts no longer
     if (race_started_at_) return;
     race_started_at_ = now;
     log_info("[SESSION] Race detected via session_type={}, tracking position P{}",

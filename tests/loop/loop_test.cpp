@@ -322,6 +322,23 @@ TEST_F(Loop, the_engineer_greets_the_driver_and_then_says_what_help_there_will_b
     EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
 }
 
+TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {
+    using driving::IntroType;
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    coaching_state.session_context.set(driving::DriverSessionContext{.intro = IntroType::FirstEver});
+    run(1900);
+    EXPECT_EQ(log.count("[TEV_INTRO] Generated: FirstEver"), 1U);
+
+    game.frame->session.session_type = telemetry::session_type::race;
+    run(60);  // what is known of the driver is still that of the practice
+    EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
+    coaching_state.session_context.set(driving::DriverSessionContext{.intro = IntroType::Familiar});
+    run(400);
+    EXPECT_EQ(log.count("[TEV_INTRO] Generated: Familiar"), 1U);
+    EXPECT_EQ(log.count("[TEV_INTRO]"), 2U);
+}
+
 TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     config->coaching.levels = settings::first_coaching_levels();
     config->coaching.levels["5"].enabled = true;

@@ -115,6 +115,16 @@ TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {
     EXPECT_EQ(drive(1, 12, telemetry::session_phase::running, 1).coaching, RaceFinish::Coaching::open);
 }
 
+TEST_F(Stages, who_finishes_last_is_one_of_the_field_though_others_have_left) {
+    RaceFinish finish;
+    auto now = start;
+    for (int i = 0; i < 1900; ++i) finish.step(race_frame(9, 21), false, now += tick);
+    finish.step(race_frame(10, 21, telemetry::session_phase::over), false, now += tick);
+    const auto due = finish.step(race_frame(10, 21, telemetry::session_phase::over), false, now += 3s);
+    ASSERT_TRUE(due.announce);
+    EXPECT_EQ(due.announce->field, 21);
+}
+
 TEST_F(Stages, no_result_is_carried_into_the_next_session) {
     RaceFinish finish;
     auto now = start;

@@ -193,6 +193,7 @@ void Coach::announce(const RaceFinish::Result& result) {
 void Coach::reset(SessionBreak why) {
     mental_lines_.reset();
     intro_timer_.reset();
+    has_set_off_ = false;
     // A game that changes its mind about the session right after the start does not get a second
     // introduction.
     constexpr double same_start_s = 30;
@@ -222,7 +223,16 @@ void Coach::follow(const FrameTick& tick, const PhaseChange& phase, const RaceFi
         if (!tick.spectator) log_phase(tick, phase);
         react_to_phase(tick, phase, race);
     }
-    if (!tick.spectator && !intro_.done_at && intro_timer_.step(*tick.frame, now_)) offer_intro(tick);
+    if (tick.spectator || intro_.done_at) return;
+    const bool is_late = intro_timer_.step(*tick.frame, now_);
+    if (is_late || (has_set_off_ && knows_driver())) offer_intro(tick);
+}
+
+// What is known of the driver is read anew a moment after a session has begun; until then it is that of the
+// last one.
+bool Coach::knows_driver() const {
+    const auto driver = parts_.coaching_state.session_context.get();
+    return driver->has_value() && driver != greeted_driver_;
 }
 
 void Coach::log_phase(const FrameTick& tick, const PhaseChange& phase) {
@@ -260,8 +270,7 @@ void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, cons
 }
 
 void Coach::set_off(const FrameTick& tick) {
-    // The engineer has to know who is greeted; before that, the timer sees to the intro.
-    if (parts_.coaching_state.session_context.get()->has_value()) offer_intro(tick);
+    has_set_off_ = true;
     say_training_plan(tick);
 }
 
@@ -276,9 +285,10 @@ void Coach::offer_intro(const FrameTick& tick) {
 }
 
 void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
-    const auto driver = parts_.coaching_state.session_context.get();
-    if (intro_.greeted || !*driver || !tick.settings->coaching.enabled) return;
+    if (intro_.greeted || !knows_driver() || !tick.settings->coaching.enabled) return;
     intro_.greeted = true;
+    const auto driver = parts_.coaching_state.session_context.get();
+    greeted_driver_ = driver;
     const TelemetryData& frame = *tick.frame;
     std::string text = session_intro_line(
         parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,

@@ -11,12 +11,15 @@
 #include "telemetry/step.h"
 
 #include <functional>
+#include <memory>
+#include <optional>
 #include <vector>
 
 class Profiler;
 
 namespace driving {
 struct CoachingState;
+struct DriverSessionContext;
 }
 
 namespace loop {
@@ -65,6 +68,7 @@ private:
     void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
     void set_off(const telemetry::FrameTick& tick);
     void offer_intro(const telemetry::FrameTick& tick);
+    [[nodiscard]] bool knows_driver() const;
     void greet(Queue& queue, const telemetry::FrameTick& tick);
     void say_training_plan(const telemetry::FrameTick& tick);
     void say_parting_words();
@@ -78,6 +82,8 @@ private:
     double now_ = 0;  // of the queue's clock
     IntroTimer intro_timer_;
     coaching::SessionIntro intro_;
+    bool has_set_off_ = false;  // the intro comes as soon as the driver is known, and late in any case
+    std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;
 };
