@@ -77,7 +77,7 @@ Result<std::vector<CoachingTipRow>> get_session_coaching_tips(Database& db, std:
                                                               LevelOfCategory level) {
     return as_shown(
         db.rows<CoachingTipRow>({"SELECT", columns, "FROM coaching_tips ct WHERE ct.session_id = ?1 AND",
-                                 tip_is_shown, "ORDER BY ct.enqueue_time, ct.tip_id"},
+                                 tip_is_shown, "ORDER BY ct.created_at, ct.enqueue_time, ct.tip_id"},
                                 session_id),
         level);
 }
