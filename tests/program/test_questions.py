@@ -67,12 +67,15 @@ class Listening(Speaking):
     def __enter__(self):
         super().__enter__()
         if not self.is_new:
-            write_speech_model(self.speech_model)
-            self.command("save_action_binding", action="PushToTalk", binding={"Keyboard": {"key_code": 120, "key_name": "F9"}})
-            self.command("enable_ai_coach")
-            self.wait_for_log("[INPUT] Watching the keyboard")
-            self.command("load_whisper_model")
+            self.learn_to_listen()
         return self
+
+    def learn_to_listen(self):
+        write_speech_model(self.speech_model)
+        self.command("save_action_binding", action="PushToTalk", binding={"Keyboard": {"key_code": 120, "key_name": "F9"}})
+        self.command("enable_ai_coach")
+        self.wait_for_log("[INPUT] Watching the keyboard")
+        self.command("load_whisper_model")
 
     @contextlib.contextmanager
     def logging(self, line):
@@ -107,11 +110,11 @@ class Listening(Speaking):
     def answer(self, kind, **value):
         return self.command("test_ai_coach_command", command={"kind": kind} | value)
 
-    def hears_one_of(self, pattern, seconds=60):
+    def hears_one_of(self, pattern, seconds=60, offset=0):
         try:
-            return wait_until(lambda: re.search(pattern, read(self.heard())), seconds, f"the sound of {pattern!r}")
+            return wait_until(lambda: re.search(pattern, read(self.heard(), offset)), seconds, f"the sound of {pattern!r}")
         except TimeoutError as error:
-            raise TimeoutError(f"{error}; heard: {read(self.heard())}\n{self.coaching_log()[-2000:]}") from None
+            raise TimeoutError(f"{error}; heard: {read(self.heard(), offset)}\n{self.coaching_log()[-2000:]}") from None
 
 
 class Questions(unittest.TestCase):

@@ -29,7 +29,8 @@ volatile std::sig_atomic_t told_to_quit = 0;
 
 class Session {
 public:
-    Session(const Plan& plan, Game& game) : plan_(plan), drive_(plan), game_(game) {}
+    Session(const Plan& plan, Game& game, double speed_up)
+        : plan_(plan), drive_(plan), game_(game), speed_up_(speed_up) {}
 
     void obey(std::string_view line) {
         if (line == "menu") screen_ = Screen::menu;
@@ -59,7 +60,7 @@ public:
 
     void go_on(std::chrono::duration<double> by) {
         if (!is_writing_) return;
-        if (screen_ == Screen::driving) (is_in_box_ ? stood_ : time_) += by.count();
+        if (screen_ == Screen::driving) (is_in_box_ ? stood_ : time_) += by.count() * speed_up_;
         const auto& happenings = drive_.happenings();
         for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_) tell(happenings[told_]);
         std::fflush(stdout);
@@ -85,6 +86,7 @@ private:
         if (choices.contains(what)) choices_.*choices.at(what) = value;
         if (what == "front_brakes") front_brakes_ = value;  // °C
         if (what == "time_left") ends_at_ = time_ + stood_ + value;
+        if (what == "speed_up") speed_up_ = value;
     }
 
     [[nodiscard]] Moment moment() const {
@@ -104,6 +106,7 @@ private:
     Plan plan_;
     Drive drive_;
     Game& game_;
+    double speed_up_;  // 20: a lap in seconds
     Screen screen_ = Screen::driving;
     bool is_writing_ = true;
     double time_ = 0, stood_ = 0;  // s driven, and in the box, where the drive waits
@@ -156,7 +159,7 @@ int main(int count, char** words) {
                           .is_read_only = arguments.number("--read-only", 0) != 0,
                           .first_driver = arguments.text("--first-driver", ""),
                           .on_command = print_command};
-    const int speed_up = arguments.number("--speed-up", 1);  // 20: a lap in seconds
+    const int speed_up = arguments.number("--speed-up", 1);
     const int run_out_s = arguments.number("--run-out", 0);  // so much longer behind the finish
     arguments.done();
     const auto* row = std::ranges::find(games, id, &GameOf::id);
@@ -164,12 +167,12 @@ int main(int count, char** words) {
 
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { told_to_quit = 1; });
     const std::unique_ptr<Game> game = row->make(outlets);
-    Session session(plan, *game);
+    Session session(plan, *game, speed_up);
     constexpr std::chrono::nanoseconds frame = 16'666'667ns;  // 60 a second
     auto next = std::chrono::steady_clock::now();
     while (!told_to_quit && !session.is_over(run_out_s)) {
         next += frame;
         for (std::string line = next_line(next); !line.empty(); line = next_line(next)) session.obey(line);
-        session.go_on(frame * speed_up);
+        session.go_on(frame);
     }
 }
