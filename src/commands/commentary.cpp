@@ -113,7 +113,7 @@ Result<> set_model_size(const CommentaryModel& asked, SettingsStore& store, cons
 // In this edition nobody else speaks: the device is that of the whole program.
 Result<> set_audio_device(const CommentaryDevice& asked, SettingsStore& store, voice::AudioDevices& devices,
                           const Voice& voice) {
-    const Result<> saved = store.change([&](settings::Config& config) {
+    Result<> saved = store.change([&](settings::Config& config) {
         config.commentary.audio_device = config.audio.output_device = asked.device;
     });
     devices.reset();

@@ -12,7 +12,7 @@ import unittest
 import zipfile
 
 from hub import Hub, held, write_speech_model
-from program import BUILD, DATA, Program, Refused, wait_until
+from program import BUILD, Program, Refused, wait_until
 from test_voice import Speaking
 
 REPLY = "You have fuel for twelve more laps, so push now."
