@@ -154,6 +154,7 @@ void WindowManager::arrange(const WantedWindow& wanted, bool rehome) {
         made.kind = shell::WindowSettings::Kind::overlay;
         made.size = wanted.size;
         made.position = wanted.position;
+        made.crashed = [this] { open_anew_soon(); };
         window = &shell_.open(std::move(made));
         page_answered(overlay.label());
         log_info("[OVERLAY] Opened {}", overlay.label());
@@ -167,6 +168,17 @@ void WindowManager::arrange(const WantedWindow& wanted, bool rehome) {
     window->let_clicks_through(wanted.clicks_go_through);
     window->show_nothing(wanted.clicks_go_through && !filled(overlay));
     wanted.visible ? window->show() : window->hide();
+}
+
+// All overlays live in one process. Loaded again where they are, each would get one of its own.
+void WindowManager::open_anew_soon() {
+    if (std::exchange(will_open_anew_, true)) return;
+    shell_.post_later(std::chrono::seconds(1), [this] {
+        will_open_anew_ = false;
+        for (const auto& [overlay, arranged] : std::exchange(arranged_, {}))
+            shell_.close_now(overlay->label());
+        pass();
+    });
 }
 
 void WindowManager::arrange_layout_editor(const settings::Config& config) {

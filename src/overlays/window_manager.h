@@ -52,6 +52,7 @@ private:
     void refresh();
     void pass();
     void arrange(const WantedWindow& wanted, bool rehome);
+    void open_anew_soon();
     void arrange_layout_editor(const settings::Config& config);
     void log_skipped(const settings::Config& config);
     void note_open_windows(const settings::Config& config);
@@ -76,7 +77,7 @@ private:
     std::map<const Overlay*, WantedWindow> arranged_;
     std::set<const Overlay*> skipped_;
     std::string layout_;
-    bool game_was_there_ = false;
+    bool game_was_there_ = false, will_open_anew_ = false;
 
     std::shared_ptr<const settings::Config> told_;  // to the pages
     std::shared_ptr<void> subscription_;

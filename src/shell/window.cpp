@@ -31,8 +31,7 @@ WebKitWebView* create_view(const PageHost& host, WebKitUserContentManager* manag
 
 // A page's process can crash, or be ended when memory is short. A little later, so that one that always fails
 // does not keep the machine busy.
-void load_again(WebKitWebView* view, const std::string& label) {
-    log_warning("[WINDOW] The page of {} ended unexpectedly, loading it again", label);
+void load_again(WebKitWebView* view) {
     const std::shared_ptr<WebKitWebView> kept(WEBKIT_WEB_VIEW(g_object_ref(view)), g_object_unref);
     on_window_thread([kept] { webkit_web_view_reload(kept.get()); }, std::chrono::seconds(1));
 }
@@ -124,6 +123,7 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
     : label_(settings.label),
       shown_(settings.shown),
       closing_(settings.closing),
+      crashed_(settings.crashed),
       page_(settings.label,
             [this, hear = std::move(hear)](PageMessage message) { hear(*this, std::move(message)); }),
       frame_(GTK_WINDOW(gtk_window_new(
@@ -173,7 +173,9 @@ Window::Window(const WindowSettings& settings, const PageHost& host,
     on_signal(
         view_, "web-process-terminated",
         +[](WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer self) {
-            load_again(view, static_cast<Window*>(self)->label_);
+            const Window& window = *static_cast<Window*>(self);
+            log_warning("[WINDOW] The page of {} ended unexpectedly, loading it again", window.label_);
+            window.crashed_ ? window.crashed_() : load_again(view);
         },
         this);
     webkit_web_view_load_uri(view_, (std::string(page_origin) + settings.page).c_str());

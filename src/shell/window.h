@@ -59,6 +59,8 @@ struct WindowSettings {
     std::optional<Point> position;  // the desktop chooses, when there is none
     std::function<void()> shown;    // for the first time
     std::function<void()> closing;  // the user asks to close it; without a function it just closes
+    // The page's process has crashed. Without a function the page is loaded again.
+    std::function<void()> crashed;
 };
 
 // Where a window's page runs.
@@ -104,7 +106,7 @@ public:
 
 private:
     std::string label_;
-    std::function<void()> shown_, closing_;
+    std::function<void()> shown_, closing_, crashed_;
     PageBridge page_;
     PageObjects objects_;
     GtkWindow* frame_;

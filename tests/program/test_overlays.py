@@ -127,10 +127,15 @@ class Overlays(unittest.TestCase):
                 program.command("update_overlay_opacity", overlayName="fuel", opacity=opacity)
                 wait_until(lambda: shows_fuel() == is_bright, what=f"an opacity of {opacity} %")
 
-            for process in web_processes(program) - own_processes:
+            program.command("set_overlay_enabled", overlayName="speedometer", enabled=True)
+            wait_until(lambda: shown("Speedometer"), what="the speedometer")
+            ended = web_processes(program) - own_processes
+            for process in ended:
                 os.kill(process, signal.SIGKILL)
-            wait_until(lambda: web_processes(program) - own_processes, what="a new process")
-            wait_until(shows_fuel, what="the fuel again")
+            new_processes = lambda: web_processes(program) - own_processes - ended
+            wait_until(new_processes, what="a new process")
+            wait_until(lambda: shown("Speedometer") and shows_fuel(), what="both again")
+            self.assertEqual(len(new_processes()), 1)
 
     def test_one_that_the_game_cannot_fill_stays_closed(self):
         with Program(data=self.data) as program:
