@@ -100,7 +100,7 @@ private:
     [[nodiscard]] std::string on_air(const CarRef& car) const {
         const CommentaryJob named = label_job_drivers(
             {.what = LeaderOnCamera{car.driver, car.car}, .cars = job.cars}, looks.latest().get(), naming);
-        return spoken_driver_name(std::get<LeaderOnCamera>(named.what).driver);
+        return std::get<LeaderOnCamera>(named.what).driver;
     }
 };
 

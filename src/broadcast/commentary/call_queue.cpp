@@ -1,6 +1,7 @@
 #include "broadcast/commentary/call_queue.h"
 
 #include "base/log.h"
+#include "broadcast/commentary/names.h"
 
 #include <algorithm>
 #include <array>
@@ -83,6 +84,7 @@ bool commentary_events_similar(const CommentaryJob& a, const CommentaryJob& b) {
 bool CallQueue::enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest) {
     bool is_major = false;
     for (CommentaryJob& job : jobs) {
+        spell_drivers_as_listed(job);  // the place is found by name, too
         job.position = position_of(job, latest);
         is_major |= as<RaceFinish>(job) || as<Accident>(job) || is_winner(job);
         if (as<RaceStart>(job))

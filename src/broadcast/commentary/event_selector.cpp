@@ -302,9 +302,11 @@ void EventSelector::leader_on_camera(Tick& tick) {
     constexpr std::int64_t again_after = 180'000;
     std::optional<Camera>& camera = session_.camera;
     const auto last = session_.leader_called_at;
-    if (!tick.facts.is_race() || !tick.is_green() || !camera || !camera->always_led || camera->leader_called
-        || tick.facts.at - camera->since < held_by_camera)
+    if (!tick.facts.is_race() || !tick.is_green() || !camera || !camera->always_led || camera->leader_called)
         return;
+    // What it showed on the grid does not count: the start is called first.
+    if (!camera->since_green) camera->since_green = tick.facts.at;
+    if (tick.facts.at - *camera->since_green < held_by_camera) return;
     if (last && tick.now() >= *last && std::int64_t{tick.now()} - *last < again_after) return;
     camera->leader_called = true;
     session_.leader_called_at = tick.now();

@@ -64,6 +64,7 @@ private:
         std::uint16_t car = 0;
         Instant since;
         bool always_led = false, leader_called = false;
+        std::optional<Instant> since_green = {};
     };
     struct Session {
         std::optional<EventTime> latest;    // newest session time

@@ -1,7 +1,6 @@
 #include "broadcast/commentary/job_replies.h"
 
 #include "broadcast/commentary/lines/english.h"
-#include "broadcast/commentary/names.h"
 #include "broadcast/commentary/replays.h"
 
 #include <algorithm>
@@ -19,9 +18,7 @@ struct Reply {
 
 constexpr auto always = [](const auto&) { return true; };
 constexpr auto nothing = [](const auto&) { return NamedValues(); };
-constexpr auto driver = [](const auto& event) {
-    return NamedValues{{"driver", spoken_driver_name(event.driver)}};
-};
+constexpr auto driver = [](const auto& event) { return NamedValues{{"driver", event.driver}}; };
 
 // The lines of the pools, in this order. Without pools they are those of the key.
 template <class Kind, class Applies = decltype(always), class Values = decltype(nothing)>
@@ -46,14 +43,13 @@ constexpr auto penalty_is =
     [](const Penalty& given) { return given.code && *given.code >= first && *given.code <= last; };
 
 constexpr auto gains = [](const Overtake& pass) {
-    return NamedValues{{"driver", spoken_driver_name(pass.driver)},
-                       {"passed", spoken_driver_name(pass.passed.value_or(""))},
+    return NamedValues{{"driver", pass.driver},
+                       {"passed", pass.passed.value_or("")},
                        {"position", english_ordinal_words(pass.to)},
                        {"places", place_count_words(static_cast<std::uint16_t>(pass.from - pass.to))}};
 };
 constexpr auto drivers = [](const Accident& accident) {
-    return NamedValues{{"driver", spoken_driver_name(accident.driver)},
-                       {"drivers", replay_driver_names(accident)}};
+    return NamedValues{{"driver", accident.driver}, {"drivers", replay_driver_names(accident)}};
 };
 
 // The first that applies
@@ -62,7 +58,7 @@ constexpr Reply replies[] = {
         "race_start_reply_pole", {"race_start_reply", "race_start_reply_pole"},
         [](const RaceStart& start) { return start.pole.has_value(); },
         [](const RaceStart& start) {
-            return NamedValues{{"pole", spoken_driver_name(start.pole->driver)}};
+            return NamedValues{{"pole", start.pole->driver}};
         }),
     reply<RaceStart>("race_start_reply"),
     reply<SessionStart>("session_start_reply"),
@@ -116,13 +112,13 @@ constexpr Reply replies[] = {
         "finisher_podium_reply",
         [](const Finisher& finisher) { return finisher.position == 2 || finisher.position == 3; },
         [](const Finisher& finisher) {
-            return NamedValues{{"driver", spoken_driver_name(finisher.driver)},
+            return NamedValues{{"driver", finisher.driver},
                                {"position", english_ordinal_words(finisher.position)}};
         }),
     reply<RaceFinish>(
         "race_finish_reply", [](const RaceFinish& finish) { return finish.winner.has_value(); },
         [](const RaceFinish& finish) {
-            return NamedValues{{"winner", spoken_driver_name(finish.winner->driver)}};
+            return NamedValues{{"winner", finish.winner->driver}};
         }),
     reply<RaceFinish>("race_finish_reply_unknown"),
     reply<FinishingOrder>("finishing_order_reply"),

@@ -73,7 +73,7 @@ Result<> SpokenOutput::speak(const BoothLine& line) {
                                                .wait_for_engine = true}));
     if (!clip) {
         TRY(append_transcript_line(turn_, air_.transcript, line, voice));
-        return tl::unexpected(clip.error());
+        return fail("{}", clip.error().text);  // the voice's codes mean something else here
     }
     const Seconds seconds(voice::seconds_of(**clip));
     const auto length = std::chrono::duration_cast<Instant::duration>(seconds);

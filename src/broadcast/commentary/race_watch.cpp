@@ -24,7 +24,7 @@ bool SessionWatch::step(const RaceFacts& facts) {
     index_ = index;
     if (!track.empty()) track_ = track;
     if (facts.session_time) time_ = facts.session_time;
-    if (facts.phase) phase_ = facts.phase;
+    if (facts.phase >= phases::starting) phase_ = facts.phase;  // 0 is none, but a gap between two
     was_over_ |= facts.result_is_final;
     return changed;
 }

@@ -1,7 +1,6 @@
 #include "broadcast/commentary/replays.h"
 
 #include "broadcast/commentary/lines/english.h"
-#include "broadcast/commentary/names.h"
 #include "broadcast/commentary/race_facts.h"
 
 #include <algorithm>
@@ -35,7 +34,7 @@ std::optional<Phrase> phrase_for(const Happening& shown, std::string_view of_acc
     if (const auto* pass = std::get_if<Overtake>(&shown); pass && pass->to < pass->from)
         return Phrase{.key = of_overtake,
                       .pools = {of_overtake},
-                      .values = {{"driver", spoken_driver_name(pass->driver)},
+                      .values = {{"driver", pass->driver},
                                  {"old", english_ordinal_words(pass->from)},
                                  {"new", english_ordinal_words(pass->to)},
                                  {"position", english_ordinal_words(pass->to)}}};
@@ -91,8 +90,7 @@ const CommentaryJob* Replays::find_featured(const broadcast::PendingReplay& requ
 // ---- what is said to it -----------------------------------------------------------------------------------
 
 std::string replay_driver_names(const Accident& accident) {
-    const std::string driver = spoken_driver_name(accident.driver);
-    return accident.other ? driver + " and " + spoken_driver_name(*accident.other) : driver;
+    return accident.other ? accident.driver + " and " + *accident.other : accident.driver;
 }
 
 std::optional<Phrase> replay_intro_lines(const Happening& shown) {

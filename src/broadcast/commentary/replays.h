@@ -18,7 +18,6 @@ public:
 
     // Whether a replay began or ended. A request that is being written just now is read in the next tick.
     bool on_replay_update(const RaceFacts& facts, TryOnly<broadcast::ReplayTracker> requests);
-    [[nodiscard]] bool is_playing() const { return is_playing_; }
 
     // The introduction that is due, once
     [[nodiscard]] std::optional<Replay> take() { return std::exchange(due_, std::nullopt); }

@@ -265,6 +265,20 @@ TEST_F(Calls, follow_the_picture) {
     EXPECT_EQ(count("leader_on_camera"), 2);
 }
 
+TEST_F(Calls, begin_with_the_start_even_if_the_leader_is_shown) {
+    set_order({0, 1, 2});
+    race.frame.opponents.focused_car_id = 0;
+    shows_clock = false;
+    run_until(20);
+    said.clear();
+    race.frame.session.session_phase = phases::running;
+    shows_clock = true;
+    clock_ms = 0;
+    run_until(10);
+    ASSERT_FALSE(said.empty());
+    EXPECT_EQ(said.front().variant, "race_start");
+}
+
 TEST_F(Calls, are_few_in_practice) {
     race.frame.session.session_type = telemetry::session_type::practice;
     start_race();
