@@ -124,14 +124,16 @@ void TyreWarmUp::follow_pits(const Tick& tick) {
     } else if (phase_ == LapPhase::HotLap) {
         pits_ = {.wear_before = tick.frame.tyre_wear_opt()};
     }
-    if (phase_ == LapPhase::OutLap && before != LapPhase::OutLap) begin_out_lap(tick);
+    if (phase_ == LapPhase::OutLap && before != LapPhase::OutLap)
+        begin_out_lap(tick, before != LapPhase::PreSession);
 }
 
-void TyreWarmUp::begin_out_lap(const Tick& tick) {
+// Who sets off from the pits, or is first seen there, has not merely driven through.
+void TyreWarmUp::begin_out_lap(const Tick& tick, bool has_driven) {
     const auto wear = tick.frame.tyre_wear_opt();
     const bool has_fresh_set = wear && pits_.wear_before && is_fresh_set(*pits_.wear_before, *wear);
     out_lap_ = {.after_pits = pits_.visited,
-                .drove_through = pits_.visited && !pits_.stopped && !has_fresh_set};
+                .drove_through = has_driven && pits_.visited && !pits_.stopped && !has_fresh_set};
     pits_.wear_before.reset();
     if (out_lap_.drove_through)
         log_info(

@@ -37,7 +37,7 @@ private:
     };
 
     void follow_pits(const Tick& tick);
-    void begin_out_lap(const Tick& tick);
+    void begin_out_lap(const Tick& tick, bool has_driven);
     void add_sample(const Tick& tick, float temperature);
     std::optional<coaching::CoachingMessage> first_line(const Tick& tick, TyreWarmth warmth);
     [[nodiscard]] std::optional<coaching::CoachingMessage> next_line(const Tick& tick,

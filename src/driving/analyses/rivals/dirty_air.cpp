@@ -35,11 +35,10 @@ void DirtyAir::judge(const Tick& tick, Lines& lines) {
     const float gap = tick.place.ahead->gap;
     const bool is_clean = gap > reach;
     const auto call = is_clean ? leave(tick) : follow(tick, gap);
-    const auto words = gap_phrase(gap);
-    if (!call || !words) return;
+    if (!call) return;
     pause_.start(tick.now);
     lines.add({.key = std::string(call->key),
-               .values = {{"gap", *words}, {"dist", metres_behind(tick, gap)}},
+               .values = {{"gap", gap_phrase(gap).value_or("")}, {"dist", metres_behind(tick, gap)}},
                .priority = call->priority,
                .trigger = is_clean ? "dirty_air_clear" : "dirty_air",
                .category = "dirty_air"});
@@ -65,7 +64,8 @@ std::optional<DirtyAir::Call> DirtyAir::follow(const Tick& tick, float gap) {
     constexpr int most_repeats = 2;
     is_behind_ = true;
     if (!since_) since_ = tick.now;
-    if (!pause_.is_due(tick.now) || tick.now - *since_ < 2.4) return std::nullopt;
+    const bool is_alongside = !gap_phrase(gap);
+    if (is_alongside || !pause_.is_due(tick.now) || tick.now - *since_ < 2.4) return std::nullopt;
 
     const Severity now = gap > 1.5F ? Severity::light : gap > 0.8F ? Severity::moderate : Severity::severe;
     const bool is_in_corner = tick.curvature && *tick.curvature >= 0.003F;

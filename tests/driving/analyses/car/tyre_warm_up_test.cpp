@@ -71,6 +71,14 @@ TEST_F(WarmingTyres, a_start_and_a_drive_through_are_no_out_lap) {
     EXPECT_TRUE(log.has("CVX-5833"));
 }
 
+TEST_F(WarmingTyres, first_seen_in_the_pit_lane) {
+    tick.phase = LapPhase::OutLap;
+    tick.in_pits = true;
+    EXPECT_EQ(drive(1, 50, 50), Keys{});
+    tick.in_pits = false;
+    EXPECT_EQ(drive(9, 50, 50), Keys{"warmup.init_cold"});
+}
+
 TEST_F(WarmingTyres, that_do_not_get_warmer) {
     pit(0);
     drive(9, 71, 71);

@@ -77,6 +77,11 @@ TEST_F(CarAhead, close_behind_it_and_away_again) {
     EXPECT_EQ(drive(2.5F, 60), Keys{"dirty.light_straight"});
 }
 
+TEST_F(CarAhead, side_by_side_there_is_nothing_to_say) {
+    EXPECT_EQ(drive(0.05F, 10), Keys{});
+    EXPECT_EQ(drive(0.5F, 1), Keys{"dirty.severe_straight"});
+}
+
 struct StartOfRace : testing::Test, InARace {
     Formation analysis;
 
