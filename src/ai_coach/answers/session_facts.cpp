@@ -64,7 +64,21 @@ database::LapData last_counted_lap(const std::vector<database::LapData>& laps) {
     return found == laps.rend() ? database::LapData{.is_valid = true} : *found;
 }
 
-Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live) {
+using History = std::vector<database::SessionLapTimes>;
+
+float best_of(std::span<const database::SessionLapTimes> sessions) {
+    return sessions.empty() ? 0 : driving::best_lap(std::ranges::min(sessions, {}, driving::best_lap));
+}
+
+// A new best is stored at once, and nothing is quicker than itself.
+float best_without_last_lap(History history, float last_lap) {
+    if (history.empty() || history.back().lap_times.back() != last_lap) return 0;  // as in the rain
+    history.back().lap_times.pop_back();
+    if (history.back().lap_times.empty()) history.pop_back();
+    return best_of(history);
+}
+
+Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, const History& history) {
     const database::Layout layout{live.frame.track_layout};
     const auto lap =
         last_counted_lap(TRY(stored.read("session laps", database::get_session_laps, stored.session)));
@@ -76,6 +90,7 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live) {
     facts.last_lap = seconds(lap.lap_time);
     facts.last_lap_is_invalid = !lap.is_valid;
     facts.personal_best = seconds(best.best_lap_time);
+    if (best.lap_id == lap.lap_id) facts.beaten_best = best_without_last_lap(history, facts.last_lap);
     const auto sector = [](double time, std::optional<double> of_best) {
         const bool can_compare = time > 0 && of_best > 0.0;
         return Summary::Sector{seconds(time),
@@ -111,15 +126,10 @@ std::optional<Summary::Corner> corner_passes(const Stored& stored, std::uint64_t
 }
 
 // With how far the best of the last three sessions is off the best of all.
-std::string trend_text(const Stored& stored) {
-    const auto history = get_improvement_history(*stored.reader.lock(), stored.session);
-    if (!history) return {};
-    const std::span all(*history);
-    const auto best = [](std::span<const database::SessionLapTimes> sessions) {
-        return sessions.empty() ? 0 : driving::best_lap(std::ranges::min(sessions, {}, driving::best_lap));
-    };
-    return fmt::format("{} ({:+.2f}s total)", name_of(driving::improvement_of(all).trend),
-                       best(all) - best(all.last(std::min<std::size_t>(all.size(), 3))));
+std::string trend_text(std::span<const database::SessionLapTimes> history) {
+    const auto lately = history.last(std::min<std::size_t>(history.size(), 3));
+    return fmt::format("{} ({:+.2f}s total)", name_of(driving::improvement_of(history).trend),
+                       best_of(history) - best_of(lately));
 }
 
 std::string training_text(const std::optional<driving::TrainingPlan>& plan) {
@@ -162,13 +172,15 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     const auto fuel = from.coaching.fuel.get();
     const LiveFacts live{*frame, *driving, *fuel, names::game_id_from_str(stored.game.value_or(""))};
 
+    const History history =
+        get_improvement_history(*stored.reader.lock(), stored.session).value_or(History());
     Summary facts{.time_of_day = time_of_day(from.clock.wall_now()),
                   .minutes = seconds(stats.total_laps * stats.average_lap_time) / 60,
                   .track = stats.track_name,
                   .session = session_label(frame->session),
-                  .trend = trend_text(stored),
+                  .trend = trend_text(history),
                   .training = training_text(*from.coaching.training_plan.get())};
-    TRY(add_laps(facts, stored, live));
+    TRY(add_laps(facts, stored, live, history));
     add_live_facts(facts, live);
     if (question.kind == VoiceCommand::Kind::corner) facts.corner = corner_passes(stored, question.corner);
     if (driving->top_weakness && stats.valid_laps > 0)

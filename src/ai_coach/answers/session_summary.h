@@ -43,6 +43,7 @@ struct SessionSummary {
     std::string track, session;
     int laps = 0;
     float last_lap = 0, personal_best = 0;
+    float beaten_best = 0;  // whose place the last lap has taken
     bool last_lap_is_invalid = false;
     std::optional<std::array<Sector, 3>> sectors;  // none in a game that has none
     std::optional<Weakness> top_weakness;

@@ -39,7 +39,7 @@ bool has_advice(const Summary& session) {
 }
 
 std::string pace_sentence(const Summary& session, const Texts& texts) {
-    const float delta = session.last_lap - session.personal_best;
+    const float delta = session.last_lap - std::max(session.personal_best, session.beaten_best);
     const std::string lap = lap_time(session.last_lap), best = lap_time(session.personal_best);
     if (delta > noticeable)
         return texts.translate("lap.pace_summary", {{"lap", lap}, {"delta", tenths(delta)}, {"pb", best}});

@@ -62,6 +62,14 @@ TEST_F(SessionFacts, the_last_lap_is_not_the_one_that_is_being_driven) {
     EXPECT_THAT(session.time_of_day, testing::MatchesRegex("[01][0-9]:[0-5][0-9] [AP]M"));
 }
 
+TEST_F(SessionFacts, a_new_best_is_held_against_the_one_before) {
+    drive_three_laps();
+    drive_lap({29'500, 30'000, 30'000});
+    drive(2);
+    EXPECT_FLOAT_EQ(facts()->personal_best, 89.5F);
+    EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:29.5"), HasSubstr("0.53s")));
+}
+
 TEST_F(SessionFacts, the_corner_that_was_asked_about_is_looked_up) {
     drive_three_laps();
     for (const auto& [entry, apex, exit, time] : {std::array{125.F, 85.F, 141.F, 5.1F}, {120, 80, 140, 5.3F}})
