@@ -152,7 +152,7 @@ void measure_lap(PerTrack& track, LapResult& lap) {
 }
 
 void follow_lap(DrivingState& state, const Tick& tick) {
-    auto [crossed_finish_line, lap] =
+    auto [crossed_finish_line, lap_begins_anew, lap] =
         state.connection.timing.step(tick, state.lap_rows(), state.parts.lap_phase);
     if (crossed_finish_line) state.track.corners.begin_lap(tick.race);
     if (lap) {
@@ -161,6 +161,7 @@ void follow_lap(DrivingState& state, const Tick& tick) {
         tick.coaching_state.fuel.set(state.track.fuel);
         state.finished.push_back(std::move(*lap));
     }
+    if (lap_begins_anew) state.track.fuel.begin_lap(tick.frame);
     state.lap_rows().record_frame(tick);
     state.track.fuel.observe(tick.frame);
 }

@@ -17,7 +17,7 @@ std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame
     if (frame.fuel_capacity == 1)
         return std::nullopt;  // such a game tells the share of the tank, and no litres
     const float used = at_lap_start_ - frame.fuel;
-    at_lap_start_ = frame.fuel;
+    begin_lap(frame);
     if (lap_time < 30) {
         log_info("[FUEL] Rejecting fuel sample from short lap ({:.1f}s < 30s threshold)", lap_time);
         return std::nullopt;

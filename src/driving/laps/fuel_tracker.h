@@ -15,6 +15,7 @@ public:
     enum class History : std::uint8_t { this_track, other_tracks, none };
 
     void observe(const telemetry::TelemetryData& frame);
+    void begin_lap(const telemetry::TelemetryData& frame) { at_lap_start_ = frame.fuel; }
     // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
     std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
     void set_historical_consumption(float per_lap, History history);

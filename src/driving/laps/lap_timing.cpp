@@ -22,7 +22,7 @@ LapTiming::Progress LapTiming::step(const Tick& tick, const LapRows& rows, Phase
         progress.lap->ended_out_lap = phase.try_with(take_mark).value_or(false);
     }
     if (!driven && !waits) give_up_lap_without_time(tick, rows);
-    watch_first_crossing(tick, rows, progress.crossed_finish_line);
+    progress.lap_begins_anew = watch_first_crossing(tick, rows, progress.crossed_finish_line);
     end_out_lap(tick, phase);
     return progress;
 }
@@ -41,25 +41,26 @@ void LapTiming::give_up_lap_without_time(const Tick& tick, const LapRows& rows) 
 
 // Assetto Corsa Competizione counts the way from the pits to the finish line and the lap behind it as one.
 // The lap is timed from the finish line.
-void LapTiming::watch_first_crossing(const Tick& tick, const LapRows& rows, bool lap_ended) {
+bool LapTiming::watch_first_crossing(const Tick& tick, const LapRows& rows, bool lap_ended) {
     auto before = std::exchange(first_crossing_, std::nullopt);
-    if (tick.game != names::GameKind::ACC || lap_ended) return;
+    if (tick.game != names::GameKind::ACC || lap_ended) return false;
     if (tick.sector && tick.sector->ends_lap && !tick.in_pits && tick.frame.speed >= 5) {
         first_crossing_ = {tick.frame.lap_number, tick.frame.speed, tick.at};
-        return;
+        return false;
     }
-    if (!before || before->lap != tick.frame.lap_number) return;
+    if (!before || before->lap != tick.frame.lap_number) return false;
     if (--before->ticks_left > 0) {
         first_crossing_ = before;
-        return;
+        return false;
     }
-    if (!tracker_.start_at_finish_line(before->speed, before->at)) return;
+    if (!tracker_.start_at_finish_line(before->speed, before->at)) return false;
     log_info(
         "[LAP] CVX-5070: first line crossing of the run on lap {} did not advance the lap counter; retiring "
         "out segment row {} and timing the lap from the line",
         before->lap, rows.lap.row ? rows.lap.row->id : 0);
     rows.abandon("first line crossing");
     out_lap_over_ = !tick.race && tick.phase == telemetry::LapPhase::OutLap;
+    return true;
 }
 
 void LapTiming::end_out_lap(const Tick& tick, Phase phase) {

@@ -12,6 +12,7 @@ public:
     using Phase = TryOnly<telemetry::LapPhaseTracker>;
     struct Progress {
         bool crossed_finish_line = false;
+        bool lap_begins_anew = false;  // it is timed from the line that the car has just crossed
         std::optional<LapResult> lap;  // with its time, which often comes some ticks later
     };
     // Every tick, behind the sectors
@@ -32,7 +33,7 @@ private:
         int ticks_left = 3;  // in which the game's lap counter may still follow
     };
     void give_up_lap_without_time(const Tick& tick, const LapRows& rows);
-    void watch_first_crossing(const Tick& tick, const LapRows& rows, bool lap_ended);
+    [[nodiscard]] bool watch_first_crossing(const Tick& tick, const LapRows& rows, bool lap_ended);
     void end_out_lap(const Tick& tick, Phase phase);
 
     LapTracker tracker_;

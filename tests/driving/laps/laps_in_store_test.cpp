@@ -266,6 +266,7 @@ TEST_F(LapsInStore, a_practice_of_three_laps) {
     EXPECT_EQ(laps(), expected);
     EXPECT_EQ(all<int>("SELECT session_id FROM sessions").size(), 1U);
     EXPECT_EQ(lap_phase.lock()->phase(), telemetry::LapPhase::HotLap);
+    EXPECT_EQ(coaching_state.fuel.get()->samples().size(), 3U) << "also of the first";
 }
 
 TEST_F(LapsInStore, the_game_knows_the_time_of_a_lap_later) {
