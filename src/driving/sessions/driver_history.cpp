@@ -44,6 +44,15 @@ coaching::CoachingMessage celebration(std::string_view what, Priority priority, 
             .standalone = true};
 }
 
+// A frozen one is never resolved: the driver would overcome it in every session anew.
+std::vector<database::StruggleArea> open_struggles(Database& db, const database::StrugglePlace& here) {
+    auto struggles = get_active_struggles(db, here).value_or(std::vector<database::StruggleArea>());
+    std::erase_if(struggles, [&](const database::StruggleArea& struggle) {
+        return struggle_is_frozen(db, struggle, here).value_or(true);
+    });
+    return struggles;
+}
+
 // Whether there was something to say.
 bool celebrate_milestone(const database::DriverTrackStats& track, const Texts& texts, Lines& lines) {
     constexpr std::array milestones{100, 250, 500, 1000, 2500, 5000, 10'000};
@@ -114,8 +123,7 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
         .track_sessions = visit.stats.session_count,
         .days_break = visit.days_break,
         .days_since_track_visit = visit.days_since_track_visit,
-        .struggles = get_active_struggles(db, {session.track, session.layout, session.game})
-                         .value_or(std::vector<database::StruggleArea>()),
+        .struggles = open_struggles(db, {session.track, session.layout, session.game}),
         .mistakes = get_mistake_patterns(db, session.track, session.car)
                         .value_or(std::vector<database::MistakePattern>()),
         .best = get_personal_best(db, {.track = session.track,

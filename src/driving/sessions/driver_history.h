@@ -28,7 +28,7 @@ struct DriverSessionContext {
     std::int32_t track_laps = 0, track_sessions = 0;
     std::int64_t days_break = 0;  // since the last session anywhere
     std::optional<std::int64_t> days_since_track_visit;
-    std::vector<database::StruggleArea> struggles;   // still open here
+    std::vector<database::StruggleArea> struggles;   // still open here, at corners as they are now
     std::vector<database::MistakePattern> mistakes;  // lately here, with this car
     std::optional<database::PersonalBest> best;
     std::int64_t best_age_days = 0;

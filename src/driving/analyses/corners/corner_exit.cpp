@@ -27,12 +27,10 @@ StruggleKey key_of(const Tick& tick) {
             .issue = StruggleIssue::exit_speed};
 }
 
-// From earlier sessions, and with the corners as they are now.
 bool is_old_struggle(const std::string& corner_name, const Tick& tick) {
     const auto context = tick.coaching_state.session_context.get();
     return *context && std::ranges::any_of((*context)->struggles, [&](const auto& struggle) {
-        return struggle.corner_name == corner_name && struggle.issue_type == StruggleIssue::exit_speed
-               && struggle.game && struggle.layout;
+        return struggle.corner_name == corner_name && struggle.issue_type == StruggleIssue::exit_speed;
     });
 }
 
@@ -91,6 +89,7 @@ std::optional<SlowExit> CornerExit::slow_exit(const CornerPass& pass) const {
 
 void CornerExit::struggle(Corner& corner, const Tick& tick) {
     if (std::exchange(corner.struggled, true)) return;
+    corner.overcome = false;
     tick.writes.add([key = key_of(tick)](Database& db) {
         if (const auto done = record_struggle(db, key); !done)
             log_info("[STRUGGLE] Failed to record {}: {}", name_of(key.issue), done.error().text);

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "database/corners/corner_lists.h"
 #include "database/store_folder.h"
 #include "driving/analyses/corners/corner_exit.h"
 #include "driving/analyses/laps/weaknesses.h"
@@ -52,6 +53,30 @@ TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_
     EXPECT_EQ(text(), "Remember La Source, and the exit speed? That is solved. Well done!");
     EXPECT_TRUE(struggles().empty());
     EXPECT_EQ(leave_corner(149), Keys{});
+}
+
+TEST_F(WeaknessTest, a_struggle_that_comes_back_can_be_overcome_again) {
+    for (const float speed : {150.0F, 148.0F, 149.0F, 141.0F}) leave_corner(speed);
+    coaching_state.session_context.set(DriverSessionContext{.struggles = struggles()});
+    exits = {};
+    for (const float speed : {150.0F, 148.0F, 149.0F, 149.0F}) leave_corner(speed);
+    EXPECT_TRUE(struggles().empty());
+    leave_corner(141);
+    EXPECT_EQ(struggles().size(), 1U);
+    EXPECT_EQ(leave_corner(149), Keys{}) << "it has been praised";
+    EXPECT_TRUE(struggles().empty());
+}
+
+TEST_F(WeaknessTest, a_struggle_at_corners_that_have_changed_is_none_any_more) {
+    for (const float speed : {150.0F, 148.0F, 149.0F, 141.0F}) leave_corner(speed);
+    const auto struggles_of_session = [&] {
+        return DriverHistory().begin(db, {.track = {tick.track.key}, .game = "acc"}).struggles.size();
+    };
+    EXPECT_EQ(struggles_of_session(), 1U);
+    folder.clock.advance(std::chrono::seconds(1));
+    ASSERT_TRUE(save_learned_corners(db, {{tick.track.key}, std::nullopt, "acc"},
+                                     std::array{names::CornerDefinition{.corner_number = 1}}, 7000));
+    EXPECT_EQ(struggles_of_session(), 0U);
 }
 
 TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
