@@ -51,7 +51,7 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
     if (ends_lap)
         ended_at_ms_ = {};
     else
-        ended_at_ms_[static_cast<std::size_t>(index)] = began_at + time;
+        ended_at_ms_[static_cast<std::size_t>(index)] = ended_at;
     return {.index = index, .time_ms = time, .ends_lap = ends_lap};
 }
 

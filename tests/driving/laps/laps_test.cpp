@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "driving/laps/chassis_figures.h"
 #include "driving/laps/completed_lap.h"
+#include "driving/laps/sector_clock.h"
 #include "driving/laps/stint_tracker.h"
 
 #include <gtest/gtest.h>
@@ -18,6 +19,22 @@ TEST(CompletedLap, has_a_time_that_a_lap_can_have) {
     for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
         EXPECT_FALSE(completed_lap_checked({.lap_time = time}));
     EXPECT_TRUE(log.has("Rejecting lap 0 with out-of-bounds time 29.999s (valid range: 30.0s - 1800.0s)"));
+}
+
+TEST(SectorClock, times_the_last_sector_although_it_came_in_the_middle_of_the_lap) {
+    const LogCapture log;
+    SectorClock clock;
+    telemetry::TelemetryData frame{.speed = 200};
+    const auto enter = [&](std::int32_t sector, std::int32_t before_ms) {
+        frame.current_lap_time_ms = before_ms;
+        EXPECT_FALSE(clock.step(frame, names::GameKind::ACC));
+        frame.sector_index = sector;
+        return clock.step(frame, names::GameKind::ACC);
+    };
+    frame.sector_index = 1;
+    frame.last_sector_time = 31'000;  // the first one's, all along
+    EXPECT_EQ(enter(2, 62'000)->time_ms, 0) << "nobody saw it begin";
+    EXPECT_EQ(enter(0, 92'500)->time_ms, 30'500);
 }
 
 TEST(ChassisFigures, tell_how_low_and_how_hard_a_lap_was_driven) {
