@@ -30,6 +30,11 @@ std::vector<TimedSample> timed(const ReferenceTrace& trace) {
     return samples;
 }
 
+std::string lap_text(double seconds) {
+    const std::int64_t ms = std::llround(seconds * 1000);
+    return ms < 60'000 ? fmt::format("{}.{:03}s", ms / 1000, ms % 1000) : lap_time_text(ms);
+}
+
 std::string tenths(double seconds) { return fmt::format("{:.1f}s", std::fabs(seconds)); }
 
 // A gain that was given back: the lap was no faster half a kilometre behind it than half a kilometre before.
@@ -54,8 +59,8 @@ struct Report {
                                                  const Jump* jump = nullptr) const {
         coaching::CoachingMessage line{.key = fmt::format("diff.{}{}", is_best_lap ? "" : "ref_", key),
                                        .values = {{"delta", tenths(lap - reference)},
-                                                  {"current", lap_time_text(std::lround(lap * 1000))},
-                                                  {"pb", lap_time_text(std::lround(reference * 1000))}},
+                                                  {"current", lap_text(lap)},
+                                                  {"pb", lap_text(reference)}},
                                        .priority = priority,
                                        .expiry_s = expiry_s,
                                        .trigger = "differential_analysis",
@@ -104,14 +109,16 @@ void LapDifferential::judge(const Tick& tick, Lines& lines) {
     const LapResult& lap = *tick.lap;
     const References& references = tick.references;
     const double time = lap.driven.lap_time;
-    if (tick.wet || !references.trace || !references.best || lap.exclusion || !lap.notes.is_valid) return;
+    if (tick.wet || !references.trace || !references.best || lap.exclusion) return;
     if (!rest_.is_due(tick.now, tick.cooldown_factor())) return;
     const auto trace = ReferenceTrace::build(lap.notes.frames, references.trace->length(), lap.row.id);
-    const auto reference_times = references.trace->times();
-    if (!trace || !reference_times) return;
+    const auto times = trace ? trace->times() : std::nullopt, reference_times = references.trace->times();
+    if (!times || !reference_times) return;
     const bool is_best_lap = references.trace->lap_id() == references.best->lap_id;
-    const double reference = is_best_lap ? references.best->best_lap_time
-                                         : reference_times->between(0, references.trace->length());
+    const float length = references.trace->length();
+    const double reference = is_best_lap
+                                 ? references.best->best_lap_time
+                                 : time - (times->between(0, length) - reference_times->between(0, length));
 
     constexpr double longest = 300, most_apart = 10;  // s
     if (time > 1.5 * reference || time > longest || reference > longest

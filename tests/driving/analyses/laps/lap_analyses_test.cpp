@@ -98,9 +98,21 @@ TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
     }
     references.best->lap_id = 2;  // that one was not recorded
     LapDifferential differential;
+    lap.notes.frames = lap_with(112);
+    EXPECT_EQ(drive(differential, {30, 30, 30}), Keys{"diff.ref_mod_section"});
+    const std::vector<NamedValue>& values = lines.waiting()[0].line.values;
+    EXPECT_EQ(values[0], (NamedValue{"delta", "0.4s"})) << "of these metres, whatever the game's clock says";
+}
+
+TEST_F(LapAnalyses, a_lap_that_was_cut_short_is_compared_too_and_has_no_minutes_under_one) {
+    using coaching::ReferenceTrace;
+    references.trace = std::make_shared<const ReferenceTrace>(*ReferenceTrace::build(lap_with(120), 2000, 1));
+    references.best = database::PersonalBest{.best_lap_time = 55, .lap_id = 1};
     lap.notes.frames = lap_with(100);
-    const double reference = references.trace->times()->between(0, 2000);
-    EXPECT_EQ(drive(differential, {10, 10, reference - 19.6}), Keys{"diff.ref_mod_section"});
+    lap.notes.is_valid = false;
+    LapDifferential differential;
+    EXPECT_EQ(drive(differential, {20, 20, 15.7}), Keys{"diff.big_speed"});
+    EXPECT_EQ(lines.waiting()[0].line.values[1], (NamedValue{"current", "55.700s"}));
 }
 
 }
