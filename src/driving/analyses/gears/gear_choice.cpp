@@ -7,6 +7,7 @@
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 #include "driving/step/analyses.h"
+#include "names/raceroom_cars.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,11 +26,8 @@ std::string hundreds(double rpm) { return fmt::format("{:.0f}", std::round(rpm /
 
 std::string duration_phrase(double seconds) { return lap_time_phrase(std::llround(seconds * 1000)); }
 
-// RaceRoom counts the half gears of a truck.
 std::int32_t gear_on_display(const Tick& tick, std::int32_t gear) {
-    const bool is_truck = tick.game == names::GameKind::RaceRoom
-                          && lower_ascii(tick.frame.car).find("truck") != std::string::npos;
-    return is_truck ? (gear + 1) / 2 : gear;
+    return names::normalize_truck_gear(tick.game, tick.frame.car, gear);
 }
 
 // The first fault of a kind may be chance.
