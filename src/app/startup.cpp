@@ -127,10 +127,9 @@ int run(Arguments arguments) {
         const auto ended = live(*context, edition, *folders, arguments, reports);
         fmt::print(stderr, "{}\n", ended.error().text);
         log_error("{}", ended.error().text);
-        if (ended.error().code
-            == database::code::full)  // nothing to report, and something that the user can mend
-            return shell::show_error_box(fmt::format("{} - disk full", product_name), ended.error().text);
-        file_report({.message = ended.error().text});
+        if (ended.error().code != database::code::full)  // no fault of the program
+            file_report({.message = ended.error().text});
+        shell::show_error_box(fmt::format("{} cannot start", product_name), ended.error().text);
     });
     reports.finish(2s);
     leave(unexpected_end);

@@ -47,6 +47,16 @@ class Store(unittest.TestCase):
         for part in ("was set aside", "settings.toml.backup.", "corvex_lumora.db.corrupt."):
             self.assertIn(part, shown)
 
+    def test_a_start_that_fails_says_why_in_a_window(self):
+        self.start()
+        with contextlib.closing(sqlite3.connect(self.file)) as file:
+            file.execute("BEGIN EXCLUSIVE")
+            program = Program(data=self.data).start(drive=False)
+            self.addCleanup(program.stop, signal.SIGKILL)
+            wait_until(lambda: "the database is locked by another process" in program.printed(), 60, "the refusal")
+            search = ["xdotool", "search", "--onlyvisible", "--name", "Corvex Lumora cannot start"]
+            wait_until(lambda: subprocess.run(search, capture_output=True).stdout, what="the window")
+
     def test_a_bad_page_among_the_laps_does_not_end_the_recording_for_good(self):
         self.start()
         with contextlib.closing(sqlite3.connect(self.file)) as file:
