@@ -127,7 +127,8 @@ std::optional<ReportService> report_service(const std::string& dsn) {
 }
 
 std::optional<ReportService> chosen_report_service() {
-    return report_service(environment_or("SENTRY_DSN", build_settings::crash_reports));
+    const char* chosen = std::getenv("SENTRY_DSN");  // empty: the user wants no reports sent
+    return report_service(std::string(chosen ? chosen : build_settings::crash_reports));
 }
 
 CrashReports::CrashReports(std::optional<ReportService> service) : service_(std::move(service)) {
