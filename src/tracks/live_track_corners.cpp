@@ -108,8 +108,12 @@ void LiveTrackCorners::report_no_corners(const LiveTrack& track) {
     log_info("[CORNERS] No corner data found for track '{}' (db lookup name: '{}') - overlays will not work",
              track.name, track.key);
     if (!without_corners_.insert(fmt::format("{}|{}", id_of(track), track.name)).second) return;
-    file_report({.level = Report::Level::warning,
-                 .message = fmt::format("No corner data for track '{}' (db: '{}')", track.name, track.key)});
+    file_report(
+        Report{.level = Report::Level::warning,
+               .message = fmt::format("No corner data for track '{}' (db: '{}')", track.name, track.key)}
+            .tag("track_display", track.name)
+            .tag("track_db_name", track.key)
+            .tag("game", std::string(id_of(track))));
 }
 
 }

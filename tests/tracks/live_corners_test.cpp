@@ -12,6 +12,7 @@
 using namespace tracks;
 using names::GameKind;
 using testing::ElementsAre;
+using testing::Pair;
 
 namespace {
 
@@ -151,13 +152,16 @@ TEST_F(LiveCornersTest, are_asked_for_again_while_the_database_fails) {
 }
 
 TEST_F(LiveCornersTest, a_track_without_any_is_reported_once) {
-    std::vector<std::string> reports;
-    set_report_listener([&](const Report& report) { reports.push_back(report.message); });
+    std::vector<Report> reports;
+    set_report_listener([&](const Report& report) { reports.push_back(report); });
     const LogCapture log;
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(choose(GameKind::AMS2, "Cascavel")->corners.empty());
     set_report_listener({});
     EXPECT_EQ(log.count("overlays will not work"), 2);
-    EXPECT_THAT(reports, ElementsAre("No corner data for track 'Cascavel' (db: 'cascavel')"));
+    ASSERT_EQ(reports.size(), 1U);
+    EXPECT_EQ(reports[0].message, "No corner data for track 'Cascavel' (db: 'cascavel')");
+    EXPECT_THAT(reports[0].tags, ElementsAre(Pair("track_display", "Cascavel"),
+                                             Pair("track_db_name", "cascavel"), Pair("game", "ams2")));
 }
 
 }
