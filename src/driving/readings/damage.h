@@ -1,4 +1,5 @@
 #pragma once
+#include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <numeric>
@@ -13,5 +14,12 @@ namespace driving {
     return 0.284F * body + 30 * std::accumulate(suspension.begin(), suspension.end(), 0.0F);
 }
 inline constexpr float damaged_from = 10;
+
+// What a part of the body adds to it. Some games tell the share of the part that is lost.
+[[nodiscard]] inline float body_damage(float part, names::GameKind game) {
+    using enum names::GameKind;
+    const bool is_share = game == RaceRoom || game == LMU || game == F1 || game == AMS2;
+    return 0.284F * (is_share ? 100 * part : part);
+}
 
 }

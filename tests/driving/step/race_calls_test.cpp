@@ -167,6 +167,17 @@ TEST_F(RaceEngineer, damage_shows_a_crash_where_the_game_reports_none) {
     EXPECT_THAT(all<std::string>("SELECT mistake_type FROM mistakes"), ElementsAre("MajorIncident"));
 }
 
+TEST_F(RaceEngineer, a_lost_wing_is_told_as_a_share_of_the_car) {
+    race(1);
+    frame.car_damage_front = 0.2F;
+    race(40, 0.1);
+    frame.car_damage_front = 1;
+    race(40, 0.1);
+    EXPECT_THAT(all<std::string>("SELECT mistake_type FROM mistakes"),
+                ElementsAre("Impact", "MajorIncident"));
+    EXPECT_THAT(keys("incident."), ElementsAre("incident.aero_moderate", "incident.aero_severe"));
+}
+
 TEST_F(RaceEngineer, pressures_are_judged_without_corners_and_begin_anew_with_a_stop) {
     frame.track = "A track that nobody knows";
     frame.tyre_pressure = {29, 27, 27, 27};

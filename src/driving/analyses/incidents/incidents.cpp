@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "driving/analyses/incidents/risk.h"
+#include "driving/readings/damage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,7 +38,7 @@ bool is_past(std::optional<double> time, double seconds, double now) {
     return Cooldown{seconds, time}.is_due(now);
 }
 
-float front_damage(const telemetry::TelemetryData& frame) { return 0.284F * frame.car_damage_front; }
+float front_damage(const Tick& tick) { return body_damage(tick.frame.car_damage_front, tick.game); }
 float suspension_damage(const telemetry::TelemetryData& frame) {
     return 30 * std::accumulate(frame.suspension_damage.begin(), frame.suspension_damage.end(), 0.0F);
 }
@@ -64,7 +65,7 @@ void Incidents::observe(const Tick& tick) {
     if (std::exchange(has_begun_, true)) return;
     // What the car brings along is no news.
     std::ignore = penalty_.step(tick.frame, tick.game);
-    front_damage_ = front_damage(tick.frame);
+    front_damage_ = front_damage(tick);
     suspension_damage_ = suspension_damage(tick.frame);
 }
 
@@ -112,7 +113,7 @@ void Incidents::look_at_contact(const Tick& tick) {
 }
 
 void Incidents::look_at_damage(const Tick& tick) {
-    const float front = front_damage(tick.frame), suspension = suspension_damage(tick.frame);
+    const float front = front_damage(tick), suspension = suspension_damage(tick.frame);
     if (is_worse(front_damage_, front))
         waiting_.push_back(severity(front) == 2
                                ? incident("incident.aero_severe", Priority::high, "aero_damage")
