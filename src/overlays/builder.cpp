@@ -79,7 +79,16 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
     const auto track = state.live_track.get();
     const auto fuel = state.fuel.get();
     const Field field = field_of(frame, driving->at ? driving->standings : frame.opponents, tick.spectator);
-    const Moment now{tick, frame, field, *driving, *track, *fuel, parts_.texts, state.state_of_mind};
+    race_clock_.step(frame.session);
+    const Moment now{tick,
+                     frame,
+                     field,
+                     *driving,
+                     *track,
+                     *fuel,
+                     parts_.texts,
+                     state.state_of_mind,
+                     race_clock_.green_at_ms()};
 
     watching_ = tick.spectator;
     follow_session(frame.session);

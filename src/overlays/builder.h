@@ -3,6 +3,7 @@
 #include "overlays/catalogue.h"
 #include "overlays/feed_table.h"
 #include "overlays/virtual_safety_car.h"
+#include "telemetry/race_clock.h"
 #include "telemetry/step.h"
 
 #include <functional>
@@ -64,6 +65,7 @@ private:
 
     BuilderParts parts_;
     Memory memory_;
+    telemetry::RaceClock race_clock_;
     std::map<const Overlay*, Sent> sent_;  // each window has one event
     std::optional<std::int32_t> session_index_;
     std::optional<std::uint8_t> session_type_;

@@ -193,6 +193,23 @@ TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
     EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
 }
 
+TEST_F(Feeds, the_pit_window_counts_from_the_green_flag) {
+    add_car(1, 1);
+    frame.session.pit_window_start_seconds = 600;
+    frame.session.pit_window_end_seconds = 1200;
+    const auto open_at = [&](std::uint8_t phase, float seconds) {
+        frame.session.session_phase = phase;
+        frame.session.session_elapsed_ms = seconds * 1000;
+        run();
+        return feed<PitTrackerData>("pit_tracker")->window_open;
+    };
+    EXPECT_EQ(open_at(telemetry::session_phase::formation_lap, 240), false);
+    EXPECT_EQ(open_at(telemetry::session_phase::running, 839), false);
+    EXPECT_EQ(open_at(telemetry::session_phase::running, 841), true);
+    EXPECT_EQ(open_at(telemetry::session_phase::running, 10), false) << "the clock has begun anew";
+    EXPECT_EQ(open_at(telemetry::session_phase::running, 601), true);
+}
+
 TEST_F(Feeds, a_line_stays_five_seconds_after_it_was_said) {
     line.emplace().text = "Brake later";
     run();

@@ -16,6 +16,7 @@
 #include "driving/step/coaching_throttle.h"
 #include "driving/step/queue_context.h"
 #include "driving/step/step_parts.h"
+#include "telemetry/race_clock.h"
 #include "tracks/live_track_corners.h"
 
 #include <atomic>
@@ -30,6 +31,7 @@ struct PerConnection {
     SessionFork fork;
     LapTiming timing;
     BrakePedal brake;
+    telemetry::RaceClock race_clock;
 };
 
 // Until the track, the car or the game is another one

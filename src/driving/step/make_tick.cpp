@@ -32,6 +32,7 @@ float expected_pace(const PerTrack& track) {
 Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     const TelemetryData& frame = *frame_tick.frame;
     const std::uint8_t type = frame.session.session_type.value_or(0);
+    state.connection.race_clock.step(frame.session);
     Tick tick{.frame_tick = frame_tick,
               .frame = frame,
               .coaching = frame_tick.settings->coaching,
@@ -66,6 +67,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
               .asked_to_save = state.queue.asked_to_save_at
                                && coaching::age(*state.queue.asked_to_save_at, frame_tick.now) < 120,
               .analysis_enabled = frame_tick.phase == LapPhase::HotLap,
+              .green_at_ms = state.connection.race_clock.green_at_ms(),
               .is_settling = state.settle.is_open()};
     state.track.own_pits.step(frame);
     tick.own_pits = state.track.own_pits;

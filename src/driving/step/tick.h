@@ -79,6 +79,8 @@ struct Tick {
     bool asked_to_save = false;     // fuel, tyres or energy, in the last two minutes
     bool analysis_enabled = false;  // on a flying lap, and the coach may speak
 
+    float green_at_ms = 0;  // when the race began, on the clock of `frame.session`
+
     bool is_settling = false;  // the game has just connected or begun a session: nothing is recorded
 
     bool has_just_hit = false;       // something, in the last three seconds

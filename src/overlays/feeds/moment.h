@@ -23,6 +23,7 @@ struct Moment {
     const driving::FuelTracker& fuel;
     const Texts& texts;
     coaching::MentalState state_of_mind = coaching::MentalState::calm;
+    float green_at_ms = 0;  // when the race began, on the clock of `frame.session`
 };
 
 }

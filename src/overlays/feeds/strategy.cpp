@@ -26,7 +26,7 @@ std::optional<Window> pit_window(const Moment& now) {
     if (!session.counts_laps() || !elapsed_ms) return std::nullopt;
     const auto from_now = [&](auto opens, auto closes) -> std::optional<Window> {
         if (!opens || !(closes > opens)) return std::nullopt;
-        const float elapsed = *elapsed_ms / 1000;
+        const float elapsed = std::max(*elapsed_ms - now.green_at_ms, 0.0F) / 1000;
         return Window{static_cast<float>(*opens) - elapsed, static_cast<float>(*closes) - elapsed};
     };
     const settings::BroadcastSessionRules& rules = now.tick.settings->ui.overlay_server.session_rules;

@@ -9,6 +9,7 @@
 namespace telemetry::acc {
 namespace {
 
+constexpr std::int32_t longest_day_s = 86'400;
 constexpr float longest_day_ms = 86'400'000;
 
 std::uint8_t session_type_of(std::int32_t page_type) {
@@ -41,8 +42,10 @@ void fill_pit_rules(SessionContext& session, const Pages& pages) {
     const std::int32_t start = pages.statics[statics::pit_window_start];
     const std::int32_t end = pages.statics[statics::pit_window_end];
     if (start != 0 || end != 0) {
-        session.pit_window_start_seconds = start;
-        session.pit_window_end_seconds = end;
+        // In seconds or, as other times of the game, in milliseconds: no race is longer than a day.
+        const std::int32_t second = end > longest_day_s ? 1000 : 1;
+        session.pit_window_start_seconds = start / second;
+        session.pit_window_end_seconds = end / second;
     }
     const Page& page = pages.graphics;
     session.mandatory_pit_done = page[graphics::mandatory_stop_done];

@@ -18,14 +18,17 @@ struct AccFrame : testing::Test {
     simulator::PublishedBlock graphics{folder, "acpmf_graphics", 1588}, physics{folder, "acpmf_physics", 800};
     std::optional<simulator::PublishedBlock> statics{std::in_place, folder, "acpmf_static", 820U};
 
-    TelemetryData frame(float last_heading = 0) {
+    void read(Pages& pages) {
         graphics.publish();
         physics.publish();
         if (statics) statics->publish();
-        Pages pages(folder);
         pages.graphics.copy_frame();
         pages.physics.copy_frame();
         pages.statics.copy();
+    }
+    TelemetryData frame(float last_heading = 0) {
+        Pages pages(folder);
+        read(pages);
         return car_frame(pages, 5000, last_heading);
     }
 };
@@ -55,6 +58,18 @@ TEST_F(AccFrame, is_converted_exactly) {
     read = frame(0.25F);
     EXPECT_EQ(read.player_heading, 0.25F);
     EXPECT_EQ(read.last_sector_time, 0);
+}
+
+TEST_F(AccFrame, the_pit_window_is_told_in_seconds_whatever_the_page_counts) {
+    for (const std::int32_t second : {1, 1000}) {
+        statics->set(Count{676}, 1500 * second);
+        statics->set(Count{680}, 2100 * second);
+        Pages pages(folder);
+        read(pages);
+        const SessionContext session = SessionMemory().context(pages, nullptr);
+        EXPECT_EQ(session.pit_window_start_seconds, 1500);
+        EXPECT_EQ(session.pit_window_end_seconds, 2100);
+    }
 }
 
 TEST_F(AccFrame, has_its_defaults_without_the_static_page) {

@@ -40,6 +40,7 @@ void SlipMap::judge(const Tick& tick, Lines& lines) const {
     const auto* corner = tracks::active_corner_at(tick.corners->corners, *ahead_ + piece_m);
     if (!corner) return;
     const std::string label = tracks::corner_label(tick.texts, *corner, tick.coaching.corner_naming);
+    log_info("[SLIP_MAP] warning before {} ({:.0f} m)", label, *ahead_);
     lines.add(coaching::about_corner({.key = "slipmap.slid_here",
                                       .values = {{"corner", label}},
                                       .expiry_s = 6,
@@ -82,6 +83,8 @@ void SlipMap::learn(Lap lap) {
             if (!last || place - *last > one_place + piece_m) places_.push_back(place);
             last = place;
         }
+        if (!places_.empty())
+            log_info("[SLIP_MAP] {} spot(s) above {:.3f} rad", places_.size(), much_more * *high);
     }
     last_laps_.push_back(std::move(lap));
     if (last_laps_.size() > most_laps) last_laps_.pop_front();

@@ -180,6 +180,7 @@ void SlipperyCorners::judge(const Tick& tick, Lines& lines) {
     if (ahead_->key == "wetcorner.brake_straight")
         known_[ahead_->corner.corner_name].knows_to_brake_straight = true;
     const std::string label = tracks::corner_label(tick.texts, ahead_->corner, tick.coaching.corner_naming);
+    log_info("[WETCORNER] {} before {} ({:.0f} m)", ahead_->key, label, ahead_->from);
     NamedValues values{{"corner", label}};
     if (ahead_->gear)
         values.push_back(

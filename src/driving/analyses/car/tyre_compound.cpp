@@ -25,6 +25,11 @@ constexpr std::array<CompoundFacts, 6> compounds{
     {{"soft", 15}, {"medium", 25}, {"hard", 40}, {"intermediate", 30}, {"wet", 35}, {"unknown", 20}}};
 const CompoundFacts& facts(Compound compound) { return compounds[static_cast<std::size_t>(compound)]; }
 
+// Many tyres bear a name that says nothing: those lines do without one.
+std::string key_for(std::string key, Compound compound) {
+    return compound == Compound::unknown ? std::move(key) + "_any" : key;
+}
+
 float mean_wear(const TelemetryData& frame) { return mean_reading(frame.tyre_wear); }
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
@@ -77,7 +82,8 @@ void TyreCompound::follow_stint(const TelemetryData& frame) {
     if (is_other_set)
         log_info("[TIRE_COMPOUND] New stint: tyre set {} -> {} (lap {})", last_set_, frame.tyre_set,
                  frame.lap_number);
-    if (is_other_set || is_other_compound || is_younger) begin_stint(frame, fitted);
+    const bool is_first = last_lap_ == 0;
+    if (is_first || is_other_set || is_other_compound || is_younger) begin_stint(frame, fitted);
     last_age_ = frame.tyre_age_laps;
     last_set_ = frame.tyre_set;
     last_wear_ = wear;
@@ -129,7 +135,7 @@ TyreCompound::Line TyreCompound::about_wear(const TelemetryData& frame) {
     told_wear_ = most > 80 || (most > 65 && laps_ > 10 && left < 5);
     if (!told_wear_) return std::nullopt;
     if (most > 80) return line("compound.wear_critical", Priority::high, "tire_wear_critical", {worn});
-    return line("compound.wear_high", Priority::medium, "tire_wear_high",
+    return line(key_for("compound.wear_high", compound_), Priority::medium, "tire_wear_high",
                 {worn, {"R", std::to_string(left)}, {"C", std::string(facts(compound_).name)}});
 }
 
@@ -157,7 +163,7 @@ TyreCompound::Line TyreCompound::about_stop(const Tick& tick) {
     const bool is_time = left >= 4 && left <= 7 && laps_ >= facts(compound_).life * 3 / 4;
     if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6) return std::nullopt;
     told_stop_ = true;
-    return line("compound.pit_window", Priority::medium, "pit_window_optimal",
+    return line(key_for("compound.pit_window", compound_), Priority::medium, "pit_window_optimal",
                 {{"C", capitalised(facts(compound_).name)},
                  {"L", std::to_string(laps_)},
                  {"R", std::to_string(*left)}});

@@ -123,7 +123,7 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
         return ahead && std::abs(*ahead) <= 5 && car.pit_stops == 0;
     };
     const auto count = std::ranges::count_if(cars, is_near_and_has_not);
-    if (passed <= 30 || passed >= 90 || tick.laps_to_go.value_or(0) <= 2 || count == 0) return std::nullopt;
+    if (passed <= 30 || passed >= 90 || tick.laps_to_go.value_or(99) <= 2 || count == 0) return std::nullopt;
     return line("pit_reminder", Priority::medium, "sc_pit_reminder",
                 {number("count", count), {"ctx", way_to_pits(tick)}});
 }

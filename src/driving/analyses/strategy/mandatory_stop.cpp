@@ -10,7 +10,7 @@ namespace driving {
 namespace {
 
 struct Window {
-    float start, end;  // s of the session
+    float start, end;  // s of the race
     bool is_whole_race;
 };
 
@@ -37,7 +37,7 @@ std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
         session.missing_mandatory_pits_count().value_or(0) > 0 && !session.mandatory_pit_done.value_or(false);
     if (!is_owed || !tick.pace || session.session_phase != telemetry::session_phase::running)
         return std::nullopt;
-    const float now = std::max(session.session_elapsed_ms.value_or(0), 0.0F) / 1000;
+    const float now = std::max(session.session_elapsed_ms.value_or(0) - tick.green_at_ms, 0.0F) / 1000;
     const auto window = window_of(session, now);
     if (!window || now < window->start) return std::nullopt;
 

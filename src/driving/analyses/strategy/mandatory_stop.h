@@ -12,7 +12,7 @@ struct MandatoryStop {
 
     Stage stage = Stage::none;
     int chances = 0;           // ways into the pits before the window closes
-    float start = 0, end = 0;  // s of the session
+    float start = 0, end = 0;  // s of the race
     float now = 0;
 };
 [[nodiscard]] std::optional<MandatoryStop> mandatory_stop(const Tick& tick);

@@ -48,6 +48,14 @@ TEST_F(Stint, on_soft_tyres) {
     EXPECT_EQ(at_lap(19, 81), Keys{"compound.wear_critical"}) << "a new stint";
 }
 
+TEST_F(Stint, on_tyres_whose_name_says_nothing) {
+    frame.tyre_compound_name = "Street (ST)";
+    analysis = {};
+    EXPECT_EQ(at_lap(1, 0), Keys{});
+    EXPECT_EQ(at_lap(16, 5), Keys{"compound.pit_window_any"});
+    EXPECT_EQ(text(), "Your tires are 15 laps old, good for about 5 more. A good time to stop.");
+}
+
 TEST_F(Stint, on_the_wrong_tyres) {
     frame.session.rain_level = 0.5F;
     EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"});

@@ -104,6 +104,11 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for) {
     EXPECT_EQ(at_second(1060), Keys{});
 
     analysis = {};
+    tick.green_at_ms = 240'000;
+    EXPECT_EQ(at_second(839), Keys{}) << "the formation lap is no part of the race";
+    EXPECT_EQ(at_second(840), Keys{"pitwin.mandatory_open"});
+
+    analysis = {};
     frame.session.mandatory_pit_done = true;
     EXPECT_EQ(at_second(1050), Keys{});
 }
