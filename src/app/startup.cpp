@@ -123,14 +123,15 @@ int run(Arguments arguments) {
         return without_folders;
     }
 
-    contain("main", [&] {
-        const auto ended = live(*context, edition, *folders, arguments, reports);
-        fmt::print(stderr, "{}\n", ended.error().text);
-        log_error("{}", ended.error().text);
-        if (ended.error().code != database::code::full)  // no fault of the program
-            file_report({.message = ended.error().text});
-        shell::show_error_box(fmt::format("{} cannot start", product_name), ended.error().text);
+    std::string reason;
+    const auto thrown = contain("main", [&] {
+        const Error ended = live(*context, edition, *folders, arguments, reports).error();
+        reason = ended.text;
+        fmt::print(stderr, "{}\n", reason);
+        log_error("{}", reason);
+        if (ended.code != database::code::full) file_report({.message = reason});  // a full disk is no fault
     });
+    shell::show_error_box(fmt::format("{} cannot start", product_name), thrown.value_or(reason));
     reports.finish(2s);
     leave(unexpected_end);
 }
