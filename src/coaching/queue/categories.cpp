@@ -149,6 +149,7 @@ constexpr std::array categories{
     category("wet_pace", 5, LineClass::grip),
     category("mistake_recovery", 5),
     category("session_start_warning", 5),
+    category("flow_state", 5),
     category("improvement_tracker", 5),
     category("optimal_lap", 5),
     category("training_plan", 5),

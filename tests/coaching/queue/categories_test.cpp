@@ -25,6 +25,7 @@ TEST(Categories, have_the_level_of_their_row_or_their_beginning) {
         {"level2_gears", 1, 1},
         {"level6_anything", 6, 6},
         {"level3_anything", 3, 3},
+        {"flow_state", 5, 5},
         {"race_awareness:gap", 1, 5},
         {"race_awareness:final_lap", 1, 6},
         {"race_awareness:track_limits", 1, 2},

@@ -39,17 +39,18 @@ void TrackLimits::judge_lap(const Tick& tick, Lines& lines) {
         || tick.has_just_hit)
         return;
     const bool edges = tells_edges(tick.frame);
-    if (tick.race || (!edges && tick.frame.speed < 30) || !lost_lap_line_.start_if_due(tick.now))
-        return lines.add({.key = "session.track_limits",
-                          .priority = Priority::critical,
-                          .trigger = "track_limits",
-                          .category = "track_limits"});
-    CoachingMessage line{.key = edges ? "track.wide_warning" : "track.lap_invalidated",
-                         .expiry_s = 10,
-                         .trigger = edges ? "track_limits_exceeded" : "track_limits_exceeded_geo",
+    CoachingMessage line{.key = "session.track_limits",
+                         .priority = Priority::critical,
+                         .trigger = "track_limits",
                          .category = "track_limits"};
+    const bool only_lap_matters = !tick.race && (edges || tick.frame.speed >= 30);
+    if (only_lap_matters && lost_lap_line_.start_if_due(tick.now))
+        line = {.key = edges ? "track.wide_warning" : "track.lap_invalidated",
+                .expiry_s = 10,
+                .trigger = edges ? "track_limits_exceeded" : "track_limits_exceeded_geo",
+                .category = "track_limits"};
     if (is_in_last_corner(tick)) {
-        line.priority = Priority::high;
+        line.priority = std::min(line.priority, Priority::high);
         line.reason = tick.texts.translate("reason.track.last_corner");
     }
     lines.add(std::move(line));

@@ -147,6 +147,10 @@ TEST_F(LimitsOfTheTrack, the_last_corner_counts_twice) {
     tick.in_corner = &tick.corners->corners[1];
     lose_lap();
     EXPECT_EQ(line().priority, coaching::Priority::high);
+    tick.race = true;
+    lose_lap();
+    EXPECT_EQ(line().priority, coaching::Priority::critical);
+    EXPECT_FALSE(line().reason.empty()) << "in a race it may cost a penalty";
 }
 
 TEST_F(LimitsOfTheTrack, a_road_that_is_not_used) {
