@@ -50,6 +50,13 @@ TEST(Sqlite, a_record_comes_back_as_it_went_in) {
     EXPECT_EQ(to_json(entries[1]), to_json(Entry{}));
 }
 
+TEST(Sqlite, whole_numbers_keep_their_sign) {
+    Connection db = memory();
+    EXPECT_EQ(db.row<std::int64_t>("SELECT ?1", std::int32_t{-1}).value(), -1) << "the reverse gear";
+    EXPECT_EQ(db.row<std::int64_t>("SELECT ?1", std::int8_t{-1}).value(), -1);
+    EXPECT_EQ(db.row<std::int64_t>("SELECT ?1", 4294967295U).value(), 4294967295);
+}
+
 TEST(Sqlite, only_what_fits_is_read) {
     Connection db = memory();
     EXPECT_EQ(db.row<double>("SELECT 3").value(), 3.0);

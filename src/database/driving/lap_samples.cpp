@@ -267,9 +267,11 @@ Result<std::size_t> insert_sample_batch(Database& samples, std::span<const Sampl
     auto insert_opponent =
         TRY(samples.prepare("INSERT INTO opponent_samples (lap_id, timestamp, opponent_id, spline, world_x, "
                             "world_y, world_z, heading, speed) VALUES (?,?,?,?,?,?,?,?,?)"));
+    // The first one stays; only a number that the game tells later is added
     auto insert_identity =
-        TRY(samples.prepare("INSERT OR IGNORE INTO opponent_meta (lap_id, opponent_id, car_number, name, "
-                            "car_model) VALUES (?,?,?,?,?)"));
+        TRY(samples.prepare("INSERT INTO opponent_meta (lap_id, opponent_id, car_number, name, car_model) "
+                            "VALUES (?,?,?,?,?) ON CONFLICT DO UPDATE SET car_number = excluded.car_number "
+                            "WHERE car_number IS NULL AND excluded.car_number IS NOT NULL"));
     std::size_t written = 0;
     for (const auto& [lap_id, frame] : batch) {
         if (!std::isfinite(frame->timestamp) || !std::isfinite(frame->speed)) continue;

@@ -29,11 +29,18 @@ void store(void* value, T number) {
 
 // ---- into a statement ----------------------------------------------------------------------------------
 
+// Each by itself: a choice between int and unsigned would make 4294967295 of -1.
+template <class Signed, class Unsigned>
+std::int64_t whole(const Type& type, const void* value) {
+    if (type.is_signed) return stored<Signed>(value);
+    return static_cast<std::int64_t>(stored<Unsigned>(value));
+}
+
 std::int64_t whole(const Type& type, const void* value) {
     switch (type.bytes) {
-        case 1: return type.is_signed ? stored<std::int8_t>(value) : stored<std::uint8_t>(value);
-        case 2: return type.is_signed ? stored<std::int16_t>(value) : stored<std::uint16_t>(value);
-        case 4: return type.is_signed ? stored<std::int32_t>(value) : stored<std::uint32_t>(value);
+        case 1: return whole<std::int8_t, std::uint8_t>(type, value);
+        case 2: return whole<std::int16_t, std::uint16_t>(type, value);
+        case 4: return whole<std::int32_t, std::uint32_t>(type, value);
         default: return stored<std::int64_t>(value);
     }
 }

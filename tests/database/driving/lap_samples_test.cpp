@@ -116,9 +116,10 @@ TEST_F(LapSamples, what_is_derived_from_a_frame) {
 
 TEST_F(LapSamples, of_other_cars_the_place_and_the_first_name_are_kept) {
     const telemetry::OpponentData seen{
-        .id = 7, .name = "A. First", .is_active = true, .world_position = Vec3{1, 2, 3}, .car_number = "12"};
+        .id = 7, .name = "A. First", .is_active = true, .world_position = Vec3{1, 2, 3}};
     auto renamed = seen, gone = seen, nowhere = seen, lost = seen;
     renamed.name = "B. Second";
+    renamed.car_number = "12";  // the game told it late
     gone.is_active = false;
     nowhere.world_position.reset();
     lost.world_position = Vec3{1, NAN, 3};
