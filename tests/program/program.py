@@ -220,7 +220,14 @@ class Program:
 
     def screenshot(self, file):
         """The page of the current window, as a picture."""
-        pathlib.Path(file).write_bytes(base64.b64decode(self.ask("GET", "/screenshot")))
+        # It is taken at the next drawing, which a page that stands still never has
+        self.script("const dot = Object.assign(document.createElement('i'), {id: 'awake'}); document.body.append(dot);"
+                    "dot.style = 'position: fixed; top: 0; width: 1px; height: 1px';"
+                    "dot.animate([{background: '#000'}, {background: '#111'}], {duration: 200, iterations: Infinity})")
+        try:
+            pathlib.Path(file).write_bytes(base64.b64decode(self.ask("GET", "/screenshot")))
+        finally:
+            self.script("document.getElementById('awake').remove()")
 
 
 def ask_to_close(window):

@@ -4,6 +4,7 @@ import unittest
 
 from program import Program, Refused, wait_until
 from test_driving import drive, store, tell
+from test_game import simulator
 
 
 class Review(unittest.TestCase):
@@ -61,6 +62,84 @@ class Review(unittest.TestCase):
                             "get_optimal_lap_data", "get_session_stats"):
                 self.assertFalse(ask(command, limit=5, **combo, **of_session), command)
             self.assertRaises(Refused, ask, "get_session_report", **of_session)
+
+    def test_the_pages_lead_to_each_other_and_keep_up(self):
+        page = "return location.pathname"
+        with Program(data=tempfile.mkdtemp()) as program:
+            with store(program) as db:
+                for session in 1, 2, 3:
+                    db.execute("INSERT INTO sessions (session_id, track_name, car_name, started_at, game) "
+                               "VALUES (?1, 'spa', 'bmw', 1798000000 + ?1 * 86400, 'acc')", (session,))
+                    db.executemany("INSERT INTO laps (session_id, lap_number, lap_time, is_valid, start_speed, completed_at) "
+                                   "VALUES (?, ?, ?, 1, 180, 1)", [(session, lap, 140 - session + lap / 10) for lap in (1, 2, 3)])
+            program.click("nav a", "Sessions")
+            program.wait_for_page("Your best lap was 2:17.100.")
+            program.script("document.querySelector('[role=listbox]').dispatchEvent(new KeyboardEvent('keydown', {key: 'ArrowDown', bubbles: true}))")
+            program.click("main a[href^='/review/lap/2/']", "2:18.200")
+            program.wait_for_page("Lap 2", "2:18.200")
+            program.script("history.back()")
+            program.wait_for_page("Your best lap was 2:18.100.")
+            self.assertEqual(program.script(page), "/review/sessions/2")
+
+            program.click("nav a", "Progress")
+            program.wait_for_page("2.00 s since your first session", "Sessions\n3")
+            program.script("const field = document.querySelector('main form input'); field.value = '2:16.5';"
+                           "field.dispatchEvent(new Event('input', {bubbles: true}))")
+            program.click("main form button", "Set")
+            program.wait_for_page("Remove")
+            program.stop()
+
+            program.start()
+            program.click("nav a", "Sessions")
+            program.wait_for_page("Your best lap was 2:17.100.")
+            program.click("main button", "Delete session")
+            program.click("main button.grave")
+            program.click("nav a", "Progress")
+            program.wait_for_page("1.00 s since your first session", "Sessions\n2")
+            self.assertEqual(program.script("return document.querySelector('main form input').value"), "2:16.500")
+
+    def test_a_pass_in_a_race_is_seen_at_its_time(self):
+        """Also without a survey of the track, and on the map where there is no WebGL."""
+        own = 4
+        with Program(data=tempfile.mkdtemp()) as program:
+            with simulator("lmu", "--kind", "race", "--cars", "20", "--laps", "2", "--speed-up", "10",
+                           named="Le Mans Ultimate.exe") as game:
+                tell(game, "menu")  # until the program is there
+                program.connect("lmu")
+                tell(game, "resume")
+                happenings = [json.loads(line) for line in game.stdout]
+            passed = next(each for each in happenings if each["what"] == "pass" and own in (each["car"], each["passed_car"]))
+            session, = program.command("get_sessions_with_tips", includeWithoutTips=True)
+            lap = program.command("get_session_report", sessionId=session["session_id"])["laps"][0]["lap_id"]
+            trace = program.command("get_lap_trace_3d", lapId=lap)
+            rivals = {car["opponent_id"]: car["points"] for car in program.command("get_lap_opponents_3d", lapId=lap)}
+            self.assertEqual(len(rivals), 19)
+            rival = rivals[passed["car"] + passed["passed_car"] - own]
+
+            def lead_of_rival(after):
+                """Positive where it is ahead of the driver."""
+                def at(points, time):
+                    nearest = min(points, key=lambda point: abs(point["t"] - passed["at"] - time))
+                    return complex(nearest["x"], nearest["z"])
+
+                heading = at(trace, after + 3) - at(trace, after - 3)
+                return ((at(rival, after) - at(trace, after)) * heading.conjugate()).real
+
+            was_passed = 1 if passed["car"] == own else -1
+            self.assertGreater(lead_of_rival(-4) * was_passed, 0)
+            self.assertLess(lead_of_rival(4) * was_passed, 0)
+
+            cars = "return document.querySelectorAll('main svg circle').length"
+            program.click("nav a", "Lap")
+            program.click("main header button", "Replay in 3D")
+            wait_until(lambda: program.script(cars) == 20, what="the cars on the map")
+            self.assertTrue(program.script("return document.querySelector('main canvas').width > 0"))
+            program.click("main header button", "Close replay")
+            program.script("const real = HTMLCanvasElement.prototype.getContext; HTMLCanvasElement.prototype.getContext ="
+                           "function (kind, ...more) { return kind === '2d' ? real.call(this, kind, ...more) : null }")
+            program.click("main header button", "Replay in 3D")
+            program.wait_for_page("3D is not available on this machine.")
+            self.assertEqual(program.script(cars), 20)
 
     def test_reports_tips_trends_and_goals_add_up(self):
         with Program(data=tempfile.mkdtemp()) as program:
