@@ -116,5 +116,5 @@ test("the first start is done by keys alone, and ends on Now", { timeout: 60_000
   await browser.press("Enter", "Enter", "Enter", "Enter");
   await expect.poll(shown, patiently).toContain("Schritt 5 von 5");
   await browser.press("Enter");
-  await expect.poll(shown, patiently).toContain("Letzte Sitzung");
+  await expect.poll(shown, patiently).toContain("Letzte Session");
 });

@@ -11,6 +11,12 @@ export const carName = (id: string, game?: string | null) =>
   game === "lmu" ? modelOf(id) : (cars[id] ?? inWords(id, (word) => word.length < 4 || /\d/.test(word)));
 export const trackName = (id: string) => tracks[id.toLowerCase().replaceAll(" ", "_")] ?? inWords(id, () => false);
 
+// What the program calls a corner: "Turn 7", "Variante Ascari (Exit)", or as everybody does
+export const cornerName = (name: string) =>
+  name
+    .replace(/^Turn (\d+)$/, (_, turn: string) => texts.say("corner.turn", { turn }))
+    .replace(/\((Left|Right|Entry|Exit)\)$/, (_, part: string) => `(${texts.say(`corner.${part}`)})`);
+
 function inWords(id: string, isShort: (word: string) => boolean): string {
   if (id !== id.toLowerCase()) return id;
   const written = (word: string) => (isShort(word) ? word.toUpperCase() : word.charAt(0).toUpperCase() + word.slice(1));

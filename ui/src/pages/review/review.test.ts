@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { report } from "../../../pictures/review";
 import { ownSamples } from "../../parts/along";
 import { secondsOf } from "../../parts/figures";
-import { type Delta, stretches } from "./lap/compared";
+import { allCorners, type Delta, stretches } from "./lap/compared";
 import { cornersOf } from "./session/report";
 
 test.each([
@@ -29,4 +29,12 @@ test("time lost under braking is the loss of the corner ahead", () => {
   const points = [[0, 0], [850, 0], [950, 0.3], [2000, 0.3]].map(([distance, cumulative_delta]) => ({ distance, cumulative_delta }));
   const corners = [{ name: "T1", start_m: 200, end_m: 300 }, { name: "T2", start_m: 1000, end_m: 1100 }];
   expect(stretches({ points } as Delta, corners).map(({ lost }) => lost)).toEqual([0, 0.3]);
+});
+
+test("a corner without a name of its own is known by its number", () => {
+  const pass = (corner_number: number, corner_name: string, apex_distance: number) =>
+    ({ ...(report.corner_performance[0] as unknown as object), corner_number, corner_name, apex_distance }) as never;
+  const corner_performance = [pass(1, "Turn 1", 400), pass(2, "Pouhon", 3900), pass(3, "Turn 3", 2000)];
+  const corners = allCorners([{ name: "Pouhon", start_m: 3800, end_m: 4000 }], { ...report, corner_performance });
+  expect(corners.map(({ name }) => name)).toEqual(["Turn 1", "Turn 3", "Pouhon"]);
 });

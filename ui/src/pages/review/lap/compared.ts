@@ -1,5 +1,7 @@
 import { type Answer, program } from "../../../bridge/program";
 import { between, ownSamples, placeOf } from "../../../parts/along";
+import { cornerName, number } from "../../../parts/figures";
+import { cornersOf, type Report } from "../session/report";
 
 export type Sample = Answer<"get_lap_trace_3d">[number];
 export type Delta = NonNullable<Answer<"get_delta_trace">>;
@@ -27,6 +29,18 @@ async function latestLap(): Promise<number[]> {
   return [];
 }
 
+// The program tells where the corners with a name are; of the others the session knows the apex.
+export function allCorners(named: CornerName[], report: Report): CornerName[] {
+  const around = 60; // m
+  const others = cornersOf(report).filter(({ distance }) =>
+    named.every(({ start_m, end_m }) => distance < start_m - around || distance > end_m + around),
+  );
+  return [
+    ...named.map((corner) => ({ ...corner, name: cornerName(corner.name) })),
+    ...others.map(({ name, distance }) => ({ name, start_m: distance - around, end_m: distance + around })),
+  ].sort((a, b) => a.start_m - b.start_m);
+}
+
 // A lap of a session with all that it is shown with; without the ids, the last one driven.
 export async function compared(ids: number[]) {
   const [sessionId, lapId] = ids.length === 2 ? ids : await latestLap();
@@ -44,15 +58,14 @@ export async function compared(ids: number[]) {
       return nothing;
     }
   }
-  const [trace, delta, corners] = await Promise.all([
+  const [trace, delta, named] = await Promise.all([
     or<Sample[]>(traceOf(lapId), []),
     or<Delta | null>(program.get_delta_trace({ lapId, trackName: report.track, carName: report.car }), null),
     or<CornerName[]>(program.get_corner_names({ track: report.track, game: report.game ?? "", lapId }), []),
   ]);
-  corners.sort((a, b) => a.start_m - b.start_m);
   const reference = delta ? await or<Sample[]>(traceOf(delta.pb_lap_id), []) : [];
   const hasPlaces = trace.some(({ x, z }) => x !== 0 || z !== 0);
-  return { report, lap, trace, hasPlaces, delta, corners, reference, refusals };
+  return { report, lap, trace, hasPlaces, delta, corners: allCorners(named, report), reference, refusals };
 }
 export type Compared = NonNullable<Awaited<ReturnType<typeof compared>>>;
 
@@ -62,7 +75,7 @@ export function stretches(delta: Delta, corners: CornerName[]) {
   const braking = 200; // m
   if (corners.length === 0)
     return [...delta.critical_losses, ...delta.critical_gains].map((point) => ({
-      name: `${point.distance} m`,
+      name: `${number(point.distance)} m`,
       at: point.distance,
       from: point.distance - braking,
       to: point.distance + braking,

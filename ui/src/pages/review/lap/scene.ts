@@ -41,9 +41,11 @@ function numberBoard(name: string) {
   const pen = Object.assign(canvas.getContext("2d")!, { font: `600 56px ${token("figures")}`, textAlign: "center" });
   pen.fillStyle = token("ink");
   pen.fillText(name, 64, 52, 128);
-  const board = new three.Sprite(new three.SpriteMaterial({ map: new three.CanvasTexture(canvas) }));
-  board.scale.set(3, 1.5, 1);
-  board.position.y = 2;
+  // As large from every camera, above its car in the picture
+  const board = new three.Sprite(new three.SpriteMaterial({ map: new three.CanvasTexture(canvas), sizeAttenuation: false }));
+  board.scale.set(0.12, 0.06, 1);
+  board.center.set(0.5, -0.3);
+  board.position.y = 1;
   return board;
 }
 

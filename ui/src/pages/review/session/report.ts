@@ -1,4 +1,5 @@
 import type { Answer } from "../../../bridge/program";
+import { cornerName } from "../../../parts/figures";
 import { text, texts } from "../../../state/texts.svelte";
 
 export type Report = Answer<"get_session_report">;
@@ -26,9 +27,11 @@ export function cornersOf(report: Report) {
     .map((number) => {
       const passes = rows.filter((row) => row.corner_number === number);
       const measured = passes.filter((row, n) => n > 0 || row.time_loss_vs_pb !== 0);
+      const id = passes[0]!.corner_name || `Turn ${number}`;
       return {
         number,
-        name: passes[0]!.corner_name || `T${number}`,
+        id,
+        name: cornerName(id),
         distance: mean(passes.map((row) => row.apex_distance)),
         loss: mean(measured.map((row) => row.time_loss_vs_pb)) || 0,
         speeds: (["entry_speed", "apex_speed", "exit_speed"] as const).map((key) => mean(passes.map((row) => row[key]))),
