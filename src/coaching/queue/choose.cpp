@@ -43,6 +43,11 @@ const CoachingMessage* first_deliverable(const QueueCore& queue, double now) {
     return first == queue.waiting.end() ? nullptr : &*first;
 }
 
+// A cut corner has been seen already: its line is critical, yet silences nobody.
+bool cannot_wait(const CoachingMessage& line) {
+    return line.priority == Priority::critical && line.trigger != "track_limits";
+}
+
 // ----- The line that is being spoken
 
 void end_current_line(QueueCore& queue, double now) {
@@ -78,11 +83,10 @@ void preempt_current_line(QueueCore& queue, double now) {
     const CoachingMessage* waiting = first_deliverable(queue, now);
     if (!waiting) waiting = due_dynamic_line(queue, now);
     if (!waiting || waiting->priority >= line.priority || is_worn_out(queue, *waiting, now)) return;
-    const bool critical = waiting->priority == Priority::critical && waiting->trigger != "track_limits";
     const bool goes_first = is_segment_line(line) && !queue.current->heard
                             && waiting->priority <= Priority::high
                             && (is_pb_line(*waiting) || is_dynamic_line(*waiting));
-    if (!critical && !goes_first && !would_come_too_late(queue, *waiting, now)) return;
+    if (!cannot_wait(*waiting) && !goes_first && !would_come_too_late(queue, *waiting, now)) return;
     log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
              name_of(waiting->priority), quote(line));
     queue.log->error(fmt::format("Preempted ({} cut short for {}) [{}]: {}", name_of(line.priority),
@@ -98,7 +102,7 @@ bool may_speak_again(const QueueCore& queue, double now) {
     const double gap = age(queue.last_spoken_at, now);
     const CoachingMessage* next = first_deliverable(queue, now);
     if (queue.last_was_segment_line && next) {
-        if (is_race_engineers(*next) || next->priority == Priority::critical) return true;
+        if (is_race_engineers(*next) || cannot_wait(*next)) return true;
         if (is_segment_line(*next) || is_pb_line(*next)) return gap >= within_segment_loop_s;
     }
     return gap >= queue.pacing.min_interval_s;

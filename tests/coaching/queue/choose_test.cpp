@@ -42,6 +42,18 @@ TEST_F(Choosing, lets_only_a_critical_line_interrupt) {
     EXPECT_THAT(coach.log_text(), HasSubstr("Preempted (Medium cut short for Critical) [story]"));
 }
 
+TEST_F(Choosing, leaves_no_pause_between_the_corner_coach_and_what_cannot_wait) {
+    for (const auto& [trigger, at_once] : {std::pair("danger", true), {"track_limits", false}}) {
+        SCOPED_TRACE(trigger);
+        QueueCore& queue = core_of(coach.queue);
+        queue.last_spoken_at = coach.now += 100;
+        queue.last_was_segment_line = true;
+        coach.offer({.priority = critical, .trigger = trigger, .text = "Look out."});
+        EXPECT_EQ(coach.drive_until(coach.now + 0.5).size(), at_once ? 1U : 0U);
+        EXPECT_EQ(coach.drive_until(coach.now + 3).size(), at_once ? 0U : 1U);
+    }
+}
+
 TEST_F(Choosing, repeats_only_what_is_critical) {
     const auto twice = [&](Priority priority) {
         for (int i = 0; i < 2; ++i) coach.offer({.priority = priority, .text = "Pit wall here."});
