@@ -218,6 +218,21 @@ TEST_F(Orders, cold_pressures_come_from_learned_gains_and_then_from_a_reference)
     EXPECT_EQ(db.row<std::string>("SELECT game FROM tire_pressure_references"), "acc");
 }
 
+TEST_F(Orders, a_duct_is_not_closed_on_brakes_that_have_run_hot_in_this_weather) {
+    for (const auto& [condition, temps] : {std::pair("race_dry_soft", PerWheel<float>{720, 720, 450, 450}),
+                                           std::pair("race_wet_wet", PerWheel<float>{300, 300, 900, 900})})
+        ASSERT_TRUE(database::save_setup_history(db, {.car = seat.car,
+                                                      .track = seat.track_key,
+                                                      .condition_key = condition,
+                                                      .avg_brake_temp = temps,
+                                                      .total_laps = 20}));
+    const auto front = file_row(decrease(BrakeDuctFront), "brake_ducts_too_open"),
+               rear = file_row(decrease(BrakeDuctRear), "brake_ducts_too_open");
+    ASSERT_TRUE(run(session_change));
+    EXPECT_EQ(row_says(front, "last_skip_reason"), "vetoed_by_measured_heat");
+    EXPECT_EQ(row_says(rear, "applied_to_setup"), "practice_dry");
+}
+
 TEST_F(Orders, pressures_that_are_only_learned_touch_no_file) {
     ExportOrder in_a_race = correction({25, 25, 25, 25});
     in_a_race.correction.is_only_learned = true;

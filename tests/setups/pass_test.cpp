@@ -170,12 +170,12 @@ TEST_F(Pass, a_row_from_other_conditions_is_refused_at_its_gate) {
     for (const auto& [type, action, prepare, fate] : std::vector<Case>{
              {"brake_ducts_too_open", close,
               [](auto&, auto&c) {
-                  c.brake_temps = {{0, 0, 699, 0}};
+                  c.brake_temps = {{699, 0, 700, 700}};
               },
               ""},
              {"brake_ducts_too_open", close,
               [](auto&, auto&c) {
-                  c.brake_temps = {{0, 0, 0, 700}};
+                  c.brake_temps = {{0, 700, 0, 0}};
               },
               "vetoed_by_measured_heat"},
              {"brake_ducts_too_open", close, from_qualifying, "session_class_mismatch"},

@@ -42,6 +42,17 @@ T or_nothing(Result<T> read, const Seat& seat, std::string_view complaint) {
     return {};
 }
 
+// Of every kind of session, on whatever tyres.
+std::optional<PerWheel<float>> average_brake_temps(database::Database& db, const database::HistoryOf& of,
+                                                   bool wet) {
+    auto rows = database::get_setup_history_ending_in(db, of, "")
+                    .value_or(std::vector<database::SetupHistoryRecord>());
+    std::erase_if(rows, [&](const database::SetupHistoryRecord& row) {
+        return row.condition_key.find(wet ? "_wet_" : "_dry_") == std::string::npos;
+    });
+    return rows.empty() ? std::nullopt : std::optional(merge_setup_history(rows).avg_brake_temp);
+}
+
 template <class T>
 Result<std::optional<T>> present(Result<T> read) {
     return std::optional(TRY(std::move(read)));
@@ -236,9 +247,7 @@ std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<s
     context.driven_sessions = or_nothing(present(database::get_sessions_with_laps(db_, track_, car_)), seat_,
                                          "[SETUP] CVX-5940: could not read driven sessions for {}/{}, "
                                          "holding back every in-car row this export: {}");
-    if (const auto history = load_setup_telemetry_history(db_, {car_, track_}, wet ? "_wet_%" : "_dry_%")
-                                 .value_or(std::nullopt))
-        context.brake_temps = history->avg_brake_temp;
+    context.brake_temps = average_brake_temps(db_, {car_, track_}, wet);
     if (const auto learned = reference(wet))
         context.reference = {learned->cold_pressure, learned->reference_temp, learned->calibrated_at};
     for (const std::string& json :

@@ -1,6 +1,5 @@
 #include "setups/pipeline/filters.h"
 
-#include "base/text.h"
 #include "setups/axles.h"
 #include "setups/log_target.h"
 #include "telemetry/frame/session_codes.h"
@@ -100,7 +99,7 @@ Why in_car_decision_expired(const Row& row, const PassContext& context, const Ma
 
 Why brakes_are_hot_already(const Row& row, const PassContext& context, const ManagedSetup&) {
     if (row.issue_type != "brake_ducts_too_open" || !context.brake_temps) return {};
-    const bool is_front = equal_ignoring_ascii_case(row.affected_area, "front");
+    const bool is_front = row.action && row.action->parameter == BrakeDuctFront;
     const PerWheel<float>& temps = *context.brake_temps;
     const float hotter = is_front ? std::fmax(temps[0], temps[1]) : std::fmax(temps[2], temps[3]);
     if (!(hotter >= 700)) return {};

@@ -19,7 +19,7 @@ LiveCar live_car(const telemetry::TelemetryData& frame) {
             .levels = {frame.tc_level, frame.tc2_level, frame.abs_level, frame.engine_map},
             .brake_bias = frame.brake_bias,
             .in_pits = in_pits,
-            .is_parked = in_pits && frame.speed < 1,
+            .is_parked = frame.is_in_pit && frame.speed < 1,  // not in a queue in the pit lane
             .is_driving = !in_pits && frame.speed > 5};
 }
 
