@@ -1,7 +1,5 @@
 #include "driving/analyses/technique/wheelspin.h"
 
-#include <utility>
-
 namespace driving {
 
 void Wheelspin::watch(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
@@ -12,8 +10,10 @@ void Wheelspin::watch(const Tick& tick, const ThrottleHistory& history, Lines& l
 void Wheelspin::watch_spikes(const Tick& tick, double rate, Lines& lines) {
     tick.technique.watched_for(coaching::LoopAction::throttle_progressive);
     const double limit = tick.wet ? 0.18 : 0.35 * tick.frame.session.track_grip_scales().second;
-    if (rate <= limit) in_spike_ = false;
-    if (rate <= limit || tick.frame.tc < 0.05F || std::exchange(in_spike_, true)) return;
+    if (rate <= limit || tick.frame.tc < 0.05F) return;
+    const bool is_new = same_spike_.is_due(tick.now);
+    same_spike_.start(tick.now);
+    if (!is_new) return;
     const char* key = tick.frame.tc > 0.3F ? "throttle.tc_spike_severe" : "throttle.tc_spike_mild";
     tick.technique.add_fault(key, {"throttle_rate", "fraction/s", rate});
     if (spike_line.is_to_be_told(tick))

@@ -15,7 +15,7 @@ private:
     void watch_spikes(const Tick& tick, double rate, Lines& lines);
     void watch_spinning(const Tick& tick, Lines& lines);
 
-    bool in_spike_ = false;
+    Cooldown same_spike_{1};  // a foot that presses slowly rests on the way
     std::uint32_t spinning_frames_ = 0;
     Cooldown spinning_line_{45};
 };

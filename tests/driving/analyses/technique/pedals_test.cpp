@@ -143,12 +143,14 @@ struct Accelerating : Pedals<Throttle> {
 
 TEST_F(Accelerating, stabs_and_spins) {
     press(0.2F);
+    press(0.6F, 0.4F);
+    press(0.6F, 0.4F);
     press(0.8F, 0.4F);
     press(1, 0.4F);
     EXPECT_EQ(heard(), Keys{"throttle.tc_spike_severe"});
     EXPECT_EQ(faults(), Faults{throttle_progressive}) << "one stab";
     frame.tc = 0.2F;
-    drive(1.4);
+    drive(1.3);
     EXPECT_EQ(heard(), Keys{});
     drive(0.2);
     EXPECT_EQ(heard(), Keys{"throttle.tc_sustained_mild"});
