@@ -121,9 +121,19 @@ std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {
         if (position == place.position || place.frames < overtake_frames_) continue;
         if (position < place.position)
             if (auto found = overtake(*car, place.position, cars)) events.push_back(*std::move(found));
-        place = {position, position};
+        place = {position, position, 0, place.position, now_};
     }
     return events;
+}
+
+// Who gains a place because another car has pitted has passed nobody.
+bool SpectatorEvents::has_changed_sides(const Car& other, const Car& car, std::uint16_t from) const {
+    constexpr std::int32_t a_moment = 1000;
+    const auto found = places_.find(other.car_index);
+    if (found == places_.end() || other.position < car.position) return false;
+    const Place& known = found->second;
+    const bool has_just_changed = known.changed_at && std::abs(now_ - *known.changed_at) < a_moment;
+    return known.position < from || (has_just_changed && known.before < from);
 }
 
 std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uint16_t from,
@@ -133,7 +143,7 @@ std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uin
     const Car* overtaken = nullptr;
     for (const Car* other : cars) {
         if (other == &car || other->laps != car.laps || !is_racing(*other)
-            || distance_on_lap(*other, car) >= near)
+            || distance_on_lap(*other, car) >= near || !has_changed_sides(*other, car, from))
             continue;
         if (other->position == car.position + 1) {
             overtaken = other;

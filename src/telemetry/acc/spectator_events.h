@@ -26,6 +26,8 @@ private:
     struct Place {
         std::uint16_t position, candidate;
         int frames = 0;  // that the candidate has been there
+        std::uint16_t before = 0;
+        std::optional<std::int32_t> changed_at = {};
     };
     struct PitState {
         float x, y;
@@ -39,6 +41,7 @@ private:
 
     std::vector<BroadcastEvent> overtakes(const Cars& cars);
     std::optional<BroadcastEvent> overtake(const Car& car, std::uint16_t from, const Cars& cars);
+    [[nodiscard]] bool has_changed_sides(const Car& other, const Car& car, std::uint16_t from) const;
     std::vector<BroadcastEvent> pit_visits(const Cars& cars);
     std::vector<BroadcastEvent> battles(Cars cars);
     [[nodiscard]] BroadcastEvent event(BroadcastEventType type, const Car& car, std::string detail) const;

@@ -101,6 +101,14 @@ TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_not_when_it_is_taken
     EXPECT_EQ(found().size(), 1U);
 }
 
+TEST_F(AccEvents, who_gains_a_place_because_another_pits_has_passed_nobody) {
+    const std::map<int, Racer> before{{1, {1, 0.52F}}, {2, {2, 0.515F}}, {7, {3, 0.51F}}},
+        after{{1, {3, 0.5F, 2}}, {2, {1, 0.515F}}, {7, {2, 0.51F}}};
+    show(before);
+    for (int frame = 0; frame < 20; ++frame) show(after);
+    for (const BroadcastEvent& event : found()) EXPECT_NE(event.event_type, Type::Overtake);
+}
+
 TEST_F(AccEvents, pit_visits_are_driven_not_jumped) {
     session_type = 0;
     show({{1, {1}}, {2, {2}}, {3, {3, 0.5F, 2}}});
