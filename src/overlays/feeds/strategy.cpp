@@ -6,6 +6,7 @@
 #include "overlays/feeds/race_watch.h"
 #include "overlays/feeds/session.h"
 #include "settings/settings.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
 
@@ -115,6 +116,8 @@ std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {
         const float left = window->opens > 0 ? window->opens : window->closes;
         if (left > 0) data.window_left_ms = saturated<std::int32_t>(left * 1000);
     }
+    if (now.frame.session.session_phase >= telemetry::session_phase::over)
+        return data;  // nobody stops any more
     const auto usual_laps = median(stint_laps_);
     for (const Car& car : now.field.cars)
         if (!now.field.on_best_laps && data.predicted.size() < most_stops
