@@ -56,8 +56,11 @@ void Stream::send_next(Client& client) {
     Backlog& backlog = client.backlogs[kind];
     client.is_sending = !backlog.texts.empty();
     if (!client.is_sending) return;
-    if (const std::uint64_t lost = std::exchange(backlog.lost, 0))
-        log_info("[OVERLAY SERVER] Client {} lagged {} {} messages", client.id, lost, channels[kind].name);
+    if (backlog.lost > 2 * backlog.told) {  // one that is always too slow would fill the log
+        backlog.told = std::exchange(backlog.lost, 0);
+        log_info("[OVERLAY SERVER] Client {} lagged {} {} messages", client.id, backlog.told,
+                 channels[kind].name);
+    }
     client.last_sent = kind;
     client.socket->send(std::move(backlog.texts.front()));
     backlog.texts.pop_front();

@@ -42,7 +42,8 @@ private:
     enum Kind : std::uint8_t { frames, feeds };
     struct Backlog {
         std::deque<WebSocket::Text> texts;
-        std::uint64_t lost = 0;
+        std::uint64_t lost = 0;  // since the log last told of it
+        std::uint64_t told = 0;
     };
     struct Client {
         std::uint64_t id = 0;  // how many were connected with it: two may have the same
