@@ -1,8 +1,10 @@
 #include "broadcast/commentary/lines/picker.h"
 
 #include "base/placeholders.h"
+#include "base/text.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
 
 namespace commentary {
@@ -12,6 +14,22 @@ std::size_t count_lines(const Pools& pools, const Phrase& phrase) {
     std::size_t count = 0;
     for (const std::string_view pool : phrase.pools) count += pools.lines(pool).size();
     return count;
+}
+
+// "{position} for {driver}" begins with a number word, which may begin any sentence of the line.
+std::string filled(std::string_view line, const NamedValues& values) {
+    constexpr std::array number_words{"{position}", "{to}", "{places}"};
+    std::string text;
+    while (!line.empty()) {
+        const std::size_t end = std::min(line.find_first_of(".!?"), line.size());
+        const std::string_view sentence = line.substr(0, line.find_first_not_of(".!? ", end));
+        std::string words = fill_placeholders(sentence, values);
+        const bool begins_small =
+            std::ranges::any_of(number_words, [&](const char* word) { return sentence.starts_with(word); });
+        text += begins_small ? capitalised(words) : words;
+        line.remove_prefix(sentence.size());
+    }
+    return text;
 }
 
 // `tail` chooses one of that many sentences.
@@ -33,7 +51,7 @@ std::string line_at(const Pools& pools, const Phrase& phrase, std::size_t index,
         for (const std::string_view pool : phrase.tails)
             if (const auto& lines = pools.lines(pool); !lines.empty())
                 line += " " + lines[tail(lines.size())];
-    return fill_placeholders(line, phrase.values);
+    return filled(line, phrase.values);
 }
 
 }
