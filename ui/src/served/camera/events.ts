@@ -8,9 +8,9 @@ export const kinds: Partial<Record<BroadcastEventType, { name: string; priority:
   Battle: { name: "Battle", priority: "medium" },
   BestSessionLap: { name: "Fastest lap", priority: "medium" },
   GreenFlag: { name: "Green flag", priority: "medium" },
-  SessionOver: { name: "Checkered flag", priority: "low" },
-  PitEntry: { name: "Pit entry", priority: "low" },
-  PitExit: { name: "Pit exit", priority: "low" },
+  SessionOver: { name: "Session over", priority: "low" },
+  PitEntry: { name: "Into the pits", priority: "low" },
+  PitExit: { name: "Out of the pits", priority: "low" },
 };
 
 export const markOf = ({ event_type, time_ms, car_index }: BroadcastEvent) => `${event_type} ${time_ms} ${car_index}`;
@@ -20,7 +20,10 @@ export function withNews(known: BroadcastEvent[], listed: BroadcastEvent[]): Bro
   const most = 200; // more than the game ever lists, or the oldest would come back as news
   const all = new Map(known.map((event) => [markOf(event), event]));
   for (const event of listed) if (event.event_type in kinds) all.set(markOf(event), event);
-  return all.size === known.length ? known : [...all.values()].sort((a, b) => b.time_ms - a.time_ms).slice(0, most);
+  if (all.size === known.length) return known;
+  const newestFirst = [...all.values()].sort((a, b) => b.time_ms - a.time_ms);
+  // A large field fights so much that the crash would be gone before its replay.
+  return newestFirst.filter((event, index) => index < most || kinds[event.event_type]!.priority === "high");
 }
 
 export interface ReplayRequest {
