@@ -66,6 +66,51 @@ TEST_F(Feeds, in_the_box_the_fuel_is_what_is_set_until_the_engine_runs) {
     EXPECT_EQ(std::tuple(shown.litres, shown.laps_left, shown.source), std::tuple(40, 16, "baseline"));
 }
 
+TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
+    hooks.baseline_fuel_per_lap = [](const telemetry::FrameTick&) { return 3.0F; };
+    state.driving.set({.pace = 100, .laps_to_go = 10});
+    const auto needed = [&](float fuel) {
+        frame.fuel = fuel;
+        run();
+        return feed<FuelData>("fuel")->needed.value_or(0);
+    };
+    EXPECT_NEAR(needed(40), 31.5, 0.01);
+    EXPECT_NEAR(needed(20), 44.85, 0.01) << "he will stop, and had better fill up";
+}
+
+TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
+    namespace phase = telemetry::session_phase;
+    struct Moment {
+        std::uint8_t phase;
+        std::array<float, 3> laps;        // of cars 1 to 3
+        std::array<std::int32_t, 3> now;  // their places, as the game tells them
+    };
+    const std::vector<Moment> winner_brings_out_the_flag{
+        {phase::running, {0.99F, 0.9F, 0.8F}, {1, 2, 3}}, {phase::running, {0.001F, 0.91F, 0.81F}, {1, 2, 3}},
+        {phase::over, {0.002F, 0.92F, 0.82F}, {1, 2, 3}}, {phase::over, {0.1F, 0.01F, 0.9F}, {1, 2, 3}},
+        {phase::over, {0.2F, 0.1F, 0.01F}, {1, 2, 3}},    {phase::over, {0.2F, 0.3F, 0.4F}, {3, 2, 1}}};
+    const std::vector<Moment> time_ends_on_the_last_lap{
+        {phase::running, {0.4F, 0.3F, 0.98F}, {1, 2, 3}}, {phase::over, {0.5F, 0.4F, 0.01F}, {1, 2, 3}},
+        {phase::over, {0.94F, 0.93F, 0.1F}, {1, 2, 3}},   {phase::over, {0.98F, 0.99F, 0.1F}, {2, 1, 3}},
+        {phase::over, {0.99F, 0.01F, 0.9F}, {2, 1, 3}},   {phase::over, {0.01F, 0.1F, 0.9F}, {2, 1, 3}},
+        {phase::over, {0.2F, 0.1F, 0.01F}, {1, 2, 3}},    {phase::over, {0.2F, 0.1F, 0.01F}, {1, 3, 2}}};
+    const auto places = [&](std::span<const Moment> race) {
+        for (const Moment& moment : race) {
+            frame.session.session_phase = moment.phase;
+            cars().clear();
+            for (std::size_t i = 0; i < 3; ++i)
+                add_car(static_cast<std::int32_t>(i) + 1, moment.now[i]).lap_distance = moment.laps[i];
+            run();
+        }
+        std::vector<std::int32_t> ids;
+        const StandingsData shown = *feed<StandingsData>("standings");
+        for (const StandingsRow& row : shown.rows) ids.push_back(row.id);
+        return ids;
+    };
+    EXPECT_EQ(places(winner_brings_out_the_flag), (std::vector{1, 2, 3}));
+    EXPECT_EQ(places(time_ends_on_the_last_lap), (std::vector{2, 1, 3}));
+}
+
 TEST(Fuel, a_race_by_time_needs_a_reserve_by_how_sure_the_source_is) {
     EXPECT_NEAR(*driving::fuel_needed_for_race(2.5, "session", 1800, 100), 49.1465, 0.001);
     EXPECT_FALSE(driving::fuel_needed_for_race(2.5, "none", 1800, 100));

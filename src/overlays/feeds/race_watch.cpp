@@ -57,17 +57,23 @@ void FinishTracker::note_leader(const Field& field) {
 }
 
 void FinishTracker::step(const Field& field, const telemetry::SessionContext& session) {
-    const bool flag_is_out = session.session_phase >= telemetry::session_phase::over
-                             || session.flag_status == telemetry::flag_status::chequered;
-    if (!flag_is_out || field.on_best_laps) finished_.clear();
+    const bool flag_is_out = !field.on_best_laps
+                             && (session.session_phase >= telemetry::session_phase::over
+                                 || session.flag_status == telemetry::flag_status::chequered);
+    if (!flag_is_out) finished_.clear();
     if (finished_.empty()) note_leader(field);
-    if (flag_is_out && !field.on_best_laps && session.total_race_laps && leader_) {
+    if (flag_is_out && leader_) {
+        // Most games show the flag once the winner has passed. A race by time may also be over while he is
+        // still on his last lap.
+        const float has_just_passed = session.total_race_laps ? 0.05F : 0.01F;
         const auto before = lap_fractions_.find(*leader_);
-        if (before != lap_fractions_.end() && before->second <= 0.05F) finished_.try_emplace(*leader_, 1);
+        if (before != lap_fractions_.end() && before->second <= has_just_passed)
+            finished_.try_emplace(*leader_, 1);
     }
     for (const Car& car : field.cars) {
         float& before = lap_fractions_[car.id];
-        if (!finished_.empty() && before - car.lap_distance > 0.5F)
+        const bool crosses_the_line = before - car.lap_distance > 0.5F;
+        if (flag_is_out && crosses_the_line && (!finished_.empty() || car.id == leader_))
             finished_.try_emplace(car.id, *car.race_position);
         before = car.lap_distance;
     }

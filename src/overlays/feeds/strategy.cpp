@@ -2,7 +2,9 @@
 
 #include "base/numbers.h"
 #include "base/statistics.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/laps/fuel_tracker.h"
+#include "driving/laps/pace_reference.h"
 #include "overlays/feeds/race_watch.h"
 #include "overlays/feeds/session.h"
 #include "settings/settings.h"
@@ -35,6 +37,18 @@ std::optional<Window> pit_window(const Moment& now) {
     return games ? games : from_now(rules.pit_window_open_seconds, rules.pit_window_close_seconds);
 }
 
+// Before the car has shown what it burns. Who has to stop anyway gets the reserve that so rough a figure
+// needs.
+std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
+    const auto laps = now.driving.laps_to_go;
+    if (!laps || !driving::tells_litres(now.frame)) return std::nullopt;
+    const float to_the_end = driving::fuel_to_the_end(*laps, per_lap);
+    if (to_the_end <= now.frame.fuel) return to_the_end;
+    const float pace =
+        now.driving.pace.value_or(driving::PaceReference(now.driving.track_length_m).seconds());
+    return driving::fuel_needed_for_race(per_lap, "baseline", *laps * pace, pace);
+}
+
 }
 
 std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
@@ -53,6 +67,7 @@ std::optional<FuelData> fuel(const Moment& now, std::optional<float> baseline_pe
     if (!now.fuel.shown_per_lap() && baseline_per_lap > 0.0F) {
         data.per_lap = *baseline_per_lap;
         data.source = "baseline";
+        data.needed = needed_on_baseline(now, data.per_lap);
     }
     if (data.litres && data.per_lap > 0) data.laps_left = *data.litres / data.per_lap;
     return data;

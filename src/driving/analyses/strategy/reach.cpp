@@ -14,9 +14,8 @@ std::optional<float> fuel_laps(const Tick& tick) {
 }
 
 std::optional<float> fuel_to_the_end(const Tick& tick) {
-    constexpr float reserve = 1.05F;
     if (!tells_litres(tick.frame) || !tick.laps_to_go || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
-    return *tick.laps_to_go * *tick.fuel_per_lap * reserve;
+    return fuel_to_the_end(*tick.laps_to_go, *tick.fuel_per_lap);
 }
 
 std::int32_t last_lap_with(const Tick& tick, float laps) {

@@ -20,6 +20,9 @@ struct Reach {
 
 // What it takes to the end of the race, in litres, with a reserve
 [[nodiscard]] std::optional<float> fuel_to_the_end(const Tick& tick);
+[[nodiscard]] constexpr float fuel_to_the_end(float laps_to_go, float litres_per_lap) {
+    return laps_to_go * litres_per_lap * 1.05F;
+}
 
 // The last one at whose end the car still comes into the pits.
 [[nodiscard]] std::int32_t last_lap_with(const Tick& tick, float laps);
