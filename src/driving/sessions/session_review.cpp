@@ -40,6 +40,7 @@ std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>&
         line.key = "improve.improving";
         line.values.push_back({"delta", fmt::format("{:.2f}", gained)});
         line.priority = Priority::low;
+        line.expiry_s = 6;
     } else if (trend == declining) {
         line.key = "improve.declining";
         line.values.push_back({"rate_abs", fmt::format("{:.3f}", per_session)});

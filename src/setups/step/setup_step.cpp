@@ -222,11 +222,13 @@ void remember_levels(StepState& state, const evidence::DialledIn& levels) {
 }
 
 coaching::CoachingMessage engineers_line(std::string key, coaching::Priority priority) {
+    const std::uint64_t fingerprint = coaching::fingerprint(key);
     return {.key = std::move(key),
             .priority = priority,
             .expiry_s = 8,
             .trigger = "auto_export",
-            .category = "setup_export_notification"};
+            .category = "setup_export_notification",
+            .fingerprint = fingerprint};
 }
 
 void say(StepState& state, std::string key, coaching::Priority priority) {
