@@ -251,6 +251,14 @@ TEST_F(SetupEngineer, a_race_gets_both_weathers_its_fuel_and_fresh_tyres) {
     EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.strategy.tyre_set, 2);
 }
 
+TEST_F(SetupEngineer, on_the_grid_it_is_too_late_to_load_a_setup) {
+    enter(session_type::race);
+    frame.is_in_pit = frame.is_in_pit_lane = false;
+    run(12s);
+    EXPECT_THAT(files(), testing::Contains("Corvex Race Dry 22C.json"));
+    EXPECT_EQ(times_heard("A new setup is ready"), 0);
+}
+
 TEST_F(SetupEngineer, a_race_that_is_nearly_over_keeps_the_usual_fuel) {
     join(session_type::race, 200);
     EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.strategy.fuel, 68);

@@ -56,7 +56,8 @@ std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
 void announce_file(StepState& state, const ExportOrder& order, const Exported& exported) {
     SessionState& session = state.session;
     state.car->baseline_is_fresh = true;
-    if (session.announced_files.insert(*exported.path).second) {
+    const bool is_on_the_grid = order.variant.session == SessionKind::race && !order.live.in_pits;
+    if (session.announced_files.insert(*exported.path).second && !is_on_the_grid) {
         if (exported.pressures == PressureOutcome::plain)
             say(state, "session.setup_ready_pits", Priority::critical);
         else
