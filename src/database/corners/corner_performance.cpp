@@ -64,6 +64,11 @@ constexpr std::string_view columns = R"sql(
 constexpr std::string_view is_measured = R"sql((cp.entry_speed + cp.apex_speed + cp.exit_speed
     + cp.brake_point_distance + cp.abs_activation_pct + cp.time_in_corner + cp.time_loss_vs_pb) IS NOT NULL)sql";
 
+// A row names the car as the game did, with its race number. Whoever has the name from a session, where it
+// stands without, means ?2 under all numbers.
+constexpr std::string_view is_the_sessions_car = R"sql((?2 IN (cp.car_name, IFNULL(l.car_name,
+    (SELECT s.car_name FROM sessions s WHERE s.session_id = l.session_id)))))sql";
+
 bool is_finite(const CornerPerformance& corner, const CornerMeasures& measures) {
     return std::ranges::all_of(
         std::array{corner.entry_speed, corner.exit_speed, corner.brake_point_distance,
@@ -119,8 +124,8 @@ Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, c
     return db.rows<CornerSpeedSummary>(
         {"SELECT cp.corner_number, AVG(cp.entry_speed), MAX(cp.entry_speed), AVG(cp.apex_speed),",
          "MAX(cp.apex_speed), IFNULL(AVG(cp.exit_speed), 0), IFNULL(MAX(cp.exit_speed), 0), COUNT(*)", "FROM",
-         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND", corner_is_current,
-         "AND (?3 IS NULL OR cp.game IS NULL OR cp.game = ?3) AND cp.corner_number > 0",
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", is_the_sessions_car, "AND",
+         corner_is_current, "AND (?3 IS NULL OR cp.game IS NULL OR cp.game = ?3) AND cp.corner_number > 0",
          "AND cp.entry_speed IS NOT NULL AND cp.apex_speed IS NOT NULL",
          "GROUP BY cp.corner_number ORDER BY cp.corner_number"},
         track.folded(), car.text, game);
@@ -161,8 +166,8 @@ Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, cons
                                                               std::int64_t passes) {
     const auto recent = TRY(db.rows<CornerPass>(
         {"SELECT cp.entry_speed, cp.apex_speed, cp.exit_speed, cp.time_in_corner FROM",
-         corner_performance_with_laps,
-         "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND cp.corner_number = ?3 AND", corner_is_current,
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", is_the_sessions_car,
+         "AND cp.corner_number = ?3 AND", corner_is_current,
          "AND cp.time_in_corner > 0 AND cp.entry_speed > 0 AND cp.apex_speed > 0 AND cp.exit_speed > 0",
          "AND IFNULL(l.is_valid, 1) = 1 AND IFNULL(l.excluded_from_coaching, 0) = 0",
          "AND (cp.game IS NULL OR cp.game = ?5) ORDER BY cp.created_at DESC, cp.id DESC LIMIT ?4"},

@@ -90,6 +90,24 @@ TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_
     EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 1);
 }
 
+TEST_F(CornerPerformanceTest, a_session_s_car_is_the_same_under_every_race_number) {
+    ASSERT_TRUE(db.run("INSERT INTO laps (lap_id, session_id, lap_number, car_name) VALUES (2, 1, 2, 'b')"));
+    for (const auto& [car, lap] : {std::pair("a #17", 1), {"a #18", 1}, {"a", 1}, {"b #17", 2}})
+        ASSERT_TRUE(insert_corner_performance(db,
+                                              {.track_name = "spa",
+                                               .car_name = car,
+                                               .corner_number = 1,
+                                               .lap_id = lap,
+                                               .entry_speed = 150,
+                                               .apex_speed = 80,
+                                               .exit_speed = 120,
+                                               .time_in_corner = 5},
+                                              {}));
+    EXPECT_EQ(get_corner_speed_summary(db, {"spa"}, {"a"}, "acc")->at(0).sample_count, 3);
+    EXPECT_TRUE(get_corner_comparison(db, {"spa"}, {"a"}, 1, 10)->has_value());
+    EXPECT_FALSE(get_corner_comparison(db, {"spa"}, {"b"}, 1, 10)->has_value()) << "one pass only";
+}
+
 TEST(SectionHash, tells_versions_apart) {
     auto corners = named({"a", "b"});
     const auto hash = compute_section_hash(corners).value();
