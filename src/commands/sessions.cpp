@@ -73,7 +73,7 @@ void add_sessions(Commands& commands) {
         return database::get_session_lap_options(db, asked.session_id);
     });
     add_query<OfSession>(commands, "get_session_report", [](Database& db, const OfSession& asked) {
-        return database::get_session_report(db, asked.session_id, coaching::message_category_level);
+        return database::get_session_report(db, asked.session_id, coaching::message_key_level);
     });
     add_query<OfSession>(commands, "get_consistency_metrics", [](Database& db, const OfSession& asked) {
         return database::get_consistency_metrics(db, asked.session_id);

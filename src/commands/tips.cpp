@@ -9,7 +9,7 @@ namespace {
 using database::Database;
 using database::Store;
 
-constexpr database::LevelOfCategory level = coaching::message_category_level;
+constexpr database::LevelOfCategory level = coaching::message_key_level;
 
 struct LatestTips {
     std::int64_t limit = 0;
