@@ -27,16 +27,30 @@ constexpr auto description(Of<OfLapOfCombo>) {
                   field<&OfLapOfCombo::track_name>("trackName"), field<&OfLapOfCombo::car_name>("carName"));
 }
 
-struct BestChoice {
+// Without a game: in the one that is chosen now, which need not be that of the session on the page.
+struct BestOfCombo {
+    std::string track_name;
+    std::string car_name;
+    std::optional<bool> wet;
+    std::optional<std::string> game;
+};
+constexpr auto description(Of<BestOfCombo>) {
+    return record("BestOfCombo", field<&BestOfCombo::track_name>("trackName"),
+                  field<&BestOfCombo::car_name>("carName"), field<&BestOfCombo::wet>(),
+                  field<&BestOfCombo::game>());
+}
+
+struct BestOfLayout {
     std::string track_name;
     std::string car_name;
     std::optional<bool> wet;
     std::optional<std::string> layout;
+    std::optional<std::string> game;
 };
-constexpr auto description(Of<BestChoice>) {
-    return record("BestChoice", field<&BestChoice::track_name>("trackName"),
-                  field<&BestChoice::car_name>("carName"), field<&BestChoice::wet>(),
-                  field<&BestChoice::layout>());
+constexpr auto description(Of<BestOfLayout>) {
+    return record("BestOfLayout", field<&BestOfLayout::track_name>("trackName"),
+                  field<&BestOfLayout::car_name>("carName"), field<&BestOfLayout::wet>(),
+                  field<&BestOfLayout::layout>(), field<&BestOfLayout::game>());
 }
 
 Result<std::optional<driving::DeltaTraceData>> get_delta_trace(const OfLapOfCombo& asked, Store& store,
@@ -51,14 +65,16 @@ Result<std::optional<driving::DeltaTraceData>> get_delta_trace(const OfLapOfComb
 }
 
 void add_laps(Commands& commands) {
-    add_query<OfCombo>(commands, "get_combo_pb", [](Database& db, const OfCombo& asked) {
-        return database::get_personal_best(db, {{asked.track_name}, {asked.car_name}});
+    add_query<BestOfCombo>(commands, "get_combo_pb", [](Database& db, const BestOfCombo& asked) {
+        return database::get_personal_best(
+            db, {.track = {asked.track_name}, .car = {asked.car_name}, .wet = asked.wet, .game = asked.game});
     });
-    add_query<BestChoice>(commands, "get_personal_best", [](Database& db, const BestChoice& asked) {
+    add_query<BestOfLayout>(commands, "get_personal_best", [](Database& db, const BestOfLayout& asked) {
         return database::get_personal_best(db, {.track = {asked.track_name},
                                                 .car = {asked.car_name},
                                                 .wet = asked.wet,
-                                                .layout = database::Layout{asked.layout}});
+                                                .layout = database::Layout{asked.layout},
+                                                .game = asked.game});
     });
     add_query<OfComboInGame>(commands, "get_optimal_lap_data", [](Database& db, const OfComboInGame& asked) {
         return database::get_optimal_lap_data(db, {asked.track_name}, {asked.car_name}, asked.game);

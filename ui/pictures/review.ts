@@ -72,7 +72,7 @@ export const review: Recording = {
   get_session_coaching_tips: tips,
   get_top_weakness: null,
   get_coaching_tip_stats: { total_tips: 4, played_count: 3, skipped_count: 1, queued_count: 0, by_category: [] },
-  get_combo_pb: { best_lap_time: 137.65 } as never,
+  get_combo_pb: ({ wet }) => ({ best_lap_time: wet ? 151.34 : wet === false ? 137.902 : 137.65 }) as never,
   get_latest_traced_lap: { lap_id: 3, track_name: report.track, car_name: report.car },
   get_lap_trace_3d: ({ lapId }) => (lapId === 4 ? best : slow),
   get_lap_inputs: ({ lapId }) => (lapId === 4 ? best : slow).map((sample) => ({ ...sample, x: 0, y: 0, z: 0 })),
@@ -87,7 +87,6 @@ export const review: Recording = {
   get_consistency_metrics: {
     histogram_bins: [2, 4, 3, 1, 0, 1, 0, 0, 0, 1].map((count, n) => ({ count, bin_start: 137.9 + n / 5, bin_end: 138.1 + n / 5 })),
   } as never,
-  get_personal_best: ({ wet }) => ({ best_lap_time: wet ? 151.34 : 137.902 }) as never,
   get_track_car_profile: { total_sessions: 6, total_laps: 74 } as never,
   get_optimal_lap_data: {
     optimal_lap_time: 137.41, best_sector_1: sector(40.11), best_sector_2: sector(61.6), best_sector_3: sector(35.7),

@@ -56,7 +56,7 @@ export interface Commands {
   get_coaching_tip_trends_aggregate(given: { limit: number }): CategoryTrend[];
   get_coaching_tip_trends_aggregate_for_car(given: { car: string }): CategoryTrend[];
   get_coaching_tips_for_track_car(given: { trackName: string; carName: string; game?: string | null }): CoachingTipRow[];
-  get_combo_pb(given: { trackName: string; carName: string }): PersonalBest | null;
+  get_combo_pb(given: { trackName: string; carName: string; wet?: boolean | null; game?: string | null }): PersonalBest | null;
   get_commentary_status(): BoothStatus;
   get_community_livery_manifest(given: { key1: string; key2: string; communityId: string }): CommunityManifest;
   get_config(): Config;
@@ -103,7 +103,7 @@ export interface Commands {
   get_performance_problem_sections(): [unknown, unknown][];
   get_performance_recommendations(): PerformanceRecommendation[];
   get_performance_snapshot(): PerformanceSnapshot;
-  get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null }): PersonalBest | null;
+  get_personal_best(given: { trackName: string; carName: string; wet?: boolean | null; layout?: string | null; game?: string | null }): PersonalBest | null;
   get_ptt_binding(): PttButtonBinding;
   get_race_control_feed(given: { since: number }): RaceControlFeed;
   get_session_coaching_tips(given: { sessionId: number }): CoachingTipRow[];
