@@ -126,6 +126,15 @@ TEST_F(Feeds, a_gap_has_a_trend_from_its_thirtieth_tick) {
     }
 }
 
+TEST_F(Feeds, a_car_in_its_box_is_not_ahead_of_the_one_before_it) {
+    for (const auto& [place, behind] : {std::pair(1, 0), {2, 5000}, {3, 3000}})
+        add_car(place, place).delta_to_leader_ms = behind;
+    run();
+    const auto rows = feed<TimingTowerData>("timing_tower")->entries;
+    EXPECT_EQ(rows.at(1).gap_ms, 5000);
+    EXPECT_EQ(rows.at(2).gap_ms, std::nullopt);
+}
+
 TEST_F(Feeds, an_event_that_stays_in_the_games_list_is_one_row) {
     frame.broadcast_events.push_back(
         {.event_type = telemetry::BroadcastEventType::Penalty, .time_ms = 3'725'000});

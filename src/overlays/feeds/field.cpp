@@ -87,7 +87,8 @@ std::optional<std::int32_t> Field::interval(const Car& car) const {
         return each.laps_behind_leader.value_or(0) == 0 && each.delta_to_leader_ms >= 0;
     };
     if (!front || !is_on_track(*front) || !is_timed(*front) || !is_timed(car)) return std::nullopt;
-    return *car.delta_to_leader_ms - *front->delta_to_leader_ms;
+    const std::int32_t gap = *car.delta_to_leader_ms - *front->delta_to_leader_ms;
+    return gap >= 0 ? std::optional(gap) : std::nullopt;  // measured at different moments
 }
 
 Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings,
