@@ -1,3 +1,4 @@
+#include "setups/pipeline/race_fuel.h"
 #include "setups/step/change_lines.h"
 #include "setups/step/dial_in_lines.h"
 #include "setups/step/pressure_decision.h"
@@ -48,6 +49,21 @@ TEST(SessionWatch, tells_a_new_session_once) {
         watch.session_was_left();
         frame.session.session_phase = 5;
         EXPECT_TRUE(watch.step(frame, GameKind::ACC).new_session) << each.what;
+    }
+}
+
+TEST(RaceFacts, a_race_is_as_long_as_from_its_green_flag) {
+    struct Case {
+        std::uint8_t phase;
+        float elapsed_ms, green_at_ms, length_s;
+    };
+    for (const auto& [phase, elapsed_ms, green_at_ms, length_s] :
+         {Case{3, 100'000, 100'000, 1200}, Case{5, 820'000, 220'000, 1800}, Case{5, 600'000, 0, 1800},
+          Case{5, 200'000, 220'000, 1200}}) {
+        Frame frame;
+        frame.session = {.session_type = 10, .session_phase = phase, .time_remaining_ms = 1'200'000};
+        frame.session.session_elapsed_ms = elapsed_ms;
+        EXPECT_EQ(race_facts(frame, green_at_ms).length_s, length_s) << elapsed_ms;
     }
 }
 

@@ -30,7 +30,7 @@ void publish_driven_car(Workbench& bench) { bench.publish(Seat(bench.published.g
 }
 
 ExportOrder export_order(Occasion occasion, const Seat& seat, const telemetry::TelemetryData& frame,
-                         std::optional<std::int64_t> session_id) {
+                         std::optional<std::int64_t> session_id, float green_at_ms) {
     const telemetry::SessionContext& session = frame.session;
     return {.occasion = occasion,
             .seat = seat,
@@ -40,7 +40,7 @@ ExportOrder export_order(Occasion occasion, const Seat& seat, const telemetry::T
             .air_temp = session.ambient_temp,
             .track_temp = session.track_temp,
             .live = live_car(frame),
-            .race = race_facts(frame),
+            .race = race_facts(frame, green_at_ms),
             .correction = {.rain_intensity = session.rain_intensity.value_or(0),
                            .wetness = session.wetness_level(),
                            .fuel_l = frame.fuel}};

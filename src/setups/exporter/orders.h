@@ -14,7 +14,7 @@
 
 // What the exporter can be asked for:
 //
-//     ExportOrder order = export_order(Occasion::session_change, seat, frame, session_id);
+//     ExportOrder order = export_order(Occasion::session_change, seat, frame, session_id, green_at_ms);
 //     order.race.pace_s = ...;
 //     post_export(exporter, std::move(order), answers);
 namespace setups {
@@ -57,7 +57,7 @@ struct ExportOrder {
 // `correction`.
 [[nodiscard]] ExportOrder export_order(Occasion occasion, const Seat& seat,
                                        const telemetry::TelemetryData& frame,
-                                       std::optional<std::int64_t> session_id);
+                                       std::optional<std::int64_t> session_id, float green_at_ms);
 
 struct Exported {
     // None: mid-session nothing was to be changed, or the pressures were only to be learned.

@@ -64,7 +64,7 @@ std::optional<float> plan_race(ManagedSetup& setup, VariantKey key, const RaceFa
 
 }
 
-RaceFacts race_facts(const telemetry::TelemetryData& frame) {
+RaceFacts race_facts(const telemetry::TelemetryData& frame, float green_at_ms) {
     const telemetry::SessionContext& session = frame.session;
     RaceFacts race{.laps = session.total_race_laps.value_or(0),
                    .mandatory_stops = session.missing_mandatory_pits_count().value_or(0),
@@ -72,11 +72,11 @@ RaceFacts race_facts(const telemetry::TelemetryData& frame) {
                    .tank_l = frame.fuel_capacity > 0 ? frame.fuel_capacity : 0};
     race.pace_s = driving::PaceReference(race.lap_length_m).seconds();
     if (session.time_remaining_ms > 0.0F) race.time_remaining_s = *session.time_remaining_ms / 1000;
-    if (!session.stint_time_ok({})) return race;
+    if (!session.stint_time_ok(green_at_ms)) return race;
     race.length_s = race.time_remaining_s;
     if (session.session_phase == telemetry::session_phase::running && session.session_elapsed_ms > 0.0F
         && std::isfinite(*session.session_elapsed_ms))
-        *race.length_s += *session.session_elapsed_ms / 1000;
+        *race.length_s += std::max(*session.session_elapsed_ms - green_at_ms, 0.0F) / 1000;
     return race;
 }
 

@@ -22,7 +22,8 @@ struct RaceFacts {
     bool plans_stops = false;  // the setting
 };
 // Without consumption and setting, and with a pace that is guessed from the length of the lap.
-[[nodiscard]] RaceFacts race_facts(const telemetry::TelemetryData& frame);
+// `green_at_ms` is when the race began (RaceClock): the way to the start is not part of it.
+[[nodiscard]] RaceFacts race_facts(const telemetry::TelemetryData& frame, float green_at_ms);
 
 // None for a race of one stint.
 [[nodiscard]] std::optional<AccStintContext> pit_strategy_for_race(float race_fuel_l, const RaceFacts& race,

@@ -124,7 +124,8 @@ bool writes_files(const StepState& state, const FrameTick& tick) {
 }
 
 ExportOrder order_for(const StepState& state, Occasion occasion, const FrameTick& tick) {
-    ExportOrder order = export_order(occasion, state.car->seat, *tick.frame, state.parts.rows.session.get());
+    ExportOrder order = export_order(occasion, state.car->seat, *tick.frame, state.parts.rows.session.get(),
+                                     state.race_clock.green_at_ms());
     const auto fuel = state.parts.coaching_state.fuel.get();
     order.race.litres_per_lap = fuel->per_lap();
     order.race.fuel_source = fuel->source();

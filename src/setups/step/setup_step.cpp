@@ -173,6 +173,7 @@ void speak(StepState& state, const FrameTick& tick) {
 void run(StepState& state, const FrameTick& tick) {
     const GameSessionStatus status = tick.frame->game_session_status;
     if (tick.spectator || status == GameSessionStatus::Paused || status == GameSessionStatus::Replay) return;
+    state.race_clock.step(tick.frame->session);
     if (tick.tick % sample_every == 0) heavy_tick(state, tick);
     if (!state.car || !is_in(state.car->seat, tick)) return;
     take_answers(state);
@@ -181,6 +182,7 @@ void run(StepState& state, const FrameTick& tick) {
 
 // Nothing more is said of what the game was asked for; rows that were to be told stay pending.
 void game_has_gone(StepState& state) {
+    state.race_clock = {};
     state.session.lines = {};
     state.session.answers = make_channel<ExportAnswer>();
     state.session.awaits_answer = false;

@@ -16,6 +16,7 @@
 #include "setups/step/setup_step.h"
 #include "setups/step/tyre_sets.h"
 #include "telemetry/frame_tick.h"
+#include "telemetry/race_clock.h"
 
 namespace setups {
 
@@ -86,6 +87,7 @@ struct StepState {
     std::set<CarAndTrack> told_of_no_baseline = {};
     driving::PendingWrites writes = {};
     HistoryKeeper history = {};
+    telemetry::RaceClock race_clock = {};
     bool data_stands_still = false;
     bool queue_hears_of_session = false;  // as soon as it is free
     evidence::BottomingLimits published_limits = {};
