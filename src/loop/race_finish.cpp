@@ -35,14 +35,14 @@ RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator
     if (!pending_since_) {
         follow_position(frame, now);
         const bool crossed = crossed_finish_line(frame, now);
-        if (spectator || announced_ || !crossed) return {announced_ ? Coaching::closed : Coaching::open};
+        if (spectator || announced_ || !crossed) return {};
         pending_since_ = now;
         log_info(
             "[SESSION] Race finish detected (finish line crossing), deferring announcement 2s for position "
             "stabilization (current: P{})",
             stable_position_);
     }
-    if (announced_) return {Coaching::closed};
+    if (announced_) return {};  // the queue stays closed by itself, unless the game has gone meanwhile
     if (frame.session.session_type && !is_race(frame)) {
         log_dropped();
         pending_since_.reset();

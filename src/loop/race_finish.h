@@ -17,7 +17,7 @@ public:
     };
     enum class Coaching : std::uint8_t { open, closed };
     struct Decision {
-        Coaching coaching = Coaching::open;  // closed: nothing else may be said from the line on
+        Coaching coaching = Coaching::open;  // closed: nothing but the result may be said from now on
         std::optional<Result> announce = {};
     };
 

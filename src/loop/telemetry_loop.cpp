@@ -282,6 +282,7 @@ void TelemetryLoop::clean_up_after_disconnect() {
     parts_.connection.session_seconds = 0;
     had_frame_ = false;
     phase_ = LapPhase::PreSession;
+    liveness_ = {};  // the menus of the next game end nothing
     parts_.connection.last_frame.set(telemetry::LastFrame{});
     break_session(SessionBreak::disconnected);
     log_info("[DISCONNECTED] Disconnected from {}", settings_->telemetry.selected_game);

@@ -84,6 +84,7 @@ struct Loop : testing::Test {
     }
     Step count_frames(const std::string& name) {
         return {.frame = [this, name](const FrameTick&) { ++calls[name]; },
+                .left_session = [this, name](const FrameTick&) { ++calls[name + " left"]; },
                 .finish_session = [this, name] { return ++calls[name + " finish"] > busy[name]; },
                 .reset = [this, name](SessionBreak) { return ++calls[name + " reset"] > busy[name]; }};
     }
@@ -300,6 +301,45 @@ TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {
     EXPECT_EQ(spoken.size(), 1U);
     EXPECT_TRUE(queue.lock()->is_closed());
     EXPECT_EQ(voice.delivery_epoch, epoch_of_last_line) << "or the voice would discard the result";
+}
+
+TEST_F(Loop, a_game_that_opens_in_its_menus_does_not_end_the_session_before_it) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(10);
+    game.frame.reset();  // it has crashed
+    run(200);
+    game.frame = practice(0);
+    game.frame->game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    run(100);
+    EXPECT_EQ(log.count("Successfully connected"), 1U);
+    EXPECT_EQ(calls["setup left"], 0);
+    game.frame->game_session_status = telemetry::GameSessionStatus::Active;
+    run(1);
+    game.frame->game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    run(1);
+    EXPECT_EQ(calls["setup left"], 1);
+}
+
+TEST_F(Loop, the_silence_after_a_race_does_not_last_into_the_next_garage) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->session.session_type = telemetry::session_type::race;
+    game.frame->opponents.player_position = 3;
+    game.frame->lap_number = 10;
+    run(1900);
+    game.frame->session.session_phase = telemetry::session_phase::over;
+    game.frame->lap_number = 11;
+    run(100);
+    EXPECT_TRUE(log.has("Race finish announced"));
+    EXPECT_TRUE(queue.lock()->is_closed());
+    game.frame.reset();
+    run(200);
+    game.frame = practice(0);
+    game.frame->is_in_pit = true;
+    run(100);
+    EXPECT_EQ(log.count("Successfully connected"), 1U);
+    EXPECT_FALSE(queue.lock()->is_closed());
 }
 
 TEST_F(Loop, the_stop_for_a_critical_line_goes_out_before_the_line) {

@@ -110,7 +110,7 @@ TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {
     EXPECT_EQ(due.announce->field, 20);
     finish.announced();
     const auto after = drive(10, 12, telemetry::session_phase::over, 100);
-    EXPECT_TRUE(!after.announce && after.coaching == RaceFinish::Coaching::closed);
+    EXPECT_TRUE(!after.announce && after.coaching == RaceFinish::Coaching::open) << "it has been closed";
     finish.reset();
     EXPECT_EQ(drive(1, 12, telemetry::session_phase::running, 1).coaching, RaceFinish::Coaching::open);
 }
