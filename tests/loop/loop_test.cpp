@@ -379,6 +379,20 @@ TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {
     EXPECT_EQ(log.count("[TEV_INTRO]"), 2U);
 }
 
+TEST_F(Loop, the_greeting_opens_the_session_though_nobody_drives_yet) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(0);
+    run(30);
+    const coaching::CoachingMessage news{.trigger = "news", .category = "weather", .text = "It rains."};
+    queue.lock()->push(news, connection.session_seconds);
+    run(30);
+    EXPECT_TRUE(spoken.empty());
+    coaching_state.session_context.set(driving::DriverSessionContext{.intro = driving::IntroType::NewTrack});
+    run(400);
+    ASSERT_GE(spoken.size(), 2U);
+    EXPECT_THAT(spoken[0], testing::HasSubstr("Spa-Francorchamps"));
+}
+
 TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     config->coaching.levels = settings::first_coaching_levels();
     config->coaching.levels["5"].enabled = true;
@@ -386,7 +400,7 @@ TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     game.frame = practice(60);
     coaching_state.training_plan.set(
         driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
-    run(100);
+    run(300);
     EXPECT_THAT(spoken, testing::Contains(testing::HasSubstr(texts.translate("weakness.name.corner_exit"))));
 }
 

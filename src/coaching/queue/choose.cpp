@@ -22,11 +22,24 @@ bool was_just_played(const QueueCore& queue, const CoachingMessage& line, double
 bool is_worn_out(const QueueCore& queue, const CoachingMessage& line, double now) {
     return is_stale(line, now) || !segment_line_missed(queue, line).empty()
            || is_past_deadline(line, queue.situation) || is_far_from_its_place(line, queue.situation)
-           || was_just_played(queue, line, now);
+           || comes_after_start(line, queue.situation) || was_just_played(queue, line, now);
+}
+
+// The engineer says hello before he speaks of anything that can wait, and of setups after he has said what
+// help there will be.
+bool waits_for_greeting(const QueueCore& queue, const CoachingMessage& line) {
+    const bool is_setup = is_setup_notification(line) || is_setup_update(line);
+    if (line.trigger == "tev_intro" || (line.priority == Priority::critical && !is_setup)) return false;
+    const auto goes_first = [&](const CoachingMessage& other) {
+        return other.trigger == "tev_intro" || (is_setup && other.trigger == "session_intro");
+    };
+    return queue.situation.greeting_is_due || std::ranges::any_of(queue.waiting, goes_first)
+           || std::ranges::any_of(queue.corner_held, goes_first);
 }
 
 // A personal best is said on the straight, and after everything that matters more.
 bool must_wait(const QueueCore& queue, const CoachingMessage& line, double now) {
+    if (waits_for_greeting(queue, line)) return true;
     if (is_segment_line(line)) return segment_line_must_wait(queue, line);
     if (!is_pb_line(line)) return false;
     const bool more_important = std::ranges::any_of(queue.waiting, [&](const CoachingMessage& other) {
@@ -83,6 +96,7 @@ void preempt_current_line(QueueCore& queue, double now) {
     const CoachingMessage* waiting = first_deliverable(queue, now);
     if (!waiting) waiting = due_dynamic_line(queue, now);
     if (!waiting || waiting->priority >= line.priority || is_worn_out(queue, *waiting, now)) return;
+    if (is_introduction(line) && is_setup_notification(*waiting)) return;
     const bool goes_first = is_segment_line(line) && !queue.current->heard
                             && waiting->priority <= Priority::high
                             && (is_pb_line(*waiting) || is_dynamic_line(*waiting));
@@ -178,6 +192,10 @@ bool drop_worn_out(QueueCore& queue, const CoachingMessage& line, double now) {
                         car.distance_m, *line.offer_distance_m, quote(line)),
             fmt::format("Position-stale drop (driver {:.0f}m, corner {:.0f}m) [{}]: {}", car.distance_m,
                         *line.offer_distance_m, category_name(line), quote(line)));
+    if (comes_after_start(line, car))
+        return tell("race_started",
+                    fmt::format("[COACHING] Dropping a line about the start, the race runs: {}", quote(line)),
+                    fmt::format("Start drop [{}]: {}", category_name(line), quote(line)));
     if (was_just_played(queue, line, now)) {
         log_info("[COACHING] Skipped at playback (exact repeat, {:.0f}s/{:.0f}s cooldown): {}",
                  age(queue.memory.fingerprints[line.fingerprint], now),
@@ -255,6 +273,8 @@ CurrentLine* QueueCore::next_message(double now) {
     follow_pb_window(*this);
     offer_held_lines_again(*this, now);
     end_current_line(*this, now);
+    if (current && comes_after_start(current->line, situation) && !was_heard(*this, now))
+        cut_current(*this, "race_started");
     preempt_current_line(*this, now);
     if (!current && may_speak_again(*this, now)) {
         join_lines_on_one_topic(*this, now);

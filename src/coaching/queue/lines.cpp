@@ -45,11 +45,19 @@ bool is_setup_notification(const CoachingMessage& line) {
     return category_row(line.category).shared_cooldown == SharedCooldown::setup_notification;
 }
 
-bool line_bypasses_feature_gate(const CoachingMessage& line) {
+bool is_introduction(const CoachingMessage& line) {
     constexpr std::string_view introductions[] = {"tev_intro", "session_intro", "session_warning"};
-    return is_setup_notification(line) || std::ranges::any_of(introductions, [&](std::string_view name) {
-               return line.trigger == name || category_proper(line.category) == name;
-           });
+    return std::ranges::any_of(introductions, [&](std::string_view name) {
+        return line.trigger == name || category_proper(line.category) == name;
+    });
+}
+
+bool line_bypasses_feature_gate(const CoachingMessage& line) {
+    return is_setup_notification(line) || is_introduction(line);
+}
+
+bool comes_after_start(const CoachingMessage& line, const Situation& situation) {
+    return situation.start_is_over && line.trigger.starts_with("formation_");
 }
 
 bool is_segment_line(const CoachingMessage& line) { return line.key.starts_with("loop."); }

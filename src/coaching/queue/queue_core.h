@@ -33,8 +33,10 @@ struct Situation {
     bool driving = false;      // on the track, at speed, not paused
     bool push_lap = false;     // a flying lap in qualifying
     bool race = false;
+    bool start_is_over = false;  // the race runs
     bool race_or_qualifying = false;
     bool wet = false;
+    bool greeting_is_due = false;                // the engineer will say hello in a moment
     std::optional<std::uint8_t> corner;          // that the car is in
     std::vector<std::uint8_t> priority_corners;  // the driver's worst; empty: all are equal
     std::vector<CornerZone> corners;             // of the lap, in its order

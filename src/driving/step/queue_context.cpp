@@ -1,6 +1,7 @@
 #include "driving/step/queue_context.h"
 
 #include "coaching/queue/message_queue.h"
+#include "driving/analyses/radio/formation.h"
 #include "driving/readings/damage.h"
 
 #include <algorithm>
@@ -58,6 +59,7 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
                   && tick.frame.game_session_status != telemetry::GameSessionStatus::Paused;
     now.push_lap = tick.qualifying && tick.phase == LapPhase::HotLap;
     now.race = tick.race;
+    now.start_is_over = Formation::is_over(tick);
     now.race_or_qualifying = tick.race || tick.qualifying;
     now.wet = tick.wet;
     now.corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt;

@@ -146,9 +146,18 @@ void Coach::see(const FrameTick& tick, float lap_length) {
         queue.situation.distance_m = tick.frame->distance;
         queue.situation.lap_length_m = lap_length;
         queue.situation.driver_busy = tick.frame->driver_busy();
+        queue.situation.greeting_is_due = greeting_is_due(tick);
         queue.modes.set_tire_wear(
             std::ranges::max(tick.frame->tyre_wear_opt().value_or(telemetry::Wheels())));
     });
+}
+
+// It opens the session; but nothing is held back for long when the store does not tell who drives.
+bool Coach::greeting_is_due(const FrameTick& tick) {
+    constexpr double patience_s = 6;
+    if (!session_since_ || tick.now < *session_since_) session_since_ = tick.now;
+    return !intro_.done_at && !tick.spectator && tick.settings->coaching.enabled
+           && tick.now - *session_since_ < patience_s;
 }
 
 // ---- the session ------------------------------------------------------------------------------------------
@@ -194,6 +203,7 @@ void Coach::reset(SessionBreak why) {
     mental_lines_.reset();
     intro_timer_.reset();
     has_set_off_ = false;
+    session_since_.reset();
     // A game that changes its mind about the session right after the start does not get a second
     // introduction.
     constexpr double same_start_s = 30;
@@ -203,6 +213,7 @@ void Coach::reset(SessionBreak why) {
     else
         intro_ = {};
     with_queue([](MessageQueue& queue) {
+        queue.situation.greeting_is_due = false;  // the next frame tells
         queue.clear();
         queue.reset_cooldowns();
         queue.reopen();
@@ -225,7 +236,12 @@ void Coach::follow(const FrameTick& tick, const PhaseChange& phase, const RaceFi
     }
     if (tick.spectator || intro_.done_at) return;
     const bool is_late = intro_timer_.step(*tick.frame, now_);
-    if (is_late || (has_set_off_ && knows_driver())) offer_intro(tick);
+    if (is_late || (knows_driver() && (has_set_off_ || has_something_to_say()))) offer_intro(tick);
+}
+
+bool Coach::has_something_to_say() const {
+    const auto queue = parts_.queue.try_lock();
+    return queue && queue->lines_waiting() > 0;
 }
 
 // What is known of the driver is read anew a moment after a session has begun; until then it is that of the

@@ -67,6 +67,8 @@ private:
     void prepare_speech(Queue& queue, const std::string& voice);
     void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
     void set_off(const telemetry::FrameTick& tick);
+    [[nodiscard]] bool greeting_is_due(const telemetry::FrameTick& tick);
+    [[nodiscard]] bool has_something_to_say() const;
     void offer_intro(const telemetry::FrameTick& tick);
     [[nodiscard]] bool knows_driver() const;
     void greet(Queue& queue, const telemetry::FrameTick& tick);
@@ -82,7 +84,10 @@ private:
     double now_ = 0;  // of the queue's clock
     IntroTimer intro_timer_;
     coaching::SessionIntro intro_;
-    bool has_set_off_ = false;  // the intro comes as soon as the driver is known, and late in any case
+    std::optional<double> session_since_;
+    // The intro comes when the driver sets off or there is something else to say, and he is known; late in
+    // any case.
+    bool has_set_off_ = false;
     std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;

@@ -54,6 +54,50 @@ TEST_F(Choosing, leaves_no_pause_between_the_corner_coach_and_what_cannot_wait) 
     }
 }
 
+TEST_F(Choosing, says_nothing_about_the_start_once_the_race_runs) {
+    CoachingMessage launch = line("Get ready for the start, and be smooth on the throttle.");
+    launch.trigger = "formation_grid_launch";
+    coach.offer(line("It rains.", high, "weather"));
+    coach.offer(launch);
+    EXPECT_THAT(coach.drive_until(100.1), ElementsAre("It rains."));
+    coach.queue.situation.start_is_over = true;
+    EXPECT_THAT(coach.drive_until(110), IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "race_started");
+
+    coach.queue.situation.start_is_over = false;
+    launch.text = "Get ready now.";
+    coach.offer(launch);
+    EXPECT_THAT(coach.drive_until(111), ElementsAre("Get ready now."));
+    coach.voice.idle = false;
+    coach.queue.situation.start_is_over = true;
+    coach.drive_until(111.1);
+    EXPECT_TRUE(coach.queue.take_interrupt()) << "the green comes in the middle of the line";
+}
+
+TEST_F(Choosing, lets_the_engineer_say_hello_first) {
+    const CoachingMessage setup{.key = "session.setup_ready_pits",
+                                .priority = critical,
+                                .trigger = "auto_export",
+                                .category = "setup_export_notification"};
+    const std::string ready = coach.texts.translate(setup.key);
+    coach.queue.situation.greeting_is_due = true;
+    coach.offer(setup);
+    EXPECT_THAT(coach.drive_until(102), IsEmpty());
+    CoachingMessage hello = line("Hello, I am your engineer.", high, "tev_intro");
+    hello.trigger = "tev_intro";
+    coach.queue.situation.driver_busy = true;
+    coach.offer(hello);
+    coach.queue.situation.greeting_is_due = false;
+    EXPECT_THAT(coach.drive_until(102.5), IsEmpty()) << "it waits for the end of the corner";
+    coach.queue.situation.driver_busy = false;
+    EXPECT_THAT(coach.drive_until(103), ElementsAre(hello.text)) << "and is not cut short";
+    EXPECT_THAT(coach.drive_until(112), ElementsAre(ready));
+
+    coach.queue.situation.greeting_is_due = true;
+    coach.offer(line("Car stopped ahead!", critical, "danger"));
+    EXPECT_THAT(coach.drive_until(120), ElementsAre("Car stopped ahead!"));
+}
+
 TEST_F(Choosing, repeats_only_what_is_critical) {
     const auto twice = [&](Priority priority) {
         for (int i = 0; i < 2; ++i) coach.offer({.priority = priority, .text = "Pit wall here."});

@@ -60,6 +60,11 @@ std::string about_first_corner(const Tick& tick) {
                                 {{"sev", tick.texts.translate(severity)}, rounded_to(10)});
 }
 
+// In a game that tells no phase, the race is on when the car is at speed with no start in progress.
+bool may_be_waiting(const telemetry::TelemetryData& frame) {
+    return frame.session.session_phase.value_or(0) == 0 && frame.lap_number <= 1 && frame.speed < 60;
+}
+
 // The race is on, and the driver has come too late for its start.
 bool has_joined_late(const Tick& tick) {
     return std::ranges::any_of(tick.standings.opponents, [&](const telemetry::OpponentData& car) {
@@ -73,6 +78,8 @@ bool Formation::matters(const Tick& tick) {
     return tick.race && tick.frame.lap_number <= 5
            && (tick.analysis_enabled || tick.phase <= LapPhase::OutLap);
 }
+
+bool Formation::is_over(const Tick& tick) { return is_race_under_way(tick) && !may_be_waiting(tick.frame); }
 
 void Formation::judge(const Tick& tick, Lines& lines) {
     follow_position(tick);
@@ -98,10 +105,9 @@ void Formation::follow(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     const bool has_safety_car = is_behind_safety_car(tick);
     if (has_safety_car) has_seen_safety_car_ = true;
-    // In a game that tells no phase, the race is on when the car is at speed with no start in progress.
-    const bool may_be_waiting =
-        session.session_phase.value_or(0) == 0 && tick.frame.lap_number <= 1 && tick.frame.speed < 60;
-    if ((session.session_phase == pre_session || may_be_waiting) && !tick.frame.in_start_procedure()) return;
+    if ((session.session_phase == pre_session || may_be_waiting(tick.frame))
+        && !tick.frame.in_start_procedure())
+        return;
 
     const Stage before = stage_;
     if (tick.frame.before_race_start() || tick.frame.in_start_procedure()) {

@@ -11,6 +11,9 @@ namespace driving {
 // From the grid to the first corners, and again when a safety car has left: tyres that have to be warm, and
 // who is around.
 struct Formation {
+    // The race runs. In a game that tells no phase, that is when the car is at speed.
+    [[nodiscard]] static bool is_over(const Tick& tick);
+
     void judge(const Tick& tick, Lines& lines);
 
     [[nodiscard]] static bool matters(const Tick& tick);
