@@ -3,6 +3,8 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "commands/all.h"
+#include "driving/analyses/strategy/reach.h"
+#include "driving/coaching_state.h"
 #include "settings/overlay_layouts.h"
 #include "telemetry/game_detection.h"
 
@@ -65,11 +67,15 @@ Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
 
 // The frame that the loop has read last. Asking for it costs the loop nothing.
 std::optional<TelemetryData> latest_frame(const FrameChoice& choice,
-                                          const telemetry::GameConnection& connection, const Clock& clock) {
+                                          const telemetry::GameConnection& connection,
+                                          const driving::CoachingState& coaching_state, const Clock& clock) {
     const auto last = connection.last_frame.get();
     if (!last->frame || clock.now() - last->at > std::chrono::seconds(1)) return std::nullopt;
     TelemetryData frame = *last->frame;
     frame.timestamp = last->session_seconds;
+    // As the overlay and the engineer tell it
+    const auto litres = driving::tells_litres(frame) ? std::optional(frame.fuel) : std::nullopt;
+    frame.fuel_estimated_laps = coaching_state.fuel.get()->laps_with(litres, frame.fuel_estimated_laps);
     if (choice.without_cars == true) frame.opponents.opponents.clear();
     return frame;
 }

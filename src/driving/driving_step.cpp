@@ -51,8 +51,18 @@ void load_corners(DrivingState& state, Tick& tick) {
     carry_corner_history(tick, context.layout);
 }
 
+void read_baseline_fuel(const BaselineFuel& baseline, FuelTracker& fuel, const Tick& tick) {
+    constexpr std::uint32_t every = 30;  // ticks
+    if (!baseline || tick.number % every != 0 || fuel.best_known().per_lap > 0) return;
+    const auto litres = baseline(tick.game, tick.frame.car, tick.frame.track);
+    if (!litres) return;
+    fuel.set_baseline(*litres);
+    tick.coaching_state.fuel.set(fuel);
+}
+
 void load_references(DrivingState& state, const Tick& tick) {
     PerTrack& track = state.track;
+    read_baseline_fuel(state.parts.baseline_fuel, track.fuel, tick);
     if (auto answer = track.references_read.take(); answer && *answer && track.references_are_wet) {
         track.live.references = std::move(**answer);
         tick.coaching_state.live_track.set(track.live);

@@ -147,8 +147,6 @@ void Builder::remember(const Moment& now) {
     memory_.subtitle.step(parts_.current_line(), now.tick.at);
     memory_.spectator = parts_.spectator.get();
     memory_.setup_findings = parts_.setup_findings.get();
-    const bool needs_baseline = hooks.baseline_fuel_per_lap && !now.fuel.shown_per_lap();
-    memory_.baseline_fuel_per_lap = needs_baseline ? hooks.baseline_fuel_per_lap(now.tick) : std::nullopt;
     if (hooks.commentary) hooks.commentary(now, memory_, stops);
 }
 

@@ -22,7 +22,6 @@ struct BuilderHooks {
     std::function<void(const Moment&, const Memory&, const std::vector<StoppedCars::Stop>& just_stopped)>
         commentary;
     std::function<void()> safety_car_stopped;  // by a change of session
-    std::function<std::optional<float>(const telemetry::FrameTick&)> baseline_fuel_per_lap;
 };
 
 struct BuilderParts {

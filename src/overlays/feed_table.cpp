@@ -43,7 +43,7 @@ auto delta(Now now, Kept kept) { return kept.session.delta.delta(now); }
 auto corner_score(Now now, Kept kept) { return kept.session.corner_score.corner_score(now.tick.at); }
 bool score_has_faded(Now now, Kept kept) { return !corner_score(now, kept)->active; }
 bool boards_are_far(Now now, Kept) { return brake_point_marker(now)->distance_m > 200; }
-auto tank(Now now, Kept kept) { return fuel(now, kept.baseline_fuel_per_lap); }
+auto tank(Now now, Kept) { return fuel(now); }
 auto stint(Now now, Kept kept) { return kept.session.pit_stops.stint(now); }
 auto pit_tracker(Now now, Kept kept) { return kept.session.pit_stops.pit_tracker(now); }
 auto setup_engineer(Now, Kept kept) { return setup_engineer_data(*kept.setup_findings); }

@@ -32,7 +32,6 @@ struct Memory {
     // From other subsystems
     std::shared_ptr<const std::optional<telemetry::SpectatorState>> spectator;
     std::shared_ptr<const std::optional<setups::Findings>> setup_findings;
-    std::optional<float> baseline_fuel_per_lap;
 };
 
 // One member of `OverlayBroadcastData`, the record that the pages read. A new feed is a record, a function

@@ -57,7 +57,9 @@ TEST_F(Feeds, in_the_box_the_fuel_is_what_is_set_until_the_engine_runs) {
     frame.fuel = 40;
     frame.mfd_fuel_to_add = 12.5;
     frame.is_in_pit = true;
-    hooks.baseline_fuel_per_lap = [](const telemetry::FrameTick&) { return 2.5F; };
+    driving::FuelTracker fuel;
+    fuel.set_baseline(2.5F);
+    state.fuel.set(fuel);
     run();
     EXPECT_EQ(feed<FuelData>("fuel")->litres, 12.5);
     frame.is_engine_running = true;
@@ -67,7 +69,9 @@ TEST_F(Feeds, in_the_box_the_fuel_is_what_is_set_until_the_engine_runs) {
 }
 
 TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
-    hooks.baseline_fuel_per_lap = [](const telemetry::FrameTick&) { return 3.0F; };
+    driving::FuelTracker tracker;
+    tracker.set_baseline(3);
+    state.fuel.set(tracker);
     state.driving.set({.pace = 100, .laps_to_go = 10});
     const auto needed = [&](float fuel) {
         frame.fuel = fuel;

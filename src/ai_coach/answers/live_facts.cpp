@@ -33,9 +33,10 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
                        .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
     if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
     if (is_reading(live.frame.fuel) && driving::tells_litres(live.frame)) fuel.litres = live.frame.fuel;
-    if (fuel.litres && fuel.burn_per_lap > 0.0F) {
-        fuel.laps = *fuel.litres / *fuel.burn_per_lap;
-        fuel.strategy = fuel_status_line(*fuel.laps);
+    const float laps = live.fuel.laps_with(fuel.litres, live.frame.fuel_estimated_laps);
+    if (fuel.litres && is_reading(laps)) {
+        fuel.laps = laps;
+        fuel.strategy = fuel_status_line(laps);
     }
     return fuel;
 }

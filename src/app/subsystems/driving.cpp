@@ -15,6 +15,9 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
     const auto baseline_tc = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
         return setups::baseline_tc_level(*setups.baselines.loaded(of), car, track);
     };
+    const auto baseline_fuel = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
+        return setups::baseline_fuel_per_lap(*setups.baselines.loaded(of), car, track);
+    };
     const auto is_weak_machine = [&hardware] {
         const auto tier = hardware.cached_hardware_tier();
         return tier && *tier < performance::HardwareTier::High;
@@ -44,6 +47,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .coaching_state = coaching_state,
                                                              .emit = state.emit,
                                                              .baseline_tc = baseline_tc,
+                                                             .baseline_fuel = baseline_fuel,
                                                              .lap_written = lap_written,
                                                              .notices = &state.notices,
                                                              .focus_writer = &focus_writer,

@@ -4,7 +4,6 @@
 #include "coaching/queue/message_queue.h"
 #include "loop/events.h"
 #include "overlays/monitor_watch.h"
-#include "setups/baselines/baselines.h"
 
 namespace app {
 namespace {
@@ -41,10 +40,6 @@ Overlays::Overlays(AppState& state, settings::SettingsStore& settings, Coaching&
       builder(builder_parts(state, *this, coaching, game, driving, setups)) {
     state.modules.offer(windows);
     state.modules.offer(layouts);
-    hooks.baseline_fuel_per_lap = [&setups](const telemetry::FrameTick& tick) {
-        return setups::baseline_fuel_per_lap(*setups.baselines.loaded(tick.game), tick.frame->car,
-                                             tick.frame->track);
-    };
     state.steps.overlays = builder.step();
 
     const auto show_live_layout = [this, &state] {

@@ -68,6 +68,7 @@ void FuelTracker::new_session() {
         next.set_historical_consumption(per_lap_, History::this_track);
     else if (history_ != History::none)
         next.set_historical_consumption(history_per_lap_, history_);
+    next.baseline_per_lap_ = baseline_per_lap_;
     *this = next;
 }
 
@@ -76,6 +77,16 @@ std::string_view FuelTracker::source() const {
     return history_ == History::this_track     ? "historical_track"
            : history_ == History::other_tracks ? "historical_fallback"
                                                : "none";
+}
+
+FuelTracker::Known FuelTracker::best_known() const {
+    if (const auto shown = shown_per_lap()) return {*shown, source()};
+    return baseline_per_lap_ > 0 ? Known{baseline_per_lap_, "baseline"} : Known{};
+}
+
+float FuelTracker::laps_with(std::optional<float> litres, float by_game) const {
+    const float per_lap = best_known().per_lap;
+    return litres && per_lap > 0 ? *litres / per_lap : by_game;
 }
 
 }

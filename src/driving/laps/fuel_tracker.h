@@ -19,6 +19,8 @@ public:
     // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
     std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
     void set_historical_consumption(float per_lap, History history);
+    // Of the car's setup sheet for this track; 0: it has none. Shown until something better is known.
+    void set_baseline(float per_lap) { baseline_per_lap_ = per_lap; }
     // Of the same car on the same track: what the last session has shown still holds.
     void new_session();
 
@@ -28,6 +30,17 @@ public:
     }
     // "session", "historical_track", "historical_fallback" or "none"
     [[nodiscard]] std::string_view source() const;
+
+    // What pages, overlays and answers tell the driver, so that they agree. The analyses wait for what laps
+    // have shown.
+    struct Known {
+        float per_lap = 0;  // 0: nothing is known
+        std::string_view source = "none";
+    };
+    [[nodiscard]] Known best_known() const;
+    // That the fuel is good for; where nothing else is known, as the game reckons
+    [[nodiscard]] float laps_with(std::optional<float> litres, float by_game) const;
+
     [[nodiscard]] const std::deque<float>& samples() const { return samples_; }
 
 private:
@@ -35,7 +48,7 @@ private:
 
     std::deque<float> samples_;  // of the last laps
     float per_lap_ = 3.0F;
-    float history_per_lap_ = 0;
+    float history_per_lap_ = 0, baseline_per_lap_ = 0;
     History history_ = History::none;
     float at_lap_start_ = 0;
     float tank_capacity_ = 120;

@@ -9,4 +9,8 @@ namespace driving {
 using BaselineTc =
     std::function<std::optional<std::int32_t>(names::GameKind, std::string_view car, std::string_view track)>;
 
+// ... and its litres a lap
+using BaselineFuel =
+    std::function<std::optional<float>(names::GameKind, std::string_view car, std::string_view track)>;
+
 }

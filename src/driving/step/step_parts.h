@@ -43,6 +43,7 @@ struct StepParts {
     CoachingState& coaching_state;
     Emit emit;
     BaselineTc baseline_tc;
+    BaselineFuel baseline_fuel = {};
     // For the setup history: called once a lap is written, with the store in hand. May be empty
     std::function<void(const LapResult&, database::Database&)> lap_written = {};
     std::span<const Analysis> analyses = analysis_table();

@@ -57,20 +57,16 @@ std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
     return is_refuelling && frame.mfd_fuel_to_add > 0 ? frame.mfd_fuel_to_add : frame.fuel;
 }
 
-std::optional<FuelData> fuel(const Moment& now, std::optional<float> baseline_per_lap) {
+std::optional<FuelData> fuel(const Moment& now) {
     if (!(now.frame.fuel > 0) && !(now.frame.fuel_capacity > 0)) return std::nullopt;
-    FuelData data{.litres = displayed_fuel(now.frame),
-                  .per_lap = now.fuel.shown_per_lap().value_or(0),
-                  .source = std::string(now.fuel.source()),
-                  .laps_left = now.frame.fuel_estimated_laps,
-                  .needed = now.driving.fuel_stop.needed};
-    if (!now.fuel.shown_per_lap() && baseline_per_lap > 0.0F) {
-        data.per_lap = *baseline_per_lap;
-        data.source = "baseline";
-        data.needed = needed_on_baseline(now, data.per_lap);
-    }
-    if (data.litres && data.per_lap > 0) data.laps_left = *data.litres / data.per_lap;
-    return data;
+    const auto litres = displayed_fuel(now.frame);
+    const auto known = now.fuel.best_known();
+    return FuelData{.litres = litres,
+                    .per_lap = known.per_lap,
+                    .source = std::string(known.source),
+                    .laps_left = now.fuel.laps_with(litres, now.frame.fuel_estimated_laps),
+                    .needed = known.source == "baseline" ? needed_on_baseline(now, known.per_lap)
+                                                         : now.driving.fuel_stop.needed};
 }
 
 std::optional<PitStrategyData> pit_strategy(const Moment& now) {

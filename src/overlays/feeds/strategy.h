@@ -73,8 +73,7 @@ constexpr auto description(Of<PitTrackerData>) {
 }
 
 [[nodiscard]] std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame);
-// The baseline's litres a lap count until laps have shown better.
-[[nodiscard]] std::optional<FuelData> fuel(const Moment& now, std::optional<float> baseline_per_lap);
+[[nodiscard]] std::optional<FuelData> fuel(const Moment& now);
 [[nodiscard]] std::optional<PitStrategyData> pit_strategy(const Moment& now);
 
 // Times every car's way through the pit lane.

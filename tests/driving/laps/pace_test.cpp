@@ -47,6 +47,20 @@ TEST_F(Fuel, is_expected_from_earlier_sessions) {
     EXPECT_TRUE(drive(2.9F));
 }
 
+TEST_F(Fuel, is_told_by_the_best_that_is_known) {
+    const auto laps = [&] { return fuel.laps_with(30, 7); };
+    EXPECT_EQ(laps(), 7) << "as the game reckons";
+    fuel.set_baseline(3);
+    EXPECT_EQ(laps(), 10);
+    EXPECT_FALSE(fuel.shown_per_lap()) << "nothing has shown it yet";
+    fuel.set_historical_consumption(2, FuelTracker::History::other_tracks);
+    EXPECT_EQ(laps(), 15);
+    EXPECT_TRUE(drive(2.5F));
+    EXPECT_EQ(laps(), 12);
+    EXPECT_EQ(fuel.best_known().source, "session");
+    EXPECT_EQ(fuel.laps_with(std::nullopt, 7), 7) << "a game that tells no litres";
+}
+
 TEST_F(Fuel, is_remembered_from_session_to_session) {
     EXPECT_EQ(fuel.shown_per_lap(), std::nullopt);
     drive(2.5F);
