@@ -18,8 +18,7 @@ struct Steps {
     Step haptics, stream;  // as soon as it was read
     Step focus;            // five times a second
     Step setup;            // the car's setup, in the garage and on track
-    Step overlays;         // the feeds of the overlay windows
-    Step commentary;       // the booth of a broadcast
+    Step overlays;         // the feeds of the overlay windows, and the booth of a broadcast, which reads them
     // These get no frame while the data stands still.
     Step setup_evidence;  // what the driving says about the setup
     Step driving;         // laps, corners, analyses and their lines
@@ -29,13 +28,12 @@ struct Steps {
 class StepRunner {
 public:
     using Which = Step Steps::*;
-    static constexpr std::array<std::pair<std::string_view, Which>, 8> all{
+    static constexpr std::array<std::pair<std::string_view, Which>, 7> all{
         {{"haptics step", &Steps::haptics},
          {"stream step", &Steps::stream},
          {"focus step", &Steps::focus},
          {"setup step", &Steps::setup},
          {"overlays step", &Steps::overlays},
-         {"commentary step", &Steps::commentary},
          {"setup evidence step", &Steps::setup_evidence},
          {"driving step", &Steps::driving}}};
     static_assert(sizeof(Steps) == all.size() * sizeof(Step), "every step has its row");

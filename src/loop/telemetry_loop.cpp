@@ -115,7 +115,6 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     if (tick_ % pages_every == 0) tell_connected(true, tick.frame->session.broadcasting_connected);
     run(LoopStage::setup_engineer, &Steps::setup, tick);
     run(LoopStage::overlay_broadcast, &Steps::overlays, tick);
-    steps_.call(&Steps::commentary, &Step::frame, tick);
     choose_layout(tick);
     if (frozen) return steps_.call_all(&Step::frozen, tick);
     steps_.call(&Steps::setup_evidence, &Step::frame, tick);

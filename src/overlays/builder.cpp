@@ -147,7 +147,7 @@ void Builder::remember(const Moment& now) {
     memory_.subtitle.step(parts_.current_line(), now.tick.at);
     memory_.spectator = parts_.spectator.get();
     memory_.setup_findings = parts_.setup_findings.get();
-    if (hooks.commentary) hooks.commentary(now, memory_, stops);
+    if (hooks.commentary) hooks.commentary(now, memory_);
 }
 
 void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds) {

@@ -85,6 +85,7 @@ protected:
     void run(std::chrono::milliseconds time) {
         for (; time > 0ms; time -= 33ms) {
             loop.tick();
+            if (const auto line = std::exchange(to_say, std::nullopt)) speak(*line);
             clock.advance(33ms);
             frame.timestamp += 0.033;
             frame.current_lap_time_ms += 33;
@@ -193,13 +194,7 @@ protected:
               .speak = [this](coaching::SpokenLine line) { to_say = std::move(line); },
               .stop_playback = [] {},
               .reopen_rows = [this](auto unheard) { post_rows_reopened(exporter, std::move(unheard)); }}),
-         .steps = {.setup = step.step(),
-                   .commentary = {.tick =
-                                      [this](Instant) {
-                                          if (const auto line = std::exchange(to_say, std::nullopt))
-                                              speak(*line);
-                                      }},
-                   .setup_evidence = step.evidence_step()}}};
+         .steps = {.setup = step.step(), .setup_evidence = step.evidence_step()}}};
     std::optional<coaching::SpokenLine> to_say;
 };
 

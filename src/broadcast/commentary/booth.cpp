@@ -133,10 +133,10 @@ bool Booth::may_start() const {
     return (now == CommentaryStatus::waiting || now == CommentaryStatus::speaking) && parts_.model.is_free();
 }
 
-void Booth::cut_short(CallsStep::Cut why) {
+void Booth::cut_short(const Turns::Floor& floor, CallsStep::Cut why) {
     using enum CallsStep::Cut;
     if (why == none) return;
-    turns_.cut([&] {
+    Turns::cut(floor, [&] {
         if (status_ == CommentaryStatus::speaking) status_ = CommentaryStatus::waiting;
         if (why == new_session) {
             ++session_;
@@ -150,12 +150,14 @@ void Booth::cut_short(CallsStep::Cut why) {
 }
 
 void Booth::step(const RaceFacts& facts) {
+    const Turns::Floor floor = turns_.try_hold();
+    if (!floor) return;  // a line is just going on air: the next tick finds the same
     CallsStep next =
         calls.step(facts, {.live = live_, .may_start = may_start(), .interruptible = interruptible_});
-    cut_short(next.cut);
+    cut_short(floor, next.cut);
     if (!next.item) return;
     const auto* replay = std::get_if<Replay>(&*next.item);
-    const Turn turn = turns_.take(replay ? replay->deadline : std::nullopt);
+    const Turn turn = turns_.take(floor, replay ? replay->deadline : std::nullopt);
     tasks_.first.send({*std::move(next.item), turn, next.turn, session_});
 }
 

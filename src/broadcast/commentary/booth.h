@@ -55,7 +55,7 @@ private:
         std::uint64_t call, session;
     };
     [[nodiscard]] bool may_start() const;
-    void cut_short(CallsStep::Cut why);
+    void cut_short(const Turns::Floor& floor, CallsStep::Cut why);
     void stop_sound();
     void load_model(const Turn& show);
     void unload_model();

@@ -1,8 +1,8 @@
 #pragma once
 #include "base/clock.h"
+#include "base/guarded.h"
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
 namespace commentary {
@@ -14,21 +14,28 @@ class Turns {
 public:
     explicit Turns(const Clock& clock) : clock_(clock) {}
 
+    // Nobody else can take the floor, or cut anybody short, while this is held. The loop only tries it.
+    using Floor = Guarded<std::uint64_t>::Locked;
+    [[nodiscard]] Floor try_hold() { return current_.try_lock(); }
+
     // Until the deadline, if there is one, or until the next cut
     [[nodiscard]] Turn take(std::optional<Instant> deadline = {});
+    [[nodiscard]] Turn take(const Floor& floor, std::optional<Instant> deadline);
     // `before_the_next` is done before anybody else can take the floor.
     template <class Do>
     void cut(Do before_the_next) {
-        const std::lock_guard hold(lock_);
-        ++current_;
+        cut(current_.lock(), before_the_next);
+    }
+    template <class Do>
+    static void cut(const Floor& floor, Do before_the_next) {
+        ++*floor;
         before_the_next();
     }
 
 private:
     friend Turn;
     const Clock& clock_;
-    std::mutex lock_;
-    std::uint64_t current_ = 0;
+    Guarded<std::uint64_t> current_;
 };
 
 // One exchange's leave to speak. Copies stand for the same.
@@ -69,8 +76,8 @@ private:
 
     template <class Do>
     bool if_not_cut(Do action) const {
-        const std::lock_guard hold(turns_->lock_);
-        return number_ == turns_->current_ && action();
+        const Turns::Floor floor = turns_->current_.lock();
+        return number_ == *floor && action();
     }
 
     Turns* turns_;
@@ -78,9 +85,9 @@ private:
     std::optional<Instant> deadline_;
 };
 
-inline Turn Turns::take(std::optional<Instant> deadline) {
-    const std::lock_guard hold(lock_);
-    return {*this, current_, deadline};
+inline Turn Turns::take(std::optional<Instant> deadline) { return take(current_.lock(), deadline); }
+inline Turn Turns::take(const Floor& floor, std::optional<Instant> deadline) {
+    return {*this, *floor, deadline};
 }
 
 }

@@ -152,8 +152,9 @@ struct BoothOfAHurry : testing::Test {
         race.tick.spectator = true;
         race.frame.session.session_type = telemetry::session_type::race;
         for (int car = 0; car < 10; ++car) race.add_car(car, car + 1);
-        race.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& memory,
-                                       const auto&) { booth.step(race_facts(now, memory)); };
+        race.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& memory) {
+            booth.step(race_facts(now, memory));
+        };
     }
     void drive(std::int32_t at_ms) {
         race.frame.session.session_elapsed_ms = static_cast<float>(at_ms);

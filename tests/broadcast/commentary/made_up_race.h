@@ -55,8 +55,7 @@ struct MadeUpRace : testing::Test, private BoothOutput {
         race.frame.session.session_type = telemetry::session_type::race;
         race.frame.session.session_phase = telemetry::session_phase::pre_session;
         race.hooks.stream_listens = [] { return false; };
-        race.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& known,
-                                       const auto&) {
+        race.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& known) {
             CallsStep step =
                 calls.step(race_facts(now, known),
                            {.live = true, .may_start = !is_busy_, .interruptible = interruptible_});
