@@ -74,7 +74,7 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     corner.latest = SlowExit{speed, lost, lost > bad ? 3 : lost > poor ? 2 : 1};
     all.get<Weaknesses>().note(tick.track.key, {.kind = "corner_exit",
                                                 .severity = 0.7F,
-                                                .loss = 0.25F,
+                                                .loss = std::max(pass.loss.value_or(0.25F), 0.0F),
                                                 .place = tracks::corner_label(tick.texts, pass.corner,
                                                                               tick.coaching.corner_naming)});
     if (lost > poor) struggle(corner, tick);

@@ -3,9 +3,11 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/laps/optimal_lap.h"
+#include "driving/corners/corner_scores.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/step/analyses.h"
+#include "tracks/corner_position.h"
 
 #include <algorithm>
 
@@ -17,13 +19,13 @@ namespace {
 
 constexpr std::size_t most = 3;  // weaknesses, and places of each
 
-std::vector<std::string> most_frequent(const std::map<std::string, int>& places) {
-    std::vector<std::pair<int, std::string>> sorted;
+std::vector<std::string> costliest(const std::map<std::string, float>& places) {
+    std::vector<std::pair<float, std::string>> sorted;
     sorted.reserve(places.size());
-    for (const auto& [place, count] : places) sorted.emplace_back(-count, place);
+    for (const auto& [place, loss] : places) sorted.emplace_back(-loss, place);
     std::ranges::sort(sorted);
     std::vector<std::string> names;
-    for (auto& [count, place] : sorted)
+    for (auto& [loss, place] : sorted)
         if (names.size() < most) names.push_back(std::move(place));
     return names;
 }
@@ -38,7 +40,7 @@ Weakness Weaknesses::Sum::per_lap(std::string_view kind, std::size_t laps) const
             .severity = severity / static_cast<float>(faults),
             .loss = std::min(each_lap, believable),
             .is_at_least = each_lap > believable,
-            .places = most_frequent(places)};
+            .places = costliest(places)};
 }
 
 void Weaknesses::note(const std::string& track, const Fault& fault) {
@@ -46,11 +48,23 @@ void Weaknesses::note(const std::string& track, const Fault& fault) {
     ++sum.faults;
     sum.severity += fault.severity;
     sum.loss += fault.loss;
-    if (!fault.place.empty()) ++sum.places[fault.place];
+    if (!fault.place.empty()) sum.places[fault.place] += fault.loss;
     rank(track);
 }
 
+// As the corner coach and the session's report measure them
+void Weaknesses::follow_corners(const Tick& tick) {
+    const auto worst = tick.corner_scores ? tick.corner_scores->worst_three().front() : std::nullopt;
+    if (!worst) return;
+    const auto& corners = tick.corners->corners;
+    const auto corner = std::ranges::find(corners, worst->corner, &names::CornerDefinition::corner_number);
+    if (corner != corners.end())
+        tracks_[tick.track.key].costliest_corner =
+            tracks::corner_label(tick.texts, *corner, tick.coaching.corner_naming);
+}
+
 void Weaknesses::lap_done(const Tick& tick) {
+    follow_corners(tick);
     ++tracks_[tick.track.key].laps;
     rank(tick.track.key);
 }
@@ -74,6 +88,10 @@ std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<
         if (sum.faults >= fewest) worst.push_back(sum.per_lap(kind, seen->second.laps));
     std::ranges::stable_sort(worst, std::greater(), &Weakness::impact);
     worst.resize(std::min(worst.size(), most));
+    const std::string& costliest_corner = seen->second.costliest_corner;
+    for (Weakness& weakness : worst)
+        weakness.is_minor = !costliest_corner.empty() && !weakness.places.empty()
+                            && weakness.places.front() != costliest_corner;
 
     double promised = 0;
     for (const Weakness& weakness : worst) promised += weakness.loss;
@@ -91,7 +109,8 @@ std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<
 
 std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst, const Texts& texts) {
     constexpr double worth_a_word = 0.05;  // s
-    if (worst.empty() || worst.front().loss < worth_a_word) return std::nullopt;
+    // "Your biggest loss" is nothing else than what the corner coach works on.
+    if (worst.empty() || worst.front().loss < worth_a_word || worst.front().is_minor) return std::nullopt;
     const Weakness& first = worst.front();
     std::string time = fmt::format("{:.1f}s", first.loss);
     if (first.is_at_least) time = texts.translate("weakness.time_floor", {{"t", time}});
@@ -113,6 +132,7 @@ void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0
         || !rest_.is_due(tick.now, tick.cooldown_factor()))
         return;
+    follow_corners(tick);
     const auto best = lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
     const auto shown_gain = all.get<OptimalLap>().shown_gain(best);
     auto line = weakness_line(worst(tick.track.key, shown_gain), tick.texts);

@@ -21,7 +21,8 @@ struct Weakness {
     float severity = 0;               // of a fault in the middle, up to 1
     double loss = 0;                  // s a lap
     bool is_at_least = false;         // ... or more
-    std::vector<std::string> places;  // where it happens most, three at most
+    std::vector<std::string> places;  // where it costs most, three at most
+    bool is_minor = false;            // another corner costs more than the first of them
 
     [[nodiscard]] double impact() const { return static_cast<double>(faults) * severity * loss; }
     // The one kind whose stored name and advice are not spelt as its spoken name
@@ -59,7 +60,7 @@ private:
         std::size_t faults = 0;
         float severity = 0;
         double loss = 0;
-        std::map<std::string, int> places;
+        std::map<std::string, float> places;  // and the loss there
 
         [[nodiscard]] Weakness per_lap(std::string_view kind, std::size_t laps) const;
     };
@@ -67,7 +68,9 @@ private:
         std::map<std::string_view, Sum> kinds;
         std::size_t laps = 1;  // with the one that is being driven
         std::shared_ptr<const Weakness> top;
+        std::string costliest_corner;  // whatever goes wrong there
     };
+    void follow_corners(const Tick& tick);
     void rank(const std::string& track);
 
     std::map<std::string, Seen> tracks_;

@@ -3,6 +3,7 @@
 #include "database/store_folder.h"
 #include "driving/analyses/corners/corner_exit.h"
 #include "driving/analyses/laps/weaknesses.h"
+#include "driving/corners/corner_scores.h"
 #include "driving/tick_maker.h"
 
 using namespace driving;
@@ -92,6 +93,34 @@ TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
     EXPECT_EQ(end_lap(10), Keys{"weakness.coaching"});
     analyses.reset(BelongsTo::session);
     for (int number = 1; number <= 5; ++number) EXPECT_EQ(end_lap(number), Keys{}) << "another session";
+}
+
+TEST_F(WeaknessTest, the_biggest_loss_is_at_the_corner_that_costs_the_most) {
+    CornerScores scores;
+    tick.corner_scores = &scores;
+    const auto corners = std::make_shared<CornerList>();
+    corners->corners = {{.corner_number = 1, .corner_name = "La Source"},
+                        {.corner_number = 2, .corner_name = "Stavelot"}};
+    tick.corners = corners;
+    const auto drive = [&](std::size_t corner, double seconds) {
+        CornerSampler sampler(corners->corners[corner]);
+        sampler.samples = 10;
+        sampler.entry_time = 1;
+        sampler.exit_time = 1 + seconds;
+        scores.judge(sampler, {});
+    };
+    for (int i = 0; i < 3; ++i) leave_corner(150);
+    for (int number = 1; number <= 4; ++number) {
+        drive(0, number == 1 ? 5 : 5.1);
+        drive(1, number == 1 ? 5 : 5.3);
+        pass.loss = 0.3F;
+        leave_corner(140);
+        end_lap(number);
+    }
+    EXPECT_EQ(end_lap(5), Keys{}) << "more is lost at Stavelot";
+    for (int i = 0; i < 9; ++i) drive(0, 6);
+    for (int number = 6; number <= 9; ++number) end_lap(number);
+    EXPECT_EQ(end_lap(10), Keys{"weakness.coaching"});
 }
 
 TEST_F(WeaknessTest, nobody_is_promised_more_than_he_has_shown) {
