@@ -3,7 +3,9 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/gap_management.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/step/analyses.h"
 
 #include <string_view>
 #include <utility>
@@ -38,8 +40,16 @@ bool GapAnalysis::is_on(const Tick& tick) {
            && (wants_changes(tick) || wants_more(tick));
 }
 
-void GapAnalysis::judge(const Tick& tick, Lines& lines) {
+void GapAnalysis::judge(const Tick& tick, Lines& lines, Analyses& all) {
+    constexpr double known_for_s = 60;
     follow(tick);
+    const auto& management = all.get<GapManagement>();
+    // That somebody is still there is no news after "0.8 seconds to the car ahead. Push."
+    const auto unless_told = [&](const Call* call, std::optional<double> at) {
+        const bool is_news =
+            !call || call->category != "gap_analysis" || !at || tick.now - *at >= known_for_s;
+        return is_news ? call : nullptr;
+    };
     const auto say = [&](const Call* call, float gap, Cooldown& rest) {
         const auto phrase = gap_phrase(gap);
         if (!call || !phrase) return false;
@@ -56,9 +66,11 @@ void GapAnalysis::judge(const Tick& tick, Lines& lines) {
     };
     const auto& [ahead_car, behind_car, leader_car] =
         std::tie(tick.place.ahead, tick.place.behind, tick.place.leader);
-    if (behind_car && behind_line_.is_due(tick.now) && say(behind(tick), behind_car->gap, behind_line_))
+    if (behind_car && behind_line_.is_due(tick.now)
+        && say(unless_told(behind(tick), management.told_behind_at), behind_car->gap, behind_line_))
         return;
-    if (ahead_car && ahead_line_.is_due(tick.now) && say(ahead(tick), ahead_car->gap, ahead_line_)) {
+    if (ahead_car && ahead_line_.is_due(tick.now)
+        && say(unless_told(ahead(tick), management.told_ahead_at), ahead_car->gap, ahead_line_)) {
         lost_tow_at_.reset();
         return;
     }

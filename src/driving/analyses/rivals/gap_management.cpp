@@ -108,6 +108,13 @@ void GapManagement::lap_done(const Tick& tick) {
     if (laps_.size() > most) laps_.pop_front();
 }
 
+void GapManagement::accepted(const CoachingMessage& line, double now) {
+    for (const auto& [name, value] : line.values) {
+        if (name == "gap_ahead") told_ahead_at = now;
+        if (name == "gap_behind") told_behind_at = now;
+    }
+}
+
 float GapManagement::median_lap() const {
     std::vector<float> times;
     for (const Lap& lap : laps_) times.push_back(lap.time);

@@ -1,5 +1,6 @@
 #include "driving/analyses/rivals/gap_analysis.h"
 
+#include "driving/analyses/rivals/gap_management.h"
 #include "driving/tick_maker.h"
 
 #include <gmock/gmock.h>
@@ -32,6 +33,17 @@ struct GapCalls : testing::Test, TickMaker {
         return heard;
     }
 };
+
+TEST_F(GapCalls, that_a_car_is_still_there_is_no_news_behind_an_order_to_catch_it) {
+    config.levels["5"].enabled = true;
+    const auto stays = [&] { return drive(&RacePlace::ahead, 0.8F, 0.8F, 31); };
+    ASSERT_EQ(stays(), std::vector<std::string>{"gap.ahead_stable"});
+    analyses.get<GapManagement>().accepted({.key = "gapmgmt.close_push", .values = {{"gap_ahead", "0.8"}}},
+                                           tick.now);
+    EXPECT_EQ(stays(), std::vector<std::string>{});
+    wait(30);
+    EXPECT_EQ(stays(), std::vector<std::string>{"gap.ahead_stable"});
+}
 
 TEST_F(GapCalls, only_who_really_comes_is_told_to_everybody) {
     struct Case {
