@@ -67,17 +67,20 @@ void add_fuel(Section& section, const driving::FuelOutlook& outlook, std::option
                        : outlook.feasibility == "impossible" ? "Splash"
                                                              : "Save";
     // Less than can be driven to, or named, is part of the reserve.
-    const bool is_short = outlook.save_per_lap >= 0.05F;
+    const bool is_short = outlook.save_per_lap >= 0.05F, needs_stop = outlook.feasibility == "impossible";
     const float target = burn.value_or(0) - outlook.save_per_lap;
     const std::string burn_part = !burn ? "burn not measured yet"
-                                  : is_short && target > 0
+                                  : is_short && !needs_stop && target > 0
                                       ? format("{:.2f}L/lap (target {:.2f})", *burn, target)
                                       : format("{:.2f}L/lap", *burn);
-    const char* verdict = !outlook.is_known ? "" : can_finish ? ", can finish" : ", need to save";
+    const char* verdict = !outlook.is_known ? ""
+                          : can_finish      ? ", can finish"
+                          : needs_stop      ? ", cannot finish without a stop"
+                                            : ", need to save";
     section.add(format("Fuel: {} mode, {}{}", mode, burn_part, verdict));
     if (burn > 0.0F && is_short)
         section.add(format("Short by {:.1f} laps at this burn", outlook.litres_short / *burn));
-    if (is_short)
+    if (is_short && !needs_stop)
         section.add(format("Save {:.1f}L per lap", outlook.save_per_lap));
     else if (outlook.splash)
         section.add("Splash and dash recommended");

@@ -44,8 +44,11 @@ struct FuelStrategy::Outlook {
     float laps;     // to go
     float reach;    // laps on this fuel
     float missing;  // l to the end, with a reserve
+    float burn;     // l a lap
 
     [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
+    // Nobody drives a lap on much less than it takes.
+    [[nodiscard]] bool can_be_saved() const { return to_save() <= std::min(0.9F, burn / 4); }
     [[nodiscard]] bool stop_is_quicker(std::optional<float> pit_loss) const {
         return laps >= 4 && pit_loss && laps * second_per_litre * to_save() > 1.2F * *pit_loss;
     }
@@ -56,8 +59,8 @@ FuelStrategy::Grade FuelStrategy::grade(const Tick& tick, const Outlook& outlook
     if ((own > 0 ? own : outlook.reach) >= outlook.laps + 0.5F || outlook.missing <= 0.5F)
         return Grade::comfortable;
     const bool stops_anyway = tick.frame.session.missing_mandatory_pits_count().value_or(0) > 0;
-    if (outlook.to_save() > 0.6F && stops_anyway) return Grade::comfortable;
-    return outlook.to_save() > 0.9F   ? Grade::impossible
+    if ((outlook.to_save() > 0.6F || !outlook.can_be_saved()) && stops_anyway) return Grade::comfortable;
+    return !outlook.can_be_saved()    ? Grade::impossible
            : outlook.to_save() > 0.6F ? Grade::critical
            : outlook.to_save() > 0.3F ? Grade::marginal
                                       : Grade::comfortable;
@@ -68,7 +71,7 @@ void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Li
     if (!is_over) return;
     if (outlook.missing < -1)
         lines.add(line("fuel.post_sc_push", Priority::medium, "fuel_post_sc_push"));
-    else if (outlook.missing > 0.5F && outlook.to_save() <= 0.9F)
+    else if (outlook.missing > 0.5F && outlook.can_be_saved())
         lines.add(line("fuel.post_sc_save", Priority::high, "fuel_post_sc_save",
                        {litres("save", outlook.to_save())}));
 }
@@ -79,7 +82,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     if (!reach || !needed || laps < 2) return;
     // No tank would hold it: the stop is no news to the driver.
     if (tick.frame.fuel_capacity > 1 && *needed > tick.frame.fuel_capacity) return;
-    const Outlook outlook{laps, *reach, *needed - tick.frame.fuel};
+    const Outlook outlook{laps, *reach, *needed - tick.frame.fuel, *tick.fuel_per_lap};
     after_safety_car(tick, outlook, lines);
 
     const Grade now = grade(tick, outlook);
@@ -115,7 +118,8 @@ void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     constexpr std::array<std::string_view, 4> words{"comfortable", "marginal", "critical", "impossible"};
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!tick.race || !reach || !needed || !(tick.laps_to_go > 0.0F)) return;
-    const Outlook outlook{*tick.laps_to_go, *reach, std::max(*needed - tick.frame.fuel, 0.0F)};
+    const Outlook outlook{*tick.laps_to_go, *reach, std::max(*needed - tick.frame.fuel, 0.0F),
+                          *tick.fuel_per_lap};
     const Grade now = grade(tick, outlook);
     snapshot.fuel = {
         .feasibility = words[static_cast<std::size_t>(now)],

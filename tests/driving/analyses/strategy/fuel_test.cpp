@@ -1,6 +1,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/strategy/fuel_strategy.h"
+#include "driving/driving_snapshot.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -152,6 +153,15 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     analysis = {};
     drive(6);
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "it does not last halfway";
+}
+
+TEST_F(FuelPlan, a_saving_that_nobody_can_drive_is_no_advice) {
+    at_lap(18, 3.5F);  // 1.9 laps, and three to go
+    tick.fuel_per_lap = 1.8F;
+    EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_now"}) << "0.7 l a lap are 40 % here";
+    DrivingSnapshot shown;
+    analysis.publish(tick, shown);
+    EXPECT_EQ(shown.fuel.feasibility, "impossible");
 }
 
 TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
