@@ -5,6 +5,7 @@ import { plugin } from "../../../pictures/graphics";
 import { everything } from "../../../pictures/recordings";
 import { play } from "../../bridge/recorded";
 import LmuPlugin from "../../parts/LmuPlugin.svelte";
+import Machine from "../../parts/Machine.svelte";
 import { settings } from "../../state/settings.svelte";
 import Graphics from "./Graphics.svelte";
 
@@ -38,4 +39,16 @@ test.each([
   render(LmuPlugin);
   expect((await screen.findByRole("status", {}, { timeout: 10_000 })).textContent).toContain(words);
   expect(screen.queryByRole("button")?.textContent.trim()).toBe(button);
+});
+
+test.each([
+  ["Unknown GPU", "is not known", "entry level"],
+  ["Intel UHD Graphics", "entry level", "is not known"],
+])("%s: what is not known is not called slow", async (gpu_name, said, unsaid) => {
+  const { check_hardware_requirements: found, check_system_requirements } = everything;
+  const check = { ...(found as object), hardware: { ...(found as { hardware: object }).hardware, gpu_name }, warnings: [{ component: "GPU Tier" }] };
+  play({ check_hardware_requirements: check as never, check_system_requirements });
+  const { container } = render(Machine);
+  await expect.poll(() => container.textContent).toContain(said);
+  expect(container.textContent).not.toContain(unsaid);
 });
