@@ -20,12 +20,14 @@ bool follows_closely(const TelemetryPoint& before, const TelemetryPoint& point) 
     return point.time_s > before.time_s && point.time_s - before.time_s <= 0.25;
 }
 
-// Where the channel first rises above the limit, between two places
+// Where the channel first rises above the limit, between two places. When a frame came late there, nobody
+// knows.
 std::optional<Event> first_rise(Points own, Channel channel, float limit, double from_m, double to_m) {
     for (std::size_t i = 1; i < own.size(); ++i)
         if (own[i].distance_m >= from_m && own[i].distance_m <= to_m
             && std::fabs(own[i - 1].*channel) <= limit && std::fabs(own[i].*channel) > limit)
-            return event_at(own[i], channel);
+            return follows_closely(own[i - 1], own[i]) ? std::optional(event_at(own[i], channel))
+                                                       : std::nullopt;
     return std::nullopt;
 }
 

@@ -49,6 +49,19 @@ TEST(Observation, knows_where_the_pedals_moved) {
     EXPECT_EQ(pass.matched_min_throttle.value().distance_m, 80);
 }
 
+TEST(Observation, a_late_frame_moves_no_braking_point) {
+    const auto pass_without = [](double from_m, double to_m) {
+        return seen([=](TelemetryPoint& point) {
+            const double metres = point.distance_m;
+            point.brake = metres >= 120 && metres < 180 ? 0.9F : 0;
+            if (metres >= from_m && metres < to_m) point.distance_m = -1000;
+        });
+    };
+    EXPECT_EQ(pass_without(115, 122).brake_onset.value().distance_m, 122);
+    EXPECT_FALSE(pass_without(115, 138).brake_onset) << "half a second";
+    EXPECT_TRUE(pass_without(130, 150).brake_onset);
+}
+
 TEST(Observation, one_impossible_pedal_spoils_the_extremes) {
     const SegmentObservation pass =
         seen(between(250, 251, [](TelemetryPoint& point) { point.throttle = 1.02F; }));
