@@ -10,6 +10,7 @@ using telemetry::LapPhase;
 
 void NewSession::reader_installed(Instant now) {
     connected_at_ = now;
+    identity_.reset();  // that session ended with its connection
     max_lap_since_connect_ = last_lap_;
 }
 

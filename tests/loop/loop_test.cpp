@@ -321,6 +321,19 @@ TEST_F(Loop, a_game_that_opens_in_its_menus_does_not_end_the_session_before_it) 
     EXPECT_EQ(calls["setup left"], 1);
 }
 
+TEST_F(Loop, who_changes_the_session_on_the_first_lap_hears_one_introduction) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(2200);
+    game.frame.reset();
+    run(200);
+    spoken.clear();
+    game.frame = practice(180);
+    game.frame->session.session_type = telemetry::session_type::qualifying;
+    run(4000);
+    EXPECT_EQ(spoken.size(), 1U) << testing::PrintToString(spoken);
+}
+
 TEST_F(Loop, the_silence_after_a_race_does_not_last_into_the_next_garage) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);
