@@ -103,8 +103,9 @@ void fill_place(TelemetryData& frame, Fields page) {
     const auto terrain = page[page::terrain];
     frame.track_surface = std::ranges::max(terrain);
     frame.is_off_track = std::ranges::any_of(terrain, is_off_track);
-    frame.is_in_pit = page[page::pit_mode] == in_pit;
-    frame.is_in_pit_lane = page[page::pit_mode] != no_pit;
+    const Count pit = page[page::pit_mode];
+    frame.is_in_pit = pit == in_pit || pit == in_garage;
+    frame.is_in_pit_lane = pit != no_pit;
 }
 
 void fill_names(TelemetryData& frame, Fields page) {

@@ -23,7 +23,7 @@ enum RaceState : Count {
     retired = 5,
     did_not_finish = 6
 };
-enum PitMode : Count { no_pit, driving_in, in_pit, driving_out };
+enum PitMode : Count { no_pit, driving_in, in_pit, driving_out, in_garage, leaving_garage };
 enum CarFlag : Count {
     engine_runs = 1 << 1,
     engine_too_hot = 1 << 2,

@@ -80,13 +80,14 @@ Outcome Reader::take_new_page(Instant now) {
     return changed ? Outcome() : failed(Kind::GameNotRunning);
 }
 
-// Gaps of one session say nothing about the next.
+// Gaps and sectors of one session say nothing about the next.
 void Reader::follow_session() {
     const Count state = page_[page::session_state];
     const Count before = std::exchange(memory_.session_state, state);
     if (state == before) return;
     if (before != 0) target.info("[AMS2] Session transition {} -> {}, resetting gap data", before, state);
     memory_.standings.reset();
+    memory_.sectors = {};
 }
 
 tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {

@@ -14,8 +14,10 @@ std::optional<CarLocation> location_of(Count pit_mode) {
     switch (pit_mode) {
         case no_pit: return CarLocation::OnTrack;
         case driving_in: return CarLocation::PitEntry;
-        case in_pit: return CarLocation::InPitBox;
-        case driving_out: return CarLocation::PitExit;
+        case in_pit:
+        case in_garage: return CarLocation::InPitBox;
+        case driving_out:
+        case leaving_garage: return CarLocation::PitExit;
         default: return std::nullopt;
     }
 }

@@ -90,6 +90,29 @@ TEST_F(Ams2Frame, translates_the_codes_of_the_session) {
     EXPECT_EQ(session.flag_status, flag_status::none);
 }
 
+TEST_F(Ams2Frame, counts_the_garage_as_the_pit_box) {
+    struct Row {
+        Count mode;
+        bool in_lane, in_box;
+        CarLocation location;
+    };
+    fields.set(page::cars, 2);
+    for (const std::size_t car : {0U, 1U}) fields.row(page::participants, car).set(participant::is_active, 1);
+    for (const Row& row :
+         {Row{no_pit, false, false, CarLocation::OnTrack},
+          Row{driving_in, true, false, CarLocation::PitEntry}, Row{in_pit, true, true, CarLocation::InPitBox},
+          Row{driving_out, true, false, CarLocation::PitExit}, Row{4, true, true, CarLocation::InPitBox},
+          Row{5, true, false, CarLocation::PitExit}}) {
+        fields.set(page::pit_mode, row.mode);
+        fields.set(page::pit_modes, {0, row.mode});
+        TelemetryData read = frame();
+        Standings().fill(read, Fields(bytes), Instant());
+        EXPECT_EQ(read.is_in_pit_lane, row.in_lane) << row.mode;
+        EXPECT_EQ(read.is_in_pit, row.in_box) << row.mode;
+        EXPECT_EQ(read.opponents.opponents.at(0).pit_status, row.location) << row.mode;
+    }
+}
+
 TEST_F(Ams2Frame, survives_anything_in_memory) {
     for (std::size_t at = 0; at < bytes.size(); at += 4)
         fields.set(Whole{at}, at % 8 ? -1 : std::numeric_limits<std::int32_t>::min());
