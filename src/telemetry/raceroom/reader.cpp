@@ -30,6 +30,7 @@ public:
 private:
     void check_driver_size(Instant now);
     void follow_session();
+    void take_names();
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
@@ -87,10 +88,15 @@ void Reader::check_driver_size(Instant now) {
 void Reader::follow_session() {
     const Whole session = page_[page::session_iteration];
     const auto before = std::exchange(memory_.session, session);
+    const MenuContext& names = memory_.names;
+    if (before != session || names.car.empty() || names.track.empty()) take_names();
     if (before == session) return;
     if (before) target.info("RaceRoom session changed (iteration {} -> {})", *before, session);
     memory_.car.sector = 0;
     memory_.car.heading = 0;
+}
+
+void Reader::take_names() {
     memory_.names = {.car = page_[page::car], .track = page_[page::track], .extra = {}};
     if (std::string layout = page_[page::layout]; !layout.empty()) memory_.names.extra = std::move(layout);
 }

@@ -167,6 +167,22 @@ TEST(RaceRoomNames, come_from_the_file_of_the_game) {
     EXPECT_EQ(names_of_game(game / "missing").class_name(253), "FRJ Cup");
 }
 
+TEST(RaceRoomReader, takes_a_name_that_comes_after_the_session_has_begun) {
+    LockStep game("raceroom", {.cars = 2, .laps = 1});
+    game.game.reset();
+    simulator::PublishedBlock block(game.folder, "$R3E", page_size);
+    block.set(page::is_in_menus, 1);
+    block.set(page::track, "Zolder");
+    block.publish();
+    auto active = create_telemetry_reader(game.kind, game.options, game.clock);
+    ASSERT_TRUE(active);
+    EXPECT_EQ(active->reader->read_frame().error().menu, (MenuContext{"", "Zolder", {}}));
+    block.set(page::is_in_menus, 0);
+    block.set(page::car, "Aquila CR1 Sports GT");
+    block.publish();
+    EXPECT_EQ(active->reader->read_frame()->car, "Aquila CR1 Sports GT");
+}
+
 TEST(RaceRoomReader, says_in_its_menus_what_was_chosen) {
     LockStep game("raceroom", {.cars = 2, .laps = 1});
     ASSERT_TRUE(game.connect());
