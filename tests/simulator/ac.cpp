@@ -60,7 +60,7 @@ public:
 private:
     void set_session(const Moment& moment) {
         graphics_.set(graphics::session_type, static_cast<std::int32_t>(moment.kind));
-        graphics_.set(graphics::session_time_left, as_float(moment.time_left));
+        graphics_.set(graphics::session_time_left, as_float(moment.time_left * 1000));
         graphics_.set(graphics::race_laps, moment.kind == Kind::race ? moment.laps : 0);
         graphics_.set(graphics::flag, moment.flag == TrackFlag::yellow ? 2 : 0);
         graphics_.set(graphics::tyre_compound, u"Soft");

@@ -108,7 +108,6 @@ void fill_session(SessionContext& session, const Pages& pages) {
     const Page& page = pages.graphics;
     session.session_type = session_type_of(page[g::session_type]);
     session.session_phase = page[g::status] <= status_pause ? session_phase::running : 0;
-    if (const float left = page[g::session_time_left]; left > 0) session.time_remaining_ms = left * 1000;
     session.total_race_laps = race_laps(page[g::race_laps]);
     session.flag_status = flag_of(page[g::flag]);
     session.track_grip = track_grip(page[g::surface_grip]);
@@ -136,6 +135,12 @@ bool LapValidity::check(std::int32_t completed_laps, std::int32_t wheels_off_tra
     else if (now - *off_since_ >= patience)
         is_valid_ = false;
     return is_valid_;
+}
+
+std::optional<float> TimeLeft::ms(float reading) {
+    constexpr float day = 86'400;  // s
+    if (reading > day) counts_ms_ = true;
+    return when_positive(counts_ms_ ? reading : reading * 1000);
 }
 
 std::optional<std::int32_t> track_grip(float surface_grip) {

@@ -18,9 +18,19 @@ private:
     bool is_valid_ = true;
 };
 
+// Seconds, or ms as in the sister game: the real game has not confirmed it yet. No session lasts longer than
+// a day, so a reading above that settles it.
+class TimeLeft {
+public:
+    std::optional<float> ms(float reading);
+
+private:
+    bool counts_ms_ = false;
+};
+
 [[nodiscard]] std::optional<std::int32_t> track_grip(float surface_grip);
 
-// Everything but the time, and whether the lap counts.
+// Everything but the times of the session, and whether the lap counts.
 [[nodiscard]] TelemetryData car_frame(const Pages& pages);
 
 }

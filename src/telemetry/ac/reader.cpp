@@ -47,6 +47,7 @@ private:
         StaleTimer stale_timer;
         LapValidity lap_validity;
         DrivingClock clock;
+        TimeLeft time_left;
         std::optional<std::int32_t> grip;  // percent, as it was last logged
         NowAndThen tells_of_statics{std::chrono::seconds(5)}, tells_slip_angles{std::chrono::seconds(2)};
     };
@@ -113,6 +114,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     TelemetryData frame = car_frame(pages_);
     const bool is_live = changed && pages_.graphics[graphics::status] == status_live;
     frame.timestamp = memory_.clock.timestamp(frame, {.is_live = is_live, .now = now});
+    frame.session.time_remaining_ms = memory_.time_left.ms(pages_.graphics[graphics::session_time_left]);
     const std::int32_t wheels_off_track = pages_.physics[physics_page::wheels_off_track];
     frame.is_valid_lap =
         memory_.lap_validity.check(pages_.graphics[graphics::completed_laps], wheels_off_track, now);

@@ -71,6 +71,15 @@ TEST_F(AcFrame, is_converted_exactly) {
     EXPECT_FALSE(read.session.session_type || read.session.track_grip);
 }
 
+TEST(AcTimeLeft, is_read_in_either_unit) {
+    TimeLeft in_ms, in_s;
+    EXPECT_EQ(in_ms.ms(1'800'000), 1'800'000);
+    EXPECT_EQ(in_ms.ms(60'000), 60'000);  // the last minute
+    EXPECT_EQ(in_s.ms(1800), 1'800'000);
+    EXPECT_EQ(in_s.ms(60), 60'000);
+    EXPECT_FALSE(in_ms.ms(0) || in_s.ms(-1));
+}
+
 TEST(AcLapValidity, ends_a_quarter_second_after_all_wheels_have_left_the_track) {
     LapValidity validity;
     ManualClock clock;
