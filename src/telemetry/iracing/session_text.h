@@ -75,6 +75,9 @@ struct DriverEntry {
     std::string name, team, car_number;
     std::optional<std::string> car_class, car, short_car;
     std::int32_t is_spectator = 0;
+    std::optional<std::int32_t> is_pace_car;
+
+    [[nodiscard]] bool competes() const { return is_spectator == 0 && is_pace_car.value_or(0) == 0; }
 
     [[nodiscard]] std::optional<std::string> known_class() const;  // none when it is blank
 };
@@ -84,7 +87,7 @@ constexpr auto description(Of<DriverEntry>) {
                   field<&T::name>("UserName", required), field<&T::team>("TeamName", required),
                   field<&T::car_number>("CarNumber", required), field<&T::car_class>("CarClassShortName"),
                   field<&T::car>("CarScreenName"), field<&T::short_car>("CarScreenNameShort"),
-                  field<&T::is_spectator>("IsSpectator", required));
+                  field<&T::is_spectator>("IsSpectator", required), field<&T::is_pace_car>("CarIsPaceCar"));
 }
 
 struct DriverInfo {

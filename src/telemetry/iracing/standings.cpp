@@ -117,7 +117,7 @@ SessionOpponents standings(const Row& row, const SessionText* text) {
             if (driver.car_index == player) {
                 player_found = true;
                 standings.player_position = cars.position[static_cast<std::size_t>(player)];
-            } else if (driver.is_spectator == 0) {
+            } else if (driver.competes()) {
                 standings.opponents.push_back(
                     opponent(driver, text->results(session, driver.car_index), cars, race));
             }

@@ -158,6 +158,7 @@ TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
         .driver_info = {{.drivers = {{.car_index = 0, .name = "Me"},
                                      {.car_index = 1, .name = "Other", .car_class = " "},
                                      {.car_index = 2, .name = "Watcher", .is_spectator = 1},
+                                     {.car_index = 3, .name = "Pace Car", .is_pace_car = 1},
                                      {.car_index = 64, .name = "Nowhere"}}}}};
     values.set("PlayerCarIdx", 0);
     values.set("SessionNum", 0);
