@@ -215,6 +215,9 @@ TEST_F(Feeds, a_race_by_time_progresses_also_where_the_game_tells_only_what_is_l
 }
 
 TEST_F(Feeds, the_radar_goes_by_the_way_that_the_car_drives_and_the_games_axes) {
+    Car& gone = add_car(2, 2);
+    gone.world_position = {1, 0, 12};
+    gone.is_active = false;
     add_car(1, 1).world_position = {3, 0, 12};
     for (const auto& [game, right] : {std::pair(GameKind::LMU, 3.F), {GameKind::ACC, -3.F}}) {
         tick.game = game;

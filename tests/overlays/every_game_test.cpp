@@ -19,7 +19,7 @@ struct Row {
 constexpr std::array rows{
     Row{"acc", ""},
     Row{"ac", "driver_comparison proximity_radar"},
-    Row{"ac_evo", "driver_comparison endurance_timer proximity_radar weather weather_conditions"},
+    Row{"ac_evo", "driver_comparison endurance_timer weather weather_conditions"},
     Row{"raceroom", "endurance_timer weather weather_conditions"},
     Row{"lmu", "endurance_timer"},
     Row{"iracing", "endurance_timer proximity_radar track_map"},

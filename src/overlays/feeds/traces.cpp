@@ -69,7 +69,10 @@ std::optional<ProximityRadarData> Radar::proximity_radar(const Moment& now) cons
     ProximityRadarData radar;
     // Of this very frame: a tick ago every car was two metres further back.
     for (const Car& car : now.frame.opponents.opponents) {
-        if (!car.is_active || !car.world_position) continue;
+        // A car that has left keeps its last place. One without a name is from a game that tells of the
+        // others only where they are, and calls none of them active.
+        const bool has_left = !car.is_active && !car.name.empty();
+        if (has_left || !car.world_position) continue;
         const auto apart = [&](std::size_t axis) { return (*car.world_position)[axis] - (*own)[axis]; };
         const float x = apart(0), z = apart(2);
         if (std::hypot(x, z) <= range_m && std::fabs(apart(1)) < another_level_m)
