@@ -261,7 +261,9 @@ TelemetryLoop::Next TelemetryLoop::keep_connection() {
     mark(LoopStage::connection_check);
     {
         const auto slot = parts_.connection.reader.try_lock();
-        if (!slot || *slot) {  // whoever holds the reader has one
+        if (!slot) return Next::go_on;  // whoever holds the reader has one
+        if (*slot) {
+            if (reconnection_.is_disconnected()) steps_.call_all(&Step::connected, now_);  // by a command
             reconnection_.connected();
             return Next::go_on;
         }

@@ -83,7 +83,8 @@ struct Loop : testing::Test {
         return [this, name] { ++calls[name]; };
     }
     Step count_frames(const std::string& name) {
-        return {.frame = [this, name](const FrameTick&) { ++calls[name]; },
+        return {.connected = [this, name](Instant) { ++calls[name + " connected"]; },
+                .frame = [this, name](const FrameTick&) { ++calls[name]; },
                 .left_session = [this, name](const FrameTick&) { ++calls[name + " left"]; },
                 .finish_session = [this, name] { return ++calls[name + " finish"] > busy[name]; },
                 .reset = [this, name](SessionBreak) { return ++calls[name + " reset"] > busy[name]; }};
@@ -332,6 +333,16 @@ TEST_F(Loop, who_changes_the_session_on_the_first_lap_hears_one_introduction) {
     game.frame->session.session_type = telemetry::session_type::qualifying;
     run(4000);
     EXPECT_EQ(spoken.size(), 1U) << testing::PrintToString(spoken);
+}
+
+TEST_F(Loop, a_game_that_was_picked_by_hand_settles_like_any_other) {
+    failures_left = 100;
+    run(30);
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(100);
+    EXPECT_EQ(log.count("Successfully connected"), 0U);
+    EXPECT_EQ(calls["setup connected"], 1);
 }
 
 TEST_F(Loop, the_silence_after_a_race_does_not_last_into_the_next_garage) {
