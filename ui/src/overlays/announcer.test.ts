@@ -22,11 +22,11 @@ test("a safety car outlasts a failed poll, but not its room", () => {
   expect([1, 2, 3, 4].map(() => (room.take({}), room.safetyCar))).toEqual([true, true, true, false]);
 });
 
-test("cards come one at a time, and the game's echo of a steward's penalty gets none", () => {
+test("cards come one at a time, and an echo gets none", () => {
   const announcer = new Announcer();
   const race_events: RaceEvent[] = [];
   function gameGives(car_index: number, detail: string, now: number) {
-    race_events.unshift({ event_type: "penalty", car_index, detail } as RaceEvent);
+    race_events.unshift({ event_type: "penalty", timestamp: `${now}`, car_index, detail } as RaceEvent);
     announcer.hearGame({ timing_tower: samples.timing_tower, race_events }, now);
   }
   const cardsAt = (...times: number[]) => times.map((now) => announcer.cardAt(now)?.penalty);
@@ -38,5 +38,7 @@ test("cards come one at a time, and the game's echo of a steward's penalty gets 
   expect(cardsAt(19_999, 20_000, 20_320)).toEqual(["first", undefined, "second"]);
   gameGives(0, "echo", 24_999);
   gameGives(0, "the game's own", 25_000);
-  expect(cardsAt(41_000, 62_000)).toEqual(["the game's own", undefined]);
+  gameGives(0, "the game's own", 25_500);
+  gameGives(0, "a second one", 26_000);
+  expect(cardsAt(41_000, 62_000, 83_000)).toEqual(["the game's own", "a second one", undefined]);
 });

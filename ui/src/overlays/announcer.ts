@@ -43,20 +43,21 @@ const [heldMs, fadeMs, echoMs] = [20_000, 320, 25_000];
 
 // One card at a time, in the order of arrival: the stewards' penalties and the game's own.
 export class Announcer {
-  #queue: Penalty[] = [];
+  // Each with the mark of what would only repeat it
+  #queue: { card: Penalty; mark: string }[] = [];
   #shown?: { card: Penalty; at: number };
-  #lastCardOf = new Map<string, number>();
+  #shownAt = new Map<string, number>(); // by mark
   #tower: Feeds["timing_tower"];
   #knownEvents?: Set<string>;
 
   hearStewards(penalties: PenaltyEvent[]) {
     for (const { race_number, label_long, reason } of penalties) {
       const driver_name = carsOf(this.#tower).find((car) => car.car_number === race_number)?.name ?? "";
-      this.#queue.push({ car_number: race_number, driver_name, penalty: label_long, reason });
+      this.#queue.push({ card: { car_number: race_number, driver_name, penalty: label_long, reason }, mark: race_number });
     }
   }
 
-  // The game often repeats what a steward has just decided.
+  // The game often repeats what a steward has just decided, in words of its own. Two penalties that it gives itself are two.
   hearGame({ timing_tower, race_events }: Feeds, now: number) {
     this.#tower = timing_tower ?? this.#tower;
     if (race_events === undefined) return;
@@ -64,8 +65,10 @@ export class Announcer {
     const mark = ({ timestamp, car_index, detail }: (typeof penalties)[number]) => `${timestamp} ${car_index} ${detail}`;
     for (const event of penalties.filter((each) => this.#knownEvents?.has(mark(each)) === false)) {
       const car_number = carsOf(this.#tower).find(({ id }) => id === event.car_index)?.car_number ?? "";
-      if (car_number && this.#hadCard(car_number, now)) continue;
-      this.#queue.push({ car_number, driver_name: event.driver1 ?? "", penalty: event.detail ?? "", reason: "" });
+      const card = { car_number, driver_name: event.driver1 ?? "", penalty: event.detail ?? "", reason: "" };
+      const own = `${car_number} ${card.penalty}`;
+      if (car_number && (this.#hadCard(car_number, now) || this.#hadCard(own, now))) continue;
+      this.#queue.push({ card, mark: own });
     }
     this.#knownEvents = new Set(penalties.map(mark));
   }
@@ -73,15 +76,15 @@ export class Announcer {
   cardAt(now: number): Penalty | null {
     const age = now - (this.#shown?.at ?? -Infinity);
     if (age < heldMs + fadeMs) return age < heldMs ? this.#shown!.card : null;
-    const card = this.#queue.shift();
-    if (!card) return null;
-    this.#shown = { card, at: now };
-    this.#lastCardOf.set(card.car_number, now);
-    return card;
+    const next = this.#queue.shift();
+    if (!next) return null;
+    this.#shown = { card: next.card, at: now };
+    this.#shownAt.set(next.mark, now);
+    return next.card;
   }
 
-  #hadCard = (car: string, now: number) =>
-    this.#queue.some(({ car_number }) => car_number === car) || now - (this.#lastCardOf.get(car) ?? -Infinity) < echoMs;
+  #hadCard = (what: string, now: number) =>
+    this.#queue.some(({ mark }) => mark === what) || now - (this.#shownAt.get(what) ?? -Infinity) < echoMs;
 }
 
 // Asks now and then again, never twice at once, also while the page is hidden: it may go on air at any moment.
