@@ -14,8 +14,8 @@ export interface PedalSetup {
   travel: [number, number];
 }
 
-export const isOn = (device: Device, axis: Axes[number]) =>
-  device.device_id === axis.device_id && device.device_type === axis.device_type;
+type Place = Pick<Device, "device_id" | "device_type">;
+export const isOn = (device: Place, axis: Place) => device.device_id === axis.device_id && device.device_type === axis.device_type;
 
 // The axis that has moved furthest, once that is more than a trembling wheel would.
 export function pressedAxis(before: Axes, now: Axes) {
@@ -43,14 +43,13 @@ export class Pedal {
   constructor(readonly pedal: PedalType) {}
 
   get device() {
-    return pedals.devices?.filter(({ name }) => name === this.setup?.device)[this.setup?.twin ?? 0];
+    return pedals.devices?.find((each) => each.name === this.setup?.device && pedals.twin(each) === this.setup.twin);
   }
 
   // An old calibration would not fit another axis.
   choose(device: Device, axis: string, inverted: boolean) {
-    const twin = pedals.devices!.filter(({ name }) => name === device.name).indexOf(device);
     const same = this.device === device && this.setup!.axis === axis;
-    return this.change({ device: device.name, twin, axis, inverted, travel: same ? this.setup!.travel : [0, 1] });
+    return this.change({ device: device.name, twin: pedals.twin(device), axis, inverted, travel: same ? this.setup!.travel : [0, 1] });
   }
 
   async change(changes: Partial<PedalSetup>) {
@@ -73,9 +72,13 @@ export class Pedal {
 }
 
 class Pedals {
-  devices = $state.raw<Device[]>();
+  devices = $state.raw<Device[]>(); // that are plugged in
+  #seen: Device[] = []; // the program keeps the place of one that is unplugged
   brake = new Pedal("brake");
   throttle = new Pedal("throttle");
+
+  // Which of the devices with its name. The first stays the first while it is unplugged, or the other would take over its pedal.
+  twin = (device: Device) => this.#seen.filter(({ name }) => name === device.name).findIndex((each) => isOn(each, device));
 
   // For a page that needs them: follows what is plugged in, and tells the program the pedals. Answers the
   // function that stops it.
@@ -85,7 +88,10 @@ class Pedals {
       const present = (await program.get_pedal_axes()).map((axis) => `${axis.device_type}${axis.device_id}`).join();
       if (present === known) return;
       known = present;
-      this.devices = await program.get_brake_devices();
+      const devices = await program.get_brake_devices();
+      const unplugged = this.#seen.filter((device) => !devices.some((each) => isOn(each, device)));
+      this.#seen = [...unplugged, ...devices].sort((a, b) => a.device_type.localeCompare(b.device_type) || a.device_id - b.device_id);
+      this.devices = devices;
       await Promise.allSettled([this.brake.configure(), this.throttle.configure()]);
     });
   }

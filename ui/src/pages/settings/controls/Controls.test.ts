@@ -54,6 +54,18 @@ test("a stored pedal finds its device by name, wherever that stands now", patien
   ]);
 });
 
+test("an unplugged pedal is not replaced by another of its name", patiently, async () => {
+  localStorage.setItem("pedal.brake", pedalsSetUp["pedal.brake"]);
+  let present = [0, 1];
+  const there = <Of extends object>(recorded: Of[]) => () => present.flatMap((device_id) => recorded.map((each) => ({ ...each, device_id })));
+  await open({ get_pedal_axes: there(rig.get_pedal_axes), get_brake_devices: there(rig.get_brake_devices) });
+  await screen.findByText("62 %", {}, patiently);
+  present = [1];
+  await screen.findByText("Load Cell Pedals (not connected)", {}, patiently);
+  present = [0, 1];
+  await screen.findByText("62 %", {}, patiently);
+});
+
 test("a shaker whose device is gone stays, marked", patiently, async () => {
   const { asked } = await open({ get_config: { ...config, haptic: shakers }, reset_haptic_effect_intensities: null });
   await screen.findByText("Pedal amplifier (not connected)", {}, patiently);
