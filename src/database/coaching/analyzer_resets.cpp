@@ -17,7 +17,9 @@ Result<> record_analyzer_resets(Database& db, const AnalyzerResets& analyzers) {
     auto transaction = TRY(db.begin());
     const auto count = [&](std::string_view name, bool was_reset) {
         return db.run(
-            "INSERT INTO analyzer_resets VALUES (?1, ?2, NOT ?2, IIF(?2, ?3, NULL), IIF(?2, NULL, ?3)) "
+            "INSERT INTO analyzer_resets (analyzer, reset_count, skipped_count, last_reset_at, "
+            "last_skipped_at) "
+            "VALUES (?1, ?2, NOT ?2, IIF(?2, ?3, NULL), IIF(?2, NULL, ?3)) "
             "ON CONFLICT (analyzer) DO UPDATE SET reset_count = reset_count + excluded.reset_count, "
             "skipped_count = skipped_count + excluded.skipped_count, "
             "last_reset_at = IFNULL(excluded.last_reset_at, last_reset_at), "

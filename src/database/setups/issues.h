@@ -30,7 +30,7 @@ struct SetupIssueRecord {
     std::string severity;
     std::string category;
     std::string affected_area;
-    std::string description;  // the key of a text, as the next
+    std::string description;  // in the language of that day, as the next
     std::string recommendation;
     std::optional<std::string> telemetry_evidence;
     std::int64_t created_at = 0;
