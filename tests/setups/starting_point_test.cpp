@@ -21,7 +21,7 @@ using testing::ElementsAre;
 auto are_psi(const PerWheel<float>& psi) { return testing::Pointwise(testing::FloatNear(0.001F), psi); }
 
 TEST(NameMatch, a_games_spelling_becomes_that_of_the_tables) {
-    const std::set<std::string> tracks{"brands_hatch_gp", "monza", "spa"};
+    const std::set<std::string> tracks{"brands_hatch_gp", "monza", "mount_panorama", "spa"};
     for (const auto& [key, expected] : std::vector<std::pair<std::string, std::string>>{
              {ac_track_key("ks_silverstone"), "silverstone"},
              {ac_track_key("ks_nordschleife"), "nurburgring_nordschleife"},
@@ -30,8 +30,11 @@ TEST(NameMatch, a_games_spelling_becomes_that_of_the_tables) {
              {lmu_track_key("Autódromo José Carlos Pace"), "interlagos"},
              {lmu_track_key("Autodromo Enzo e Dino Ferrari"), "imola"},
              {lmu_track_key("Sebring International Raceway"), "sebring"},
+             {lmu_track_key("Algarve International Circuit"), "portimao"},
+             {lmu_track_key("Circuit de la Sarthe Mulsanne"), "le_mans"},
              {raceroom_car_key("Hyundai Elantra TCR 2021"), "hyundai_elantra_n_tcr"},
              {raceroom_track_key("Brands Hatch Grand Prix", tracks).value(), "brands_hatch_gp"},
+             {raceroom_track_key("Bathurst Circuit", tracks).value(), "mount_panorama"},
              {raceroom_track_key("Circuit de Spa-Francorchamps", tracks).value(), "spa"},
              {raceroom_track_key("Spaland", tracks).value_or("none"), "none"}})
         EXPECT_EQ(key, expected);

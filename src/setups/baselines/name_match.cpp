@@ -112,10 +112,11 @@ std::string ac_track_key(std::string_view track) {
 std::string lmu_track_key(std::string_view track) {
     std::string key = without(names::fold_letters(setup_track_key(track), names::car_letters),
                               {"circuit_de_", "circuit_", "_circuit"});
-    if (auto alias = alias_in("lmu_tracks", key)) return std::move(*alias);
     if (key.find("enzo_e_dino_ferrari") != std::string::npos) return "imola";
+    // A layout has a longer name: "algarve_international", "la_sarthe_mulsanne".
+    const auto in_key = [&](std::string_view words) { return has_whole_words(key, words); };
     for (const auto& [known, others] : aliases("lmu_tracks"))
-        if (has_whole_words(key, known)) return known;
+        if (in_key(known) || std::ranges::any_of(others, in_key)) return known;
     return key;
 }
 
