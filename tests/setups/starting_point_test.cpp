@@ -108,6 +108,25 @@ TEST(BaselineSetup, ac_falls_back_to_its_class_and_then_to_the_cars_own_files) {
     EXPECT_THAT(own.variant(race_dry).tyre_pressures_psi, are_psi({23.5F, 23.5F, 23, 23}));
 }
 
+TEST(BaselineSetup, a_borrowed_one_fits_the_weather) {
+    struct Case {
+        GameKind game;
+        const char *car, *track;
+    };
+    for (const auto& [game, car, track] : {Case{GameKind::AC, "mercedes_amg_gt3_evo", "spa"},
+                                           Case{GameKind::RaceRoom, "Porsche 911 GT3 R", "Silverstone"},
+                                           Case{GameKind::LMU, "ferrari_499p", "a new track"},
+                                           Case{GameKind::LMU, "A New Team #7:LMGT3", "spa"}}) {
+        const Baselines baselines = load_baselines(game);
+        telemetry::lmu::Garage garage;
+        const KnownCar known = known_car(game, car, lmu_car(garage, car));
+        const auto tc = [&](bool wet) {
+            return baseline_setup_for({baselines, known, track, wet}, {}).value().values.tc;
+        };
+        EXPECT_GT(tc(true), tc(false)) << car << " on " << track;
+    }
+}
+
 class Driven : public testing::Test {
 protected:
     // Each is older than the one before.

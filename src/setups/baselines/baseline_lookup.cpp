@@ -173,7 +173,7 @@ const AcBaselineSetup* borrowed_ac_baseline(const BaselineQuestion& asked, const
         "not "
         "match this car's tire model.",
         asked.car.name, track, other->first.car, *car_class);
-    return &other->second;
+    return asked.baselines.ac.lent(*other, asked.wet);
 }
 
 void normalize_ac_pressures(ManagedSetup& setup) {
@@ -290,7 +290,7 @@ const RaceRoomBaselineSetup* raceroom_baseline(const BaselineQuestion& asked) {
     }
     raceroom_log.info("[RACEROOM_BASELINE] Falling back from {} to {} (same class: {})", car,
                       other->first.car, *car_class);
-    return &other->second;
+    return table.lent(*other, asked.wet);
 }
 
 bool from_raceroom(const BaselineQuestion& asked, FoundBaseline& found) {
@@ -312,15 +312,15 @@ const LmuBaselineSetup* lmu_baseline(const BaselineQuestion& asked) {
     const std::string &name = asked.car.name, &model = asked.car.lmu.model;
     if (const auto* own = baselines.lmu.find(model, lmu_track_key(asked.track), preset_for(asked.wet)))
         return own;
-    if (const auto* near =
-            lmu_class_fallback(baselines, names::lmu_car_model(model) ? model : name, asked.class_text))
+    if (const auto* near = lmu_class_fallback(baselines, names::lmu_car_model(model) ? model : name,
+                                              asked.class_text, asked.wet))
         return near;
     const auto car_class = class_of(name, lmu_classes);
     for (const std::string& other : baselines.lmu.all(&BaselineKey::car))
         if (car_class && class_of(other, lmu_classes) == car_class) {
             lmu_log.info("[LMU_BASELINE] Falling back from {} to {} (same class: {})", name, other,
                          *car_class);
-            return lmu_class_fallback(baselines, other);
+            return lmu_class_fallback(baselines, other, {}, asked.wet);
         }
     return nullptr;
 }

@@ -160,14 +160,16 @@ const AcBaselineSetup* ac_baseline_lookup(const Baselines& baselines, std::strin
 }
 
 const LmuBaselineSetup* lmu_class_fallback(const Baselines& baselines, std::string_view car,
-                                           std::string_view class_text) {
+                                           std::string_view class_text, bool wet) {
     const std::string model = names::car_class_key(car);
     const auto car_class = lmu_class_of(car, class_text);
     const LmuBaselineSetup* of_class = nullptr;
-    for (const auto& [key, setup] : baselines.lmu.entries) {
+    for (const auto& entry : baselines.lmu.entries) {
+        const BaselineKey& key = entry.first;
         if (key.preset != BaselinePreset::safe) continue;
-        if (key.car == model) return &setup;
-        if (!of_class && car_class && names::lmu_car_class(key.car) == car_class) of_class = &setup;
+        if (key.car == model) return baselines.lmu.lent(entry, wet);
+        if (!of_class && car_class && names::lmu_car_class(key.car) == car_class)
+            of_class = baselines.lmu.lent(entry, wet);
     }
     return of_class;
 }

@@ -38,9 +38,9 @@ struct Baselines {
 [[nodiscard]] const AcBaselineSetup* ac_baseline_lookup(const Baselines& baselines, std::string_view car,
                                                         std::string_view track_key, BaselinePreset preset);
 
-// For a track or car that has none: a safe setup of this car, else of one of its class. `class_text` is the
-// game's own: "Hyper", "GT3".
+// For a track or car that has none: a setup of this car, else of one of its class, for this weather.
+// `class_text` is the game's own: "Hyper", "GT3".
 [[nodiscard]] const LmuBaselineSetup* lmu_class_fallback(const Baselines& baselines, std::string_view car,
-                                                         std::string_view class_text = {});
+                                                         std::string_view class_text = {}, bool wet = false);
 
 }

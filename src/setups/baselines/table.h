@@ -41,6 +41,12 @@ struct BaselineTable {
         return found == entries.end() ? nullptr : &found->second;
     }
 
+    // What a car that has none of its own borrows: the wet one of the same car and track when it rains.
+    [[nodiscard]] const Setup* lent(const std::pair<const BaselineKey, Setup>& safe, bool wet) const {
+        const Setup* for_rain = wet ? find(safe.first.car, safe.first.track, BaselinePreset::wet) : nullptr;
+        return for_rain ? for_rain : &safe.second;
+    }
+
     // Sorted, and each once: all(&BaselineKey::car)
     [[nodiscard]] std::set<std::string> all(std::string BaselineKey::*part) const {
         std::set<std::string> found;
