@@ -20,7 +20,11 @@ enum State : std::int32_t {
     chequered,
     cooling_down
 };
-enum SessionFlag : std::int32_t { yellow = 0x8, blue = 0x20, caution = 0x4000 };
+enum SessionFlag : std::int32_t {  // a flag is waved first, then shown
+    yellow = 0x8 | 0x100,
+    blue = 0x20,
+    caution = 0x4000 | 0x8000
+};
 
 bool is_practice(const SessionEntry* entry) {
     if (!entry || !entry->type) return false;

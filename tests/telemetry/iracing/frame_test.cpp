@@ -53,11 +53,15 @@ TEST_F(IracingFrame, is_converted_exactly) {
 }
 
 TEST_F(IracingFrame, tells_a_local_yellow_from_a_caution) {
-    values.set("SessionFlags", 0x8);
-    EXPECT_EQ(session_context(values.row(), nullptr).flag_status, flag_status::yellow);
-    EXPECT_EQ(session_context(values.row(), nullptr).safety_car_status, safety_car::none);
-    values.set("SessionFlags", 0x4000);
-    EXPECT_EQ(session_context(values.row(), nullptr).safety_car_status, safety_car::full);
+    for (const auto& [flag, car] : {std::pair(0x8, safety_car::none),
+                                    {0x100, safety_car::none},
+                                    {0x4000, safety_car::full},
+                                    {0x8000, safety_car::full}}) {
+        values.set("SessionFlags", flag);
+        const SessionContext session = session_context(values.row(), nullptr);
+        EXPECT_EQ(session.flag_status, flag_status::yellow) << flag;
+        EXPECT_EQ(session.safety_car_status, car) << flag;
+    }
 }
 
 TEST(IracingSectorClock, survives_a_lap_time_that_saturates) {
