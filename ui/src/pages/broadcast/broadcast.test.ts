@@ -63,3 +63,12 @@ test("a refresh that failed does not look fine, and a refused server says why", 
   await sees(/already in the list/);
   expect(container.innerHTML).not.toContain("pitlane");
 });
+
+test("a list that is switched on is fetched at once", async () => {
+  const program = await start("servers", { refresh_lan_servers: 3 });
+  render(ServerList);
+  await click("Show these servers in the game", "switch");
+  expect(program.asked("refresh_lan_servers")).toEqual([]);
+  await click("Show these servers in the game", "switch");
+  await vi.waitFor(() => expect(program.asked("refresh_lan_servers")).toHaveLength(1));
+});
