@@ -277,6 +277,8 @@ TEST_F(Orders, an_ac_car_keeps_its_own_pressures_camber_and_differential) {
             << session;
         begin_session();
     }
+    const auto wet = read_sectioned_template(run(order(weather_change, race_wet)).value().path.value());
+    EXPECT_EQ(wet->whole("PRESSURE_LF", "VALUE"), 18) << "on the same tyres";
 }
 
 TEST_F(Orders, a_raceroom_car_borrows_a_baseline_of_its_class_also_from_the_menus) {

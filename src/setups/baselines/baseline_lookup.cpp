@@ -203,8 +203,8 @@ bool from_ac(const BaselineQuestion& asked, FoundBaseline& found) {
     if (!baseline) setup.ac_car = asked.car.ac_data;
     apply_ac_setup_ini(setup, baseline ? build_ac_baseline_sections(*baseline) : defaults_of(*setup.ac_car));
     if (asked.car.is_ac_without_window())
-        for (const VariantKey key : {qualifying_dry, race_dry})
-            setup.variant(key).tyre_pressures_psi = setup.variant(practice_dry).tyre_pressures_psi;
+        for (SetupVariant& variant : setup.variants)
+            variant.tyre_pressures_psi = setup.variant(practice_dry).tyre_pressures_psi;
     if (!asked.wet) normalize_ac_pressures(setup);
     return true;
 }

@@ -13,7 +13,8 @@ std::int32_t KnownCar::allowed(Slot slot, std::int32_t wanted, std::int32_t curr
 }
 
 PressureTargets KnownCar::pressure_targets(bool wet) const {
-    return wet ? wet_pressure_targets : pressure_targets_for_car(game, name, ac_window);
+    const bool on_rain_tyres = wet && game != names::GameKind::AC;  // which has none
+    return on_rain_tyres ? wet_pressure_targets : pressure_targets_for_car(game, name, ac_window);
 }
 
 PressureTargets KnownCar::pressure_window(bool wet) const {

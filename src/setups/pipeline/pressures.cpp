@@ -166,7 +166,7 @@ struct Day {
     // The figures are those of ACC's tyres. Of an AC car without a window of its own, the baseline knows
     // better.
     [[nodiscard]] Psi cold_pressure_estimate(float hot_target) const {
-        if (car.is_ac_without_window() && !key.wet) return variant.tyre_pressures_psi;
+        if (car.is_ac_without_window()) return variant.tyre_pressures_psi;
         const float fuel = variant.fuel_l > 0 ? std::clamp((variant.fuel_l - 50) * 0.01F, -0.82F, 0.82F) : 0;
         const float rise = (*air - 20) * 0.01F + (track - 25) * 0.02F + fuel;
         const auto [front, rear] = axle_offsets().value_or(std::array{0.0F, 0.0F});
@@ -237,7 +237,7 @@ struct Day {
 
     [[nodiscard]] Psi baseline_for_today() const {
         const PressureTargets window = car.pressure_window(key.wet);
-        if (!key.wet && (car.game == GameKind::ACC || car.game == GameKind::AC)) {
+        if (car.game == GameKind::AC || (car.game == GameKind::ACC && !key.wet)) {
             Psi psi = cold_pressure_estimate(window.target_hot_psi);
             for (float& each : psi)
                 each = between(each, floor_of_estimate(window.min_cold_psi), window.max_cold_psi);
