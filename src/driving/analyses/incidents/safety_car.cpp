@@ -32,9 +32,9 @@ NamedValue number(std::string name, std::int64_t value) { return {std::move(name
 
 // Places by which the car is ahead of the driver; none when one of them is not known.
 std::optional<std::int32_t> places_ahead(const OpponentData& car, const Tick& tick) {
-    const std::int32_t own = tick.standings.player_position;
-    if (own <= 0 || !car.race_position) return std::nullopt;
-    return own - *car.race_position;
+    const auto place = tick.place.of(car);
+    if (tick.place.position <= 0 || !place) return std::nullopt;
+    return tick.place.position - *place;
 }
 
 bool is_rival_stopping(const OpponentData& car, const Tick& tick) {
@@ -115,7 +115,7 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
         std::ranges::find_if(cars, [&](const auto& car) { return is_rival_stopping(car, tick); });
     if (rival != cars.end())
         return line("competitor_pit", Priority::high, "competitor_pit_opportunity",
-                    {number("p", *rival->race_position)});
+                    {number("p", *tick.place.of(*rival))});
 
     const double passed = tick.now - since_;
     const auto is_near_and_has_not = [&](const OpponentData& car) {

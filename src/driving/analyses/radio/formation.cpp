@@ -96,8 +96,7 @@ void Formation::judge(const Tick& tick, Lines& lines) {
 }
 
 void Formation::follow_position(const Tick& tick) {
-    if (std::exchange(position_, tick.standings.player_position) != tick.standings.player_position)
-        position_since_ = tick.now;
+    if (std::exchange(position_, tick.place.position) != tick.place.position) position_since_ = tick.now;
 }
 
 void Formation::follow(const Tick& tick) {
@@ -117,9 +116,9 @@ void Formation::follow(const Tick& tick) {
     } else if (before != Stage::formation_lap && !has_safety_car
                && std::exchange(has_seen_safety_car_, false)) {
         stage_ = Stage::restart;
-        restart_lap_ = tick.frame.lap_number;
+        restarted_at_ = tick.now;
         restart_line_.started.reset();
-    } else if (before != Stage::restart || tick.frame.lap_number > restart_lap_ + 1) {
+    } else if (before != Stage::restart || tick.now - restarted_at_ > 60) {
         stage_ = Stage::racing;
     }
 }
@@ -160,6 +159,7 @@ Formation::Line Formation::about_warming_tyres(const Tick& tick) {
 // Once the places around the driver are settled
 Formation::Line Formation::about_restart(const Tick& tick) {
     const bool is_settled = position_ > 0 && tick.now - position_since_ >= 4;
+    const bool is_first = !restart_line_.started;  // later the first corner lies behind the car
     if (!is_settled || !restart_line_.start_if_due(tick.now)) return std::nullopt;
     const TyreTemperatures wants = wanted(tick);
     const auto tyres = tyre_temperature(tick);
@@ -168,7 +168,7 @@ Formation::Line Formation::about_restart(const Tick& tick) {
                       : position_ > 10                     ? "formation.restart_back"
                       : position_ > 3 && tyres.has_value() ? "formation.restart_mid"
                                                            : "formation.restart_front";
-    NamedValues values{{"pos", std::to_string(position_)}, {"ctx", about_first_corner(tick)}};
+    NamedValues values{{"pos", std::to_string(position_)}, {"ctx", is_first ? about_first_corner(tick) : ""}};
     if (tyres) values.push_back(degrees(*tyres));
     return line(key, Priority::high, "race_restart", std::move(values));
 }

@@ -31,8 +31,8 @@ private:
     Stage stage_ = Stage::grid;
     bool has_told_launch_ = false, has_told_progress_ = false, has_seen_safety_car_ = false;
     std::optional<float> told_temperature_;  // °C
-    std::int32_t restart_lap_ = 0, position_ = 0;
-    double position_since_ = 0;
+    std::int32_t position_ = 0;
+    double position_since_ = 0, restarted_at_ = 0;
     Cooldown line_{8}, restart_line_{10};
 };
 

@@ -45,7 +45,8 @@ PitAdvice pit_advice(const Tick& tick) {
 
     std::int64_t stopped = 0, yet_to_stop = 0;
     for (const OpponentData& car : tick.standings.opponents) {
-        if (!car.race_position || *car.race_position >= tick.standings.player_position) continue;
+        const auto place = tick.place.of(car);
+        if (!place || *place >= tick.place.position) continue;
         stopped += car.pit_stops.value_or(0) > 0;
         yet_to_stop += car.pit_stops == 0;
     }

@@ -131,7 +131,7 @@ TEST_F(StartOfRace, a_restart) {
     constexpr std::uint8_t running = telemetry::session_phase::running;
     for (const auto& [position, tyres, expected] : cases) {
         analysis = {};
-        tick.standings.player_position = position;
+        tick.place.position = position;
         frame.session.safety_car_status = telemetry::safety_car::full;
         EXPECT_EQ(drive(running, tyres, 0), Keys{});
         frame.session.safety_car_status = telemetry::safety_car::none;
@@ -139,8 +139,7 @@ TEST_F(StartOfRace, a_restart) {
         EXPECT_EQ(drive(running, tyres, 4), Keys{expected});
         EXPECT_EQ(drive(running, tyres, 4), Keys{});
     }
-    frame.lap_number += 2;
-    EXPECT_EQ(drive(running, 90, 60), Keys{});
+    EXPECT_EQ(drive(running, 90, 60), Keys{}) << "by then it is a race like any other";
 }
 
 TEST_F(StartOfRace, whoever_joins_late_has_missed_it) {

@@ -119,6 +119,20 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     EXPECT_EQ(drive(none, 100), Keys{});
 }
 
+TEST_F(BehindSafetyCar, only_cars_of_the_own_class_are_ahead) {
+    for (auto& other : tick.standings.opponents) other.car_class = "Hyper";
+    for (const std::int32_t place : {1, 2}) {
+        car(place + 1).car_class = "LMGT3";
+        car(place + 1).class_position = place;
+    }
+    tick.place = {.position = 3, .field = 10, .car_class = "LMGT3"};
+    EXPECT_EQ(drive(telemetry::safety_car::full), Keys{"safetycar.deploy_pit_now"});
+    EXPECT_EQ(text(), "Safety car. Box now. Free stop! 2 cars ahead haven't pitted yet.");
+    car(3).pit_status = CarLocation::InPitLane;
+    EXPECT_EQ(drive(telemetry::safety_car::full, 31), Keys{"safetycar.competitor_pit"});
+    EXPECT_EQ(line().values, (NamedValues{{"p", "2"}}));
+}
+
 TEST_F(BehindSafetyCar, what_to_do) {
     const struct {
         const char* expected;
