@@ -35,8 +35,9 @@ const std::vector<BuiltinTrack>& builtin_tracks() {
     return tracks;
 }
 
-bool is_builtin_track(std::string_view folded_key) {
-    return std::ranges::find(builtin_tracks(), folded_key, &BuiltinTrack::name) != builtin_tracks().end();
+const BuiltinTrack* find_builtin_track(std::string_view folded_key) {
+    const auto track = std::ranges::find(builtin_tracks(), folded_key, &BuiltinTrack::name);
+    return track == builtin_tracks().end() ? nullptr : &*track;
 }
 
 Result<> seed_builtin_tracks(database::Database& db) {

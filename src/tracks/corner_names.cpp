@@ -4,7 +4,9 @@
 #include "base/log.h"
 #include "base/record/json.h"
 #include "base/text.h"
+#include "names/games.h"
 #include "names/track_identity.h"
+#include "tracks/builtin_tracks.h"
 #include "tracks/section_data.h"
 
 #include <algorithm>
@@ -44,12 +46,45 @@ const NamesFile& public_names() {
     return names;
 }
 
-const std::vector<NamedCorner>* public_names_of(const CornerNameSources& track) {
+// "Turn 7" in the data of a track says no more than the corner's own number.
+bool is_only_a_number(std::string_view corner_name) {
+    const std::string_view name = trim(corner_name);
+    if (!equal_ignoring_ascii_case(name.substr(0, 4), "turn")) return false;
+    const std::string_view number = trim(name.substr(4));
+    return !number.empty() && std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+struct PublicNames {
+    std::vector<NamedCorner> corners;
+    float lap_length = 0;  // metres
+};
+
+// Else a corner would lose its built-in name as soon as the driver's own laps say where it is. Assetto
+// Corsa's circuits come from many hands, and their laps begin anywhere.
+std::optional<PublicNames> built_in_names_of(const CornerNameSources& track) {
+    const BuiltinTrack* known = find_builtin_track(track.track_key);
+    if (!known || !known->measured || track.game_id == names::game(names::GameKind::AC).id)
+        return std::nullopt;
+    // Another layout may go by the same name.
+    constexpr float same_lap = 0.02F;
+    const float measured = track.measured_lap_length.value_or(known->length);
+    if (std::fabs(measured - known->length) > same_lap * known->length) return std::nullopt;
+    PublicNames names{.lap_length = known->length};
+    for (const names::CornerDefinition& corner : known->corners)
+        if (!is_only_a_number(corner.corner_name))
+            names.corners.push_back(
+                {corner.corner_name, static_cast<float>(corner.distance_apex) / known->length});
+    return names;
+}
+
+std::optional<PublicNames> public_names_of(const CornerNameSources& track) {
     const auto& games = public_names().tracks;
     const auto game = games.find(std::string(track.game_id));
-    if (game == games.end()) return nullptr;
+    if (game == games.end()) return built_in_names_of(track);
     const auto names = game->second.find(std::string(track.track_key));
-    return names == game->second.end() ? nullptr : &names->second.corners;
+    if (names == game->second.end()) return built_in_names_of(track);
+    const auto lap_length = names::resolve_track_alias(track.track_key).known_length();
+    return lap_length ? std::optional(PublicNames{names->second.corners, *lap_length}) : std::nullopt;
 }
 
 float lap_fraction_distance(float a, float b) {
@@ -100,14 +135,6 @@ std::vector<float> fractions_of(std::span<const names::CornerDefinition> corners
     return fractions;
 }
 
-// "Turn 7" in a section's data says no more than the corner's own number.
-bool is_only_a_number(std::string_view section_name) {
-    const std::string_view name = trim(section_name);
-    if (!equal_ignoring_ascii_case(name.substr(0, 4), "turn")) return false;
-    const std::string_view number = trim(name.substr(4));
-    return !number.empty() && std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
-}
-
 void name_after_sections(const CornerNameSources& track, std::span<names::CornerDefinition> corners,
                          std::span<Naming> namings) {
     if (!track.sections) return;
@@ -135,18 +162,17 @@ void name_after_sections(const CornerNameSources& track, std::span<names::Corner
 
 void name_after_public_table(const CornerNameSources& track, std::span<names::CornerDefinition> corners,
                              std::span<Naming> namings) {
-    const auto* names = public_names_of(track);
-    const auto lap_length = names::resolve_track_alias(track.track_key).known_length();
-    if (!names || !lap_length) return;
+    const auto names = public_names_of(track);
+    if (!names) return;
 
     std::vector<float> references;
-    for (const NamedCorner& corner : *names) references.push_back(corner.lap_fraction);
-    const auto detected = fractions_of(corners, *lap_length);
+    for (const NamedCorner& corner : names->corners) references.push_back(corner.lap_fraction);
+    const auto detected = fractions_of(corners, names->lap_length);
     const auto matches = match_by_lap_fraction(references, detected, 0.01F);
     // The table reaches less far than the sections. Where it finds only one half of a shifted chicane, it
     // must not take the other half's name.
     const auto takes_neighbour_s_name = [&](std::size_t i) {
-        const std::string& name = (*names)[*matches[i]].name;
+        const std::string& name = names->corners[*matches[i]].name;
         const auto has_it = [&](std::size_t other) {
             return other < corners.size() && !matches[other] && corners[other].corner_name == name;
         };
@@ -154,12 +180,12 @@ void name_after_public_table(const CornerNameSources& track, std::span<names::Co
     };
     for (std::size_t i = 0; i < corners.size(); ++i) {
         if (!matches[i] || takes_neighbour_s_name(i)) continue;
-        corners[i].corner_name = (*names)[*matches[i]].name;
+        corners[i].corner_name = names->corners[*matches[i]].name;
         namings[i] = {Source::public_table, lap_fraction_distance(detected[i], references[*matches[i]])};
     }
     log_info("[CORNER_NAMES] {}: named {} of {} learned corners from {} public names", track.track_key,
              std::ranges::count_if(matches, [](const auto& match) { return match.has_value(); }),
-             corners.size(), names->size());
+             corners.size(), names->corners.size());
 }
 
 // Of two corners with one name the better matched keeps it. The number of names dropped.

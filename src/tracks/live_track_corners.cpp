@@ -73,7 +73,7 @@ std::optional<LiveTrackCorners::Stored> LiveTrackCorners::read_database(const Li
         log_info("[CORNERS] Loaded {} learned corners for {}", stored.best.corners.size(), track.key);
     } else if (stored.best.sections) {
         stored.best.corners = corners_of_sections(*db, track, *stored.best.sections);
-    } else if (is_builtin_track(names::fold_name_accents(track.key))) {
+    } else if (find_builtin_track(names::fold_name_accents(track.key))) {
         auto builtin = database::get_corners_for_track(*db, {track.key});
         if (!builtin) {
             report_busy(track, builtin.error().text);

@@ -64,6 +64,25 @@ TEST(CornerNames, sections_name_the_corner_that_lies_nearest) {
     EXPECT_EQ(corners[4].corner_name, "Hairpin");
 }
 
+// What was "Arnage" on the first lap must not become "Turn 3" on the second.
+TEST(CornerNames, of_the_built_in_circuits_stay_when_the_places_are_learned) {
+    auto corners = learned({713, 842, 10'166, 13'262, 13'415, 13'438});
+    const auto named = [&](std::string_view game, float lap_length) {
+        assign_corner_names({.game_id = game, .track_key = "le_mans", .measured_lap_length = lap_length},
+                            corners);
+        return names_of(corners);
+    };
+    EXPECT_THAT(named("lmu", 13'620), ElementsAre("Dunlop Curve", "Dunlop Chicane L", "Arnage", "Turn 4",
+                                                  "Ford Chicane L", "Ford Chicane R"));
+    const auto numbers = ElementsAre("Turn 1", "Turn 2", "Turn 3", "Turn 4", "Turn 5", "Turn 6");
+    EXPECT_THAT(named("lmu", 13'200), numbers) << "another layout";
+    EXPECT_THAT(named("ac", 13'620), numbers) << "its laps may begin elsewhere";
+
+    corners = learned({2662});
+    assign_corner_names({.game_id = "lmu", .track_key = "bahrain"}, corners);
+    EXPECT_THAT(names_of(corners), ElementsAre("Turn 1")) << "and not the table's Turn 9";
+}
+
 TEST(CornerNames, keep_the_order_of_the_lap) {
     auto corners = learned({2450, 2520, 2660, 6775, 6815});  // 30 to 40 m later than the table's
     const SectionData data = built_in_section_data();
