@@ -97,6 +97,9 @@ TEST(SectionLookup, the_built_in_names_mean_no_other_track) {
         {GameKind::LMU, "Circuit de la Sarthe", ""},
         {GameKind::LMU, "Autodromo Jose Carlos Pace", ""},
         {GameKind::LMU, "Autodromo Enzo e Dino Ferrari", "Imola"},
+        {GameKind::LMU, "Autodromo Nazionale Monza", "Monza"},
+        {GameKind::LMU, "Monza Curva Grande Circuit", ""},  // without the first chicane
+        {GameKind::LMU, "Circuit de Barcelona-Catalunya", ""},
     };
     for (const Case& c : cases) {
         const TrackSections* sections = lookup_track_sections(data, c.game, c.track, {});
