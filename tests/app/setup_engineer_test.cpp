@@ -341,6 +341,16 @@ TEST_F(DialItIn, is_said_on_track) {
     EXPECT_TRUE(is_applied(row));
 }
 
+TEST_F(DialItIn, outlasts_the_session_that_begins_as_the_car_leaves_the_box) {
+    frame.speed = 0;
+    run(60s);
+    leave_pits();
+    run(130s);
+    EXPECT_TRUE(log.has("New session detected"));
+    EXPECT_EQ(times_heard("traction control to 3"), 1) << testing::PrintToString(heard);
+    EXPECT_TRUE(is_applied(row));
+}
+
 TEST_F(DialItIn, is_not_said_to_a_driver_who_has_done_it) {
     frame.tc_level = 3;
     leave_pits();
@@ -370,7 +380,7 @@ TEST_F(DialItIn, is_pending_again_when_the_voice_fails) {
 TEST_F(DialItIn, is_pending_again_when_the_game_goes_away_first) {
     voice.idle = false;
     leave_pits();
-    run(1s);
+    run(6s);
     ASSERT_TRUE(is_applied(row));
     is_running = false;
     run(10s);

@@ -154,12 +154,23 @@ void heavy_tick(StepState& state, const FrameTick& tick) {
     if (is_on_track) work_on_track(state, tick);
 }
 
+// Leaving the box may begin a new session, and then the queue forgets all that it was given.
+bool has_settled_on_track(StepState& state, const FrameTick& tick) {
+    if (tick.frame->is_in_pit || tick.frame->is_in_pit_lane)
+        state.out_of_pits_since.reset();
+    else if (!state.out_of_pits_since)
+        state.out_of_pits_since = tick.at;
+    return state.out_of_pits_since && tick.at - *state.out_of_pits_since >= std::chrono::seconds(5);
+}
+
 void speak(StepState& state, const FrameTick& tick) {
+    const bool has_settled = has_settled_on_track(state, tick);
     if (state.session.lines.is_empty() && !state.queue_hears_of_session) return;
     const auto queue = state.parts.queue.try_lock();
     if (!queue) return;
     if (std::exchange(state.queue_hears_of_session, false)) queue->on_setup_session_change();
-    const LiveCar car = live_car(*tick.frame);
+    LiveCar car = live_car(*tick.frame);
+    car.is_driving &= has_settled;
     state.session.lines.withdraw_needless(car, *queue);
     // One that the queue keeps until its last setup line has sunk in is as good as taken.
     auto settled = state.session.lines.step(car, tick.at, [&](const coaching::CoachingMessage& line) {

@@ -90,6 +90,7 @@ struct StepState {
     telemetry::RaceClock race_clock = {};
     bool data_stands_still = false;
     bool queue_hears_of_session = false;  // as soon as it is free
+    std::optional<Instant> out_of_pits_since = {};
     evidence::BottomingLimits published_limits = {};
 
     // For the log
