@@ -125,6 +125,24 @@ TEST_F(Stages, who_finishes_last_is_one_of_the_field_though_others_have_left) {
     EXPECT_EQ(due.announce->field, 21);
 }
 
+TEST_F(Stages, among_several_classes_the_result_is_that_of_the_own) {
+    TelemetryData frame = race_frame(9, 25);
+    frame.opponents.player_car_class = "GT3";
+    frame.opponents.player_class_position = 2;
+    frame.opponents.opponents.assign(24, {.car_class = "Hypercar"});
+    for (std::size_t i = 0; i < 11; ++i) frame.opponents.opponents[i].car_class = "GT3";
+    RaceFinish finish;
+    auto now = start;
+    for (int i = 0; i < 1900; ++i) finish.step(frame, false, now += tick);
+    frame.lap_number = 10;
+    frame.session.session_phase = telemetry::session_phase::over;
+    finish.step(frame, false, now += tick);
+    const auto due = finish.step(frame, false, now += 3s);
+    ASSERT_TRUE(due.announce);
+    EXPECT_EQ(due.announce->position, 2);
+    EXPECT_EQ(due.announce->field, 12);
+}
+
 TEST_F(Stages, no_result_is_carried_into_the_next_session) {
     RaceFinish finish;
     auto now = start;

@@ -1,5 +1,7 @@
 #include "driving/standings/race_place.h"
 
+#include "telemetry/frame/class_that_counts.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -10,16 +12,6 @@ using telemetry::OpponentData;
 using telemetry::SessionOpponents;
 
 namespace {
-
-// Empty unless cars of another class are about.
-std::string class_that_counts(const SessionOpponents& standings) {
-    const std::string own = standings.player_car_class.value_or("");
-    if (own.empty() || standings.player_class_position.value_or(0) < 1) return {};
-    const bool others = std::ranges::any_of(standings.opponents, [&](const OpponentData& car) {
-        return !car.car_class.value_or("").empty() && car.car_class != own;
-    });
-    return others ? own : std::string();
-}
 
 std::optional<Neighbour> as_neighbour(const OpponentData* car) {
     constexpr float farthest_s = 60;

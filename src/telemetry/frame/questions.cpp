@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "telemetry/frame/class_that_counts.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/frame/telemetry_data.h"
 
@@ -103,11 +104,20 @@ bool SessionContext::session_finished(std::int32_t current_lap_time_ms) const {
            || (current_lap_time_ms > 0 && *time_remaining_ms <= static_cast<float>(current_lap_time_ms));
 }
 
+std::string class_that_counts(const SessionOpponents& standings) {
+    const std::string own = standings.player_car_class.value_or("");
+    if (own.empty() || standings.player_class_position.value_or(0) < 1) return {};
+    const bool others = std::ranges::any_of(standings.opponents, [&](const OpponentData& car) {
+        return !car.car_class.value_or("").empty() && car.car_class != own;
+    });
+    return others ? own : std::string();
+}
+
 SpokenPosition SessionOpponents::spoken_position_and_field() const {
-    const std::int32_t position = spoken_position.value_or(player_position);
-    if (!player_car_class) return {position, total_cars};
-    const auto classmates = std::ranges::count(opponents, player_car_class, &OpponentData::car_class);
-    return {position, static_cast<std::int32_t>(classmates) + 1};
+    const std::string own_class = class_that_counts(*this);
+    if (own_class.empty()) return {spoken_position.value_or(player_position), total_cars};
+    const auto classmates = std::ranges::count(opponents, own_class, &OpponentData::car_class);
+    return {*player_class_position, static_cast<std::int32_t>(classmates) + 1};
 }
 
 bool TelemetryData::on_wet_compound() const {
