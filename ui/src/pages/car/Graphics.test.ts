@@ -3,10 +3,12 @@ import { expect, test } from "vitest";
 
 import { plugin } from "../../../pictures/graphics";
 import { everything } from "../../../pictures/recordings";
+import type { PerformanceRecommendation } from "../../bridge/contract";
 import { play } from "../../bridge/recorded";
 import LmuPlugin from "../../parts/LmuPlugin.svelte";
 import Machine from "../../parts/Machine.svelte";
 import { settings } from "../../state/settings.svelte";
+import Advice from "./graphics/Advice.svelte";
 import Graphics from "./Graphics.svelte";
 
 test("a game is asked for in capitals, and gets neither ACC's keys nor defaults for a file that was not understood", async () => {
@@ -26,6 +28,18 @@ test("a game is asked for in capitals, and gets neither ACC's keys nor defaults 
   expect(page()).not.toMatch(/DLSS|Resolution/);
   await choose("forza");
   expect(program.asked("get_full_performance_analysis")).toEqual([{ game: "ACC" }, { game: "IRACING" }, { game: "AMS2" }]);
+});
+
+test.each([
+  ["iracing", "maxCarsVisible", true],
+  ["f1", "maxCarsVisible", false],
+  ["iracing", "resolutionQuality", false],
+  ["ac_evo", "carLODSet", false],
+  ["ac_evo", "shadowQuality", true],
+])("%s: %s is only advised on where the game's file tells it", (game, setting_name, isShown) => {
+  const advice = { priority: 4, title: "Lower it", current_value: "24", recommended_value: "16", quality_impact: "Minimal", setting_name };
+  const { container } = render(Advice, { game, issues: [], recommendations: [advice as PerformanceRecommendation] });
+  expect(container.textContent.includes("Lower it")).toBe(isShown);
 });
 
 test.each([
