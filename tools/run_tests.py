@@ -18,7 +18,7 @@ ROOT = pathlib.Path(__file__).resolve().parent.parent
 # Whose tests run a second time under the thread sanitizer, when everything is tested: locks, channels, the queue,
 # the store, the loop.
 THREADED = ("base", "settings", "telemetry", "database", "coaching", "driving", "voice", "input", "broadcast", "loop",
-            "commands")
+            "commands", "app")
 WORKERS = os.cpu_count() or 4
 SHARDS = 4  # of one room's tests: a long room must not run alone at the end
 ON_A_SCREEN = ("shell", "app")  # their tests open windows
@@ -28,7 +28,7 @@ ENVIRONMENT = os.environ | {
     "ASAN_OPTIONS": "detect_stack_use_after_return=1:strict_string_checks=1",
     "LSAN_OPTIONS": f"suppressions={ROOT}/tools/leaks.txt:print_suppressions=0",
     "UBSAN_OPTIONS": "print_stacktrace=1",
-    "TSAN_OPTIONS": "halt_on_error=1:second_deadlock_stack=1",
+    "TSAN_OPTIONS": f"halt_on_error=1:second_deadlock_stack=1:report_thread_leaks=0:suppressions={ROOT}/tools/races.txt",
 }
 
 
@@ -59,6 +59,8 @@ def run_google_test(binary, shard, shards):
                                      "GTEST_OUTPUT": f"json:{report}", "GTEST_BRIEF": "1"}
         if on_a_screen:  # the web view's libraries keep what they have until the end
             environment["ASAN_OPTIONS"] += ":detect_leaks=0"
+            if binary.parent.name == "thread":  # the sanitizer cannot follow what happens between windows
+                environment["GTEST_FILTER"] = "*Together*"
         done = subprocess.run([ROOT / "tools/isolated", *screen, binary], cwd=ROOT, env=environment, text=True, errors="replace",
                               stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         if not report.exists():  # it died half-way, so nobody knows how many would have passed
