@@ -197,6 +197,9 @@ TEST_F(Pass, a_row_from_other_conditions_is_refused_at_its_gate) {
              {"high_speed_oversteer", increase(RearWing), dry_into_wet, "condition_mismatch"},
              {"oversteer", increase(FrontArb), dry_into_wet, "condition_mismatch"},
              {"oversteer", decrease(RearArb), dry_into_wet, ""},
+             {"tc_can_lower", decrease(TcLevel), dry_into_wet, "condition_mismatch"},
+             {"abs_can_lower", decrease(AbsLevel), dry_into_wet, "condition_mismatch"},
+             {"tc_too_low", increase(TcLevel), dry_into_wet, ""},
              {"tc_can_lower", decrease(TcLevel),
               [](auto&r, auto&c) {
                   r.session_id = 7, c.driven_sessions = {{7, live}};

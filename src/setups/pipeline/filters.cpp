@@ -151,12 +151,14 @@ Why other_tyres(const Row& row, const PassContext& context, const ManagedSetup&)
                        *row.target_psi, context.variant.weather());
 }
 
-// A car for the rain is higher, softer and has more wing. Empty for a move that suits it.
+// A car for the rain is higher, softer and has more wing, and its driver needs the aids. Empty for a move
+// that suits it.
 std::string_view harm_in_the_wet(const SetupAction& move) {
     const SetupParameter p = move.parameter;
     const bool less = move.direction == SetupDirection::Decrease,
                more = move.direction == SetupDirection::Increase;
     if (p >= CamberFL) return "an alignment change";
+    if (p == TcLevel || p == AbsLevel) return less ? "a cut in driver aids" : "";
     if (p == RearWing || p == Splitter) return less ? "a downforce cut" : "";
     if (p == FrontRideHeight || p == RearRideHeight) return less ? "dry lowering" : "";
     if (p == FrontBumpStopWindow || p == RearBumpStopWindow) return less ? "dry stiffening" : "";
