@@ -218,6 +218,19 @@ TEST_F(Orders, cold_pressures_come_from_learned_gains_and_then_from_a_reference)
     EXPECT_EQ(db.row<std::string>("SELECT game FROM tire_pressure_references"), "acc");
 }
 
+TEST_F(Orders, cold_pressures_are_learned_on_every_slick) {
+    seat = seat_of(GameKind::AC, seat.car, "Spa");
+    begin_session();
+    for (const char* condition : {"practice_dry_soft", "race_dry_medium"})
+        ASSERT_TRUE(database::save_setup_history(db, {.car = seat.car,
+                                                      .track = seat.track_key,
+                                                      .condition_key = condition,
+                                                      .avg_pressure_gain = {1.2F, 1.2F, 1.4F, 1.5F},
+                                                      .total_laps = 3}));
+    ASSERT_TRUE(run(session_change));
+    EXPECT_TRUE(log.has("cold pressures from learned gain for porsche_992_gt3_r/spa (6 laps)"));
+}
+
 TEST_F(Orders, a_duct_is_not_closed_on_brakes_that_have_run_hot_in_this_weather) {
     for (const auto& [condition, temps] : {std::pair("race_dry_soft", PerWheel<float>{720, 720, 450, 450}),
                                            std::pair("race_wet_wet", PerWheel<float>{300, 300, 900, 900})})

@@ -43,13 +43,18 @@ T or_nothing(Result<T> read, const Seat& seat, std::string_view complaint) {
 }
 
 // Of every kind of session, on whatever tyres.
-std::optional<PerWheel<float>> average_brake_temps(database::Database& db, const database::HistoryOf& of,
-                                                   bool wet) {
-    auto rows = database::get_setup_history_ending_in(db, of, "")
-                    .value_or(std::vector<database::SetupHistoryRecord>());
+Result<std::vector<database::SetupHistoryRecord>> history_in(database::Database& db,
+                                                             const database::HistoryOf& of, bool wet) {
+    auto rows = TRY(database::get_setup_history_ending_in(db, of, ""));
     std::erase_if(rows, [&](const database::SetupHistoryRecord& row) {
         return row.condition_key.find(wet ? "_wet_" : "_dry_") == std::string::npos;
     });
+    return rows;
+}
+
+std::optional<PerWheel<float>> average_brake_temps(database::Database& db, const database::HistoryOf& of,
+                                                   bool wet) {
+    const auto rows = history_in(db, of, wet).value_or(std::vector<database::SetupHistoryRecord>());
     return rows.empty() ? std::nullopt : std::optional(merge_setup_history(rows).avg_brake_temp);
 }
 
@@ -172,9 +177,8 @@ std::optional<database::TirePressureReference> CarRecords::reference(bool wet) {
 }
 
 PressureRecords CarRecords::pressures(bool wet) {
-    const auto suffix = condition_suffix(wet, wet ? TyreCondition::wet : TyreCondition::dry);
-    return {reference(wet), or_nothing(database::get_setup_history_ending_in(db_, {car_, track_}, suffix),
-                                       seat_, "[SETUP] history load failed for {}/{}: {}")};
+    return {reference(wet), or_nothing(history_in(db_, {car_, track_}, wet), seat_,
+                                       "[SETUP] history load failed for {}/{}: {}")};
 }
 
 std::optional<AidLevels> CarRecords::electronics_preference(VariantKey variant) {

@@ -11,7 +11,7 @@ namespace setups {
 // What was measured of a car on a track in one weather.
 struct PressureRecords {
     std::optional<database::TirePressureReference> reference;
-    std::vector<database::SetupHistoryRecord> history;  // a row for each kind of session
+    std::vector<database::SetupHistoryRecord> history;  // a row for each kind of session and tyre
 };
 
 inline constexpr float converged_confidence = 0.5F;  // of a reference
