@@ -37,6 +37,7 @@ struct DrivingSnapshot {
     std::optional<float> fuel_per_lap;  // l
     std::optional<float> laps_to_go;    // from here to the end of the race
 
+    float green_at_ms = 0;     // when the race began, on the game's clock of the session
     float track_length_m = 0;  // 0: not known
     SetupFigures for_the_setup{};
     FuelOutlook fuel{};

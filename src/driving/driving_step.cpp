@@ -307,6 +307,7 @@ void publish(DrivingState& state, Tick tick) {
                              .pace = state.track.pace.driven(),
                              .fuel_per_lap = tick.fuel_per_lap,
                              .laps_to_go = tick.laps_to_go,
+                             .green_at_ms = tick.green_at_ms,
                              .track_length_m = tick.track.length_m,
                              .fuel_stop = fuel_stop_plan(tick)};
     snapshot.figures.worst_corners = state.track.corners.scores.worst_three();

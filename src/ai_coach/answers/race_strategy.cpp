@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace ai_coach {
@@ -109,12 +110,12 @@ void add_position(Section& section, const driving::RacePlace& place) {
     section.add(line);
 }
 
-void add_progress(Section& section, const SessionContext& session) {
+void add_progress(Section& section, const SessionContext& session, float green_at_ms) {
     if (session.session_elapsed_ms && session.time_remaining_ms) {
-        const float all = *session.session_elapsed_ms + *session.time_remaining_ms;
+        const float elapsed = std::max(*session.session_elapsed_ms - green_at_ms, 0.0F);
+        const float all = elapsed + *session.time_remaining_ms;
         if (std::isfinite(all))
-            section.add(
-                format("Race progress: {:.0f}%", all > 0 ? *session.session_elapsed_ms / all * 100 : 0));
+            section.add(format("Race progress: {:.0f}%", all > 0 ? elapsed / all * 100 : 0));
     }
     constexpr std::array states{"none", "deployed", "active", "ending"};
     if (const std::size_t code = session.safety_car_status.value_or(0); code > 0)
@@ -129,7 +130,7 @@ std::string race_strategy(const LiveFacts& live, const SessionSummary::Fuel& fue
     add_fuel(section, live.driving.fuel, fuel.burn_per_lap);
     add_weather(section, live.frame.session);
     add_position(section, live.driving.place);
-    add_progress(section, live.frame.session);
+    add_progress(section, live.frame.session, live.driving.green_at_ms);
     return section.text();
 }
 

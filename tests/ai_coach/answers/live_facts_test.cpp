@@ -100,6 +100,16 @@ TEST_F(Live, every_figure_has_its_line) {
               "cold optimal 4.0% imbalance");
 }
 
+TEST_F(Live, the_race_progresses_from_the_green_flag) {
+    frame.session.time_remaining_ms = 2'700'000;
+    snapshot.green_at_ms = 240'000;
+    for (const auto& [elapsed_ms, progress] :
+         {std::pair(200'000.F, "progress: 0%"), {1'140'000, "progress: 25%"}}) {
+        frame.session.session_elapsed_ms = elapsed_ms;
+        EXPECT_THAT(facts().race_strategy, HasSubstr(progress));
+    }
+}
+
 TEST_F(Live, the_pit_call_names_its_lap) {
     using enum PitCall::Kind;
     const std::pair<PitCall, const char*> cases[] = {
