@@ -26,7 +26,9 @@ namespace app {
 
 // One line a subsystem, in the order in which they need each other.
 Result<> start_subsystems(AppState& state) {
-    ai_coach::choose_language_model_gpu();
+    // The graphics driver takes its time. This function waits for it, and models are loaded only afterwards.
+    const std::jthread gpu_choice =
+        start_thread("gpu-choice", [](const std::stop_token&) { ai_coach::choose_language_model_gpu(); });
     auto& loaded = state.start<Settings>(state);
     auto& settings = loaded.store;
     auto& account = state.start<Account>(state, loaded.secrets.keyring());

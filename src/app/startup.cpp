@@ -26,6 +26,24 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int without_folders = 1, unexpected_end = 101;
+constexpr int already_reported = -1;  // the code of an error that was thrown
+
+// What the page asks while the services still start waits for them. Belongs to the window thread.
+class PageCalls {
+public:
+    void run(shell::PageCall call) {
+        commands_ ? commands_->run(std::move(call)) : waiting_.push_back(std::move(call));
+    }
+    void answer_with(commands::Runner& commands) {
+        commands_ = &commands;
+        for (shell::PageCall& call : std::exchange(waiting_, {})) commands.run(std::move(call));
+    }
+    [[nodiscard]] bool are_answered() const { return commands_ != nullptr; }
+
+private:
+    commands::Runner* commands_ = nullptr;
+    std::vector<shell::PageCall> waiting_;
+};
 
 void come_forward(AppState& state, const std::vector<std::string>& links) {
     if (!links.empty()) state.windows.emit({"links-opened"}, to_json(links));
@@ -35,12 +53,16 @@ void come_forward(AppState& state, const std::vector<std::string>& links) {
     }
 }
 
-// What needs the windows, once they can be made.
-void set_up_windows(const AppContext& context, AppState& state) {
+// It stays hidden until its page has the settings.
+void open_main_window(const AppContext& context, AppState& state) {
+    log_info("[STARTUP] Creating the window");
     shell::WindowSettings main_window = context.main_window;
     main_window.shown = [&state] { state.progress.reached("Main window shown"); };
     main_window.closing = [&state] { close_program(state); };
     state.windows.open(main_window);
+}
+
+void start_what_needs_windows(AppState& state) {
     log_info("[STARTUP] The main window exists, starting what needs it");
     log_info("[STARTUP] App handle available for event emission");
     hear_second_starts([&state](std::vector<std::string> links) {
@@ -50,7 +72,7 @@ void set_up_windows(const AppContext& context, AppState& state) {
     log_info("[STARTUP] Setup complete");
 }
 
-shell::ShellSettings shell_settings(const AppContext& context, AppState& state, commands::Runner& commands,
+shell::ShellSettings shell_settings(const AppContext& context, AppState& state, PageCalls& calls,
                                     Arguments arguments) {
     const std::vector<std::string_view> words(arguments.begin() + 1, arguments.end());
     return {.name = std::string(product_name),
@@ -65,9 +87,13 @@ shell::ShellSettings shell_settings(const AppContext& context, AppState& state, 
                         .package = std::string(release_name.substr(0, release_name.find('@'))),
                         .version = std::string(product_version),
                         .folder = platform::program_file().parent_path()},
-            .call = [&commands](shell::PageCall call) { commands.run(std::move(call)); },
+            .call = [&calls](shell::PageCall call) { calls.run(std::move(call)); },
             .may_call = may_call,
-            .exit = [&state] { exit_on_request(state); },
+            .exit =
+                [&state, &calls] {
+                    if (!calls.are_answered()) leave(0);  // what an exit has to finish is not there yet
+                    exit_on_request(state);
+                },
             .restart = [&state] { restart_on_request(state); }};
 }
 
@@ -78,11 +104,25 @@ Result<commands::Runner*> start_commands(AppState& state) {
     return &state.start<commands::Runner>(std::move(all), state.modules, post, state.clock);
 }
 
+// The services start on a thread of their own: the web view's process and its page take longer.
+Result<commands::Runner*> start_services_and_page(const AppContext& context, AppState& state) {
+    Result<commands::Runner*> commands = nullptr;
+    const std::jthread services = start_thread("services", [&](const std::stop_token&) {
+        const auto thrown = contain("main", [&] {
+            commands = start_subsystems(state).and_then([&] { return start_commands(state); });
+        });
+        if (thrown) commands = fail_with(already_reported, *thrown);
+        state.windows.post([&state] { state.windows.stop(); });
+    });
+    open_main_window(context, state);
+    state.windows.run();
+    return commands;
+}
+
 void log_hand_over(const Progress& progress) {
     const std::string line(43, '=');
     log_info("[STARTUP] {}", line);
     progress.reached("Services started");
-    log_info("[STARTUP] Creating the window");
     log_info("[STARTUP] {}", line);
 }
 
@@ -95,11 +135,12 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
     // Never taken apart: its threads run until the process ends.
     AppState& state =
         *new AppState{.edition = edition, .folders = folders, .logs = logs, .progress = progress};
-    TRY(start_subsystems(state));
-    commands::Runner* commands = TRY(start_commands(state));
+    PageCalls& calls = state.start<PageCalls>();
+    TRY(state.windows.start(shell_settings(context, state, calls, arguments)));
+    commands::Runner* commands = TRY(start_services_and_page(context, state));
     log_hand_over(progress);
-    TRY(state.windows.start(shell_settings(context, state, *commands, arguments)));
-    set_up_windows(context, state);
+    start_what_needs_windows(state);
+    calls.answer_with(*commands);
     reports.start_took(progress.wall_start(), state.clock.wall_now());
     progress.reached("Startup transaction finished, entering main event loop");
     state.windows.run();
@@ -129,7 +170,9 @@ int run(Arguments arguments) {
         reason = ended.text;
         fmt::print(stderr, "{}\n", reason);
         log_error("{}", reason);
-        if (ended.code != database::code::full) file_report({.message = reason});  // a full disk is no fault
+        // A full disk is no fault
+        if (ended.code != database::code::full && ended.code != already_reported)
+            file_report({.message = reason});
     });
     shell::show_error_box(fmt::format("{} cannot start", product_name), thrown.value_or(reason));
     reports.finish(2s);
