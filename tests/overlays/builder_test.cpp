@@ -53,6 +53,16 @@ TEST_F(Feeds, slip_has_a_sign_in_some_games_and_none_at_walking_pace) {
     }
 }
 
+TEST_F(Feeds, a_lost_wing_is_as_bad_in_every_game) {
+    for (const auto& [game, lost] : {std::pair(GameKind::ACC, 100.F), {GameKind::F1, 1.F}}) {
+        tick.game = game;
+        frame.car_damage_front = lost;
+        run();
+        const DamageData shown = *feed<DamageData>("damage_indicator");
+        EXPECT_EQ(std::pair(shown.front, std::lround(shown.score)), std::pair(100.F, 28L));
+    }
+}
+
 TEST_F(Feeds, in_the_box_the_fuel_is_what_is_set_until_the_engine_runs) {
     frame.fuel = 40;
     frame.mfd_fuel_to_add = 12.5;

@@ -2,20 +2,9 @@
 
 #include "driving/readings/damage.h"
 
-#include <algorithm>
 #include <cmath>
 
 namespace driving {
-namespace {
-
-float damage_of(const Tick& tick) {
-    const telemetry::TelemetryData& frame = tick.frame;
-    const float worst = std::max(
-        {frame.car_damage_front, frame.car_damage_rear, frame.car_damage_left, frame.car_damage_right});
-    return std::fmax(damage_score(frame), body_damage(worst, tick.game));
-}
-
-}
 
 std::optional<Blow> Blows::step(const Tick& tick) {
     constexpr double moment_s = 0.4;
@@ -23,7 +12,8 @@ std::optional<Blow> Blows::step(const Tick& tick) {
     const bool goes_on = before_ && !tick.in_pits;
     const auto blow = goes_on ? find(tick) : std::nullopt;
     if (!goes_on || blow || std::fabs(tick.now - before_->at) >= moment_s)
-        before_ = {tick.now, frame.speed, std::fmax(damage_of(tick), goes_on ? before_->damage : 0),
+        before_ = {tick.now, frame.speed,
+                   std::fmax(damage_score(frame, tick.game), goes_on ? before_->damage : 0),
                    frame.last_impact_time};
     return blow;
 }
@@ -33,7 +23,8 @@ std::optional<Blow> Blows::find(const Tick& tick) const {
     const telemetry::TelemetryData& frame = tick.frame;
     const bool is_reported = frame.last_impact_time != 0;
     if (is_reported && !(frame.last_impact_time > before_->impact_time + 0.1)) return std::nullopt;
-    const float size = is_reported ? frame.last_impact_magnitude : damage_of(tick) - before_->damage;
+    const float size =
+        is_reported ? frame.last_impact_magnitude : damage_score(frame, tick.game) - before_->damage;
     if (!(size >= impact) || !std::isfinite(size)) return std::nullopt;
 
     Blow blow{.force = size >= major ? Blow::Force::major : Blow::Force::impact,

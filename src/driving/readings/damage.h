@@ -2,6 +2,8 @@
 #include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace driving {
@@ -15,11 +17,22 @@ namespace driving {
 }
 inline constexpr float damaged_from = 10;
 
-// What a part of the body adds to it. Some games tell the share of the part that is lost.
-[[nodiscard]] inline float body_damage(float part, names::GameKind game) {
+// Of a part of the body, on one scale for all games: some tell the share of the part that is lost.
+[[nodiscard]] inline float body_part(float part, names::GameKind game) {
     using enum names::GameKind;
     const bool is_share = game == RaceRoom || game == LMU || game == F1 || game == AMS2;
-    return 0.284F * (is_share ? 100 * part : part);
+    return is_share ? 100 * part : part;
+}
+// What it adds to the score.
+[[nodiscard]] inline float body_damage(float part, names::GameKind game) {
+    return 0.284F * body_part(part, game);
+}
+
+// The score for a car of any game. Shares are not added up: one lost wing may show in several parts.
+[[nodiscard]] inline float damage_score(const telemetry::TelemetryData& frame, names::GameKind game) {
+    const float worst = std::max(
+        {frame.car_damage_front, frame.car_damage_rear, frame.car_damage_left, frame.car_damage_right});
+    return std::fmax(damage_score(frame), body_damage(worst, game));
 }
 
 }

@@ -65,13 +65,14 @@ std::optional<telemetry::Wheels> overlay_wheel_slip(const Moment& now) {
 
 std::optional<DamageData> damage_indicator(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
-    const float score = driving::damage_score(frame);
+    const names::GameKind game = now.tick.game;
+    const float score = driving::damage_score(frame, game);
     if (!(score > 0)) return std::nullopt;
     return DamageData{score,
-                      frame.car_damage_front,
-                      frame.car_damage_rear,
-                      frame.car_damage_left,
-                      frame.car_damage_right,
+                      driving::body_part(frame.car_damage_front, game),
+                      driving::body_part(frame.car_damage_rear, game),
+                      driving::body_part(frame.car_damage_left, game),
+                      driving::body_part(frame.car_damage_right, game),
                       frame.suspension_damage};
 }
 
