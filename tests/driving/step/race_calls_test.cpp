@@ -171,8 +171,10 @@ TEST_F(RaceEngineer, a_lost_wing_is_told_as_a_share_of_the_car) {
     race(1);
     frame.car_damage_front = 0.2F;
     race(40, 0.1);
+    EXPECT_FALSE(log.has("damage mute on"));
     frame.car_damage_front = 1;
     race(40, 0.1);
+    EXPECT_TRUE(log.has("damage mute on")) << "it cannot be compared with its best laps";
     EXPECT_THAT(all<std::string>("SELECT mistake_type FROM mistakes"),
                 ElementsAre("Impact", "MajorIncident"));
     EXPECT_THAT(keys("incident."), ElementsAre("incident.aero_moderate", "incident.aero_severe"));
