@@ -21,6 +21,7 @@ Texts plain_texts() {
                        {"tevintro.long_break_laps", {", {laps} laps at {track}"}},
                        {"tevintro.return_track", {"{track}, last {time}"}},
                        {"tevintro.return_pb", {", best {pb}"}},
+                       {"tevintro.good_to_see_you", {"hello, "}},
                        {"tevintro.familiar_learning", {"learning"}},
                        {"tevintro.familiar_expert", {"expert"}},
                        {"tevintro.familiar_focus", {", on {focus}"}},
@@ -44,6 +45,8 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
     const DriverSessionContext back{.intro = IntroType::ReturnToTrack, .days_since_track_visit = 50};
     const DriverSessionContext learner{.intro = IntroType::Familiar, .familiarity = 1};
     const DriverSessionContext expert{.intro = IntroType::Familiar, .familiarity = 4};
+    const DriverSessionContext still_here{
+        .intro = IntroType::Familiar, .familiarity = 4, .has_been_here = true};
     const struct {
         DriverSessionContext driver;
         std::string_view greeting;
@@ -59,9 +62,10 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
         {with_best(back, 0), "Monza, last six weeks"},
         {with_best(back, 1), "Monza, last six weeks, best 2:18.456"},
         {{.intro = IntroType::Familiar}, "Monza is new"},
-        {with_best(learner, 10), "learning, on consistency, old best 2:18.456"},
-        {with_best(expert, 6), "expert"},
-        {with_best(expert, 7), "expert, old best 2:18.456"},
+        {with_best(learner, 10), "hello, learning, on consistency, old best 2:18.456"},
+        {with_best(expert, 6), "hello, expert"},
+        {still_here, "expert"},
+        {with_best(expert, 7), "hello, expert, old best 2:18.456"},
     };
     const Texts texts = plain_texts(), built_in(1);
     for (const auto& [driver, greeting, chance] : cases) {

@@ -107,6 +107,7 @@ Result<DriverHistory::Visit> DriverHistory::record_visit(Database& db, const nam
 
 DriverSessionContext DriverHistory::begin(Database& db, const Session& session) {
     last_lap_ = 0;
+    if (!is_counted_) has_been_here_ = visit_.has_value();
     if (!is_counted_ || !visit_ || visit_->track != session.track.text) {
         auto visit = record_visit(db, session.track);
         if (!visit) log_info("[DRIVER_HISTORY] Failed to record session: {}", visit.error().text);
@@ -118,6 +119,7 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
         .intro =
             intro_of(visit.first_ever, visit.first_at_track, visit.days_break, visit.days_since_track_visit),
         .familiarity = familiarity(visit.stats.lap_count, visit.stats.session_count),
+        .has_been_here = has_been_here_ && visit.days_break == 0,
         .track = session.track.text,
         .track_laps = visit.stats.lap_count,
         .track_sessions = visit.stats.session_count,

@@ -23,8 +23,9 @@ constexpr auto description(Of<IntroType>) {
 
 struct DriverSessionContext {
     IntroType intro = IntroType::FirstEver;
-    int familiarity = 0;  // with the track: 0 never driven, to 4
-    std::string track;    // key
+    int familiarity = 0;         // with the track: 0 never driven, to 4
+    bool has_been_here = false;  // a session ago: nobody is welcomed twice in an evening
+    std::string track;           // key
     std::int32_t track_laps = 0, track_sessions = 0;
     std::int64_t days_break = 0;  // since the last session anywhere
     std::optional<std::int64_t> days_since_track_visit;
@@ -63,6 +64,7 @@ private:
 
     std::optional<Visit> visit_;
     bool is_counted_ = false;  // the visit stands for the session that runs
+    bool has_been_here_ = false;
     std::int32_t last_lap_ = 0;
 };
 

@@ -50,8 +50,8 @@ std::string back_at_track(const Texts& texts, const DriverSessionContext& driver
 
 std::string at_familiar_track(const Texts& texts, const DriverSessionContext& driver) {
     constexpr std::string_view by_familiarity[] = {"learning", "comfortable", "experienced", "expert"};
-    std::string line =
-        texts.translate(fmt::format("tevintro.familiar_{}", by_familiarity[driver.familiarity - 1]));
+    std::string line = driver.has_been_here ? "" : texts.translate("tevintro.good_to_see_you");
+    line += texts.translate(fmt::format("tevintro.familiar_{}", by_familiarity[driver.familiarity - 1]));
     if (driver.familiarity == 1)
         line += texts.translate("tevintro.familiar_focus",
                                 {{"focus", texts.translate("tevintro.focus.consistency")}});
