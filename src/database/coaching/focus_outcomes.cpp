@@ -130,6 +130,7 @@ Result<> ensure_session_loss_context(Database& db, const PracticeKey& session) {
         session);
 }
 
+// What the driver has put right since is no lesson any more: he would overdo it.
 Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const PracticeKey& session,
                                                            std::int64_t below_session) {
     return db.readable_rows<CauseLossRow>(R"sql(
@@ -154,6 +155,13 @@ Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const P
             SELECT MAX(loss_id) AS loss_id FROM losses JOIN last_session USING (session_id)
             WHERE is_current AND cause_kind NOT IN
                 ('loop.action.gear_lower', 'loop.action.apex_gear', 'loop.action.gear_higher')
+                AND NOT IFNULL((SELECT o.outcome IN ('worked', 'fixed') OR (o.heard_tries > 0
+                        AND o.before_count > 0 AND o.after_count = 3
+                        AND o.before_mean_s - o.after_mean_s > o.noise_s)
+                    FROM coaching_focus_outcomes o
+                    WHERE o.session_id = losses.session_id AND o.segment = losses.segment
+                        AND o.cause_kind = losses.cause_kind AND o.geometry_ambiguous = 0
+                    ORDER BY o.focus_id DESC LIMIT 1), 0)
             GROUP BY segment, cause_kind, geometry_epoch),
         causes AS (
             SELECT SUM(measured_loss_s) + 0.0 AS loss, SUM(pass_count) AS passes,

@@ -64,6 +64,28 @@ TEST_F(FocusOutcomes, the_last_session_tells_its_two_dearest_corners) {
     EXPECT_THAT(briefing(now), IsEmpty());
 }
 
+TEST_F(FocusOutcomes, what_was_put_right_is_no_lesson_for_the_next_session) {
+    learn_corners();
+    const PracticeKey last = new_session();
+    for (const int corner : {1, 2, 3}) lose(last, corner, "brake_later", 4 - corner, 1);
+    FocusOutcomeRow row{.session = last,
+                        .segment = 1,
+                        .cause_kind = "loop.action.brake_later",
+                        .heard_tries = 2,
+                        .before_mean_s = 13.8,
+                        .before_count = 2,
+                        .after_mean_s = 13.4,
+                        .after_count = 3,
+                        .outcome = "open_at_session_end",
+                        .opened_at = static_cast<double>(db.now()),
+                        .closed_at = static_cast<double>(db.now())};
+    ASSERT_TRUE(insert_focus_outcome(db, row));
+    row.segment = 2;
+    row.after_count = 1;  // too few to tell
+    ASSERT_TRUE(insert_focus_outcome(db, row));
+    EXPECT_THAT(briefing(new_session()), ElementsAre("2 brake_later 2", "3 brake_later 1"));
+}
+
 TEST_F(FocusOutcomes, so_does_the_first_one_on_a_track_whose_corners_it_has_found) {
     const PracticeKey first = new_session();
     lose(first, 8, "no_coast", 50, 1);
