@@ -219,6 +219,16 @@ TEST_F(CornerCoach, a_gain_is_stored_as_worked) {
     EXPECT_THAT(lines("loop_why"), Not(IsEmpty()));
 }
 
+TEST_F(CornerCoach, says_what_to_do_before_it_says_why) {
+    begin();
+    drive_until_told(early_lap);
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    EXPECT_THAT(lines("loop_why"), Not(IsEmpty())) << log.text();
+    const auto first = std::ranges::find_if(
+        heard, [](const Heard& line) { return line.is("loop_action") || line.is("loop_why"); });
+    EXPECT_TRUE(first->is("loop_action"));
+}
+
 TEST_F(CornerCoach, a_driver_who_obeys_is_not_told_again) {
     begin();
     drive_until_told(best_lap);

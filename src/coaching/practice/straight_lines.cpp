@@ -14,11 +14,13 @@ std::optional<std::uint64_t> next_visit(const Straight& straight, const LapPlace
     return is_before ? std::optional(car.lap_epoch) : std::nullopt;
 }
 
-// Of those that wait for an explanation, the one that costs the most
+// Of those that wait for an explanation, the one that costs the most. What to do there comes first: a reason
+// for something that the driver was never told only puzzles him.
 const CornerRecord* subject_of(const LoopState& loop, const LoopTick& tick) {
     const CornerRecord* subject = nullptr;
     for (const CornerRecord& corner : loop.corners) {
-        if (!corner.active || (subject && corner.focus->measured_loss_s <= subject->focus->measured_loss_s))
+        if (!corner.active || !tick.queue.segment_loop.memory.heard.contains(corner.id())
+            || (subject && corner.focus->measured_loss_s <= subject->focus->measured_loss_s))
             continue;
         const LoopAction action = corner.focus->advice().action;
         if (tick.topics.allows(row_of(action).level, "loop_why")
