@@ -22,7 +22,8 @@ bool was_just_played(const QueueCore& queue, const CoachingMessage& line, double
 bool is_worn_out(const QueueCore& queue, const CoachingMessage& line, double now) {
     return is_stale(line, now) || !segment_line_missed(queue, line).empty()
            || is_past_deadline(line, queue.situation) || is_far_from_its_place(line, queue.situation)
-           || comes_after_start(line, queue.situation) || was_just_played(queue, line, now);
+           || comes_after_start(line, queue.situation) || comes_after_out_lap(line, queue.situation)
+           || was_just_played(queue, line, now);
 }
 
 // The engineer says hello before he speaks of anything that can wait, and of setups after he has said what
@@ -196,6 +197,10 @@ bool drop_worn_out(QueueCore& queue, const CoachingMessage& line, double now) {
         return tell("race_started",
                     fmt::format("[COACHING] Dropping a line about the start, the race runs: {}", quote(line)),
                     fmt::format("Start drop [{}]: {}", category_name(line), quote(line)));
+    if (comes_after_out_lap(line, car))
+        return tell("out_lap_over",
+                    fmt::format("[COACHING] Dropping a line about the out lap, it is over: {}", quote(line)),
+                    fmt::format("Out-lap drop [{}]: {}", category_name(line), quote(line)));
     if (was_just_played(queue, line, now)) {
         log_info("[COACHING] Skipped at playback (exact repeat, {:.0f}s/{:.0f}s cooldown): {}",
                  age(queue.memory.fingerprints[line.fingerprint], now),

@@ -60,6 +60,10 @@ bool comes_after_start(const CoachingMessage& line, const Situation& situation) 
     return situation.start_is_over && line.trigger.starts_with("formation_");
 }
 
+bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation) {
+    return situation.flying_lap && line.trigger.starts_with("tire_warmup_");
+}
+
 bool is_segment_line(const CoachingMessage& line) { return line.key.starts_with("loop."); }
 
 bool is_race_engineers(const CoachingMessage& line) { return message_category_level(line.category) == 6; }

@@ -19,6 +19,8 @@ constexpr std::size_t max_queue = 5;  // lines that wait
 [[nodiscard]] bool is_introduction(const CoachingMessage& line);
 // It was meant for the grid or the formation lap, and the race runs.
 [[nodiscard]] bool comes_after_start(const CoachingMessage& line, const Situation& situation);
+// It tells how to warm the tyres for the flying lap, which has begun.
+[[nodiscard]] bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation);
 // Introductions and setup news pass where the user or the pit lane wants silence.
 [[nodiscard]] bool line_bypasses_feature_gate(const CoachingMessage& line);
 [[nodiscard]] bool is_segment_line(const CoachingMessage& line);    // of the segment loop

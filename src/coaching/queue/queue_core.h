@@ -34,6 +34,8 @@ struct Situation {
     bool push_lap = false;     // a flying lap in qualifying
     bool race = false;
     bool start_is_over = false;  // the race runs
+    bool flying_lap = false;
+    bool lap_has_ended = false;  // a moment ago: what is offered now will be said on the next one
     bool race_or_qualifying = false;
     bool wet = false;
     bool greeting_is_due = false;                // the engineer will say hello in a moment

@@ -56,7 +56,7 @@ Answer spares_push_lap(Offer& offer) {
     return refuse_if(offer.queue.situation.push_lap && is_dynamic_line(offer.line));
 }
 Answer within_dynamic_lines_per_lap(Offer& offer) {
-    return refuse_if(is_dynamic_line(offer.line)
+    return refuse_if(is_dynamic_line(offer.line) && !offer.queue.situation.lap_has_ended
                      && offer.queue.memory.dynamic_lines >= offer.queue.pacing.dynamic_lines_per_lap);
 }
 

@@ -60,6 +60,8 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
     now.push_lap = tick.qualifying && tick.phase == LapPhase::HotLap;
     now.race = tick.race;
     now.start_is_over = Formation::is_over(tick);
+    now.flying_lap = tick.phase == LapPhase::HotLap;
+    now.lap_has_ended = untold_lap.has_value();
     now.race_or_qualifying = tick.race || tick.qualifying;
     now.wet = tick.wet;
     now.corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt;

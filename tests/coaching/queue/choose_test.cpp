@@ -74,6 +74,17 @@ TEST_F(Choosing, says_nothing_about_the_start_once_the_race_runs) {
     EXPECT_TRUE(coach.queue.take_interrupt()) << "the green comes in the middle of the line";
 }
 
+TEST_F(Choosing, says_nothing_about_warming_the_tyres_on_the_flying_lap) {
+    CoachingMessage warm_up = line("One more corner or two, then push.");
+    warm_up.trigger = "tire_warmup_initial";
+    coach.offer(line("It rains.", high, "weather"));
+    coach.offer(warm_up);
+    EXPECT_THAT(coach.drive_until(100.1), ElementsAre("It rains."));
+    coach.queue.situation.flying_lap = true;
+    EXPECT_THAT(coach.drive_until(110), IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "out_lap_over");
+}
+
 TEST_F(Choosing, lets_the_engineer_say_hello_first) {
     const CoachingMessage setup{.key = "session.setup_ready_pits",
                                 .priority = critical,

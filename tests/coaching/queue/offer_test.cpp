@@ -32,6 +32,11 @@ TEST(Offering, is_refused_with_a_reason) {
          line("Sector one was fine.", medium, "sector_feedback")},
         {"dynamic_push_lap", [](Coach& c) { c.queue.situation.push_lap = true; },
          line("Sector one was fine.", medium, "sector_feedback")},
+        {"dynamic_lap_cap",
+         [](Coach& c) {
+             core_of(c.queue).memory.dynamic_lines = core_of(c.queue).pacing.dynamic_lines_per_lap;
+         },
+         line("Sector one was fine.", medium, "sector_feedback")},
         {"wet_dry_reference", [](Coach& c) { c.queue.situation.wet = true; },
          line("Sector one was fine.", medium, "sector_feedback")},
         {"conditions_comparison", [](Coach& c) { c.queue.modes.surface = TrackSurface::damp; },
@@ -86,6 +91,15 @@ TEST(Offering, is_refused_with_a_reason) {
         EXPECT_EQ(coach.last_reason(), reason);
         EXPECT_NE(coach.log_text().find("(" + reason + ")"), std::string::npos);
     }
+}
+
+TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {
+    Coach coach;
+    coach.queue.situation.driving = true;
+    coach.queue.situation.frame_at = coach.now;
+    coach.queue.situation.lap_has_ended = true;
+    core_of(coach.queue).memory.dynamic_lines = 9;
+    EXPECT_TRUE(coach.offer(line("2:29.2.", low, "lap_completion")));
 }
 
 }

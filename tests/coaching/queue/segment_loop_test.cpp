@@ -404,6 +404,19 @@ TEST_F(SegmentLoop, a_line_of_another_module_is_dropped_behind_its_place) {
     EXPECT_EQ(coach.last_reason(), "past_deadline");
 }
 
+TEST_F(SegmentLoop, newly_learned_corners_do_not_silence_the_lap_time) {
+    drive_to(1050);  // in a corner, where lines wait
+    for (const char* corner : {"", "La Source"})
+        EXPECT_TRUE(offer({.priority = Priority::medium,
+                           .trigger = "lap",
+                           .category = *corner ? "sector_feedback" : "lap_completion",
+                           .corner_label = corner,
+                           .text = fmt::format("2:29.0. {}", corner)}));
+    queue.lock()->reset_delivery(true);
+    EXPECT_EQ(coach.last_reason(), "loop_delivery_reset");
+    EXPECT_THAT(drive_to(1800), ElementsAre("2:29.0. "));
+}
+
 TEST_F(SegmentLoop, only_some_corners_of_a_lap_get_a_line) {
     const auto open = [&](std::optional<std::size_t> cap, bool race, std::uint64_t heard_lap) {
         MessageQueue& q = *queue.lock();

@@ -51,7 +51,9 @@ void QueueCore::set_in_battle(bool on) {
 void QueueCore::reset_delivery(bool keep_heard) {
     constexpr std::string_view reason = "loop_delivery_reset";
     for (const CoachingMessage& line : take_if(waiting, is_segment_line)) drop(*this, line, reason);
-    for (const CoachingMessage& line : std::exchange(dynamic, {})) drop(*this, line, reason);
+    // A lap's time is as true with new corners as with the old ones
+    const auto goes = [&](const CoachingMessage& line) { return !keep_heard || !line.corner_label.empty(); };
+    for (const CoachingMessage& line : take_if(dynamic, goes)) drop(*this, line, reason);
     if (current && is_segment_line(current->line)) {
         if (current->heard && keep_heard)
             log_info("[LOOP] Delivery reset spares the heard line seq={}", current->line.id);
