@@ -64,10 +64,14 @@ void Handling::observe(const Tick& tick) {
 
 void Handling::lap_done(const LapResult& lap) {
     constexpr float least_s = 20, calm = 0.7F;
+    constexpr double even = 1.015;  // who lost seconds somewhere has no rhythm, however quiet his hands were
     const Movement movement = std::exchange(lap_, {});
     last_lap_ = movement.calmness();
     const bool counts = movement.seconds >= least_s && lap.notes.is_valid;
-    calm_laps_ = counts && last_lap_.value_or(0) >= calm ? calm_laps_ + 1 : 0;
+    const double time = lap.driven.lap_time;
+    const bool is_calm = counts && last_lap_.value_or(0) >= calm && time <= even * quickest_calm_s_;
+    calm_laps_ = is_calm ? calm_laps_ + 1 : 0;
+    quickest_calm_s_ = is_calm ? std::min(quickest_calm_s_, time) : std::numeric_limits<double>::infinity();
 }
 
 std::optional<float> Handling::calmness() const {

@@ -2,6 +2,7 @@
 #include "driving/focus/steering_reversals.h"
 #include "driving/step/tick.h"
 
+#include <limits>
 #include <optional>
 
 namespace driving {
@@ -39,6 +40,7 @@ private:
     Movement lately_, lap_;
     std::optional<float> last_lap_;
     int calm_laps_ = 0;
+    double quickest_calm_s_ = std::numeric_limits<double>::infinity();  // of them
 };
 
 }

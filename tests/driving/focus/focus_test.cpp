@@ -18,6 +18,7 @@ struct Driver : TickMaker {
     // How the driver does it, beside what the track asks
     bool is_hectic = false;          // with hands and feet
     bool waits_on_throttle = false;  // half of it, for a second, on every straight
+    double lap_time = 90;            // as the game tells it
 
     Driver() { frame.speed = 180; }
 
@@ -30,7 +31,9 @@ struct Driver : TickMaker {
             analyses.get<Steering>().observe(tick);
             engine.observe(tick);
             if (ticks % 6 == 0) engine.judge(tick.now, analyses);
-            if (ticks % 2727 == 2726) engine.lap_done({.notes = {.is_valid = frame.is_valid_lap}});
+            if (ticks % 2727 == 2726)
+                engine.lap_done(
+                    {.notes = {.is_valid = frame.is_valid_lap}, .driven = {.lap_time = lap_time}});
         }
     }
     void handle_car() {
@@ -57,6 +60,14 @@ TEST(Focus, a_driver_in_his_rhythm_is_in_the_flow_after_three_calm_laps) {
     driver.frame.is_valid_lap = false;
     driver.drive(90);
     EXPECT_EQ(driver.mind(), MentalState::calm) << "the rhythm is gone";
+}
+
+TEST(Focus, who_lost_seconds_in_a_corner_is_not_in_the_flow) {
+    Driver driver;
+    driver.drive(185);
+    driver.lap_time = 92;
+    driver.drive(110);
+    EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
 TEST(Focus, hectic_hands_at_speed_press_and_after_a_contact_they_are_upset) {
