@@ -49,8 +49,19 @@ bool was_given_back(const LapComparison& comparison, const Jump& gain) {
            && behind->behind >= before->behind;
 }
 
+std::string corner_at(float distance, const CornerList* list) {
+    if (!list) return {};
+    const auto corner = std::ranges::find_if(list->corners, [&](const names::CornerDefinition& each) {
+        const std::uint32_t start =
+            each.typical_brake_point == 0 ? each.distance_entry : each.typical_brake_point;
+        return distance >= static_cast<float>(start) && distance <= static_cast<float>(each.distance_exit);
+    });
+    return corner != list->corners.end() ? corner->corner_name : "";
+}
+
 struct Report {
     const Texts& texts;
+    const CornerList* corners;
     const LapComparison& comparison;
     double lap, reference;    // s
     bool is_best_lap = true;  // that it is compared with
@@ -76,7 +87,11 @@ struct Report {
         constexpr std::string_view keys[] = {"", "delta.section_straight", "delta.section_corner",
                                              "delta.section_braking"};
         const std::string_view key = keys[static_cast<std::size_t>(jump.place)];
-        return key.empty() ? "" : fmt::format(" ({})", texts.translate(key));
+        // Few know a track by its meters
+        std::string context =
+            jump.place == LapComparison::Place::straight ? "" : corner_at(jump.distance, corners);
+        if (!key.empty()) context += (context.empty() ? "" : ", ") + texts.translate(key);
+        return context.empty() ? "" : fmt::format(" ({})", context);
     }
     [[nodiscard]] const Jump* returned_gain() const {
         constexpr float worth_a_word = 0.3F;  // s
@@ -130,7 +145,7 @@ void LapDifferential::judge(const Tick& tick, Lines& lines) {
     rest_.start(tick.now);
     log_info("[DIFFERENTIAL] Exported delta trace: {} points, final delta: {:.3f}s", comparison.points.size(),
              comparison.points.back().behind);
-    Report{tick.texts, comparison, time, reference, is_best_lap}.tell(lines);
+    Report{tick.texts, tick.corners.get(), comparison, time, reference, is_best_lap}.tell(lines);
 }
 
 }

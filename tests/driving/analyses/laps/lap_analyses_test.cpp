@@ -4,6 +4,10 @@
 #include "driving/analyses/laps/optimal_lap.h"
 #include "driving/tick_maker.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
 using namespace driving;
 using Keys = std::vector<std::string>;
 
@@ -102,6 +106,15 @@ TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
     EXPECT_EQ(drive(differential, {30, 30, 30}), Keys{"diff.ref_mod_section"});
     const std::vector<NamedValue>& values = lines.waiting()[0].line.values;
     EXPECT_EQ(values[0], (NamedValue{"delta", "0.4s"})) << "of these metres, whatever the game's clock says";
+
+    tick.corners = std::make_shared<const CornerList>(
+        CornerList{.corners = {{.corner_name = "La Source", .distance_entry = 850, .distance_exit = 1150}}});
+    wait(600);
+    EXPECT_EQ(drive(differential, {30, 30, 30}), Keys{"diff.ref_mod_section"});
+    const auto& told = lines.waiting().back().line.values;
+    const auto context = std::ranges::find(told, "ctx", &NamedValue::name);
+    ASSERT_NE(context, told.end());
+    EXPECT_THAT(context->value, testing::HasSubstr("La Source")) << "few know a track by its meters";
 }
 
 TEST_F(LapAnalyses, a_lap_that_was_cut_short_is_compared_too_and_has_no_minutes_under_one) {
