@@ -87,6 +87,7 @@ private:
         if (what == "front_brakes") front_brakes_ = value;  // °C
         if (what == "time_left") ends_at_ = time_ + stood_ + value;
         if (what == "speed_up") speed_up_ = value;
+        if (what == "laps" && value >= 1) plan_.laps = static_cast<int>(value);  // of the next session
     }
 
     [[nodiscard]] Moment moment() const {
