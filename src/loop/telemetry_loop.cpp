@@ -168,7 +168,6 @@ void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
     if (!monitor) return;
     monitor->record(tick.at, lap_position(*tick.frame, lap_length_), tick.frame->session.is_raining());
     const telemetry::PerformanceSnapshot& snapshot = tick.arrival.emplace(monitor->snapshot());
-    if (snapshot.telemetry_rate_hz >= 1) tick.rate_hz = snapshot.telemetry_rate_hz;
     if (!monitor->tell(snapshot.status)) return;
     monitor.unlock();
     log_info("[PERFORMANCE] Status: {} (stability={:.1f}, rate={:.1f}Hz)", name_of(snapshot.status),

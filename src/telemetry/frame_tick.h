@@ -36,7 +36,6 @@ struct FrameTick {
     double now = 0;
     std::uint32_t tick = 0;  // of the loop
     FrameDivisors divisors;
-    float rate_hz = 30.3F;                       // frames that arrive in a second
     std::optional<PerformanceSnapshot> arrival;  // none: somebody else held the monitor in this tick
     bool spectator = false;                      // the program watches and drives nothing
 };
