@@ -107,6 +107,7 @@ Result<commands::Runner*> start_commands(AppState& state) {
 // The services start on a thread of their own: the web view's process and its page take longer.
 Result<commands::Runner*> start_services_and_page(const AppContext& context, AppState& state) {
     Result<commands::Runner*> commands = nullptr;
+    open_main_window(context, state);  // first: what the services do would slow down the start of its process
     const std::jthread services = start_thread("services", [&](const std::stop_token&) {
         const auto thrown = contain("main", [&] {
             commands = start_subsystems(state).and_then([&] { return start_commands(state); });
@@ -114,7 +115,6 @@ Result<commands::Runner*> start_services_and_page(const AppContext& context, App
         if (thrown) commands = fail_with(already_reported, *thrown);
         state.windows.post([&state] { state.windows.stop(); });
     });
-    open_main_window(context, state);
     state.windows.run();
     return commands;
 }
