@@ -99,6 +99,7 @@ Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::
         db.query({"SELECT s.session_id, s.started_at, l.lap_time FROM sessions this",
                   "JOIN sessions s USING (track_name, car_name) JOIN laps l ON l.session_id = s.session_id",
                   "WHERE this.session_id = ?1 AND s.game IS this.game AND s.imported_reference = 0",
+                  "AND IFNULL(s.session_type = 10, 0) = IFNULL(this.session_type = 10, 0)",  // traffic, fuel
                   "AND IFNULL(l.car_name, s.car_name) = this.car_name",
                   "AND l.track_layout IS (SELECT track_layout FROM laps WHERE session_id = ?1 LIMIT 1) AND",
                   is_good_lap, "AND", began_at_speed, "AND l.visited_pit_lane = 0 AND NOT", is_wet_lap,

@@ -71,7 +71,7 @@ struct SessionLapTimes {
     std::vector<float> lap_times;  // seconds
 };
 // How the driver came to the lap times of this session: all that was driven with the same car on the same
-// track in the dry, oldest first.
+// track in the dry, oldest first. A race is compared with races, and nothing else is.
 Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id);
 
 }

@@ -110,6 +110,10 @@ TEST_F(SessionHistory, progress_is_seen_in_sessions_that_can_be_compared) {
     drive({.session = start({.car = "Ferrari 296 GT3"}), .time = 93});
     drive({.session = start({.game = "lmu"}), .time = 94});
     drive({.session = start({}), .time = 120, .rain = 3});
+    const std::int64_t race = start({});
+    drive({.session = race, .time = 103});
+    ASSERT_TRUE(db.run("UPDATE sessions SET session_type = 10 WHERE session_id = ?1", race));
+    EXPECT_EQ(get_improvement_history(db, race).value().size(), 1) << "fuel and traffic are no decline";
     const std::int64_t last = start({});
     drive({.session = last, .time = 99});
     const auto history = get_improvement_history(db, last).value();
