@@ -140,12 +140,14 @@ void fold_fuel(Row& row, std::optional<float> litres) {
 std::optional<std::string> why_it_says_nothing(const telemetry::TelemetryData& frame, std::string_view key) {
     const TyreCondition tyres = tyre_condition(frame);
     const bool wets = tyres == TyreCondition::wet, slicks = !wets && tyres != TyreCondition::unknown;
-    const auto grip = frame.session.track_grip_is_surface ? frame.session.track_grip : std::nullopt;
-    if (wets && grip && *grip < telemetry::wet_track_grip)
+    constexpr int not_told = -1;
+    const int grip =
+        frame.session.track_grip_is_surface ? frame.session.track_grip.value_or(not_told) : not_told;
+    if (wets && grip != not_told && grip < telemetry::wet_track_grip)
         return fmt::format(
             "Not aggregating {} - wet tyres with track grip {} (needs {} = wet or flooded), the line has "
             "dried and these laps measure the mismatch",
-            key, *grip, telemetry::wet_track_grip);
+            key, grip, telemetry::wet_track_grip);
     if (frame.session.is_wet() ? slicks : wets)
         return fmt::format(
             "Not aggregating {} - the compound does not match the weather, so these laps describe the "
@@ -155,7 +157,7 @@ std::optional<std::string> why_it_says_nothing(const telemetry::TelemetryData& f
         return fmt::format(
             "Not aggregating {} - slick tyres with track grip {} (damp is {}), these laps measure the damp "
             "line rather than the tyre",
-            key, *grip, damp_track_grip);
+            key, grip, damp_track_grip);
     if (frame.tyre_pressure == PerWheel<float>{})
         return "Skipping laps: no pressure data available (game may not expose tire pressures)";
     return std::nullopt;

@@ -252,16 +252,16 @@ std::int64_t end_of_run(std::span<const database::TimelineLap> laps, std::int64_
     const auto last_before = std::find_if(laps.rbegin(), laps.rend(), [&](const database::TimelineLap& lap) {
         return lap.completed_at && *lap.completed_at <= exported_at;
     });
-    std::optional<std::int64_t> previous_end =
-        last_before == laps.rend() ? std::nullopt : last_before->completed_at;
+    bool has_driven = last_before != laps.rend();
+    std::int64_t end = has_driven ? *last_before->completed_at : exported_at;
     for (auto lap = last_before.base(); lap != laps.end(); ++lap) {
         if (!lap->completed_at || !lap->lap_time || lap->visited_pit_lane) break;
-        if (previous_end
-            && static_cast<double>(*lap->completed_at - *previous_end) - *lap->lap_time > longest_gap_s)
+        if (has_driven && static_cast<double>(*lap->completed_at - end) - *lap->lap_time > longest_gap_s)
             break;
-        previous_end = lap->completed_at;
+        end = *lap->completed_at;
+        has_driven = true;
     }
-    return std::max(exported_at, previous_end.value_or(exported_at));
+    return std::max(exported_at, end);
 }
 
 }
