@@ -109,6 +109,18 @@ TEST_F(Choosing, lets_the_engineer_say_hello_first) {
     EXPECT_THAT(coach.drive_until(120), ElementsAre("Car stopped ahead!"));
 }
 
+TEST_F(Choosing, keeps_the_briefing_through_a_long_welcome) {
+    coach.queue.situation.greeting_is_due = true;
+    coach.offer({.key = "loop.briefing.first",
+                 .priority = low,
+                 .trigger = "loop_briefing:1",
+                 .category = "loop_briefing",
+                 .text = "Last time, One cost you the most."});
+    EXPECT_THAT(coach.drive_until(130), IsEmpty());
+    coach.queue.situation.greeting_is_due = false;
+    EXPECT_THAT(coach.drive_until(131), ElementsAre("Last time, One cost you the most."));
+}
+
 TEST_F(Choosing, repeats_only_what_is_critical) {
     const auto twice = [&](Priority priority) {
         for (int i = 0; i < 2; ++i) coach.offer({.priority = priority, .text = "Pit wall here."});

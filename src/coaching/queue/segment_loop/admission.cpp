@@ -47,7 +47,7 @@ std::string_view obstacle_to(QueueCore& queue, CoachingMessage& line, double now
 }
 
 Answer take_segment_line(Offer& offer) {
-    constexpr double untargeted_wait_s = 15;
+    constexpr double untargeted_wait_s = 15, briefing_wait_s = 60;  // behind the engineer's introduction
     if (!is_segment_line(offer.line)) return Answer::pass;
     QueueCore& queue = offer.queue;
     CoachingMessage& line = offer.line;
@@ -59,7 +59,10 @@ Answer take_segment_line(Offer& offer) {
     }
     const bool has_its_place =
         line.segment_loop->target || line.segment_loop->on_straight || is_summary(line);
-    line.wait_limit_s = has_its_place ? std::numeric_limits<double>::infinity() : untargeted_wait_s;
+    const bool is_briefing = category_proper(line.category) == "loop_briefing";
+    line.wait_limit_s = has_its_place ? std::numeric_limits<double>::infinity()
+                        : is_briefing ? briefing_wait_s
+                                      : untargeted_wait_s;
     queue.log->queued(line);
     number_and_tell(queue, line);
     queue.waiting.push_back(std::move(line));
