@@ -25,6 +25,12 @@ test("neither a first pass nor an abandoned lap counts for a corner's loss", () 
   expect(corners.map(({ loss }) => loss)).toEqual([0.2]);
 });
 
+test("a speed that was not measured is left out of the mean", () => {
+  const pass = (exit_speed: number) => ({ ...(report.corner_performance[0] as unknown as object), exit_speed }) as never;
+  const exit = (...speeds: number[]) => cornersOf({ ...report, corner_performance: speeds.map(pass) })[0]!.speeds[2];
+  expect([exit(100, 0, 120), exit(0)]).toEqual([110, NaN]);
+});
+
 test("time lost under braking is the loss of the corner ahead", () => {
   const points = [[0, 0], [850, 0], [950, 0.3], [2000, 0.3]].map(([distance, cumulative_delta]) => ({ distance, cumulative_delta }));
   const corners = [{ name: "T1", start_m: 200, end_m: 300 }, { name: "T2", start_m: 1000, end_m: 1100 }];

@@ -34,7 +34,10 @@ export function cornersOf(report: Report) {
         name: cornerName(id),
         distance: mean(passes.map((row) => row.apex_distance)),
         loss: mean(measured.map((row) => row.time_loss_vs_pb)) || 0,
-        speeds: (["entry_speed", "apex_speed", "exit_speed"] as const).map((key) => mean(passes.map((row) => row[key]))),
+        // 0: not measured, as when the lap ended in the corner
+        speeds: (["entry_speed", "apex_speed", "exit_speed"] as const).map((key) =>
+          mean(passes.map((row) => row[key]).filter((value) => value > 0)),
+        ),
       };
     })
     .sort((a, b) => b.loss - a.loss);
