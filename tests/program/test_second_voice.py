@@ -108,10 +108,9 @@ class SecondVoice(Studio):
             return new[-1]
 
         self.assertTrue(self.has_heard(crash_during("lead", "analyst")))
-        for _ in range(5):  # one of two words is over too soon
-            last_word = crash_during("lead", "analyst", "lead")
-            if "turn superseded while on air (penalty)" in self.program.log():
-                return self.assertFalse(self.has_heard(last_word))
+        for _ in range(5):  # one of two words may be over, or all but over, before the crash is seen
+            if not self.has_heard(crash_during("lead", "analyst", "lead")):
+                return self.assertIn("turn superseded while on air (penalty)", self.program.log())
         self.fail("no last word was cut")
 
     def test_a_crash_stops_the_model(self):
