@@ -107,9 +107,12 @@ class SecondVoice(Studio):
             self.assertEqual(crash["variant"], "accident")
             return new[-1]
 
-        self.assertTrue(self.has_heard(crash_during("lead", "analyst")))
+        answer = crash_during("lead", "analyst")
+        wait_until(lambda: self.has_heard(answer), 5, "the answer, to its end")  # the file is a moment behind
         for _ in range(5):  # one of two words may be over, or all but over, before the crash is seen
-            if not self.has_heard(crash_during("lead", "analyst", "lead")):
+            last_word = crash_during("lead", "analyst", "lead")
+            time.sleep(1)
+            if not self.has_heard(last_word):
                 return self.assertIn("turn superseded while on air (penalty)", self.program.log())
         self.fail("no last word was cut")
 
