@@ -103,6 +103,10 @@ test.each([
   expect(pitOrder({ ...samples.pit_strategy!, ...plan }, kit)?.words).toBe(words);
 });
 
+test("the fuel to add is rounded up in gallons too", () => {
+  expect(makeKit(() => "", "en-us", "imperial").fuelToAdd(39)).toBe("11 gal");
+});
+
 test("the outline is what two cars agree on, and is kept", () => {
   const outline = new Outline("spa");
   const car = (id: number, x: number) => ({ id, x, z: 0, lap_distance: 0.5, stopped: false });
