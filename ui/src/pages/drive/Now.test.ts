@@ -37,6 +37,7 @@ test.each([
   ["driving", {}, ["Spa-Francorchamps", "1:23.2", "+0.541", "2:18.443", "2:17.902", "3/ 22", "31.2L", "Calm"], ["Paused"]],
   ["paused", { game_session_status: "Paused" as const }, ["Paused", "1:23.2"], ["+0.541", "Calm"]],
   ["in the menus", { game_session_status: "MenuOrInactive" as const }, ["In the menus"], []],
+  ["a share of the tank", { fuel: 0.42, fuel_capacity: 1 }, ["42%"], ["0.4L"]],
   ["what the game does not know", unknown, ["Last lap –", "Fuel –"], ["NaN", "null", "0:00"]],
   ["a name from outside", { track: "<img src=x onerror=alert(1)>" }, ["<img src=x onerror=alert(1)>"], []],
 ])("%s", async (_, differs, shown, missing) => {
