@@ -4,7 +4,7 @@ import { report } from "../../../pictures/review";
 import { ownSamples } from "../../parts/along";
 import { secondsOf } from "../../parts/figures";
 import { allCorners, type Delta, stretches } from "./lap/compared";
-import { cornersOf } from "./session/report";
+import { cornerSaid, cornersOf } from "./session/report";
 
 test.each([
   ["2:17.5", 137.5],
@@ -43,4 +43,10 @@ test("a corner without a name of its own is known by its number", () => {
   const corner_performance = [pass(1, "Turn 1", 400), pass(2, "Pouhon", 3900), pass(3, "Turn 3", 2000)];
   const corners = allCorners([{ name: "Pouhon", start_m: 3800, end_m: 4000 }], { ...report, corner_performance });
   expect(corners.map(({ name }) => name)).toEqual(["Turn 1", "Turn 3", "Pouhon"]);
+});
+
+test("a line belongs to its corner in whatever way the coach names it", () => {
+  const corners = [{ id: "Lesmo 1", number: 4 }, { id: "Turn 1", number: 1 }, { id: "Raidillon", number: 5 }] as never;
+  const said = ["Lesmo 1", "Turn 1", "Kurve 5", "Turn 5, Raidillon", "T4", "Raidillon", "Ascari", null];
+  expect(said.map((label) => cornerSaid(label, corners)?.number)).toEqual([4, 1, 5, 5, 4, 5, undefined, undefined]);
 });

@@ -43,3 +43,9 @@ export function cornersOf(report: Report) {
     .sort((a, b) => b.loss - a.loss);
 }
 export type Corner = ReturnType<typeof cornersOf>[number];
+
+// A line has its corner as the coach says it: "Raidillon", "Turn 4", "Kurve 4, Raidillon" or "T4".
+export function cornerSaid(label: string | null, corners: Corner[]) {
+  const turn = Number(/^(?:T|\S+ )(\d+)(?:,|$)/.exec(label ?? "")?.[1]);
+  return corners.find(({ id }) => id === label) ?? corners.find(({ number }) => number === turn);
+}
