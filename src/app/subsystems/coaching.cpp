@@ -20,6 +20,7 @@ Coaching::Coaching(AppState& state, settings::SettingsStore& settings, Storage& 
     auto [tips, written] = make_channel<coaching::TipEvent>();
     queue =
         std::make_shared<Guarded<coaching::MessageQueue>>(std::in_place, texts, *log, voice, std::move(tips));
+    queue->lock()->segment_loop.chance.seed(std::random_device()());
     const auto session = [&rows = storage.live_rows] {
         const auto current = rows.session.get();
         return current ? current : rows.last_session.get();

@@ -72,7 +72,7 @@ struct LoopChannel {
     bool explains_why = true;
     std::string language, voice;     // that its waiting lines were made for
     bool presynthesis_busy = false;  // the speech of one of them is being made
-    std::mt19937_64 chance;          // the same in every run, so that a recorded drive gives the same lines
+    std::mt19937_64 chance;          // for the wordings; unless seeded, a recorded drive gives the same lines
     // The lines that a summary stands for, by its number
     std::map<std::uint64_t, std::vector<std::pair<std::uint64_t, std::string>>> summary_rows;
 };
