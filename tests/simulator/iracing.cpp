@@ -157,7 +157,8 @@ private:
         row_.set("LapBestLapTime", as_float(car.best_lap.value_or(-1)));
         row_.set("IsOnTrack", screen == Screen::driving);
         row_.set("OnPitRoad", car.place != Place::track);
-        row_.set("PlayerTrackSurface", 3);
+        constexpr std::int32_t pit_stall = 1, on_track = 3;
+        row_.set("PlayerTrackSurface", car.place == Place::box ? pit_stall : on_track);
         row_.set("Speed", as_float(car.speed));
         row_.set("Gear", car.gear);
         row_.set("RPM", as_float(car.rpm));

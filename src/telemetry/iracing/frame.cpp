@@ -78,11 +78,11 @@ void fill_lap(TelemetryData& frame, const Row& row) {
     frame.delta_to_best_ms = whole_milliseconds(delta);
     frame.delta_to_best_positive = delta > 0;
 
-    constexpr std::int32_t off_track = 0;
-    const bool drives = row.flag("IsOnTrack"), on_pit_road = row.flag("OnPitRoad");
-    frame.is_in_pit = on_pit_road && !drives;
-    frame.is_in_pit_lane = on_pit_road;
+    constexpr std::int32_t off_track = 0, pit_stall = 1;
+    const bool drives = row.flag("IsOnTrack"), on_pit_road = row.flag("OnPitRoad");  // both during a stop
     frame.track_surface = row.whole("PlayerTrackSurface", -1);
+    frame.is_in_pit = on_pit_road && (!drives || frame.track_surface == pit_stall);
+    frame.is_in_pit_lane = on_pit_road;
     frame.is_off_track = frame.track_surface == off_track || (!drives && !on_pit_road);
     frame.surface_grip = 1;
 }

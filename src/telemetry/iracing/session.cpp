@@ -52,7 +52,10 @@ void fill_state(SessionContext& session, std::int32_t state, const SessionEntry*
             session.session_phase = session_phase::running;
             break;
         case chequered:
-        case cooling_down: session.session_phase = session_phase::over; break;
+        case cooling_down:
+            session.session_type = type_of(entry);  // most of the field still races
+            session.session_phase = session_phase::over;
+            break;
         default: break;
     }
 }
@@ -77,11 +80,13 @@ void fill_weather(SessionContext& session, const Row& row) {
     session.wind_direction = row.real("WindDir");
 }
 
-void fill_flags(SessionContext& session, std::int32_t flags) {
+void fill_flags(SessionContext& session, const Row& row) {
+    const std::int32_t flags = row.whole("SessionFlags");
     const bool is_yellow = (flags & (yellow | caution)) != 0;
     const bool is_full_course = (flags & caution) != 0;  // a plain yellow is local
     session.global_yellow = is_full_course;
     session.safety_car_status = is_full_course ? safety_car::full : safety_car::none;
+    if (is_full_course) session.pit_lane = row.flag("PitsOpen") ? PitLaneRule::Open : PitLaneRule::Closed;
     session.flag_status = (flags & blue) != 0 ? flag_status::blue
                           : is_yellow         ? flag_status::yellow
                                               : flag_status::green;
@@ -98,7 +103,7 @@ SessionContext session_context(const Row& row, const SessionEntry* entry) {
     SessionContext session;
     fill_state(session, row.whole("SessionState"), entry);
     fill_weather(session, row);
-    fill_flags(session, row.whole("SessionFlags"));
+    fill_flags(session, row);
     const auto time_left = static_cast<float>(row.wide_real("SessionTimeRemain"));
     if (time_left > 0 && time_left < unlimited) session.time_remaining_ms = time_left * 1000;
     if (entry && entry->laps)

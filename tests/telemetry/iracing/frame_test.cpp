@@ -52,6 +52,16 @@ TEST_F(IracingFrame, is_converted_exactly) {
     EXPECT_EQ(read.track, "Unknown");
 }
 
+TEST_F(IracingFrame, sees_a_stop_while_the_driver_stays_in_the_car) {
+    constexpr std::int32_t pit_stall = 1, approaching_pits = 2;
+    values.set("IsOnTrack", true);
+    values.set("OnPitRoad", true);
+    values.set("PlayerTrackSurface", approaching_pits);
+    EXPECT_TRUE(!frame().is_in_pit && frame().is_in_pit_lane);
+    values.set("PlayerTrackSurface", pit_stall);
+    EXPECT_TRUE(frame().is_in_pit);
+}
+
 TEST_F(IracingFrame, tells_a_local_yellow_from_a_caution) {
     for (const auto& [flag, car] : {std::pair(0x8, safety_car::none),
                                     {0x100, safety_car::none},
@@ -61,7 +71,10 @@ TEST_F(IracingFrame, tells_a_local_yellow_from_a_caution) {
         const SessionContext session = session_context(values.row(), nullptr);
         EXPECT_EQ(session.flag_status, flag_status::yellow) << flag;
         EXPECT_EQ(session.safety_car_status, car) << flag;
+        EXPECT_EQ(session.pit_lane == PitLaneRule::Closed, car == safety_car::full) << flag;
     }
+    values.set("PitsOpen", true);
+    EXPECT_EQ(session_context(values.row(), nullptr).pit_lane, PitLaneRule::Open);
 }
 
 TEST(IracingSectorClock, survives_a_lap_time_that_saturates) {
@@ -147,6 +160,7 @@ TEST_F(IracingFrame, knows_the_session_by_its_state_and_name) {
     EXPECT_EQ(session(4, {}).session_type, session_type::race);
     EXPECT_TRUE(session(3, "Race").counts_laps());
     EXPECT_EQ(session(5, "Race").session_phase, session_phase::over);
+    EXPECT_TRUE(session(5, "Race").counts_laps()) << "whoever is behind the leader still races";
     EXPECT_EQ(session(4, "Race", " 25 ").total_race_laps, 25);
     EXPECT_FALSE(session(4, "Race", "unlimited").total_race_laps);
     values.set("SessionTimeRemain", 604'800.0);
