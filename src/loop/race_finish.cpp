@@ -87,11 +87,19 @@ std::int32_t RaceFinish::most_frequent_position() const {
     return best;
 }
 
+// Some games say it of the car itself. In the others it crosses the line when the session is over, or is over
+// in a moment because the winner has just done so.
 bool RaceFinish::crossed_finish_line(const TelemetryData& frame, Instant now) {
-    const std::int32_t before = std::exchange(previous_lap_, frame.lap_number);
+    constexpr std::uint8_t finished = 1;
+    const bool is_told =
+        std::exchange(finish_status_, frame.finish_status) != finished && frame.finish_status == finished;
+    const std::int32_t lap_before = std::exchange(previous_lap_, frame.lap_number);
+    if (lap_before >= 1 && lap_before < frame.lap_number) new_lap_at_ = now;
     const auto phase = frame.session.session_phase;
     const bool over = phase >= telemetry::session_phase::over && phase <= telemetry::session_phase::results;
-    return before >= 1 && before < frame.lap_number && over && stable_position_ >= 1 && race_started_at_
+    const auto news_takes = frame.opponents.player_position == 1 ? 1s : 0s;
+    const bool has_crossed = over && new_lap_at_ && now - *new_lap_at_ <= news_takes;
+    return (is_told || has_crossed) && stable_position_ >= 1 && race_started_at_
            && now - *race_started_at_ > 60s;
 }
 

@@ -41,7 +41,8 @@ private:
 
     std::deque<Sample> samples_;  // of the last five seconds
     std::int32_t stable_position_ = 0, field_size_ = 0, previous_lap_ = 0;
-    std::optional<Instant> race_started_at_, pending_since_;
+    std::uint8_t finish_status_ = 0;
+    std::optional<Instant> race_started_at_, new_lap_at_, pending_since_;
     bool announced_ = false;
 };
 

@@ -115,6 +115,32 @@ TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {
     EXPECT_EQ(drive(1, 12, telemetry::session_phase::running, 1).coaching, RaceFinish::Coaching::open);
 }
 
+TEST_F(Stages, a_game_without_phases_says_itself_that_the_car_has_finished) {
+    RaceFinish finish;
+    auto now = start;
+    TelemetryData frame = race_frame(9, 4);
+    frame.session.session_phase.reset();
+    for (int i = 0; i < 1900; ++i) finish.step(frame, false, now += tick);
+    frame.finish_status = 1;
+    EXPECT_EQ(finish.step(frame, false, now += tick).coaching, RaceFinish::Coaching::closed);
+    const auto due = finish.step(frame, false, now += 3s);
+    ASSERT_TRUE(due.announce);
+    EXPECT_EQ(due.announce->position, 4);
+}
+
+TEST_F(Stages, the_winner_crosses_the_line_a_moment_before_the_race_is_over) {
+    for (const std::int32_t position : {1, 2}) {
+        RaceFinish finish;
+        auto now = start;
+        for (int i = 0; i < 1900; ++i) finish.step(race_frame(9, position), false, now += tick);
+        finish.step(race_frame(10, position), false, now += tick);
+        const auto decision =
+            finish.step(race_frame(10, position, telemetry::session_phase::over), false, now += 300ms);
+        EXPECT_EQ(decision.coaching == RaceFinish::Coaching::closed, position == 1)
+            << "one who has been lapped has another lap to go";
+    }
+}
+
 TEST_F(Stages, who_finishes_last_is_one_of_the_field_though_others_have_left) {
     RaceFinish finish;
     auto now = start;
