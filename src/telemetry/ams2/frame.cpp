@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/caution.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -150,12 +151,6 @@ std::optional<std::uint8_t> flag_of(Count code) {
     return code < codes.size() ? codes[code] : none;
 }
 
-std::optional<PitLaneRule> pit_lane_of(std::int32_t yellow_flag) {
-    if (yellow_flag == 1 || yellow_flag == 2) return PitLaneRule::Closed;
-    if (yellow_flag == 3) return PitLaneRule::LeadLapOnly;
-    return yellow_flag >= 4 && yellow_flag <= 8 ? std::optional(PitLaneRule::Open) : std::nullopt;
-}
-
 void fill_weather(SessionContext& session, Fields page) {
     const float rain = page[page::rain];
     session.rain_level = session.wetness = rain;
@@ -179,7 +174,7 @@ SessionContext session_context(Fields page) {
     const std::int32_t yellow = page[page::yellow_flag];
     session.global_yellow = yellow > 0;
     session.safety_car_status = yellow > 0 ? safety_car::full : safety_car::none;
-    session.pit_lane = pit_lane_of(yellow);
+    session.pit_lane = pit_lane_under_caution(yellow);
     return session;
 }
 

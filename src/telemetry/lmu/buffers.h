@@ -52,7 +52,7 @@ inline constexpr Rows wheels{848, 260, 4};
 
 namespace wheel {
 inline constexpr Field<double> deflection{0}, ride_height{8};  // m
-inline constexpr Field<double> brake_temp{24};                 // K
+inline constexpr Field<double> brake_temp{24};                 // see BrakeThermometer
 inline constexpr Field<double> brake_pressure{32};
 // m/s: of the rubber against the road, and of the wheel over the ground
 inline constexpr Field<double> lateral_patch{48}, longitudinal_patch{56};
@@ -78,7 +78,7 @@ inline constexpr Field<std::int32_t> max_laps{96};
 inline constexpr Field<double> lap_length{100};  // m
 inline constexpr Field<std::int32_t> count{116};
 inline constexpr Field<std::uint8_t> phase{120};  // GamePhase
-inline constexpr Field<std::int8_t> yellow{121};  // 1 pending, 2 pits closed
+inline constexpr Field<std::int8_t> yellow{121};  // shared/caution.h
 inline constexpr Field<std::uint8_t> in_real_time{127};
 inline constexpr Field<double> clouds{224}, rain{232};              // 0 to 1
 inline constexpr Field<double> ambient_temp{240}, track_temp{248};  // °C

@@ -73,6 +73,20 @@ std::int32_t SectorSplits::step(const Fields& standing, std::int32_t lap, std::i
     return sector_between(last_both, standing[scoring::last_lap]);  // the third is what is left of the lap
 }
 
+Wheels BrakeThermometer::celsius_of(const Fields& motion) {
+    constexpr double coldest_kelvin = 200;
+    Wheels temps{};
+    std::array<double, 4> shown{};
+    for (std::size_t wheel = 0; wheel < shown.size(); ++wheel) {
+        shown[wheel] = motion.row(motion::wheels, wheel)[motion::wheel::brake_temp];
+        if (shown[wheel] > 0 && shown[wheel] < coldest_kelvin) shows_celsius_ = true;
+    }
+    std::ranges::transform(shown, temps.begin(), [&](double temperature) {
+        return shows_celsius_ ? only_finite(static_cast<float>(temperature)) : celsius(temperature);
+    });
+    return temps;
+}
+
 void HybridSystem::step(const Scene& scene) {
     constexpr double noise = 0.01;
     const std::string car_class = scene.standing[scoring::car_class];

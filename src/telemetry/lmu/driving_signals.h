@@ -1,5 +1,6 @@
 #pragma once
 #include "base/clock.h"
+#include "telemetry/frame/session.h"
 #include "telemetry/lmu/scene.h"
 
 #include <optional>
@@ -29,6 +30,16 @@ private:
     std::int32_t lap_ = -1;
     std::optional<int> sector_;
     std::int32_t first_ = 0, second_ = 0;  // 0: not driven yet
+};
+
+// What the brakes' temperatures mean. Some versions of the plug-in publish kelvin: hot brakes look alike in
+// both units, and cold ones tell.
+class BrakeThermometer {
+public:
+    Wheels celsius_of(const Fields& motion);
+
+private:
+    bool shows_celsius_ = false;
 };
 
 // Whether cars of this class have a hybrid system.

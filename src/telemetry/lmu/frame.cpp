@@ -30,7 +30,7 @@ Wheels each_wheel(const Fields& car, Field<double> field, double unit = 1) {
 void fill_lap(TelemetryData& frame, const Scene& scene) {
     const Fields &standing = scene.standing, &car = scene.motion;
     frame.timestamp = car[motion::time];
-    frame.lap_number = car[motion::lap] > 0 ? car[motion::lap] : standing[scoring::laps] + 1;
+    frame.lap_number = lap_number(car[motion::lap], standing[scoring::laps]);
     frame.sector_index = sector_index(standing[scoring::sector]);
     frame.current_lap_time_ms = lap_milliseconds(car[motion::time] - standing[scoring::lap_start]);
     frame.last_lap_time_ms = lap_milliseconds(standing[scoring::last_lap]);
@@ -165,7 +165,6 @@ void fill_chassis(TelemetryData& frame, const Fields& car) {
     frame.suspension_travel = each_wheel(car, deflection, mm);
     const Wheels height = each_wheel(car, ride_height, mm);
     frame.ride_height = {(height[0] + height[1]) / 2, (height[2] + height[3]) / 2};
-    frame.brake_temp = each_wheel(car, [](const Fields& wheel) { return celsius(wheel[brake_temp]); });
     frame.brake_pressure = each_wheel(car, brake_pressure);
     frame.brake_bias = number((1 - car[motion::rear_brake_bias]) * 100);
 }

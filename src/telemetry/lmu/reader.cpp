@@ -99,6 +99,7 @@ void Reader::fill_signals(TelemetryData& frame, const Scene& scene, Instant now)
     frame.tc = memory_.throttle_cut.step(scene.motion, now);
     frame.last_sector_time =
         memory_.sectors.step(scene.standing, frame.lap_number, frame.current_lap_time_ms);
+    frame.brake_temp = memory_.brakes.celsius_of(scene.motion);
     memory_.hybrid.step(scene);
     const auto values_of = [this](const std::string& car) { return rest_.garage_values(car); };
     frame.abs = scene.has_player && memory_.abs.step(frame, values_of, now) ? 1 : 0;

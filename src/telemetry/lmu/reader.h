@@ -42,6 +42,7 @@ private:
         ThrottleCut throttle_cut;
         AbsDetection abs;
         SectorSplits sectors;
+        BrakeThermometer brakes;
         HybridSystem hybrid;
         RaceEvents events;
         NowAndThen says_whom_it_watches{std::chrono::seconds(5)}, misses_camera{std::chrono::seconds(5)},

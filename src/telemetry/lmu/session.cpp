@@ -1,6 +1,7 @@
 #include "telemetry/lmu/session.h"
 
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/caution.h"
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
@@ -60,7 +61,7 @@ SessionContext session_context(const Scene& scene, const LiveValues& live) {
     const Fields& game = scene.session;
     const auto number = [&](Field<double> field) { return only_finite(static_cast<float>(game[field])); };
     const std::int8_t yellow = game[scoring::yellow];
-    const bool is_yellow = yellow == 1 || yellow == 2;
+    const bool is_yellow = yellow == 1 || yellow == 2 || game[scoring::phase] == full_course_yellow;
 
     SessionContext session;
     session.session_type = session_type_of(game[scoring::session]);
@@ -72,6 +73,7 @@ SessionContext session_context(const Scene& scene, const LiveValues& live) {
     session.total_race_laps = race_laps(game[scoring::max_laps]);
     session.safety_car_status = is_yellow ? safety_car::full : safety_car::none;
     session.global_yellow = is_yellow;
+    session.pit_lane = pit_lane_under_caution(yellow);
     session.flag_status = flag_of(scene.standing[scoring::flag]);
 
     session.track_temp = whole_degrees(number(scoring::track_temp));

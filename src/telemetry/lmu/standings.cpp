@@ -29,7 +29,7 @@ OpponentData opponent_of(const Scene& scene, const Fields& car) {
     OpponentData opponent{
         .id = car[scoring::id],
         .name = car[scoring::driver],
-        .lap_number = std::max(motion ? (*motion)[motion::lap] : car[scoring::laps] + 1, 1),
+        .lap_number = lap_number(motion ? (*motion)[motion::lap] : 0, car[scoring::laps]),
         .lap_distance =
             lap_fraction(car[scoring::lap_distance], scene.session[scoring::lap_length]).value_or(0),
         .is_active = true,

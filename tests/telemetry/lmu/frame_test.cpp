@@ -132,6 +132,30 @@ TEST_F(LmuFrame, knows_the_wheels) {
     EXPECT_EQ(frame().slip_ratio, (Wheels{}));
 }
 
+TEST_F(LmuFrame, counts_the_lap_that_is_driven_whichever_block_does) {
+    for (const auto& [in_motion, completed, lap] : {std::array{0, 0, 1}, {1, 0, 1}, {1, 1, 2}, {2, 1, 2}}) {
+        telemetry.set(Field<std::int32_t>{car + 20}, in_motion);
+        scoring.set(Field<std::int16_t>{standing + 100}, static_cast<std::int16_t>(completed));
+        EXPECT_EQ(frame().lap_number, lap);
+    }
+}
+
+TEST_F(LmuFrame, takes_hot_brakes_for_kelvin_until_it_has_seen_cold_ones) {
+    BrakeThermometer thermometer;
+    const auto shown = [&](double temperature) {
+        telemetry.set(Number{wheel(0) + 24}, temperature);
+        telemetry.publish();
+        Blocks blocks(folder);
+        blocks.motion.copy();
+        return thermometer.celsius_of(blocks.motion.fields().row(motion::cars, 0))[0];
+    };
+    EXPECT_FLOAT_EQ(shown(673.15), 400);
+    EXPECT_FLOAT_EQ(shown(0), 0);
+    EXPECT_FLOAT_EQ(shown(673.15), 400);
+    EXPECT_FLOAT_EQ(shown(60), 60);
+    EXPECT_FLOAT_EQ(shown(673.15), 673.15F);
+}
+
 TEST_F(LmuFrame, survives_anything_in_memory) {
     for (const int filling : {-1, std::numeric_limits<int>::min(), 0x7FF0'0000}) {
         for (std::size_t at = car; at < car + 1888; at += 4) telemetry.set(Field<std::int32_t>{at}, filling);

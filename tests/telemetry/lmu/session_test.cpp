@@ -199,6 +199,29 @@ TEST_F(LmuSession, translates_the_games_codes) {
     }
 }
 
+TEST_F(LmuSession, is_under_caution_until_the_track_is_green) {
+    struct Case {
+        std::uint8_t phase;
+        std::int8_t yellow;
+        std::uint8_t expected_car;
+        std::optional<PitLaneRule> expected_rule;
+    };
+    constexpr std::array cases{Case{green_flag, 0, safety_car::none, {}},
+                               Case{green_flag, 1, safety_car::full, PitLaneRule::Closed},
+                               Case{full_course_yellow, 2, safety_car::full, PitLaneRule::Closed},
+                               Case{full_course_yellow, 3, safety_car::full, PitLaneRule::LeadLapOnly},
+                               Case{full_course_yellow, 4, safety_car::full, PitLaneRule::Open}};
+    for (const Case& each : cases) {
+        const SessionContext session = context([&] {
+            game.blocks.scoring.set(scoring::phase, each.phase);
+            game.blocks.scoring.set(scoring::yellow, each.yellow);
+        });
+        EXPECT_EQ(session.safety_car_status, each.expected_car);
+        EXPECT_EQ(session.global_yellow, each.expected_car != safety_car::none);
+        EXPECT_EQ(session.pit_lane, each.expected_rule);
+    }
+}
+
 TEST_F(LmuSession, reads_the_forecast_between_its_nodes) {
     WeatherTable weather;
     weather[0][0] = {.rain_chance = 40, .sky = 1};
