@@ -15,7 +15,7 @@ namespace {
 
 using Sectors = std::array<std::int64_t, 3>;
 
-std::int64_t milliseconds(double seconds) { return static_cast<std::int64_t>(seconds * 1000); }
+std::int64_t milliseconds(double seconds) { return std::llround(seconds * 1000); }
 
 coaching::CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
                                NamedValues values = {}) {

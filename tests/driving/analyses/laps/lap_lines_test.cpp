@@ -115,7 +115,8 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     lap.celebrated = true;
     EXPECT_EQ(drive({29.5, 30, 30}), Keys{});
     lap.best_before.reset();
-    EXPECT_EQ(drive({30, 30, 30}), Keys{"lap.first_lap_baseline"});
+    EXPECT_EQ(drive({0, 0, 64.6}), Keys{"lap.first_lap_baseline"});
+    EXPECT_EQ(lines.waiting()[0].line.values[0].value, "1:04.6") << "as the game shows it";
     tick.wet = true;
     EXPECT_EQ(drive({30, 30, 30}), Keys{});
 }
