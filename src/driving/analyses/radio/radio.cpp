@@ -51,7 +51,10 @@ Radio::Line Radio::find_call(const Tick& tick) {
     if (tick.place.position < 1) return std::nullopt;
     if (auto call = final_lap(tick)) return call;
     if (!engineer_may_talk(tick)) return std::nullopt;
-    if (auto call = places_.step(tick)) return call;
+    const std::int32_t told = places_.told();
+    auto place_call = places_.step(tick);
+    if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one
+    if (place_call) return place_call;
     if (auto call = pit_wall_call(tick)) return call;
     return pause_.is_due(tick.now) ? gap_call(tick) : std::nullopt;
 }

@@ -55,6 +55,7 @@ TEST_F(RaceRadio, a_place_is_called_once_it_has_settled) {
     EXPECT_THAT(drive_at(4), ElementsAre("radio.position_gained"));
     EXPECT_EQ(radio.called_place(), 4);
     EXPECT_THAT(drive_at(5), IsEmpty()) << "to and fro";
+    EXPECT_EQ(radio.called_place(), 0) << "if he comes back to it, that is news again";
     EXPECT_THAT(drive_at(6, 20), ElementsAre("radio.position_lost"));
     EXPECT_THAT(drive_at(4, 10, 18), IsEmpty()) << "two cars have gone home";
 }
