@@ -8,14 +8,13 @@
 
 namespace driving {
 
-// How badly the car is hurt. From 10 on it cannot be compared with a whole one.
-[[nodiscard]] inline float damage_score(const telemetry::TelemetryData& frame) {
+// How long ACC's mechanics need for a car in this state
+[[nodiscard]] inline float acc_repair_seconds(const telemetry::TelemetryData& frame) {
     const float body =
         frame.car_damage_front + frame.car_damage_rear + frame.car_damage_left + frame.car_damage_right;
     const auto& suspension = frame.suspension_damage;
     return 0.284F * body + 30 * std::accumulate(suspension.begin(), suspension.end(), 0.0F);
 }
-inline constexpr float damaged_from = 10;
 
 // Of a part of the body, on one scale for all games: some tell the share of the part that is lost.
 [[nodiscard]] inline float body_part(float part, names::GameKind game) {
@@ -28,11 +27,12 @@ inline constexpr float damaged_from = 10;
     return 0.284F * body_part(part, game);
 }
 
-// The score for a car of any game. Shares are not added up: one lost wing may show in several parts.
+// How badly a car of any game is hurt. Shares are not added up: one lost wing may show in several parts.
 [[nodiscard]] inline float damage_score(const telemetry::TelemetryData& frame, names::GameKind game) {
     const float worst = std::max(
         {frame.car_damage_front, frame.car_damage_rear, frame.car_damage_left, frame.car_damage_right});
-    return std::fmax(damage_score(frame), body_damage(worst, game));
+    return std::fmax(acc_repair_seconds(frame), body_damage(worst, game));
 }
+inline constexpr float damaged_from = 10;  // it cannot be compared with a whole car any more
 
 }

@@ -78,9 +78,11 @@ Risk::Line Risk::contact_line(const Tick& tick) {
     return risk_line("risk.impact_minor", {}, Priority::medium, "risk_impact");
 }
 
-// Near the flag a repair costs more than the damage does.
+// Near the flag a repair costs more than the damage does. How long one takes is known of ACC alone; of the
+// damage itself, Incidents tells in every game.
 Risk::Line Risk::damage_line(const Tick& tick) {
-    const float damage = damage_score(tick.frame);
+    if (tick.game != names::GameKind::ACC) return std::nullopt;
+    const float damage = acc_repair_seconds(tick.frame);
     told_damage_ = std::min(told_damage_, damage);  // it has been repaired
     if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
     offered_damage_ = damage;

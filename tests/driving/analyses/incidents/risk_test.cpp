@@ -67,6 +67,10 @@ TEST_F(RaceRisk, a_repaired_car_can_be_damaged_again) {
     EXPECT_EQ(hear(analysis), Keys{});
     frame.suspension_damage[2] = 0.4F;
     EXPECT_EQ(hear(analysis), Keys{"risk.damage_moderate"});
+    wait(60);
+    tick.game = names::GameKind::LMU;
+    frame.suspension_damage[2] = 1;
+    EXPECT_EQ(hear(analysis), Keys{}) << "nobody knows how long its repair takes";
 }
 
 TEST_F(RaceRisk, a_tyre_unlike_the_others) {
