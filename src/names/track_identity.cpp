@@ -55,7 +55,6 @@ constexpr std::array<WholeName, 15> whole_names{{
     {"miami", "miami", "Miami", 5412},
     {"las vegas", "las_vegas", "Las Vegas", 6201},
     {"austria (reverse)", "red_bull_ring_reverse", "Red Bull Ring Reverse", 4318},
-
 }};
 
 bool is_nordschleife(const Query& query) {
