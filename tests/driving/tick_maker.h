@@ -70,7 +70,7 @@ struct TickMaker {
     }
     // The same, when the queue takes them all
     std::vector<std::string> hear(auto& rule) {
-        const auto keys = ask(rule);
+        auto keys = ask(rule);
         for (const auto& found : lines.waiting()) rule.accepted(found.line, tick.now);
         return keys;
     }
