@@ -4,6 +4,7 @@ import { report } from "../../../pictures/review";
 import { ownSamples } from "../../parts/along";
 import { secondsOf } from "../../parts/figures";
 import { allCorners, type Delta, stretches } from "./lap/compared";
+import { topicOf } from "./progress/topic";
 import { cornerSaid, cornersOf } from "./session/report";
 
 test.each([
@@ -50,3 +51,11 @@ test("a line belongs to its corner in whatever way the coach names it", () => {
   const said = ["Lesmo 1", "Turn 1", "Kurve 5", "Turn 5, Raidillon", "T4", "Raidillon", "Ascari", null];
   expect(said.map((label) => cornerSaid(label, corners)?.number)).toEqual([4, 1, 5, 5, 4, 5, undefined, undefined]);
 });
+
+test.each([
+  ["loop_action:L1:Turn 10", "loop.action.release_slower", "Slower off the brake · Turn 10"],
+  ["level2_throttle:T3", null, "Throttle · T3"],
+  ["brake_wear_critical", null, "Brake wear"],
+  ["corner_apex", null, "Hitting the apex"],
+  ["setup_engineer", null, "Setup engineer"],
+])("the advice %s is called by its name", (category, loop_cause, name) => expect(topicOf({ category, loop_cause })).toBe(name));

@@ -1,0 +1,39 @@
+import { topics } from "../../../bridge/names";
+import type { Answer } from "../../../bridge/program";
+import { texts } from "../../../state/texts.svelte";
+
+// Advice without a switch of its own in the settings, and the switch that names it best
+const kin: Record<string, string> = {
+  brake_release: "trail_braking",
+  corner_apex: "apex_hit",
+  corner_complex: "corner_linking",
+  corner_exit: "exit",
+  lap_summary: "apex_hit",
+  post_corner_summary: "corner_entry",
+  race_craft: "defensive",
+  tire_compound: "tire_strategy",
+  track_condition: "weather_strategy",
+  traffic_hold: "race_awareness",
+  weather: "weather_strategy",
+};
+
+const withoutLevel = (name: string) => name.replace(/^level\d_/, "");
+
+// "brake_wear_critical" belongs to the switch for brake wear.
+function switchName(advice: string) {
+  for (const [level, ofLevel] of Object.entries(topics)) {
+    const found = ofLevel.find((each) => `${advice}_`.startsWith(`${withoutLevel(each)}_`));
+    if (found) return texts.find(`setting.coaching.levels.${level}.categories.${found}`);
+  }
+}
+
+// What a repeated advice is about, and where: "Slower off the brake · Turn 10"
+export function topicOf({ category, loop_cause }: Pick<Answer<"get_coaching_tip_trends">[number], "category" | "loop_cause">) {
+  const [base = "", ...tags] = category.split(":");
+  const more = tags.filter((tag) => !/^L\d$/.test(tag)).map((tag) => tag.replaceAll("_", " ")); // without the level
+  const cause = loop_cause?.split(".").at(-1);
+  const advice = cause ?? withoutLevel(base);
+  const known = cause ? texts.find(`advice.${cause}`) : switchName(kin[advice] ?? advice);
+  const words = advice.replaceAll("_", " ");
+  return [known ?? words.charAt(0).toUpperCase() + words.slice(1), ...more].join(" · ");
+}
