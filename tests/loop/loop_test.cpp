@@ -566,8 +566,8 @@ TEST(Connector, starts_nothing_while_an_old_attempt_hangs) {
     EXPECT_EQ(connector.attempt(names::GameKind::LMU, {}, [] {}).error().text(),
               "Connection failed: the previous attempt has not returned yet");
     release.set_value();
-    while (pool.running() > 0) std::this_thread::sleep_for(1ms);
-    EXPECT_EQ(connector.attempt(names::GameKind::LMU, {}, [] {}).error().kind,
+    pool.wait_until_idle();
+    EXPECT_EQ(connector.attempt(names::GameKind::LMU, {}, [&] { pool.wait_until_idle(); }).error().kind,
               TelemetryError::Kind::GameNotRunning);
 }
 
