@@ -105,6 +105,16 @@ TEST_P(Overlays, show_what_the_game_can_tell) {
     EXPECT_EQ(fmt::to_string(fmt::join(empty, " ")), GetParam().stay_empty);
 }
 
+TEST_P(Overlays, show_a_stream_the_car_in_the_picture_too) {
+    driving.config->telemetry.spectator_mode = true;
+    for (int i = 0; i < 50; ++i) tick(0.2, i % 20 == 0);
+    const auto standings = bench.feed<StandingsData>("standings");
+    if (!standings || standings->rows.size() < 2) return;  // the game tells only the driver's own place
+    EXPECT_EQ(standings->rows.size(), 4U);
+    EXPECT_EQ(std::ranges::count(standings->rows, true, &StandingsRow::focused), 1);
+    EXPECT_TRUE(standings->rows.at(static_cast<std::size_t>(own_car().position - 1)).focused);
+}
+
 INSTANTIATE_TEST_SUITE_P(, Overlays, testing::ValuesIn(rows), testing::PrintToStringParamName());
 
 }

@@ -140,6 +140,7 @@ private:
         row_.set("SessionFlags", moment.flag == TrackFlag::yellow ? yellow : 0);
         row_.set("SessionTimeRemain", moment.time_left);
         row_.set("PlayerCarIdx", moment.player);
+        row_.set("CamCarIdx", moment.player);
         row_.set("AirTemp", 22.0F);
         row_.set("TrackTemp", 30.0F);
         row_.set("Skies", 1);

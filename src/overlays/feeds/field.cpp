@@ -20,9 +20,21 @@ std::optional<std::int32_t> milliseconds(std::optional<float> seconds) {
     return seconds ? std::optional(saturated<std::int32_t>(*seconds * 1000)) : std::nullopt;
 }
 
-Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings) {
+// None when it is listed like all others, or has no place. Who watches a race knows it by the game's id: most
+// games take the car in the picture for the driver's own.
+std::optional<std::int32_t> id_of_own_car(const telemetry::SessionOpponents& standings, bool spectator) {
+    const std::vector<Car>& others = standings.opponents;
+    if (standings.player_position <= 0) return std::nullopt;
+    if (!spectator) return own_car_id;
+    if (standings.total_cars <= std::ssize(others)) return std::nullopt;
+    const auto shown = standings.focused_car_id;
+    return shown && std::ranges::count(others, *shown, &Car::id) == 0 ? shown : own_car_id;
+}
+
+Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings,
+            std::int32_t id) {
     Car car;
-    car.id = own_car_id;
+    car.id = id;
     car.name = standings.player_name;
     car.lap_number = frame.lap_number;
     car.lap_distance = frame.normalized_position.value_or(0);
@@ -93,11 +105,12 @@ std::optional<std::int32_t> Field::interval(const Car& car) const {
 
 Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings,
                bool spectator) {
+    const auto own_id = id_of_own_car(standings, spectator);
     Field field{.cars = {},
-                .focused_id = spectator ? standings.focused_car_id : own_car_id,
+                .focused_id = spectator && standings.focused_car_id ? standings.focused_car_id : own_id,
                 .on_best_laps = frame.session.session_type && !frame.session.counts_laps()};
     field.cars.reserve(standings.opponents.size() + 1);
-    if (!spectator && standings.player_position > 0) field.cars.push_back(own_car(frame, standings));
+    if (own_id) field.cars.push_back(own_car(frame, standings, *own_id));
     std::set<std::int32_t> ids;
     for (const Car& car : standings.opponents)
         if (car.is_active && car.race_position > 0 && ids.insert(car.id).second) field.cars.push_back(car);

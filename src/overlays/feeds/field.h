@@ -10,7 +10,7 @@ namespace overlays {
 
 using Car = telemetry::OpponentData;
 
-inline constexpr std::int32_t own_car_id = -1;  // the games give the driver's car none
+inline constexpr std::int32_t own_car_id = -1;  // where the games give the driver's car none
 
 // Every placed car once, the driver's own among them, with names that are fit to show.
 struct Field {

@@ -93,6 +93,7 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
         standings.opponents.push_back(opponent(car, viewed, page));
         standings.opponents.back().delta_to_leader_ms = delta_to_leader(car, leader, clock, now);
     }
+    standings.focused_car_id = viewed.id();
     standings.player_name = viewed.entry[participant::name];
     standings.player_best_lap_time_ms = driven_milliseconds(page[page::fastest_laps][index]);
     standings.player_position = within_32_bits(position);

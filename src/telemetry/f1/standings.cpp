@@ -117,6 +117,7 @@ SessionOpponents standings(const Packets& packets) {
         if (i != packets.player() && takes_part(packets.car(PacketId::lap_data, i)))
             standings.opponents.push_back(opponent(packets, i, leader));
     const Entry lap = packets.car(PacketId::lap_data, packets.player());
+    standings.focused_car_id = static_cast<std::int32_t>(packets.player());
     standings.player_position = lap[l::position];
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + 1;
     if (packets.has(PacketId::participants)) {

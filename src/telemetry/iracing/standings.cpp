@@ -122,6 +122,8 @@ SessionOpponents standings(const Row& row, const SessionText* text) {
                     opponent(driver, text->results(session, driver.car_index), cars, race));
             }
         }
+    if (const std::int32_t shown = row.whole("CamCarIdx", player); in_range(shown))
+        standings.focused_car_id = shown;
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + (player_found ? 1 : 0);
     fill_player(standings, row, text ? text->driver(player) : nullptr,
                 text ? text->results(session, player) : nullptr);

@@ -60,7 +60,7 @@ std::size_t driver_count(Fields page) {
 
 void fill_player(SessionOpponents& standings, Fields page, const Names& names) {
     standings.player_position = std::max(page[page::player_position], 0);
-    standings.player_name = page[page::player_name];
+    if (standings.player_name.empty()) standings.player_name = page[page::player_name];
     standings.player_class_position = when_positive(page[page::player_class_position]);
     standings.player_last_lap_time_ms = driven_milliseconds(page[page::last_lap]);
     standings.player_best_lap_time_ms = driven_milliseconds(page[page::best_lap]);
@@ -106,7 +106,12 @@ SessionOpponents standings(Fields page, const Names& names, Headings& headings) 
     for (std::size_t i = 0; i < driver_count(page); ++i) {
         const Fields entry = page.row(page::drivers, i);
         const Whole slot = entry[driver::slot];
-        if (entry[driver::state] < 0 || slot < 0 || slot == page[page::player_slot]) continue;
+        if (entry[driver::state] < 0 || slot < 0) continue;
+        if (slot == page[page::player_slot]) {
+            standings.focused_car_id = slot;
+            standings.player_name = entry[driver::name];  // not the user's while he watches another's car
+            continue;
+        }
         standings.opponents.push_back(opponent(entry, names, page[page::layout_length]));
         standings.opponents.back().heading = headings.of(slot, entry[driver::world_position]);
     }

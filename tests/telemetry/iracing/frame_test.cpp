@@ -179,6 +179,7 @@ TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
                                      {.car_index = 3, .name = "Pace Car", .is_pace_car = 1},
                                      {.car_index = 64, .name = "Nowhere"}}}}};
     values.set("PlayerCarIdx", 0);
+    values.set("CamCarIdx", 1);
     values.set("SessionNum", 0);
     values.set("CarIdxPosition", PerCar<std::int32_t>{6});
     values.set("CarIdxF2Time", PerCar<float>{12.5F});
@@ -191,6 +192,7 @@ TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
     EXPECT_EQ(other.last_lap_time_ms, 92'500);
     EXPECT_EQ(other.incidents, 255);
     EXPECT_FALSE(other.car_class || other.best_lap_time_ms);
+    EXPECT_EQ(found.focused_car_id, other.id);
     EXPECT_EQ(found.total_cars, 2);
     EXPECT_EQ(found.gap_to_behind, 2);
     EXPECT_EQ(found.gap_to_leader, 12.5F);
