@@ -188,7 +188,7 @@ void Booth::work(const Task& task) {
     auto error = error_of(result.lead, task.turn);
     if (!error) error = result.analyst_error;
     if (!error && wants_voice && !aloud) error = Error::voice_unavailable;
-    finish(task, error, aloud ? result.delivery : milliseconds{});
+    finish(task, error, result);
 }
 
 ExchangeResult Booth::speak(const Task& task, bool wants_voice, bool aloud) {
@@ -225,7 +225,7 @@ ExchangeResult Booth::speak(const Task& task, bool wants_voice, bool aloud) {
     return exchange.run(task.item);
 }
 
-void Booth::finish(const Task& task, std::optional<Error> error, milliseconds spoken) {
+void Booth::finish(const Task& task, std::optional<Error> error, const ExchangeResult& result) {
     // The game has gone back to the race before the line was over.
     const bool is_late = task.turn.is_late();
     const bool was_mine = task.turn.finish([&] {
@@ -234,7 +234,7 @@ void Booth::finish(const Task& task, std::optional<Error> error, milliseconds sp
         status_ = CommentaryStatus::waiting;
     });
     if (was_mine && is_late) turns_.cut([&] { stop_sound(); });
-    calls.turn_done(task.call, spoken);
+    calls.turn_done(task.call, result.lasted(), result.was_silent());
 }
 
 }

@@ -62,7 +62,7 @@ private:
 
     void work(const Task& task);
     [[nodiscard]] ExchangeResult speak(const Task& task, bool wants_voice, bool aloud);
-    void finish(const Task& task, std::optional<CommentaryErrorKind> error, std::chrono::milliseconds spoken);
+    void finish(const Task& task, std::optional<CommentaryErrorKind> error, const ExchangeResult& result);
 
     const Parts parts_;
     const Pools lines_;

@@ -235,7 +235,7 @@ void CallQueue::turn_done(EventTime now) {
     last_finished_ = now;
 }
 
-void CallQueue::interrupted() {
+void CallQueue::need_not_wait() {
     busy_since_.reset();
     last_finished_.reset();
 }

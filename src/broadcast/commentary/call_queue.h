@@ -21,7 +21,7 @@ public:
     void begin_turn(EventTime now);
 
     void turn_done(EventTime now);
-    void interrupted();                                             // the next call may follow at once
+    void need_not_wait();  // the booth is free, and the next call may follow at once
     void drop_finisher(std::uint16_t car, std::uint16_t position);  // his own call was heard
     [[nodiscard]] bool empty() const { return jobs_.empty(); }
 

@@ -34,6 +34,9 @@ struct ExchangeResult {
     TurnOutcome lead;
     std::chrono::milliseconds generation{}, delivery{}, analyst_delivery{};
     std::optional<CommentaryErrorKind> analyst_error;
+
+    [[nodiscard]] std::chrono::milliseconds lasted() const { return generation + delivery; }
+    [[nodiscard]] bool was_silent() const { return lead.status == TurnOutcome::Status::skipped; }
 };
 
 // What the two voices make of one item: the lead's call, the analyst's answer, the lead's last word.

@@ -104,7 +104,7 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
     const bool is_major = queue.enqueue(std::move(jobs), looks.latest().get());
     if (cut != none || !is_major || !interruptible) return cut;
     turn.reset();
-    queue.interrupted();
+    queue.need_not_wait();
     return major_event;
 }
 
@@ -147,11 +147,12 @@ CallsStep RaceCalls::step(const RaceFacts& facts, const BoothState& booth) {
     return step;
 }
 
-void RaceCalls::turn_done(std::uint64_t turn, std::chrono::milliseconds spoken) {
+void RaceCalls::turn_done(std::uint64_t turn, std::chrono::milliseconds lasted, bool was_silent) {
     const auto state = state_.lock();
     if (!(*state)->turn || (*state)->turn->number != turn) return;
-    const std::int64_t end = (*state)->turn->at + spoken.count();
+    const std::int64_t end = (*state)->turn->at + lasted.count();
     (*state)->queue.turn_done(static_cast<EventTime>(std::min<std::int64_t>(end, INT32_MAX)));
+    if (was_silent) (*state)->queue.need_not_wait();
     (*state)->turn.reset();
 }
 

@@ -37,7 +37,7 @@ public:
     [[nodiscard]] CallsStep step(const RaceFacts& facts, const BoothState& booth);
 
     // From the booth. They do nothing for a turn that was cut.
-    void turn_done(std::uint64_t turn, std::chrono::milliseconds spoken);
+    void turn_done(std::uint64_t turn, std::chrono::milliseconds lasted, bool was_silent = false);
     void finisher_called(std::uint64_t turn, std::uint16_t car, std::uint16_t position);
     [[nodiscard]] bool queue_is_empty();
     [[nodiscard]] FieldLooks looks();

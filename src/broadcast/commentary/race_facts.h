@@ -28,7 +28,7 @@ struct RaceFacts {
 
 [[nodiscard]] RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory);
 
-// None for the driver's own car, which the games give no index.
+// None for the driver's own car, which only has one for those who watch.
 [[nodiscard]] std::optional<std::uint16_t> car_index(const overlays::Car& car);
 [[nodiscard]] const overlays::Car* find_car(const overlays::Field& field, std::uint16_t index);
 [[nodiscard]] CarEntry car_entry(const overlays::Car& car);

@@ -46,6 +46,7 @@ struct MadeUpRace : testing::Test, private BoothOutput {
     settings::BanterLevel banter = settings::BanterLevel::medium;
     std::chrono::milliseconds line_lasts{0};  // as when it is only written
     Result<std::string> models_line = fail("no model");
+    std::chrono::milliseconds model_takes{0};
     std::vector<double> model_asked;  // s
     std::vector<Line> said;
 
@@ -133,11 +134,12 @@ private:
         };
         exchange.colour_line = [&](const Discussion&) {
             model_asked.push_back(now());
+            run_until(model_asked.back() + seconds(model_takes));
             return models_line;
         };
         const ExchangeResult result = exchange.run(*turn.item);
         interruptible_ = is_busy_ = false;
-        calls.turn_done(turn.turn, result.delivery);
+        calls.turn_done(turn.turn, result.lasted(), result.was_silent());
     }
 
     std::multimap<double, std::function<void()>> script_;

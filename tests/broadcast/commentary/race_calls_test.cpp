@@ -305,6 +305,23 @@ TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
     EXPECT_EQ(count("overtake"), 0);
 }
 
+// Beside a game the model thinks for long, and the race goes on meanwhile.
+TEST_F(Calls, are_not_lost_while_the_analyst_thinks) {
+    start_race();
+    line_lasts = std::chrono::seconds(3);
+    model_takes = std::chrono::seconds(9);
+    models_line = "What a fine race this is.";
+    at(36, [&] { report(Type::Penalty, 2); });
+    run_until(119);
+    EXPECT_EQ(count("penalty"), 1);
+
+    models_line = fail("nothing comes to mind");
+    at(130, [&] { report(Type::Penalty, 3); });
+    run_until(131);
+    EXPECT_EQ(model_asked.size(), 2U);
+    EXPECT_EQ(count("penalty"), 2) << "nothing was on air right before it";
+}
+
 TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     start_race();
     run_until(20);
