@@ -44,12 +44,19 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
 
 }
 
+double family_rest_s(const Offer& offer) {
+    const auto& families = offer.queue.memory.shared;
+    const auto family = families.find(offer.category().shared_cooldown);
+    if (offer.insists || family == families.end()) return 0;
+    return shared_cooldown_s(offer.queue, family->first) - age(family->second.said_at, offer.now);
+}
+
 Answer family_has_rested(Offer& offer) {
     QueueCore& queue = offer.queue;
     const SharedCooldown family = offer.category().shared_cooldown;
     if (offer.insists || family == SharedCooldown::none) return Answer::pass;
     SharedMemory& memory = queue.memory.shared[family];
-    const double left = shared_cooldown_s(queue, family) - age(memory.said_at, offer.now);
+    const double left = family_rest_s(offer);
     if (family == SharedCooldown::setup_notification) {
         if (queue.held_setup_notification)
             refuse(queue, *queue.held_setup_notification, "setup_notification_superseded", offer.now);

@@ -15,9 +15,9 @@ void QueueCore::apply_settings(const settings::CoachingConfig& config) {
     for (std::size_t i = 0; i < module_pages.size(); ++i)
         if (coaching_level_category_allowed(config, module_pages[i].level, module_pages[i].category))
             mask |= 1U << i;
-    if (std::exchange(dynamic_coaching, config.dynamic_coaching) != config.dynamic_coaching
-        || std::exchange(module_mask, mask) != mask)
-        log_info("[LOOP] CVX-6299 dynamic coaching={} pages={:#014b}", dynamic_coaching, mask);
+    if (dynamic_coaching != config.dynamic_coaching || module_mask != mask)
+        log_info("[LOOP] CVX-6299 dynamic coaching={} pages={:#014b}", config.dynamic_coaching, mask);
+    dynamic_coaching = config.dynamic_coaching;
     module_mask = mask;
     set_voice_form(*this, config.explain_the_why);
 

@@ -127,6 +127,9 @@ Answer wait_for_corner_exit(Offer& offer) {
     const bool helps_in_the_corner =
         proper == "predictive_corner" || proper == "wet_corner" || proper == "slip_map";
     if (!offer.queue.situation.driver_busy || offer.critical() || helps_in_the_corner) return Answer::pass;
+    // Behind the corner it would still be refused, and whoever offers it now would take it for heard.
+    constexpr double a_corner_s = 5;
+    if (family_rest_s(offer) > a_corner_s && !is_setup_notification(offer.line)) return Answer::pass;
     log_info("[COACHING] CVX-4627: holding for the corner exit ({}): {}", name_of(offer.line.priority),
              quote(offer.line));
     return hold(offer, offer.queue.corner_held, "corner_hold_slot_evicted");

@@ -150,6 +150,16 @@ TEST_F(Choosing, waits_until_the_driver_has_his_hands_free) {
     EXPECT_THAT(coach.drive_until(106), ElementsAre("It rains."));
 }
 
+TEST_F(Choosing, holds_nothing_for_a_family_that_will_still_be_quiet_then) {
+    coach.offer(line("You are fourth.", medium, "level6_comms"));
+    coach.queue.situation.driver_busy = true;
+    EXPECT_FALSE(coach.offer(line("It is wet.", high, "tire_compound")));
+    EXPECT_EQ(coach.last_reason(), "super_category_cooldown");
+    coach.now += 26;
+    EXPECT_TRUE(coach.offer(line("It is wet.", high, "tire_compound")));
+    EXPECT_TRUE(coach.queue.category_held("tire_compound"));
+}
+
 TEST_F(Choosing, drops_a_hint_for_a_corner_that_lies_behind) {
     coach.queue.situation.lap_length_m = 5000;
     coach.queue.situation.distance_m = 4900;
