@@ -247,6 +247,8 @@ TEST_F(Stages, a_state_of_mind_is_said_once_in_ninety_seconds) {
     EXPECT_EQ(say(MentalState::pressing, 70), "") << "nobody is told that the flow is over";
     EXPECT_EQ(say(MentalState::calm, 80), "mental.pressing_recovery");
     EXPECT_EQ(say(MentalState::tilt, 100), "mental.tilt");
+    lines.reset();
+    EXPECT_EQ(say(MentalState::calm, 5), "") << "another session begins calmly";
 }
 
 TEST_F(Stages, a_silent_voice_is_noticed_only_on_the_track) {

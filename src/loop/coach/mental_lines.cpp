@@ -53,9 +53,4 @@ void MentalLines::handed_over(const std::string& key, double now) {
     spoken_.push_back({key, now});
 }
 
-void MentalLines::reset() {
-    pending_.clear();
-    spoken_.clear();
-}
-
 }

@@ -15,7 +15,7 @@ public:
     std::string step(MentalState state, double now);
     void accepted(const std::string& key);                 // the queue took it
     void handed_over(const std::string& key, double now);  // the voice got it
-    void reset();
+    void reset() { *this = {}; }
 
 private:
     struct Spoken {
