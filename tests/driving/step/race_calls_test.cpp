@@ -73,6 +73,18 @@ TEST_F(RaceEngineer, a_safety_car_is_heard_whatever_was_just_said_and_with_fuel_
     EXPECT_THAT(heard(Priority::critical), ElementsAre(HasSubstr("Safety car. Box now.")));
 }
 
+TEST_F(RaceEngineer, behind_the_green_flag_comes_what_is_still_news) {
+    frame.lap_number = 1;
+    frame.fuel = 80;
+    race(250, 0.25);
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    race(60, 0.1);
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    race(80, 0.1);
+    EXPECT_THAT(heard(), Contains(HasSubstr("safety car saved you fuel")));
+    EXPECT_THAT(heard(), Not(Contains(HasSubstr("Restart from")))) << "that was half a minute ago";
+}
+
 TEST_F(RaceEngineer, a_short_race_by_time_needs_no_stop_and_knows_who_laps_the_driver) {
     frame.session.total_race_laps.reset();
     frame.session.time_remaining_ms = 480'000;

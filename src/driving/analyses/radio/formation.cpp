@@ -101,6 +101,7 @@ void Formation::follow_position(const Tick& tick) {
 
 void Formation::follow(const Tick& tick) {
     using namespace telemetry::session_phase;
+    constexpr double restart_s = 15;  // then the first corner lies behind the car
     const telemetry::SessionContext& session = tick.frame.session;
     const bool has_safety_car = is_behind_safety_car(tick);
     if (has_safety_car) has_seen_safety_car_ = true;
@@ -117,8 +118,7 @@ void Formation::follow(const Tick& tick) {
                && std::exchange(has_seen_safety_car_, false)) {
         stage_ = Stage::restart;
         restarted_at_ = tick.now;
-        restart_line_.started.reset();
-    } else if (before != Stage::restart || tick.now - restarted_at_ > 60) {
+    } else if (before != Stage::restart || tick.now - restarted_at_ > restart_s) {
         stage_ = Stage::racing;
     }
 }
@@ -156,11 +156,10 @@ Formation::Line Formation::about_warming_tyres(const Tick& tick) {
                : line("formation.tires_ready", Priority::low, "formation_tires_ready", {degrees(*now)});
 }
 
-// Once the places around the driver are settled
+// Once, when the places around the driver are settled
 Formation::Line Formation::about_restart(const Tick& tick) {
-    const bool is_settled = position_ > 0 && tick.now - position_since_ >= 4;
-    const bool is_first = !restart_line_.started;  // later the first corner lies behind the car
-    if (!is_settled || !restart_line_.start_if_due(tick.now)) return std::nullopt;
+    if (position_ <= 0 || tick.now - position_since_ < 4) return std::nullopt;
+    stage_ = Stage::racing;
     const TyreTemperatures wants = wanted(tick);
     const auto tyres = tyre_temperature(tick);
     const bool is_cold = tyres && *tyres < (wants.cold + wants.optimal_min) / 2;
@@ -168,7 +167,7 @@ Formation::Line Formation::about_restart(const Tick& tick) {
                       : position_ > 10                     ? "formation.restart_back"
                       : position_ > 3 && tyres.has_value() ? "formation.restart_mid"
                                                            : "formation.restart_front";
-    NamedValues values{{"pos", std::to_string(position_)}, {"ctx", is_first ? about_first_corner(tick) : ""}};
+    NamedValues values{{"pos", std::to_string(position_)}, {"ctx", about_first_corner(tick)}};
     if (tyres) values.push_back(degrees(*tyres));
     return line(key, Priority::high, "race_restart", std::move(values));
 }

@@ -33,7 +33,7 @@ private:
     std::optional<float> told_temperature_;  // °C
     std::int32_t position_ = 0;
     double position_since_ = 0, restarted_at_ = 0;
-    Cooldown line_{8}, restart_line_{10};
+    Cooldown line_{8};
 };
 
 }

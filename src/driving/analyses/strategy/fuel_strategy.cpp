@@ -66,9 +66,15 @@ FuelStrategy::Grade FuelStrategy::grade(const Tick& tick, const Outlook& outlook
                                       : Grade::comfortable;
 }
 
+// A while after the green flag: with that the race engineer has had his say for now.
 void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Lines& lines) {
-    const bool is_over = std::exchange(safety_car_, is_behind_safety_car(tick)) && !safety_car_;
-    if (!is_over) return;
+    constexpr double news_for_s = 90;
+    if (std::exchange(safety_car_, is_behind_safety_car(tick)) && !safety_car_) {
+        green_at_ = tick.now;
+        green_line_.start(tick.now);
+    }
+    const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
+    if (!is_news || !green_line_.start_if_due(tick.now)) return;
     if (outlook.missing < -1)
         lines.add(line("fuel.post_sc_push", Priority::medium, "fuel_post_sc_push"));
     else if (outlook.missing > 0.5F && outlook.can_be_saved())
@@ -112,6 +118,10 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     lines.add(laps > 3 ? line("fuel.impossible_splash", Priority::critical, "fuel_strategy_impossible", {lap})
                        : line("fuel.impossible_now", Priority::critical, "fuel_strategy_impossible"));
     tick.radio_calls.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
+}
+
+void FuelStrategy::accepted(const CoachingMessage& line, double) {
+    if (line.trigger.starts_with("fuel_post_sc")) green_at_.reset();
 }
 
 void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

@@ -4,6 +4,7 @@
 #include "driving/step/tick.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace driving {
 
@@ -12,6 +13,7 @@ struct DrivingSnapshot;
 // Whether the fuel in the tank will bring the car to the end of the race, and what has to be done if not.
 struct FuelStrategy {
     void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
@@ -21,6 +23,8 @@ private:
     void after_safety_car(const Tick& tick, const Outlook& outlook, Lines& lines);
 
     bool safety_car_ = false;
+    std::optional<double> green_at_;  // until the driver knows what that means for the fuel
+    Cooldown green_line_{35};
     Grade told_ = Grade::comfortable;
     std::int32_t told_lap_ = 0;
     Cooldown marginal_line_{45}, urgent_line_{20};

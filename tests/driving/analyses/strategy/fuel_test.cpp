@@ -198,11 +198,18 @@ TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
     safety_car(true);
     EXPECT_EQ(drive(45), Keys{});
     safety_car(false);
+    EXPECT_EQ(drive(45), Keys{}) << "first the green flag";
+    wait(35);
     EXPECT_EQ(drive(45), Keys{"fuel.post_sc_push"});
+    wait(35);
+    EXPECT_EQ(hear(analysis), Keys{"fuel.post_sc_push"}) << "there was no room for it";
+    wait(10);
     EXPECT_EQ(drive(45), Keys{});
     safety_car(true);
     drive(28.9F);
     safety_car(false);
+    drive(28.9F);
+    wait(35);
     EXPECT_EQ(drive(28.9F), Keys{"fuel.post_sc_save"});
     EXPECT_EQ(text(), "Even after the safety car, save 0.3 liters a lap.");
 }
