@@ -72,13 +72,16 @@ void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
 
 void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
     if (was_critical_ || was_hot_ || !hot_line_.start_if_due(tick.now)) return;
-    was_hot_ = true;
     auto warning = tick.frame.water_temp >= water.hot ? line("engine.hot_water", tick.frame.water_temp)
                                                       : line("engine.hot_oil", tick.frame.oil_temp);
     warning.priority = Priority::high;
     warning.expiry_s = 10;
     warning.trigger = "engine_hot";
     lines.add(std::move(warning));
+}
+
+void EngineTemperature::accepted(const coaching::CoachingMessage& line, double) {
+    was_hot_ |= line.trigger == "engine_hot";
 }
 
 void EngineTemperature::tell_cold(const Tick& tick, Lines& lines) {

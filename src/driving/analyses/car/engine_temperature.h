@@ -8,6 +8,7 @@ namespace driving {
 // Warns when the engine gets too hot, and asks once for care while it is still cold.
 struct EngineTemperature {
     void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     void tell_critical(const Tick& tick, Lines& lines);

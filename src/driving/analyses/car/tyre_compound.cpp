@@ -126,43 +126,39 @@ void TyreCompound::judge(const Tick& tick, Lines& lines) {
     lines.add(std::move(*line));
 }
 
-TyreCompound::Line TyreCompound::about_wear(const TelemetryData& frame) {
+TyreCompound::Line TyreCompound::about_wear(const TelemetryData& frame) const {
     const auto wear = frame.tyre_wear_opt();
     if (told_wear_ || !wear) return std::nullopt;
     const float most = *std::ranges::max_element(*wear);
     const NamedValue worn{"W", whole(most)};
     const int left = laps_left(frame).value_or(0);
-    told_wear_ = most > 80 || (most > 65 && laps_ > 10 && left < 5);
-    if (!told_wear_) return std::nullopt;
     if (most > 80) return line("compound.wear_critical", Priority::high, "tire_wear_critical", {worn});
+    if (most <= 65 || laps_ <= 10 || left >= 5) return std::nullopt;
     return line(key_for("compound.wear_high", compound_), Priority::medium, "tire_wear_high",
                 {worn, {"R", std::to_string(left)}, {"C", std::string(facts(compound_).name)}});
 }
 
-TyreCompound::Line TyreCompound::about_weather(const telemetry::SessionContext& session) {
+TyreCompound::Line TyreCompound::about_weather(const telemetry::SessionContext& session) const {
     if (told_weather_) return std::nullopt;
-    Line found;
     const float wetness = session.wetness.value_or(0);
     if (session.is_wet()) {
         if (compound_ <= Compound::hard)
-            found = line("compound.mismatch_wet", Priority::high, "compound_mismatch_wet");
-        else if (compound_ == Compound::intermediate && wetness > 0.7F)
-            found = line("compound.inter_to_wet", Priority::medium, "compound_inter_to_wet");
+            return line("compound.mismatch_wet", Priority::high, "compound_mismatch_wet");
+        if (compound_ == Compound::intermediate && wetness > 0.7F)
+            return line("compound.inter_to_wet", Priority::medium, "compound_inter_to_wet");
     } else if (compound_ == Compound::wet) {
         if (!session.is_raining() && session.rain_in_10min.value_or(0) <= 1)
-            found = line("compound.mismatch_dry", Priority::high, "compound_mismatch_dry");
+            return line("compound.mismatch_dry", Priority::high, "compound_mismatch_dry");
     } else if (compound_ == Compound::intermediate && wetness < 0.1F) {
-        found = line("compound.inter_to_dry", Priority::medium, "compound_inter_to_dry");
+        return line("compound.inter_to_dry", Priority::medium, "compound_inter_to_dry");
     }
-    told_weather_ = found.has_value();
-    return found;
+    return std::nullopt;
 }
 
-TyreCompound::Line TyreCompound::about_stop(const Tick& tick) {
+TyreCompound::Line TyreCompound::about_stop(const Tick& tick) const {
     const auto left = laps_left(tick.frame);
     const bool is_time = left >= 4 && left <= 7 && laps_ >= facts(compound_).life * 3 / 4;
     if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6) return std::nullopt;
-    told_stop_ = true;
     return line(key_for("compound.pit_window", compound_), Priority::medium, "pit_window_optimal",
                 {{"C", capitalised(facts(compound_).name)},
                  {"L", std::to_string(laps_)},
@@ -195,6 +191,12 @@ TyreCompound::Line TyreCompound::about_stint(const TelemetryData& frame) {
                  {"C", std::string(facts(compound_).name)},
                  {"R", fmt::format("{:.1f}", wear_per_lap_)},
                  {"E", std::to_string(*left)}});
+}
+
+void TyreCompound::accepted(const CoachingMessage& line, double) {
+    told_wear_ |= line.trigger.starts_with("tire_wear_");
+    told_weather_ |= line.trigger.starts_with("compound_");
+    told_stop_ |= line.trigger == "pit_window_optimal";
 }
 
 void TyreCompound::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

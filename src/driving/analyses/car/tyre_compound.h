@@ -16,6 +16,7 @@ enum class Compound : std::uint8_t { soft, medium, hard, intermediate, wet, unkn
 // Follows the stints of a race: how long the tyres will last, and whether they suit the track.
 struct TyreCompound {
     void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
@@ -23,9 +24,9 @@ private:
     void follow_stint(const telemetry::TelemetryData& frame);
     void begin_stint(const telemetry::TelemetryData& frame, Compound compound);
     [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;
-    Line about_wear(const telemetry::TelemetryData& frame);
-    Line about_weather(const telemetry::SessionContext& session);
-    Line about_stop(const Tick& tick);
+    [[nodiscard]] Line about_wear(const telemetry::TelemetryData& frame) const;
+    [[nodiscard]] Line about_weather(const telemetry::SessionContext& session) const;
+    [[nodiscard]] Line about_stop(const Tick& tick) const;
     [[nodiscard]] Line about_track_temperature(const Tick& tick) const;
     Line about_stint(const telemetry::TelemetryData& frame);
 

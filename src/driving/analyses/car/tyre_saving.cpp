@@ -103,13 +103,17 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
 }
 
 void TyreSaving::judge(const Tick& tick, Lines& lines) {
+    if (tick.game == names::GameKind::IRacing) return;  // it tells the wear only in the pits
     add_lap(tick);
     if (tick.frame.speed <= 5 || tick.in_pits || laps_without_wear_ >= 3 || laps_.back().wear < 1) return;
     const Use use = advice();
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
-    told_ = use;
     use_line_.start(tick.now);
     lines.add(line_on(use, tick));
+}
+
+void TyreSaving::accepted(const CoachingMessage& line, double) {
+    if (line.trigger == "tire_saving") told_ = advice();
 }
 
 void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {

@@ -38,7 +38,7 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
         if (!watched.told) watched.told = level;
         const auto change = change_of(*watched.told, *level);
         if (!change) return;
-        watched.told = level;
+        watched.offered = *level;
         watched.rest.start(tick.now);
         lines.add({.key = std::string(change->key),
                    .priority = change->priority,
@@ -47,6 +47,11 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
     };
     look(rain_, tick.frame.session.rain_level, change_of_rain);
     look(wetness_, tick.frame.session.wetness, change_of_track);
+}
+
+void WeatherChanges::accepted(const coaching::CoachingMessage& line, double) {
+    Watched& watched = line.trigger.starts_with("weather_rain") ? rain_ : wetness_;
+    watched.told = watched.offered;
 }
 
 }

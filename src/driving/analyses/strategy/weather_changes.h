@@ -10,12 +10,14 @@ namespace driving {
 // Tells at once when rain begins or ends, and when the track turns wet or dries.
 struct WeatherChanges {
     void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     // Weather changes slowly, so it is held against what the driver was last told. After a line half a minute
     // goes by without a look at it: rain comes and goes.
     struct Watched {
         std::optional<float> told;
+        float offered = 0;  // until the queue has taken the line
         Cooldown rest{30};
     };
     Watched rain_, wetness_;

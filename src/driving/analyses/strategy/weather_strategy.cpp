@@ -65,12 +65,19 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
                           .pit_loss_s = tick.references.pit_loss.value_or(usual_pit_loss_s)};
     if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
     const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
-    if (!decision || decision == last_) return;
-    last_ = decision;
     constexpr float worth_a_word = 5;  // laps
-    if (decision->advice == Advice::stay_out && outlook.laps_left <= worth_a_word) return;
+    if (!decision || decision == last_
+        || (decision->advice == Advice::stay_out && outlook.laps_left <= worth_a_word))
+        return;
     rest_.start(tick.now);
+    offered_ = decision;
     lines.add(line_of(*decision));
+}
+
+void WeatherStrategy::accepted(const coaching::CoachingMessage& line, double) {
+    last_ = offered_;
+    heavy_rain_said_ |= line.key.starts_with("weather.heavy_rain");
+    drying_said_ |= line.key.starts_with("weather.track_drying");
 }
 
 coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
@@ -91,7 +98,7 @@ coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
     return line;
 }
 
-std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) {
+std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) const {
     constexpr std::int32_t soon = 4;  // laps
     if (outlook.is_wet() && outlook.pit_loss_s < outlook.laps_left * slicks_in_the_wet_s)
         return Decision{Advice::pit_now, "weather.wet_on_drys_pit_now"};
@@ -111,19 +118,17 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const
                    ? std::optional(Decision{Advice::stay_out, "weather.light_rain_stay_out"})
                    : std::nullopt;
     if (heavy_rain_said_ || outlook.pit_loss_s >= cost) return std::nullopt;
-    heavy_rain_said_ = true;
     const auto laps = static_cast<std::int32_t>(std::ceil(outlook.laps_to_rain));
     return laps >= soon ? Decision{Advice::pit_soon, "weather.heavy_rain_pit_soon", laps}
                         : Decision{Advice::pit_now, "weather.heavy_rain_pit_now"};
 }
 
-std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const Outlook& outlook) {
+std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const Outlook& outlook) const {
     if (outlook.is_wet() || (outlook.is_damp() && outlook.comes_soon())) return std::nullopt;
     if (outlook.is_damp()) {
         constexpr float worth_planning = 8;  // laps
-        if (drying_said_ || !outlook.is_drying_for_good()) return std::nullopt;
-        drying_said_ = true;
-        if (outlook.laps_left <= worth_planning) return std::nullopt;
+        if (drying_said_ || !outlook.is_drying_for_good() || outlook.laps_left <= worth_planning)
+            return std::nullopt;
         return Decision{Advice::pit_soon, "weather.track_drying_pit_soon", 5};
     }
     if (outlook.laps_left * wets_in_the_dry_s > outlook.pit_loss_s)

@@ -14,6 +14,7 @@ namespace driving {
 struct WeatherStrategy {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     enum class Advice : std::uint8_t { stay_out, pit_soon, pit_now };
@@ -24,14 +25,15 @@ private:
         bool operator==(const Decision&) const = default;
     };
     struct Outlook;
-    std::optional<Decision> decide_on_slicks(const Outlook& outlook);
-    std::optional<Decision> decide_on_wets(const Outlook& outlook);
+    [[nodiscard]] std::optional<Decision> decide_on_slicks(const Outlook& outlook) const;
+    [[nodiscard]] std::optional<Decision> decide_on_wets(const Outlook& outlook) const;
     static coaching::CoachingMessage line_of(const Decision& decision);
 
-    std::optional<Decision> last_;
     Cooldown rest_{60};
+    std::optional<Decision> offered_;
     // What was said of the tyres that are on the car now
     bool on_wets_ = false, heavy_rain_said_ = false, drying_said_ = false;
+    std::optional<Decision> last_;
 };
 
 }

@@ -13,14 +13,17 @@ struct Engine : testing::Test, TickMaker {
         frame.water_temp = water;
         frame.oil_temp = oil;
         frame.engine_overheating = overheating;
-        return ask(analysis);
+        return hear(analysis);
     }
 };
 
 TEST_F(Engine, a_race_in_the_slipstream) {
     frame.lap_number = 5;
     EXPECT_EQ(at(112, 100), Keys{});
-    EXPECT_EQ(at(116, 100), Keys{"engine.hot_water"});
+    frame.water_temp = 116;
+    EXPECT_EQ(ask(analysis), Keys{"engine.hot_water"});
+    wait(45);
+    EXPECT_EQ(at(116, 100), Keys{"engine.hot_water"}) << "there was no room for it";
     wait(100);
     EXPECT_EQ(at(117, 100), Keys{}) << "the driver knows";
     EXPECT_EQ(at(126, 100), Keys{"engine.critical_coolant"});

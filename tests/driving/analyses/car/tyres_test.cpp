@@ -30,7 +30,7 @@ struct Stint : testing::Test, TickMaker {
         wait(125);
         frame.lap_number = lap;
         frame.tyre_wear = {wear, wear, wear, wear};
-        return ask(analysis);
+        return hear(analysis);
     }
 };
 
@@ -58,7 +58,9 @@ TEST_F(Stint, on_tyres_whose_name_says_nothing) {
 
 TEST_F(Stint, on_the_wrong_tyres) {
     frame.session.rain_level = 0.5F;
-    EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"});
+    wait(30);
+    EXPECT_EQ(ask(analysis), Keys{"compound.mismatch_wet"});
+    EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"}) << "nobody has heard it";
     frame.session.rain_level = 0;
     frame.tyre_compound_name = "Wet";
     EXPECT_EQ(at_lap(3, 0), Keys{}) << "once a session";

@@ -144,7 +144,7 @@ struct WornTyres : testing::Test, TickMaker {
     Keys end_lap(float wear, float of_front_left = 0) {
         wait(100);
         frame.tyre_wear = {wear + of_front_left, wear, wear, wear};
-        return ask(analysis);
+        return hear(analysis);
     }
 };
 
@@ -167,6 +167,21 @@ TEST_F(WornTyres, long_lived_ones_are_not_finished_after_twenty_laps) {
     for (int lap = 1; lap <= 25; ++lap)
         for (const std::string& key : end_lap(static_cast<float>(lap))) all.push_back(key);
     EXPECT_EQ(all, (Keys{"tiresave.push", "tiresave.normal"}));
+}
+
+TEST_F(WornTyres, finished_ones_are_told_until_the_driver_has_heard_it) {
+    for (int lap = 0; lap < 2; ++lap) {
+        wait(100);
+        frame.tyre_wear = {85, 85, 85, 85};
+        EXPECT_EQ(ask(analysis), Keys{"tiresave.critical"});
+    }
+    EXPECT_EQ(end_lap(85), Keys{"tiresave.critical"});
+    EXPECT_EQ(end_lap(85), Keys{});
+}
+
+TEST_F(WornTyres, wear_that_is_measured_at_a_stop_has_not_come_in_one_lap) {
+    tick.game = names::GameKind::IRacing;
+    for (const float wear : {0.0F, 0.0F, 35.0F, 35.0F}) EXPECT_EQ(end_lap(wear), Keys{}) << wear;
 }
 
 TEST_F(WornTyres, nobody_speaks_of_wear_that_the_game_does_not_tell) {

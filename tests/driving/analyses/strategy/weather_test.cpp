@@ -20,7 +20,7 @@ TEST_F(Weather, rain_is_told_when_it_begins_and_when_it_has_gone) {
     WeatherChanges weather;
     const auto rain = [&](float level) {
         session.rain_level = level;
-        return ask(weather);
+        return hear(weather);
     };
     EXPECT_THAT(rain(0.15F), IsEmpty());
     EXPECT_THAT(rain(0.25F), ElementsAre("weather.rain_start_light"));
@@ -38,7 +38,7 @@ TEST_F(Weather, a_shower_that_comes_and_goes_slowly_is_told_step_by_step) {
     std::vector<std::string> heard;
     for (int second = -300; second <= 300; ++second, wait(1)) {
         session.rain_level = session.wetness = 0.9F - 0.003F * static_cast<float>(std::abs(second));
-        for (const std::string& key : ask(weather)) heard.push_back(key);
+        for (const std::string& key : hear(weather)) heard.push_back(key);
     }
     EXPECT_THAT(heard, ElementsAre("weather.rain_start_light", "weather.rain_start_heavy",
                                    "weather.track_wet", "weather.track_drying", "weather.rain_stop"));
@@ -120,9 +120,25 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         if (now.now == "storm in 10 minutes") session.rain_in_10min = 5;
         frame.tyre_compound_name = now.on_wets ? "wet_compound" : "dry_compound";
         WeatherStrategy strategy;
-        const auto keys = ask(strategy);
+        const auto keys = hear(strategy);
         EXPECT_EQ(keys.empty() ? "" : keys.front(), now.advice);
+        wait(60);
         EXPECT_THAT(ask(strategy), IsEmpty());
+    }
+}
+
+TEST_F(Weather, what_had_no_room_is_told_later) {
+    WeatherChanges weather;
+    WeatherStrategy strategy;
+    tick.race = true;
+    session.time_remaining_ms = 3'600'000;
+    session.rain_level = 0;
+    EXPECT_THAT(ask(weather), IsEmpty());
+    session.rain_level = 0.25F;
+    session.rain_in_10min = 5;
+    for (int minute = 0; minute < 2; ++minute, wait(60)) {
+        EXPECT_THAT(ask(weather), ElementsAre("weather.rain_start_light"));
+        EXPECT_THAT(ask(strategy), ElementsAre("weather.heavy_rain_pit_soon"));
     }
 }
 
