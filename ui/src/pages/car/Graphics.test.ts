@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { plugin } from "../../../pictures/graphics";
 import { everything } from "../../../pictures/recordings";
 import type { PerformanceRecommendation } from "../../bridge/contract";
-import { play } from "../../bridge/recorded";
+import { play, refused } from "../../bridge/recorded";
 import LmuPlugin from "../../parts/LmuPlugin.svelte";
 import Machine from "../../parts/Machine.svelte";
 import { settings } from "../../state/settings.svelte";
@@ -28,6 +28,17 @@ test("a game is asked for in capitals, and gets neither ACC's keys nor defaults 
   expect(page()).not.toMatch(/DLSS|Resolution/);
   await choose("forza");
   expect(program.asked("get_full_performance_analysis")).toEqual([{ game: "ACC" }, { game: "IRACING" }, { game: "AMS2" }]);
+});
+
+test.each([
+  ["Config not found: ACC menuSettings.json not found", "Start the game once"],
+  ["Config not found: /menuSettings.json: Permission denied", "Permission denied"],
+])("without settings: %s", async (refusal, words) => {
+  const analysis = { settings: null, issues: [], recommendations: [] } as never;
+  play({ ...everything, get_full_performance_analysis: analysis, get_graphics_settings: refused(refusal) });
+  await settings.start();
+  const { container } = render(Graphics);
+  await expect.poll(() => container.textContent).toContain(words);
 });
 
 test.each([
