@@ -258,21 +258,31 @@ void TelemetryLoop::publish_phase(const PhaseChange& phase, const FrameTick& tic
 
 TelemetryLoop::Next TelemetryLoop::keep_connection() {
     mark(LoopStage::connection_check);
+    std::optional<names::GameKind> connected;
     {
         const auto slot = parts_.connection.reader.try_lock();
         if (!slot) return Next::go_on;  // whoever holds the reader has one
-        if (*slot) {
-            if (reconnection_.is_disconnected()) steps_.call_all(&Step::connected, now_);  // by a command
-            reconnection_.connected();
-            return Next::go_on;
-        }
+        if (*slot) connected = (*slot)->game;
     }
-    if (!reconnection_.is_disconnected()) clean_up_after_disconnect();
-    reset_session_while_pending();
+    const auto before = std::exchange(game_, connected);
+    // A command may put another game in its place between two ticks.
+    const bool is_gone = !connected || (before && before != connected);
+    if (is_gone && !reconnection_.is_disconnected()) clean_up_after_disconnect();
+    if (is_gone) reset_session_while_pending();
+    if (connected) {
+        if (reconnection_.is_disconnected()) settle();  // connected by a command
+        reconnection_.connected();
+        return Next::go_on;
+    }
     const auto game =
         names::game_id_from_str(settings_->telemetry.selected_game).value_or(names::GameKind::ACC);
     const auto attempt = reconnection_.step(game, settings_->telemetry.spectator_mode, now_);
     return attempt ? reconnect(*attempt, game) : Next::go_on;
+}
+
+void TelemetryLoop::settle() {
+    new_session_.reader_installed(now_);
+    steps_.call_all(&Step::connected, now_);
 }
 
 void TelemetryLoop::clean_up_after_disconnect() {
@@ -317,8 +327,7 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
         return Next::end_tick;
     }
     parts_.connection.last_error.try_with([](auto& text) { text.reset(); });
-    new_session_.reader_installed(now_);
-    steps_.call_all(&Step::connected, now_);
+    settle();
     reconnection_.succeeded(attempt, name);
     mark(LoopStage::emit_connection_event);
     tell_connected(true);

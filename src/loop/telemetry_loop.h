@@ -70,6 +70,7 @@ private:
     void publish_phase(const telemetry::PhaseChange& phase, const telemetry::FrameTick& tick);
 
     Next keep_connection();
+    void settle();  // a game has just been connected
     void clean_up_after_disconnect();
     Next reconnect(const Reconnection::Attempt& attempt, names::GameKind game);
     void on_no_frame(std::optional<telemetry::ActiveReader>& slot);
@@ -94,7 +95,8 @@ private:
     std::uint32_t tick_ = 0, no_frame_ticks_ = 0;
     std::uint64_t busy_reader_ticks_ = 0;
     Instant now_, session_started_;
-    bool had_frame_ = false;  // since the game was connected
+    std::optional<names::GameKind> game_;  // that is connected
+    bool had_frame_ = false;               // since it was
     telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
     std::optional<SessionBreak> reset_pending_;
     StepRunner::Done have_reset_, have_finished_;

@@ -76,8 +76,8 @@ struct Loop : testing::Test {
         loop = std::make_unique<TelemetryLoop>(parts());
     }
 
-    telemetry::ActiveReader reader() {
-        return {.reader = std::make_unique<ScriptedReader>(game), .game = names::GameKind::ACC};
+    telemetry::ActiveReader reader(names::GameKind kind = names::GameKind::ACC) {
+        return {.reader = std::make_unique<ScriptedReader>(game), .game = kind};
     }
     auto count(const std::string& name) {
         return [this, name] { ++calls[name]; };
@@ -343,6 +343,24 @@ TEST_F(Loop, a_game_that_was_picked_by_hand_settles_like_any_other) {
     run(100);
     EXPECT_EQ(log.count("Successfully connected"), 0U);
     EXPECT_EQ(calls["setup connected"], 1);
+    game.frame->session.session_type = telemetry::session_type::qualifying;  // it has changed its mind
+    run(100);
+    EXPECT_EQ(calls["setup reset"], 1) << "only when there was no game yet";
+}
+
+TEST_F(Loop, a_game_that_was_replaced_between_two_ticks_leaves_nothing_to_the_next) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(2200);
+    calls.clear();
+    connection.reader.lock()->emplace(reader());  // the same, with another password
+    run(10);
+    EXPECT_EQ(calls["setup reset"], 0);
+    connection.reader.lock()->emplace(reader(names::GameKind::LMU));
+    run(10);
+    EXPECT_EQ(calls["setup reset"], 1);
+    EXPECT_EQ(calls["setup connected"], 1);
+    EXPECT_EQ(calls["restore"], 1);
 }
 
 TEST_F(Loop, the_silence_after_a_race_does_not_last_into_the_next_garage) {
