@@ -195,12 +195,10 @@ void TelemetryLoop::choose_layout(const FrameTick& tick) {
 void TelemetryLoop::follow_session(FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
     caution_.step(frame);
-    const PhaseChange phase = follow_lap_phase(frame);
+    PhaseChange phase = follow_lap_phase(frame);
+    if (const auto begun = new_session_.step(frame, phase, now_); begun != NewSession::Begun::nothing)
+        phase.to = begin_session(begun == NewSession::Begun::session);
     tick.phase = phase.to;
-    if (new_session_.step(frame, phase, now_)) {
-        race_finish_.reset();
-        break_session(SessionBreak::new_session);
-    }
     reset_session_while_pending();
     publish_phase(phase, tick);
 
@@ -222,6 +220,16 @@ PhaseChange TelemetryLoop::follow_lap_phase(const TelemetryData& frame) {
     const PhaseChange phase = parts_.lap_phase.try_with(step).value_or(PhaseChange{phase_, phase_});
     phase_ = phase.to;
     return phase;
+}
+
+LapPhase TelemetryLoop::begin_session(bool another) {
+    if (another)
+        parts_.lap_phase.try_with(
+            [&](telemetry::LapPhaseTracker& tracker) { phase_ = tracker.begin_session(); });
+    race_finish_.reset();
+    break_session(SessionBreak::new_session);
+    with_coach([&](Coach& coach) { coach.introduce_anew(another); });
+    return phase_;
 }
 
 void TelemetryLoop::break_session(SessionBreak why) {

@@ -65,6 +65,7 @@ private:
 
     void follow_session(telemetry::FrameTick& tick);
     telemetry::PhaseChange follow_lap_phase(const telemetry::TelemetryData& frame);
+    telemetry::LapPhase begin_session(bool another);  // answers the phase that the car is in then
     void break_session(SessionBreak why);
     void reset_session_while_pending();
     void publish_phase(const telemetry::PhaseChange& phase, const telemetry::FrameTick& tick);

@@ -31,6 +31,12 @@ PhaseChange LapPhaseTracker::step(const TelemetryData& frame) {
     return {before, phase_};
 }
 
+LapPhase LapPhaseTracker::begin_session() {
+    had_laps_ = false;
+    if (phase_ == LapPhase::PostSession) phase_ = LapPhase::PreSession;
+    return phase_;
+}
+
 bool LapPhaseTracker::take_hot_lap_after_out_lap() { return std::exchange(hot_lap_after_out_lap_, false); }
 
 // Two ways through the pit lane: out with the limiter from a standstill, or in at speed from a hot lap.

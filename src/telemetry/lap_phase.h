@@ -24,6 +24,9 @@ public:
     PhaseChange step(const TelemetryData& frame);
     [[nodiscard]] LapPhase phase() const { return phase_; }
 
+    // Another session of the game: a car that stands on lap 0 waits for it, and has not finished. Answers the
+    // phase.
+    LapPhase begin_session();
     // The first crossing of the line did not advance the lap counter: the out lap is over all the same.
     void retire_out_lap() { out_lap_retired_ = true; }
     // True once after an out lap that ended by itself; whoever asks clears it.

@@ -384,6 +384,18 @@ TEST_F(Loop, the_silence_after_a_race_does_not_last_into_the_next_garage) {
     EXPECT_FALSE(queue.lock()->is_closed());
 }
 
+TEST_F(Loop, a_grid_on_lap_0_is_not_the_end_of_the_session_before) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->lap_number = 3;
+    run(2200);
+    game.frame->session.session_type = telemetry::session_type::race;
+    game.frame->lap_number = 0;
+    game.frame->speed = 0;
+    run(30);
+    EXPECT_FALSE(queue.lock()->is_closed());
+}
+
 TEST_F(Loop, the_stop_for_a_critical_line_goes_out_before_the_line) {
     queue.lock()->push({.priority = coaching::Priority::critical, .trigger = "test", .text = "Car left!"}, 0);
     run(5);
@@ -433,6 +445,22 @@ TEST_F(Loop, the_greeting_opens_the_session_though_nobody_drives_yet) {
     run(400);
     ASSERT_GE(spoken.size(), 2U);
     EXPECT_THAT(spoken[0], testing::HasSubstr("Spa-Francorchamps"));
+}
+
+TEST_F(Loop, who_was_greeted_in_the_garage_is_not_introduced_again_on_the_track) {
+    coaching_state.session_context.set(driving::DriverSessionContext{.intro = driving::IntroType::NewTrack});
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(0);
+    game.frame->is_in_pit = true;
+    run(30);
+    queue.lock()->push({.trigger = "news", .category = "weather", .text = "It rains."},
+                       connection.session_seconds);
+    run(2000);
+    EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 1U);
+    game.frame->is_in_pit = false;
+    game.frame->speed = 80;
+    run(1000);
+    EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 1U);
 }
 
 TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {

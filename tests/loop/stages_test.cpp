@@ -72,23 +72,27 @@ TEST_F(Stages, only_the_edge_out_of_a_live_session_counts) {
 }
 
 TEST_F(Stages, a_new_session_is_another_identity_or_an_early_out_lap) {
+    using enum NewSession::Begun;
     NewSession sessions;
     const PhaseChange same{LapPhase::HotLap, LapPhase::HotLap}, out{LapPhase::InPitBox, LapPhase::OutLap};
     TelemetryData frame = race_frame(3, 1);
     frame.session.session_index = 0;
     sessions.reader_installed(start);
-    EXPECT_FALSE(sessions.step(frame, same, at(1s)));
+    EXPECT_EQ(sessions.step(frame, same, at(1s)), nothing);
     frame.session.session_index = 1;
-    EXPECT_FALSE(sessions.step(frame, same, at(10s))) << "a game that has just connected still settles";
+    EXPECT_EQ(sessions.step(frame, same, at(10s)), nothing) << "a game that has just connected still settles";
     frame.lap_number = 0;
-    EXPECT_TRUE(sessions.step(frame, out, at(20s))) << "the lap counter fell";
+    EXPECT_EQ(sessions.step(frame, out, at(20s)), session) << "the lap counter fell";
     frame.lap_number = 2;
-    EXPECT_FALSE(sessions.step(frame, same, at(61s)));
-    EXPECT_FALSE(sessions.step(frame, out, at(62s))) << "a pit stop";
+    EXPECT_EQ(sessions.step(frame, same, at(61s)), nothing);
+    EXPECT_EQ(sessions.step(frame, out, at(62s)), nothing) << "a pit stop";
     frame.session.session_index = 2;
-    EXPECT_TRUE(sessions.step(frame, same, at(63s)));
+    EXPECT_EQ(sessions.step(frame, same, at(63s)), session);
     frame.session.session_type.reset();
-    EXPECT_FALSE(sessions.step(frame, same, at(64s)));
+    EXPECT_EQ(sessions.step(frame, same, at(64s)), nothing);
+    frame.lap_number = 1;
+    EXPECT_EQ(sessions.step(frame, out, at(65s)), session) << "it has begun again";
+    EXPECT_EQ(sessions.step(frame, out, at(99s)), first_lap) << "out again, without a lap";
 }
 
 TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {

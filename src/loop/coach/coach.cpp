@@ -204,14 +204,7 @@ void Coach::reset(SessionBreak why) {
     intro_timer_.reset();
     has_set_off_ = false;
     session_since_.reset();
-    // A game that changes its mind about the session right after the start does not get a second
-    // introduction.
-    constexpr double same_start_s = 30;
-    if (why == SessionBreak::new_session && intro_.done_at && now_ - *intro_.done_at < same_start_s)
-        log_info("[SESSION_INTRO] Session change {:.0f}s after the intro, keeping it played",
-                 now_ - *intro_.done_at);
-    else
-        intro_ = {};
+    if (why == SessionBreak::disconnected) intro_ = {};
     with_queue([](MessageQueue& queue) {
         queue.situation.greeting_is_due = false;  // the next frame tells
         queue.clear();
@@ -219,6 +212,18 @@ void Coach::reset(SessionBreak why) {
         queue.reopen();
     });
     if (why == SessionBreak::disconnected) say_parting_words();
+}
+
+// Neither who goes out on the first lap gets a second introduction, nor a game that changes its mind about
+// the session right after the start.
+void Coach::introduce_anew(bool another_session) {
+    constexpr double same_start_s = 30;
+    if (!intro_.done_at || (!another_session && !knows_driver())) return;
+    if (now_ - *intro_.done_at >= same_start_s)
+        intro_ = {};
+    else
+        log_info("[SESSION_INTRO] Session change {:.0f}s after the intro, keeping it played",
+                 now_ - *intro_.done_at);
 }
 
 // On the next tick, when the clock of the queue has begun anew.

@@ -56,6 +56,7 @@ public:
     void close(bool result_pending);
     void announce(const RaceFinish::Result& result);
     void reset(telemetry::SessionBreak why);
+    void introduce_anew(bool another_session);
 
 private:
     using Queue = coaching::MessageQueue;
