@@ -20,8 +20,7 @@ using Line = std::vector<WorldPoint>;  // a place for each station, or no_point
 
 bool is_known(const WorldPoint& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
 
-// ---- statistics
-// --------------------------------------------------------------------------------------------
+// ---- statistics ------------------------------------------------------------------------------------------
 
 void keep_finite(std::vector<float>& values) {
     std::erase_if(values, [](float value) { return !std::isfinite(value); });
@@ -63,8 +62,7 @@ float standard_deviation(const std::vector<float>& values) {
     return static_cast<float>(std::sqrt(squares / static_cast<double>(values.size())));
 }
 
-// ---- laps on stations
-// --------------------------------------------------------------------------------------
+// ---- laps on stations ------------------------------------------------------------------------------------
 
 std::vector<DistancePosition> usable(const std::vector<DistancePosition>& lap) {
     std::vector<DistancePosition> samples;
@@ -137,8 +135,7 @@ std::vector<Line> resampled_laps(const GeometryInput& input, const Stations& sta
     return laps;
 }
 
-// ---- the centre line
-// ---------------------------------------------------------------------------------------
+// ---- the centre line -------------------------------------------------------------------------------------
 
 struct Direction {
     float normal_x = nothing;
@@ -244,8 +241,7 @@ Line smoothed(Line line) {
     return line;
 }
 
-// ---- other cars
-// --------------------------------------------------------------------------------------------
+// ---- other cars ------------------------------------------------------------------------------------------
 
 // Finds the nearest station without looking at all of them: they lie in square cells.
 class StationGrid {
@@ -300,8 +296,7 @@ std::vector<std::vector<float>> opponent_offsets(const GeometryInput& input, con
     return offsets;
 }
 
-// ---- one station
-// -------------------------------------------------------------------------------------------
+// ---- one station -----------------------------------------------------------------------------------------
 
 struct Passes {
     std::vector<float> offsets, heights;  // of each lap at the station

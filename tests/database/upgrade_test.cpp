@@ -73,8 +73,7 @@ TEST(Upgrade, the_oldest_file_ends_with_the_tables_of_a_new_one) {
     EXPECT_EQ(old_db.row<int>("PRAGMA user_version").value(), 50);
 }
 
-// ---- what the steps make of old rows
-// -----------------------------------------------------------------------
+// ---- what the steps make of old rows ---------------------------------------------------------------------
 
 enum Tables : std::uint8_t { oldest, todays };
 

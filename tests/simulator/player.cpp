@@ -168,8 +168,7 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
     return pass;
 }
 
-// ---- the corners, and how they are usually taken
-// -----------------------------------------------------------
+// ---- the corners, and how they are usually taken ---------------------------------------------------------
 
 std::vector<Place> group_bends() {
     constexpr double linked_m = 130, turned_degrees = 26;

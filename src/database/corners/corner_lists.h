@@ -25,8 +25,7 @@ Result<std::vector<names::CornerDefinition>> get_corners_for_track(Database& db,
 Result<std::int64_t> count_tracks_with_corners(Database& db);
 Result<> delete_corners_of_track(Database& db, const TrackName& track);
 
-// ---- what the driver's own laps taught
-// ---------------------------------------------------------------------
+// ---- what the driver's own laps taught -------------------------------------------------------------------
 
 // A list belongs to one layout in one simulator.
 struct LearnedList {
@@ -57,8 +56,7 @@ Result<> save_learned_corners(Database& db, const LearnedList& list,
                               std::span<const names::CornerDefinition> corners,
                               std::optional<float> lap_length);
 
-// ---- left and right, where the section data is wrong
-// -------------------------------------------------------
+// ---- left and right, where the section data is wrong -----------------------------------------------------
 
 Result<> set_corner_direction_override(Database& db, const TrackName& track, std::uint8_t corner_number,
                                        names::CornerDirection direction);

@@ -48,10 +48,9 @@ struct CornerMeasures {
 Result<std::optional<std::int64_t>> insert_corner_performance(Database& db, const CornerPerformance& corner,
                                                               const CornerMeasures& measures);
 
-// ---- reading: only what was recorded at the corners as they are numbered now
-// -------------------------------
+// ---- reading: only what was recorded at the corners as they are numbered now -----------------------------
 
-// Newest first
+// In the order of the laps
 Result<std::vector<CornerPerformance>> get_session_corner_performance(Database& db, std::int64_t session_id);
 
 struct CornerSpeedSummary {
@@ -134,8 +133,7 @@ Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, cons
                                                               const CarName& car, std::uint8_t corner_number,
                                                               std::int64_t passes);
 
-// ---- for queries of other stores
-// ---------------------------------------------------------------------------
+// ---- for queries of other stores -------------------------------------------------------------------------
 
 // The table with the laps of its rows; the conditions below count on these names.
 inline constexpr std::string_view corner_performance_with_laps =

@@ -53,8 +53,7 @@ Result<> save_track_geometry(Database& db, const TrackGeometry& geometry);
 Result<std::optional<TrackGeometry>> get_track_geometry(Database& db, const TrackName& track,
                                                         std::string_view game);
 
-// ---- what it is built from
-// ---------------------------------------------------------------------------------
+// ---- what it is built from -------------------------------------------------------------------------------
 
 // Clean laps with recorded positions, the fastest first. Without a game those of all games.
 Result<std::vector<std::int64_t>> get_sampled_laps_for_track(Database& db, const TrackName& track,

@@ -58,7 +58,7 @@ CREATE TABLE IF NOT EXISTS setup_issues (
     severity TEXT NOT NULL,  -- low, medium, high or critical
     category TEXT NOT NULL,
     affected_area TEXT NOT NULL,
-    description TEXT NOT NULL,     -- keys of texts, as the next
+    description TEXT NOT NULL,  -- in the language of that day, as the next
     recommendation TEXT NOT NULL,
     telemetry_evidence TEXT,
     created_at INTEGER NOT NULL,
@@ -107,11 +107,11 @@ Result<bool> changes(Database& db, const Sql& sql, const Values&... values) {
     return TRY(db.change(sql, values...)) > 0;
 }
 
-}
-
-static std::int32_t pass_index(const SetupIssueRecord& issue) {
+std::int32_t pass_index(const SetupIssueRecord& issue) {
     constexpr std::int32_t laps_of_a_pass = 5;
     return issue.lap_number.value_or(0) / laps_of_a_pass;
+}
+
 }
 
 Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& issue) {

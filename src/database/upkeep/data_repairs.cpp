@@ -35,8 +35,7 @@ Result<std::optional<Summary>> run_once(Database& db, std::string_view key,
     return summary;
 }
 
-// ---- laps
-// ----------------------------------------------------------------------------------------------------
+// ---- laps ------------------------------------------------------------------------------------------------
 
 constexpr std::string_view has_broken_sectors =
     "abs(sector_1_time + sector_2_time + sector_3_time - lap_time) > abs(lap_time) * 0.015";
@@ -101,8 +100,7 @@ Result<std::string> measure_sectors_again(Database& db, SectorRepairSummary& sum
     return detail;
 }
 
-// ---- personal bests
-// ------------------------------------------------------------------------------------------
+// ---- personal bests --------------------------------------------------------------------------------------
 
 struct BestWithItsLap {
     std::int64_t pb_id = 0;
@@ -172,8 +170,7 @@ Result<std::string> read_sectors_again(Database& db, PbSectorRepairSummary& summ
     return detail;
 }
 
-// ---- positions
-// -----------------------------------------------------------------------------------------------
+// ---- positions -------------------------------------------------------------------------------------------
 
 Result<std::string> drop_far_positions(Database& db, WorldPositionPurgeSummary& summary) {
     constexpr std::string_view is_far =

@@ -16,7 +16,8 @@ std::int32_t CarLapState::next_correction(const Before& before, const Before& no
                               && now.spline_position > before_line;
         return is_early ? before.laps - now.laps : 0;
     }
-    const bool is_first_half = now.spline_position<halfway, is_second_half = now.spline_position> halfway;
+    const bool is_first_half = now.spline_position < halfway;
+    const bool is_second_half = now.spline_position > halfway;
     // The line has been crossed, or the game never counted the crossing.
     if ((is_first_half && correction_ < 0) || (is_second_half && correction_ > 0)) return 0;
     return is_first_half && was_before_line ? 1 : correction_;
