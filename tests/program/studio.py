@@ -10,16 +10,8 @@ from program import BUILD, Program, wait_until
 from service import Service
 
 PORT, PIN = 5175, "4711"
+# Whoever connects to STUDIO comes from TABLET: see tools/isolated
 HERE, STUDIO, TABLET = "127.0.0.1", "192.168.1.20", "192.168.1.30"
-
-
-def make_network():
-    """From now on whoever connects to STUDIO comes from another machine."""
-    if [name for _, name in socket.if_nameindex()] != ["lo"]:
-        raise unittest.SkipTest("needs a network of its own, which tools/isolated makes for root")
-    for command in (f"addr replace {STUDIO}/32 dev lo", f"addr replace {TABLET}/32 dev lo",
-                    f"route replace local {STUDIO} dev lo table local src {TABLET}"):
-        subprocess.run(["ip", *command.split()], check=True)
 
 
 class Game:
@@ -50,7 +42,8 @@ class Game:
 
 class Studio(unittest.TestCase):
     def setUp(self):
-        make_network()
+        if [name for _, name in socket.if_nameindex()] != ["lo"]:
+            raise unittest.SkipTest("needs the network of its own that tools/isolated makes")
         self.service = self.enterContext(Service())
         self.outsider = self.enterContext(subprocess.Popen(["node", pathlib.Path(__file__).with_name("outsider.mjs")],
                                                            stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True))
