@@ -2,6 +2,9 @@
 #include "telemetry/frame/session.h"
 #include "telemetry/frame/session_codes.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace telemetry {
 
 // When the race began, on the game's clock of the session: that one may run from the formation lap on.
@@ -21,5 +24,11 @@ public:
 private:
     float green_at_ms_ = 0;
 };
+
+// Of the race. None: the game does not tell the time.
+inline std::optional<float> seconds_since_green(const SessionContext& session, float green_at_ms) {
+    if (!session.session_elapsed_ms || !std::isfinite(*session.session_elapsed_ms)) return std::nullopt;
+    return std::max(*session.session_elapsed_ms - green_at_ms, 0.0F) / 1000;
+}
 
 }

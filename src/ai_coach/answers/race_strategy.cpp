@@ -1,6 +1,7 @@
 #include "ai_coach/answers/live_facts.h"
 #include "base/numbers.h"
 #include "driving/driving_snapshot.h"
+#include "telemetry/race_clock.h"
 
 #include <fmt/core.h>
 
@@ -111,11 +112,11 @@ void add_position(Section& section, const driving::RacePlace& place) {
 }
 
 void add_progress(Section& section, const SessionContext& session, float green_at_ms) {
-    if (session.session_elapsed_ms && session.time_remaining_ms) {
-        const float elapsed = std::max(*session.session_elapsed_ms - green_at_ms, 0.0F);
-        const float all = elapsed + *session.time_remaining_ms;
+    if (const auto driven = telemetry::seconds_since_green(session, green_at_ms);
+        driven && session.time_remaining_ms) {
+        const float all = *driven + *session.time_remaining_ms / 1000;
         if (std::isfinite(all))
-            section.add(format("Race progress: {:.0f}%", all > 0 ? elapsed / all * 100 : 0));
+            section.add(format("Race progress: {:.0f}%", all > 0 ? *driven / all * 100 : 0));
     }
     constexpr std::array states{"none", "deployed", "active", "ending"};
     if (const std::size_t code = session.safety_car_status.value_or(0); code > 0)

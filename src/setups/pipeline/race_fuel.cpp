@@ -6,6 +6,7 @@
 #include "setups/log_target.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/frame/telemetry_data.h"
+#include "telemetry/race_clock.h"
 
 namespace setups {
 namespace {
@@ -74,9 +75,8 @@ RaceFacts race_facts(const telemetry::TelemetryData& frame, float green_at_ms) {
     if (session.time_remaining_ms > 0.0F) race.time_remaining_s = *session.time_remaining_ms / 1000;
     if (!session.stint_time_ok(green_at_ms)) return race;
     race.length_s = race.time_remaining_s;
-    if (session.session_phase == telemetry::session_phase::running && session.session_elapsed_ms > 0.0F
-        && std::isfinite(*session.session_elapsed_ms))
-        *race.length_s += std::max(*session.session_elapsed_ms - green_at_ms, 0.0F) / 1000;
+    if (session.session_phase == telemetry::session_phase::running)
+        *race.length_s += telemetry::seconds_since_green(session, green_at_ms).value_or(0);
     return race;
 }
 

@@ -2,6 +2,7 @@
 #include "telemetry/frame/class_that_counts.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/frame/telemetry_data.h"
+#include "telemetry/race_clock.h"
 
 #include <algorithm>
 #include <cmath>
@@ -75,11 +76,8 @@ bool SessionContext::stint_time_ok(std::optional<float> elapsed_base_ms) const {
     constexpr float longest_s = 86'460;  // a day and a minute
     if (!(time_remaining_ms > 0.0F)) return false;
     float seconds = *time_remaining_ms / 1000;
-    if (session_phase == session_phase::running && session_elapsed_ms > 0.0F
-        && std::isfinite(*session_elapsed_ms)) {
-        const float base = std::isfinite(elapsed_base_ms.value_or(0)) ? elapsed_base_ms.value_or(0) : 0;
-        seconds += std::max(*session_elapsed_ms - base, 0.0F) / 1000;
-    }
+    if (session_phase == session_phase::running)
+        seconds += seconds_since_green(*this, elapsed_base_ms.value_or(0)).value_or(0);
     return seconds <= longest_s;
 }
 

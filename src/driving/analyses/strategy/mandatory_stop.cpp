@@ -2,6 +2,7 @@
 
 #include "driving/laps/laps_to_go.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/race_clock.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,7 +38,7 @@ std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
         session.missing_mandatory_pits_count().value_or(0) > 0 && !session.mandatory_pit_done.value_or(false);
     if (!is_owed || !tick.pace || session.session_phase != telemetry::session_phase::running)
         return std::nullopt;
-    const float now = std::max(session.session_elapsed_ms.value_or(0) - tick.green_at_ms, 0.0F) / 1000;
+    const float now = telemetry::seconds_since_green(session, tick.green_at_ms).value_or(0);
     const auto window = window_of(session, now);
     if (!window || now < window->start) return std::nullopt;
 
