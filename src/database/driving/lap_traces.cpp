@@ -10,6 +10,10 @@
 namespace database {
 namespace {
 
+constexpr std::string_view inputs =  // after time and place
+    "IFNULL(speed, 0), IFNULL(throttle, 0), IFNULL(brake, 0), IFNULL(tc, 0), IFNULL(abs, 0), IFNULL(gear, 0) "
+    "FROM samples.telemetry_samples WHERE lap_id = ?1";
+
 // Trucks count half gears.
 Result<std::vector<LapTraceSample>> with_known_gears(Database& db, std::int64_t lap_id,
                                                      std::vector<LapTraceSample> trace) {
@@ -36,21 +40,16 @@ Result<std::vector<MapPoint>> get_lap_map_points(Database& db, std::int64_t lap_
 Result<std::vector<LapTraceSample>> get_lap_trace_3d(Database& db, std::int64_t lap_id) {
     return with_known_gears(
         db, lap_id,
-        TRY(db.rows<LapTraceSample>(
-            "SELECT timestamp, distance, world_x, IFNULL(world_y, 0), world_z, IFNULL(speed, 0), "
-            "IFNULL(throttle, 0), IFNULL(brake, 0), IFNULL(tc, 0), IFNULL(abs, 0), IFNULL(gear, 0) "
-            "FROM samples.telemetry_samples WHERE lap_id = ?1 AND world_x IS NOT NULL ORDER BY timestamp",
-            lap_id)));
+        TRY(db.rows<LapTraceSample>({"SELECT timestamp, distance, world_x, IFNULL(world_y, 0), world_z,",
+                                     inputs, "AND world_x IS NOT NULL ORDER BY timestamp"},
+                                    lap_id)));
 }
 
 Result<std::vector<LapTraceSample>> get_lap_inputs(Database& db, std::int64_t lap_id) {
     return with_known_gears(
         db, lap_id,
-        TRY(db.rows<LapTraceSample>(
-            "SELECT timestamp, distance, 0, 0, 0, IFNULL(speed, 0), IFNULL(throttle, 0), IFNULL(brake, 0), "
-            "IFNULL(tc, 0), IFNULL(abs, 0), IFNULL(gear, 0) FROM samples.telemetry_samples "
-            "WHERE lap_id = ?1 ORDER BY timestamp",
-            lap_id)));
+        TRY(db.rows<LapTraceSample>({"SELECT timestamp, distance, 0, 0, 0,", inputs, "ORDER BY timestamp"},
+                                    lap_id)));
 }
 
 Result<std::vector<OpponentTrace3d>> get_lap_opponents_3d(Database& db, std::int64_t lap_id) {
