@@ -6,7 +6,7 @@
 #include "base/notices.h"
 #include "base/threads.h"
 #include "commands/modules.h"
-#include "loop/steps.h"
+#include "loop/loop_thread.h"
 #include "names/edition.h"
 #include "shell/shell.h"
 
@@ -35,6 +35,7 @@ struct AppState {
                               emit,    notices, pool};  // for the commands' bodies
     loop::Steps steps;
     loop::OverlayWindows overlay_windows;
+    std::function<std::jthread(std::unique_ptr<loop::TelemetryLoop>)> run_loop = loop::start_telemetry_loop;
     std::vector<std::function<void()>>
         with_windows;  // run in order on the window thread, once it has the main one
     std::vector<std::function<void()>> before_exit;  // quick work; also before a restart, which may fail

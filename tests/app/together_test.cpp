@@ -1,7 +1,7 @@
+#include "app/answer_as_child.h"
 #include "app/start_subsystems.h"
 #include "commands/all.h"
 #include "commands/run.h"
-#include "platform/vulkan_devices.h"
 #include "settings/settings_store.h"
 #include "simulator/game.h"
 #include "simulator/tcp_client.h"
@@ -17,12 +17,6 @@ using namespace std::chrono_literals;
 
 namespace app {
 namespace {
-
-// The graphics cards are asked for in a second process, which starts this very program.
-[[gnu::constructor]] void answer_as_child(int count, char** arguments) {
-    if (count == 2 && arguments[1] == platform::list_vulkan_devices_argument)
-        platform::list_vulkan_devices_for_parent();
-}
 
 std::chrono::seconds how_long() {
     const char* seconds = std::getenv("SECONDS_TOGETHER");

@@ -77,13 +77,26 @@ Driver driver_of(int car) {
 }
 
 double Drive::Lap::time_at(double metres) const { return start + pace * profile->time_at(metres); }
-double Drive::Lap::end() const { return start + pace * profile->duration(); }
+double Drive::Lap::duration() const { return pace * profile->duration(); }
+double Drive::Lap::end() const { return start + duration(); }
 
 Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(plan.cars)) {
     start_ = plan.kind == Kind::race ? plan.until_green : 3;
     for (std::size_t car = 0; car < cars_.size(); ++car) plan_laps(car);
     finish_race();
     note_happenings();
+}
+
+// Every fourth car stops once, in the middle. In a race that outlasts the tank all do, again and again.
+std::vector<std::size_t> Drive::stops_of(std::size_t car) const {
+    constexpr std::size_t laps_on_a_tank = 40, stint = 30;
+    const auto laps = static_cast<std::size_t>(plan_.laps);
+    if (plan_.kind != Kind::race || laps < 3) return {};
+    if (laps <= laps_on_a_tank)
+        return car % 4 == 0 ? std::vector{laps / 2 + car / 4 % 2} : std::vector<std::size_t>();
+    std::vector<std::size_t> stops;
+    for (std::size_t lap = stint - car % 4; lap < laps; lap += stint) stops.push_back(lap);
+    return stops;
 }
 
 void Drive::plan_laps(std::size_t index) {
@@ -94,7 +107,7 @@ void Drive::plan_laps(std::size_t index) {
     const auto place = static_cast<double>(swapped ? index ^ 1 : index);
     Car& car = cars_[index];
     const auto laps = static_cast<std::size_t>(plan_.laps);
-    if (race && plan_.laps >= 3 && index % 4 == 0) car.stops_in = laps / 2 + index / 4 % 2;
+    car.stops = stops_of(index);
 
     std::mt19937 random(plan_.seed * 1000 + static_cast<std::uint32_t>(index));
     const double crosses_line = start_ + place * (race ? 0.7 : 5);
@@ -111,12 +124,15 @@ void Drive::plan_laps(std::size_t index) {
     constexpr std::size_t after_the_end = 2;
     for (std::size_t lap = 1; lap <= laps + after_the_end; ++lap) {
         const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
-        const bool comes_out = car.stops_in && *car.stops_in + 1 == lap;
-        const SpeedProfile* profile = car.stops_in == lap ? &profiles.into_pit
-                                      : comes_out         ? &profiles.out
-                                                          : flying(lap);
+        const bool comes_in = std::ranges::binary_search(car.stops, lap);
+        const bool comes_out = std::ranges::binary_search(car.stops, lap - 1);
+        const SpeedProfile* profile = comes_in ? &profiles.into_pit : comes_out ? &profiles.out : flying(lap);
         const double pace = driver ? 1 : 1 + 0.002 * static_cast<double>(index) + noise;
-        car.laps.push_back({profile, car.laps.back().end(), pace});
+        const Lap& before = car.laps.back();
+        const bool was_best =
+            lap > 1
+            && (before.best_before == 0 || before.duration() < car.laps[before.best_before].duration());
+        car.laps.push_back({profile, before.end(), pace, was_best ? lap - 1 : before.best_before});
     }
 }
 
@@ -137,7 +153,7 @@ void Drive::finish_race() {
 }
 
 CarState Drive::state_of(const Car& car, double time) const {
-    const auto next = std::ranges::find_if(car.laps, [&](const Lap& lap) { return lap.end() > time; });
+    const auto next = std::ranges::upper_bound(car.laps, time, {}, &Lap::end);
     const auto lap = next == car.laps.end() ? next - 1 : next;
     const auto index = static_cast<std::size_t>(lap - car.laps.begin());
     const SpeedProfile::At at = lap->profile->at(std::max(0.0, time - lap->start) / lap->pace);
@@ -150,17 +166,20 @@ CarState Drive::state_of(const Car& car, double time) const {
                    .forward = at.acceleration / (lap->pace * lap->pace)};
     while (state.sector < 2 && state.metres >= sector_end(state.sector)) ++state.sector;
 
-    const bool in_pit = (car.stops_in == index && at.metres >= pit_entry)
-                        || (car.stops_in && *car.stops_in + 1 == index && at.metres < pit_exit);
-    if (in_pit) state.place = place_in_pit(at.metres, at.speed);
-    const bool has_stopped = car.stops_in && time >= car.laps[*car.stops_in].time_at(pit_box);
-    state.pit_stops = has_stopped;
+    const bool comes_in = std::ranges::binary_search(car.stops, index);
+    const bool comes_out = index > 0 && std::ranges::binary_search(car.stops, index - 1);
+    if ((comes_in && at.metres >= pit_entry) || (comes_out && at.metres < pit_exit))
+        state.place = place_in_pit(at.metres, at.speed);
+    const auto stops =
+        static_cast<std::size_t>(std::ranges::lower_bound(car.stops, index) - car.stops.begin())
+        + (comes_in && time >= lap->time_at(pit_box));
+    state.pit_stops = static_cast<int>(stops);
 
     const double driven = state.completed_laps + state.lap_fraction;
-    const double stopped_after = car.stops_in ? static_cast<double>(*car.stops_in) : plan_.laps;
-    state.laps_in_stint = has_stopped ? std::max(0.0, driven - stopped_after) : driven + 1;
+    state.laps_in_stint =
+        stops > 0 ? std::max(0.0, driven - static_cast<double>(car.stops[stops - 1])) : driven + 1;
     constexpr double fuel_per_lap = 2.9, spare_laps = 1.5;
-    const double stint_end = has_stopped || !car.stops_in ? plan_.laps : stopped_after;
+    const double stint_end = stops < car.stops.size() ? static_cast<double>(car.stops[stops]) : plan_.laps;
     state.fuel = std::max(0.5, fuel_per_lap * (stint_end + spare_laps - driven));
 
     fill_place(state);
@@ -180,11 +199,10 @@ void Drive::fill_times(CarState& state, const Car& car, std::size_t lap) {
         const double from = sector == 0 ? driven.start : driven.time_at(sector_end(sector - 1));
         return (sector == 2 ? driven.end() : driven.time_at(sector_end(sector))) - from;
     };
-    for (std::size_t earlier = 1; earlier < lap; ++earlier) {
-        const Lap& driven = car.laps[earlier];
-        state.last_lap = driven.end() - driven.start;
-        if (state.best_lap && *state.best_lap <= *state.last_lap) continue;
-        state.best_lap = state.last_lap;
+    if (lap >= 2) state.last_lap = car.laps[lap - 1].duration();
+    if (const std::size_t best = car.laps[lap].best_before; best > 0) {
+        const Lap& driven = car.laps[best];
+        state.best_lap = driven.duration();
         state.to_best = state.lap_time - (driven.time_at(state.metres) - driven.start);
     }
     if (lap >= 2)
@@ -204,7 +222,7 @@ std::vector<int> Drive::positions(double time) const {
             return std::pair(best, 0.0);
         }
         if (time >= car.finish) return std::pair(-static_cast<double>(car.finished_laps), car.finish);
-        const auto lap = std::ranges::find_if(car.laps, [&](const Lap& each) { return each.end() > time; });
+        const auto lap = std::ranges::upper_bound(car.laps, time, {}, &Lap::end);
         const double metres = lap->profile->at(std::max(0.0, time - lap->start) / lap->pace).metres;
         return std::pair(-static_cast<double>(lap - car.laps.begin() - 1) - metres / spa().length(), 0.0);
     };
@@ -219,8 +237,8 @@ std::vector<int> Drive::positions(double time) const {
 
 TrackFlag Drive::flag_at(double time) const {
     TrackFlag flag = TrackFlag::none;
-    for (const Happening& happening : happenings_)
-        if (happening.flag && happening.at <= time) flag = *happening.flag;
+    for (const Happening& change : flags_)
+        if (change.at <= time) flag = *change.flag;
     return flag;
 }
 
@@ -266,7 +284,7 @@ void Drive::note_laps(std::size_t index) {
                                .car = number,
                                .lap = static_cast<int>(lap),
                                .time_ms = milliseconds(driven.end() - driven.start)});
-        if (car.stops_in == lap)
+        if (std::ranges::binary_search(car.stops, lap))
             happenings_.push_back({.what = pit_stop,
                                    .at = driven.time_at(pit_box),
                                    .car = number,
@@ -325,6 +343,8 @@ void Drive::note_happenings() {
     }
     flag(first_finish_, TrackFlag::chequered);
     std::ranges::stable_sort(happenings_, {}, &Happening::at);
+    std::ranges::copy_if(happenings_, std::back_inserter(flags_),
+                         [](const Happening& happening) { return happening.flag.has_value(); });
     note_best_laps();
 }
 

@@ -138,17 +138,20 @@ private:
     struct Lap {
         const SpeedProfile* profile;
         double start, pace;
+        std::size_t best_before = 0;  // index of the best lap until then; 0: none
         [[nodiscard]] double time_at(double metres) const;
+        [[nodiscard]] double duration() const;
         [[nodiscard]] double end() const;
     };
     struct Car {
-        std::vector<Lap> laps;                // the first leads to the line
-        std::optional<std::size_t> stops_in;  // index of the lap that ends in the pit lane
+        std::vector<Lap> laps;           // the first leads to the line
+        std::vector<std::size_t> stops;  // indexes of the laps that end in the pit lane
         double finish = 0;
         std::size_t finished_laps = 0;
     };
 
     [[nodiscard]] int player() const { return std::min(4, plan_.cars - 1); }
+    [[nodiscard]] std::vector<std::size_t> stops_of(std::size_t car) const;
     void plan_laps(std::size_t car);
     void finish_race();
     void note_happenings();
@@ -163,7 +166,7 @@ private:
     Plan plan_;
     std::vector<Car> cars_;
     double start_ = 0, first_finish_ = 0, end_ = 0;
-    std::vector<Happening> happenings_;
+    std::vector<Happening> happenings_, flags_;
     std::vector<std::shared_ptr<const SpeedProfile>> driven_;  // the laps of the player's driver
     std::vector<Pass> passes_;
 };

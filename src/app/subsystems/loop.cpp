@@ -1,7 +1,6 @@
 #include "app/subsystems/loop.h"
 
 #include "coaching/coaching_warning.h"
-#include "loop/loop_thread.h"
 #include "loop/watchdog.h"
 #include "setups/exporter/orders.h"
 #include "voice/speaker.h"
@@ -53,7 +52,7 @@ Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coachin
                        [&settings, edit = std::move(edit)] { return settings.change(edit); });
     };
     state.with_windows.emplace_back([&, change_settings] {
-        thread = loop::start_telemetry_loop(std::make_unique<loop::TelemetryLoop>(
+        thread = state.run_loop(std::make_unique<loop::TelemetryLoop>(
             loop::LoopParts{.clock = state.clock,
                             .profiler = game.profiler,
                             .connection = game.connection,
