@@ -119,9 +119,9 @@ private:
         page_.set(page::cars, static_cast<std::int32_t>(count));
         page_.set(page::fastest_laps, best);
         page_.set(page::last_laps, last);
-        page_.set(page::speeds, speeds);
         page_.set(page::pit_modes, pit_modes);
         page_.set(page::orientations, orientations);
+        page_.set(page::speeds, speeds);  // the last orientation ends in the first of them
     }
 
     void set_participant(std::size_t index, const CarState& car) {

@@ -63,6 +63,7 @@ private:
         StaleTimer stale_timer;
         SessionOpponents standings;
         std::optional<Instant> standings_made_at;
+        double session_time = 0;  // of the last frame, s
         NowAndThen tells_of_long_text{std::chrono::seconds(10)};
     };
 
@@ -195,10 +196,13 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     return frame;
 }
 
-// Looks up everything about every car, which is not worth doing for each frame.
+// Looks up everything about every car, which is not worth doing for each frame. A new session begins at once
+// with its own order, though: the grid is read out from its first frame.
 const SessionOpponents& Reader::standings_at(Instant now, const Row& row) {
     constexpr std::chrono::milliseconds lifetime{166};
-    if (!memory_.standings_made_at || now - *memory_.standings_made_at >= lifetime) {
+    const double session_time = row.wide_real("SessionTime");
+    const bool is_another_session = session_time < std::exchange(memory_.session_time, session_time);
+    if (!memory_.standings_made_at || is_another_session || now - *memory_.standings_made_at >= lifetime) {
         memory_.standings = standings(row, memory_.text ? &*memory_.text : nullptr);
         memory_.standings_made_at = now;
     }

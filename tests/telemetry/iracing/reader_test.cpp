@@ -22,6 +22,19 @@ TEST(IracingReader, leaves_a_game_that_stands_still_after_ten_seconds) {
     EXPECT_TRUE(game.step());
 }
 
+TEST(IracingReader, begins_a_session_with_its_own_order) {
+    LockStep game("iracing", {.cars = 4, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    const std::int32_t before = game.after(0.5).opponents.player_position;
+    game.moment_at = [&](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        moment.time = 0;
+        for (simulator::CarState& car : moment.cars) car.position = 5 - car.position;
+        return moment;
+    };
+    EXPECT_EQ(game.step(0.02)->opponents.player_position, 5 - before);
+}
+
 TEST(IracingReader, says_now_and_then_that_a_block_stands_still) {
     LockStep game("iracing", {.cars = 2, .laps = 1});
     game.go_on(0);
