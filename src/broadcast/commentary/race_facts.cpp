@@ -19,9 +19,12 @@ std::optional<SessionKind> kind_of(const telemetry::SessionContext& session) {
                                                                        : SessionKind::practice;
 }
 
-// As the readers round the times of events
-std::optional<EventTime> clock_of(const telemetry::SessionContext& session) {
-    const float elapsed = session.session_elapsed_ms.value_or(NAN);
+// As the readers round the times of events. Some games never tell how old the session is, but their frames
+// have a clock, too.
+std::optional<EventTime> clock_of(const telemetry::TelemetryData& frame, names::GameKind game) {
+    const bool is_on_frames = game == names::GameKind::IRacing || game == names::GameKind::AMS2;
+    const double elapsed =
+        is_on_frames ? frame.timestamp * 1000 : frame.session.session_elapsed_ms.value_or(NAN);
     return elapsed >= 0 ? std::optional(saturated<EventTime>(std::round(elapsed))) : std::nullopt;
 }
 
@@ -48,7 +51,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
             .memory = memory,
             .at = now.tick.at,
             .session = kind_of(session),
-            .session_time = clock_of(session),
+            .session_time = clock_of(now.frame, now.tick.game),
             .phase = phase,
             .result_is_final = phase >= final_from && phase <= phases::results,
             .track = now.frame.track,

@@ -352,6 +352,16 @@ TEST_F(Calls, know_the_phases_of_le_mans_ultimate) {
     EXPECT_EQ(count("finisher"), 0);
 }
 
+TEST_F(Calls, need_no_clock_of_the_session) {
+    shows_clock = false;
+    race.tick.game = names::GameKind::AMS2;
+    start_race();
+    run_until(20);
+    report(Type::Penalty, 2);
+    run_until(22);
+    EXPECT_THAT(called(), testing::ElementsAre("20.0 penalty"));
+}
+
 TEST_F(Calls, survive_what_games_may_send) {
     start_race();
     run_until(10);
