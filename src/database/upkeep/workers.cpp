@@ -125,11 +125,14 @@ void clean_up_samples(const std::stop_token& stop, Store& store, const settings:
 }
 
 Result<> checkpoint(Database& own, bool session_is_active) {
-    // Emptying the logs keeps writers waiting for readers, so it does not try for long.
+    // Emptying the logs keeps writers waiting for readers, so it does not try for long. While laps are
+    // written, a log begins anew only if nothing came meanwhile: on a slow disk the second, short round sees
+    // to that.
     own.set_busy_timeout(milliseconds(100));
     return own.run_script(
         session_is_active
-            ? Sql("PRAGMA main.wal_checkpoint(PASSIVE); PRAGMA samples.wal_checkpoint(PASSIVE)")
+            ? Sql("PRAGMA main.wal_checkpoint(PASSIVE); PRAGMA samples.wal_checkpoint(PASSIVE); "
+                  "PRAGMA samples.wal_checkpoint(PASSIVE)")
             : Sql("PRAGMA main.wal_checkpoint(TRUNCATE); PRAGMA samples.wal_checkpoint(TRUNCATE)"));
 }
 
