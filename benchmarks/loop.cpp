@@ -71,7 +71,7 @@ void one_tick(benchmark::State& state) {
         telemetry::ActiveReader{.reader = std::make_unique<FastReader>(), .game = names::GameKind::ACC});
     Guarded<telemetry::PacketMonitor> monitor;
     Guarded<telemetry::LapPhaseTracker> lap_phase;
-    const auto config = std::make_shared<const settings::Config>();
+    auto config = std::make_shared<const settings::Config>();
     const Texts texts(1);
     coaching::CoachingLog coaching_log;
     coaching::VoiceLink voice;
@@ -86,7 +86,7 @@ void one_tick(benchmark::State& state) {
                               .lap_phase = lap_phase,
                               .settings = [&] { return config; },
                               .change_settings = [](auto) {},
-                              .emit = [](std::string_view, std::string) {},
+                              .emit = [](std::string_view, const std::string&) {},
                               .connector = loop::Connector(pool, {}),
                               .coach = loop::Coach({.profiler = profiler,
                                                     .queue = queue,

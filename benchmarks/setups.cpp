@@ -248,7 +248,7 @@ static void setup_step(benchmark::State& state) {
     driving::CoachingState coaching_state;
     driving::LiveRows rows;
     Snapshot<std::optional<Findings>> findings;
-    const auto config = std::make_shared<const settings::Config>();
+    auto config = std::make_shared<const settings::Config>();
     const std::atomic<double> seconds = 0;
     SetupStep engineer({shop.exporter, shop.store.write, queue, texts, rows, coaching_state, findings,
                         [](EventName, const std::string&) {}, [&] { return config; }, seconds});

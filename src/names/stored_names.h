@@ -16,7 +16,7 @@ struct TrackName {
     std::string text;  // as it was given
 
     [[nodiscard]] std::string folded() const { return fold_name_accents(text); }
-    auto operator<=>(const TrackName&) const = default;
+    auto operator<=>(const TrackName&) const = default;  // NOLINT(modernize-use-nullptr): there is none
 };
 struct CarName {
     std::string text;  // as it was given
@@ -27,7 +27,7 @@ struct CarName {
     [[nodiscard]] std::string display_name_of_key() const {
         return normalize_car_display_name(canonical_content_key(text));
     }
-    auto operator<=>(const CarName&) const = default;
+    auto operator<=>(const CarName&) const = default;  // NOLINT(modernize-use-nullptr): there is none
 };
 
 }

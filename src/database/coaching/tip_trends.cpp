@@ -72,8 +72,8 @@ Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& ses
         CategoryTrend trend{.category = topic.first,
                             .loop_cause = topic.second,
                             .coaching_level = level(topic.first),
-                            .trend = direction_of(counts),
-                            .per_session = std::move(counts)};
+                            .trend = direction_of(counts)};
+        trend.per_session = std::move(counts);
         for (const SessionTipCount& session : trend.per_session) trend.total_tips += session.total_tips;
         trends.push_back(std::move(trend));
     }

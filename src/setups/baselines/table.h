@@ -28,7 +28,7 @@ struct BaselineKey {
     std::string car, track;  // AC's hold for every track, and name none
     BaselinePreset preset;
 
-    auto operator<=>(const BaselineKey&) const = default;
+    auto operator<=>(const BaselineKey&) const = default;  // NOLINT(modernize-use-nullptr): there is none
 };
 
 template <class Setup>

@@ -12,7 +12,7 @@ namespace setups::evidence {
 
 // In ticks of the loop
 constexpr std::uint32_t ticks_in(float seconds) {
-    return static_cast<std::uint32_t>(seconds * 1000 / 33 + 0.5F);
+    return static_cast<std::uint32_t>((seconds * 1000 + 16.5F) / 33);
 }
 inline constexpr std::uint32_t half_a_second = ticks_in(0.5F);
 

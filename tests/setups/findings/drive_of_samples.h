@@ -33,7 +33,7 @@ struct DriveOfSamples {
     void brakes(float front, float rear = 450) {
         sample.brake_temps = sample.brake_temp_peaks = by_axle(front, rear);
     }
-    void every(int nth, std::vector<Event> events) {
+    void every(int nth, const std::vector<Event>& events) {
         changes.emplace_back([=, this] {
             for (const Event event : events) sample.events[event] += taken % nth == 0 ? 1 : 0;
         });

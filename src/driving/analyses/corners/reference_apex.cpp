@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 #include <span>
 #include <vector>
 
@@ -25,14 +24,15 @@ bool is_one_short_dip(std::span<const float> speeds, float lowest) {
     return static_cast<float>(*last - *first) * step_m < 20;
 }
 
-// `speeds`: from the apex outwards
-bool has_rival(const std::ranges::range auto& speeds, float lowest) {
+// From the apex outwards
+template <class Place>
+bool has_rival(Place speed, Place end, float lowest) {
     float highest = lowest;
     std::ptrdiff_t steps = 0;
-    for (const float speed : speeds) {
-        const bool is_behind_a_rise = highest - speed >= 0.08F * lowest;
-        if (steps++ >= apart && is_behind_a_rise && speed <= 1.15F * lowest) return true;
-        highest = std::max(highest, speed);
+    for (; speed != end; ++speed) {
+        const bool is_behind_a_rise = highest - *speed >= 0.08F * lowest;
+        if (steps++ >= apart && is_behind_a_rise && *speed <= 1.15F * lowest) return true;
+        highest = std::max(highest, *speed);
     }
     return false;
 }
@@ -53,11 +53,11 @@ std::optional<ReferenceApex> reference_apex(const coaching::ReferenceTrace& lap,
 
     const auto apex = std::ranges::min_element(speeds);
     const float lowest = *apex, highest = std::ranges::max(speeds);
-    const std::span before(speeds.begin(), apex + 1), behind(apex, speeds.end());
     return ReferenceApex{.distance = first + static_cast<float>(apex - speeds.begin()) * step_m,
                          .is_clear = lowest > 0 && highest - lowest >= 0.06F * highest
-                                     && is_one_short_dip(speeds, lowest) && !has_rival(behind, lowest)
-                                     && !has_rival(before | std::views::reverse, lowest)};
+                                     && is_one_short_dip(speeds, lowest)
+                                     && !has_rival(apex, speeds.end(), lowest)
+                                     && !has_rival(std::reverse_iterator(apex + 1), speeds.rend(), lowest)};
 }
 
 }

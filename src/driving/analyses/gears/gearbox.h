@@ -28,7 +28,7 @@ struct GearSample {
 struct Circuit {
     std::string track, layout;
 
-    auto operator<=>(const Circuit&) const = default;
+    auto operator<=>(const Circuit&) const = default;  // NOLINT(modernize-use-nullptr): there is none
 };
 
 // What driving has shown of a car's gears: their ratios, and where the engine pulls.
