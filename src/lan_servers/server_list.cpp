@@ -168,15 +168,16 @@ std::vector<ApiServer> ServerList::cached_api_servers() {
 LanServersStatus ServerList::status() {
     const settings::LanServersConfig config = settings_.get()->lan_servers;
     std::vector<ApiServer> cached = cached_api_servers();
+    const std::size_t known = cached.size();
     const auto live = static_cast<std::size_t>(std::ranges::count_if(cached, &ApiServer::is_live));
     const auto own = static_cast<std::size_t>(
         std::ranges::count_if(config.custom_servers, &settings::CustomServer::enabled));
     const bool has_block = block_.is_open();
     const auto state = state_.lock();
     return {.enabled = config.enabled,
-            .api_server_count = cached.size(),
+            .api_server_count = known,
             .live_api_server_count = live,
-            .upcoming_server_count = cached.size() - live,
+            .upcoming_server_count = known - live,
             .custom_server_count = own,
             .total_server_count = live + own,
             .last_fetch_time = state->last_fetch_time,

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <span>
 
@@ -22,7 +23,7 @@ std::array<std::uint32_t, 256> alphas(double darkest_opacity) {
         const double above = double(i - darkest) / (brightest - darkest);
         const double alpha =
             i < darkest ? darkest_opacity * i / darkest : darkest_opacity + (1 - darkest_opacity) * above;
-        alphas[static_cast<std::size_t>(i)] = static_cast<std::uint32_t>(alpha * 255 + 0.5) << 24;
+        alphas[static_cast<std::size_t>(i)] = static_cast<std::uint32_t>(std::lround(alpha * 255)) << 24;
     }
     return alphas;
 }

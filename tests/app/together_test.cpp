@@ -24,7 +24,7 @@ std::chrono::seconds how_long() {
 }
 
 // Comes and goes, as if the driver restarted it again and again.
-void play(std::stop_token stop) {
+void play(const std::stop_token& stop) {
     const simulator::Drive drive({.kind = simulator::Kind::race, .cars = 20, .laps = 40, .until_green = 2});
     constexpr double speed_up = 20, frame_s = 1.0 / 60;
     for (double time = 0; !stop.stop_requested();) {
@@ -38,7 +38,7 @@ void play(std::stop_token stop) {
 }
 
 // A page in stream software. Only the broadcast edition serves it.
-void watch_stream(std::stop_token stop, std::uint16_t port) {
+void watch_stream(const std::stop_token& stop, std::uint16_t port) {
     while (!stop.stop_requested()) {
         const simulator::TcpClient page(port);
         if (page.is_connected() && page.join_stream())

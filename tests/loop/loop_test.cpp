@@ -91,53 +91,54 @@ struct Loop : testing::Test {
     }
 
     LoopParts parts() {
-        return {
-            .clock = clock,
-            .profiler = profiler,
-            .connection = connection,
-            .packet_monitor = monitor,
-            .lap_phase = lap_phase,
-            .settings = [this] { return config; },
-            .change_settings = [](auto) {},
-            .emit = [this](std::string_view name,
-                           std::string json) { events.emplace_back(ticks, std::string(name) + " " + json); },
-            .connector =
-                Connector(pool,
-                          [this](names::GameKind, const auto&) -> Connector::Connected {
-                              clock.advance(connecting_takes);
-                              if (failures_left-- > 0)
-                                  return tl::unexpected(TelemetryError{TelemetryError::Kind::GameNotRunning});
-                              return reader();
-                          }),
-            .coach =
-                Coach({.profiler = profiler,
-                       .queue = queue,
-                       .texts = texts,
-                       .log = coaching_log,
-                       .coaching_state = coaching_state,
-                       .speak =
-                           [this](const coaching::SpokenLine& line) {
-                               spoken.push_back(line.text);
-                               epoch_of_last_line = line.epoch;
-                               voice.line_in_flight = false;
-                               voice.idle = true;
-                           },
-                       .prepare_speech =
-                           [this](const coaching::PresynthesisLine& line) { prepared.push_back(line.text); },
-                       .stop_playback = [this] { stops.push_back(spoken.size()); }}),
-            .steps = {.focus = count_frames("focus"),
-                      .setup = count_frames("setup"),
-                      .overlays = count_frames("overlays"),
-                      .driving = {.flush = count("flush"),
-                                  .frame =
-                                      [this](const FrameTick&) {
-                                          ++calls["driving"];
-                                          in_driving();
-                                      }}},
-            .windows = {.hide_all = count("hide"),
-                        .restore = count("restore"),
-                        .layout_ready = [this](bool) { ++calls["layout"]; },
-                        .show_layout = [this](const std::string&) { ++calls["show_layout"]; }}};
+        return {.clock = clock,
+                .profiler = profiler,
+                .connection = connection,
+                .packet_monitor = monitor,
+                .lap_phase = lap_phase,
+                .settings = [this] { return config; },
+                .change_settings = [](auto) {},
+                .emit =
+                    [this](std::string_view name, const std::string& json) {
+                        events.emplace_back(ticks, std::string(name) + " " + json);
+                    },
+                .connector = Connector(pool,
+                                       [this](names::GameKind, const auto&) -> Connector::Connected {
+                                           clock.advance(connecting_takes);
+                                           if (failures_left-- > 0)
+                                               return tl::unexpected(
+                                                   TelemetryError{TelemetryError::Kind::GameNotRunning});
+                                           return reader();
+                                       }),
+                .coach = Coach(
+                    {.profiler = profiler,
+                     .queue = queue,
+                     .texts = texts,
+                     .log = coaching_log,
+                     .coaching_state = coaching_state,
+                     .speak =
+                         [this](const coaching::SpokenLine& line) {
+                             spoken.push_back(line.text);
+                             epoch_of_last_line = line.epoch;
+                             voice.line_in_flight = false;
+                             voice.idle = true;
+                         },
+                     .prepare_speech =
+                         [this](const coaching::PresynthesisLine& line) { prepared.push_back(line.text); },
+                     .stop_playback = [this] { stops.push_back(spoken.size()); }}),
+                .steps = {.focus = count_frames("focus"),
+                          .setup = count_frames("setup"),
+                          .overlays = count_frames("overlays"),
+                          .driving = {.flush = count("flush"),
+                                      .frame =
+                                          [this](const FrameTick&) {
+                                              ++calls["driving"];
+                                              in_driving();
+                                          }}},
+                .windows = {.hide_all = count("hide"),
+                            .restore = count("restore"),
+                            .layout_ready = [this](bool) { ++calls["layout"]; },
+                            .show_layout = [this](const std::string&) { ++calls["show_layout"]; }}};
     }
 
     void run(int count) {

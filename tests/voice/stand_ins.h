@@ -50,7 +50,7 @@ public:
         const std::lock_guard guard(mutex_);
         if (refuses || (exclusive && newest_.use_count() > 1)) return fail("busy");
         ++opened;
-        newest_ = std::make_shared<Output>(name.value_or("default"), format.channels, std::move(fill));
+        newest_.reset(new Output{name.value_or("default"), format.channels, std::move(fill)});
         return std::make_unique<Stream>(newest_, open);
     }
 

@@ -116,7 +116,7 @@ void HapticMixer::route(HapticChannel channel) {
 void HapticMixer::rebuild(std::vector<HapticOutputSpec> specs) {
     std::vector<Output> outputs;
     for (HapticOutputSpec& spec : specs) {
-        Output& output = outputs.emplace_back(std::move(spec));
+        Output& output = outputs.emplace_back(Output{.spec = std::move(spec)});
         for (const EffectRow& row : haptic_effects)
             if (row.played_on == output.spec.output_type) output.effects.push_back(row);
     }

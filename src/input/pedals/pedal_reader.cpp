@@ -110,7 +110,7 @@ Result<> PedalReader::configure(PedalType type, BrakeInputConfig config) {
              config.axis_type, config.inverted, config.device_type);
     const auto state = state_.lock();
     auto& pedal = (*state)[type];
-    if (!pedal) pedal.emplace();
+    if (!pedal) pedal = Pedal();
     if (!same_axis(pedal->config, config)) pedal->seen.reset();  // or the travel would be that of two pedals
     pedal->config = std::move(config);
     return {};

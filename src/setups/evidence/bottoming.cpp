@@ -16,7 +16,8 @@ std::string arming_text(const BottomingLimits& limits, std::size_t axle) {
 
 void Bottoming::see(const Moment& moment, const BottomingLimits& limits, EventCounts& events) {
     const auto& frame = moment.frame;
-    if (std::memcmp(&full_travel_, &frame.max_suspension_travel, sizeof full_travel_) != 0) {  // also NaN
+    // NOLINTNEXTLINE(bugprone-suspicious-memory-comparison): a NaN is no news either
+    if (std::memcmp(&full_travel_, &frame.max_suspension_travel, sizeof full_travel_) != 0) {
         full_travel_ = frame.max_suspension_travel;
         setup_log.info("[SETUP] CVX-3808: bottoming limits {} mm, arm front {} rear {} mm, travel now {} mm",
                        wheels_text(full_travel_), arming_text(limits, front_axle),

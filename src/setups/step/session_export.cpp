@@ -4,6 +4,9 @@
 #include "setups/formats/setup_file.h"
 #include "setups/step/step_state.h"
 
+#include <algorithm>
+#include <functional>
+
 namespace setups {
 namespace {
 
@@ -16,7 +19,7 @@ bool gets_files(const StepState& state) {
 
 void want_export(StepState& state, bool is_session_change) {
     auto& pending = state.session.pending;
-    if (!pending) pending.emplace();
+    if (!pending) pending = SessionState::PendingExport();
     pending->is_session_change |= is_session_change;
 }
 
@@ -47,9 +50,10 @@ std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
     if (!line) return std::nullopt;
     for (const AppliedChange& change : changes)
         if (change.is_for_the_driver()) line->in_car_rows.push_back({change.issue_id, order.session_id});
-    const auto in_file = std::ranges::stable_partition(news, &AppliedChange::is_for_the_driver);
-    HeldLine held{std::move(*line), order.variant, {news.begin(), in_file.begin()}};
-    if (!held.targets.empty()) held.rest = describe(in_file);
+    const auto in_file =
+        std::stable_partition(news.begin(), news.end(), std::mem_fn(&AppliedChange::is_for_the_driver));
+    HeldLine held{std::move(*line), order.variant, {news.begin(), in_file}};
+    if (!held.targets.empty()) held.rest = describe({in_file, news.end()});
     return held;
 }
 

@@ -248,7 +248,7 @@ void say(StepState& state, std::string key, coaching::Priority priority) {
     state.session.lines.hold({engineers_line(std::move(key), priority)});
 }
 
-SetupStep::SetupStep(const StepParts& parts) : state_(std::make_unique<StepState>(parts)) {}
+SetupStep::SetupStep(const StepParts& parts) : state_(new StepState{parts}) {}
 SetupStep::~SetupStep() = default;
 
 telemetry::Step SetupStep::step() {

@@ -22,7 +22,7 @@ public:
         while_opening();
         if (refuses) return fail("busy");
         ++opened;
-        const auto made = std::make_shared<Input>(format, std::move(listen));
+        const auto made = std::make_shared<Input>(Input{format, std::move(listen)});
         input = made;
         return std::make_unique<Stream>(made);
     }

@@ -37,8 +37,7 @@ struct Calls : MadeUpRace {
         for (const Line& line : said)
             if (line.speaker == Speaker::lead)
                 calls.push_back(fmt::format(
-                    "{:.1f} {}", static_cast<double>((std::lround(line.at * 1000) - from) / 100) / 10,
-                    line.variant));
+                    "{:.1f} {}", std::trunc((std::round(line.at * 1000) - from) / 100) / 10, line.variant));
         return calls;
     }
     [[nodiscard]] std::size_t count(std::string_view variant) const {
@@ -376,7 +375,7 @@ TEST_F(Calls, survive_what_games_may_send) {
     EXPECT_THAT(called(), testing::IsEmpty());
     report(Type::BestSessionLap, 2, "1:7.2");
     run_until(32);
-    ASSERT_EQ(said.size() > 0, true);
+    ASSERT_FALSE(said.empty());
     EXPECT_TRUE(is_from("fastest_lap", said[0])) << said[0].text;
 
     said.clear();

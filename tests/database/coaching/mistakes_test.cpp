@@ -6,7 +6,6 @@
 
 using namespace database;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace {
 

@@ -18,7 +18,7 @@ void Coasting::extend(std::optional<Stretch>& stretch, const Tick& tick) {
 void Coasting::watch(const Tick& tick, Lines& lines) {
     using enum coaching::LoopAction;
     const telemetry::TelemetryData& frame = tick.frame;
-    if (!all_) all_.emplace();
+    if (!all_) all_ = SessionFigures::Coasts();
     for (std::optional<Stretch>* open : {&rolling_, &half_throttle_})
         if (tick.asked_to_save || (*open && tick.now - (*open)->to > 1)) open->reset();
     if (tick.asked_to_save) return;

@@ -14,7 +14,7 @@ using Spacing = CornerLink::Spacing;
 
 namespace {
 
-names::CornerDefinition corner(std::uint8_t number, std::uint32_t entry, std::string name = "") {
+names::CornerDefinition corner(std::uint8_t number, std::uint32_t entry, const std::string& name = "") {
     return {
         .corner_number = number, .corner_name = name, .distance_entry = entry, .distance_exit = entry + 100};
 }

@@ -7,7 +7,6 @@
 
 using namespace driving;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace {
 

@@ -4,7 +4,6 @@
 #include <cmath>
 
 using enum coaching::LoopAction;
-using telemetry::TelemetryData;
 using Corners = std::vector<int>;
 
 namespace {
