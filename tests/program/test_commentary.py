@@ -59,7 +59,8 @@ class Commentary(Studio):
         game.tell("accident 9")
         self.assertIn(cars[9]["name"], self.wait_for_call("accident")["text"])
         self.wait_for_call("race_finish", 300)
-        self.wait_for_call("finishing_order")
+        # The order behind the podium is read out only as far as nobody called it at the flag
+        wait_until(lambda: self.calls("finishing_order") or len(self.calls("finisher")) >= 10, 120, "the first ten")
 
         winner = next(told["car"] for told in game.happenings if told["what"] == "lap" and told["lap"] == 3)
         first = self.calls("finisher")[0]

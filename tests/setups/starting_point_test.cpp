@@ -120,7 +120,7 @@ TEST(BaselineSetup, a_borrowed_one_fits_the_weather) {
         const Baselines baselines = load_baselines(game);
         telemetry::lmu::Garage garage;
         const KnownCar known = known_car(game, car, lmu_car(garage, car));
-        const auto tc = [&](bool wet) {
+        const auto tc = [&, track = track](bool wet) {
             return baseline_setup_for({baselines, known, track, wet}, {}).value().values.tc;
         };
         EXPECT_GT(tc(true), tc(false)) << car << " on " << track;
