@@ -88,7 +88,7 @@ Result<> stop_voice_preview(const Voice& voice) {
 // With the same device it is the "Rescan" of the page.
 Result<> set_audio_output_device(const OutputDevice& asked, settings::SettingsStore& settings,
                                  AudioDevices& devices, const Voice& voice) {
-    Result<> saved =
+    const Result<> saved =
         settings.change([&](settings::Config& config) { config.audio.output_device = asked.device; });
     devices.reset();
     TRY(voice.tell(voice::SwitchDevice{asked.device}));

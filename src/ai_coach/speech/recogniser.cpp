@@ -55,8 +55,8 @@ Result<> VoiceRecognizer::run_whisper_load(const std::optional<std::string>& pre
     Result<> loaded;
     const auto thrown = contain("whisper-load", [&] { loaded = load_speech_model(); });
     if (thrown || !loaded) {
-        Result<> failure = thrown ? fail("Whisper loading task failed: {}", *thrown)
-                                  : fail("Failed to load Whisper model: {}", loaded.error().text);
+        const Result<> failure = thrown ? fail("Whisper loading task failed: {}", *thrown)
+                                        : fail("Failed to load Whisper model: {}", loaded.error().text);
         failure_.set(failure.error().text);
         --loading_;
         if (!thrown) whisper_loading_failed.emit(pages_, failure.error().text);

@@ -46,7 +46,6 @@ std::set<Advice> consequences(const std::vector<SegmentCause>& causes) {
         if (row_of(cause.advice.action).cures) links.push_back(&cause);
     std::ranges::stable_sort(links, {}, &SegmentCause::time_s);
     std::vector<FaultEvent> events;
-    events.reserve(links.size());
     for (const SegmentCause* cause : links)
         events.push_back(
             {*row_of(cause->advice.action).cures, cause->time_s, static_cast<float>(cause->confidence())});

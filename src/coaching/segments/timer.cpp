@@ -176,7 +176,6 @@ std::optional<SegmentResult> SegmentTimer::compare(std::size_t segment,
 
 void log_lap_segments(const LapTiming& timing) {
     std::vector<const SegmentResult*> by_loss;
-    by_loss.reserve(timing.segments.size());
     for (const SegmentResult& result : timing.segments) by_loss.push_back(&result);
     std::ranges::stable_sort(by_loss, std::greater(), &SegmentResult::delta_s);
     std::vector<std::string> texts;

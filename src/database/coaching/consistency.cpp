@@ -46,7 +46,6 @@ std::vector<HistogramBin> histogram_of(const std::vector<double>& times) {
     const auto [least, most] = std::ranges::minmax(times);
     const double width = most > least ? (most - least) / count : 0.1;
     std::vector<HistogramBin> bins;
-    bins.reserve(count);
     for (int i = 0; i < count; ++i) bins.push_back({least + i * width, least + i * width + width});
     // By their starts alone: rounding must not let a time fall between two bins, or into both
     for (const double time : times)

@@ -66,7 +66,7 @@ FuelStrategy::Grade FuelStrategy::grade(const Tick& tick, const Outlook& outlook
                                       : Grade::comfortable;
 }
 
-// A while after the green flag: with that the race engineer has had his say for now.
+// A while after the green flag, which lets no other line of the race engineer through at first.
 void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Lines& lines) {
     constexpr double news_for_s = 90;
     if (std::exchange(safety_car_, is_behind_safety_car(tick)) && !safety_car_) {
