@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/driven_step.h"
-#include "driving/step/analysis.h"
+#include "driving/tick/analysis.h"
 
 #include <algorithm>
 #include <functional>

@@ -6,11 +6,11 @@
 #include "driving/live_rows.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/references.h"
-#include "driving/step/analyses.h"
-#include "driving/step/analysis.h"
-#include "driving/step/lines.h"
-#include "driving/step/pending_writes.h"
-#include "driving/step/tick.h"
+#include "driving/tick/analyses.h"
+#include "driving/tick/analysis.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/pending_writes.h"
+#include "driving/tick/tick.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/laps/lap_result.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 namespace driving {
 

@@ -4,7 +4,7 @@
 #include "database/corners/section_versions.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"
-#include "driving/step/pending_writes.h"
+#include "driving/tick/pending_writes.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>

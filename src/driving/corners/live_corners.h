@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/corners/corner_scores.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 namespace driving {
 

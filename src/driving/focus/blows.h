@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <optional>
 

@@ -4,7 +4,7 @@
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/steering/steering.h"
 #include "driving/analyses/technique/throttle.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include <algorithm>
 #include <cmath>

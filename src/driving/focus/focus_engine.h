@@ -2,7 +2,7 @@
 #include "driving/focus/handling.h"
 #include "driving/focus/mistakes.h"
 #include "driving/focus/state_of_mind.h"
-#include "driving/step/cooldown.h"
+#include "driving/tick/cooldown.h"
 
 #include <optional>
 

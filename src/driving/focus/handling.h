@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/focus/steering_reversals.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <limits>
 #include <optional>

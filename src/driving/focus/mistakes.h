@@ -1,7 +1,7 @@
 #pragma once
 #include "driving/analyses/incidents/spin_watch.h"
 #include "driving/focus/blows.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,7 +1,7 @@
 #include "driving/laps/held_back.h"
 
 #include "base/log.h"
-#include "driving/step/analysis.h"
+#include "driving/tick/analysis.h"
 
 namespace driving {
 

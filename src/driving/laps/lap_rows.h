@@ -4,7 +4,7 @@
 #include "driving/laps/lap_result.h"
 #include "driving/laps/sector_clock.h"
 #include "driving/live_rows.h"
-#include "driving/step/pending_writes.h"
+#include "driving/tick/pending_writes.h"
 
 #include <string_view>
 

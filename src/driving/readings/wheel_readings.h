@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/step/cooldown.h"
+#include "driving/tick/cooldown.h"
 #include "telemetry/frame/session.h"
 
 #include <cmath>

@@ -12,7 +12,7 @@
 #include "driving/reference/lap_length.h"
 #include "driving/reference/references.h"
 #include "driving/sessions/live_context.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 #include "tracks/corner_position.h"
 
 namespace driving {

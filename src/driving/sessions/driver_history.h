@@ -4,7 +4,7 @@
 #include "database/coaching/struggles.h"
 #include "database/driving/personal_bests.h"
 #include "driving/laps/lap_result.h"
-#include "driving/step/lines.h"
+#include "driving/tick/lines.h"
 
 #include <cstdint>
 #include <optional>

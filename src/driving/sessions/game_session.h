@@ -1,7 +1,7 @@
 #pragma once
 #include "driving/sessions/session_fork.h"
 #include "driving/sessions/settle_window.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 namespace driving {
 

@@ -8,7 +8,7 @@
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
 #include "driving/sessions/improvement.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include <algorithm>
 #include <cmath>

@@ -68,8 +68,8 @@
 #include "driving/analyses/technique/pedal_log.h"
 #include "driving/analyses/technique/throttle.h"
 #include "driving/analyses/technique/trail_braking.h"
-#include "driving/step/analyses.h"
-#include "driving/step/analysis.h"
+#include "driving/tick/analyses.h"
+#include "driving/tick/analysis.h"
 
 #include <array>
 

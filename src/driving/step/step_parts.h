@@ -6,8 +6,8 @@
 #include "coaching/queue/message_queue.h"
 #include "database/database.h"
 #include "database/driving/sample_writer.h"
-#include "driving/step/analyses.h"
-#include "driving/step/baseline_tc.h"
+#include "driving/tick/analyses.h"
+#include "driving/tick/baseline_tc.h"
 #include "telemetry/lap_phase.h"
 #include "tracks/section_data.h"
 

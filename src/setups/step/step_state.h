@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/driving_snapshot.h"
-#include "driving/step/pending_writes.h"
+#include "driving/tick/pending_writes.h"
 #include "setups/evidence/collector.h"
 #include "setups/evidence/electronics.h"
 #include "setups/exporter/export_watch.h"

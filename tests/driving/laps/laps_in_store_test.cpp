@@ -3,7 +3,7 @@
 #include "database/setups/history.h"
 #include "database/upkeep/delete_session.h"
 #include "driving/driven_step.h"
-#include "driving/step/analysis.h"
+#include "driving/tick/analysis.h"
 #include "telemetry/reader/possible.h"
 
 #include <gmock/gmock.h>

@@ -2,7 +2,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/driven_step.h"
 #include "driving/driving_snapshot.h"
-#include "driving/step/analysis.h"
+#include "driving/tick/analysis.h"
 #include "tracks/track_data.h"
 
 #include <gmock/gmock.h>

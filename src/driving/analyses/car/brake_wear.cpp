@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/brake_life.h"
-#include "driving/step/cooldown.h"
+#include "driving/tick/cooldown.h"
 
 #include <fmt/core.h>
 

@@ -1,6 +1,6 @@
 #pragma once
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <array>
 #include <optional>

@@ -4,7 +4,7 @@
 #include "driving/analyses/technique/trail_braking.h"
 #include "driving/coaching_state.h"
 #include "driving/driving_snapshot.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 namespace driving {
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "driving/setup_figures.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 namespace driving {
 

@@ -1,9 +1,9 @@
 #pragma once
 #include "driving/readings/wheel_readings.h"
 #include "driving/session_figures.h"
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <array>
 #include <optional>

@@ -4,7 +4,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
-#include "driving/step/cooldown.h"
+#include "driving/tick/cooldown.h"
 
 #include <fmt/core.h>
 

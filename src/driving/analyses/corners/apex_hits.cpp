@@ -7,7 +7,7 @@
 #include "driving/analyses/corners/reference_apex.h"
 #include "driving/analyses/kerbs/kerbs.h"
 #include "driving/reference/references.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 #include "tracks/corner_position.h"
 
 #include <fmt/ranges.h>

@@ -6,7 +6,7 @@
 #include "driving/analyses/corners/corner_exit.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/reference/brake_pedal.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include <algorithm>
 #include <utility>

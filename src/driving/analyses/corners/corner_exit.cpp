@@ -5,8 +5,8 @@
 #include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
-#include "driving/step/analyses.h"
-#include "driving/step/pending_writes.h"
+#include "driving/tick/analyses.h"
+#include "driving/tick/pending_writes.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "base/texts.h"
 #include "driving/analyses/corners/corner_exit.h"
 #include "driving/analyses/phrases.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/reference/references.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <cmath>
 #include <optional>

@@ -6,7 +6,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 #include "names/raceroom_cars.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 #include "base/slow_read.h"
 #include "driving/analyses/gears/gearbox.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <map>
 #include <memory>

@@ -1,9 +1,9 @@
 #pragma once
 #include "driving/analyses/incidents/penalty_watch.h"
 #include "driving/analyses/incidents/spin_watch.h"
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <optional>
 #include <string>

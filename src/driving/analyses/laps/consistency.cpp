@@ -4,7 +4,7 @@
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include <algorithm>
 #include <cmath>

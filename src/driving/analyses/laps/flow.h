@@ -1,8 +1,8 @@
 #pragma once
 #include "driving/focus/handling.h"
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <cstdint>
 #include <deque>

@@ -5,7 +5,7 @@
 #include "database/coaching/mistakes.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"
-#include "driving/step/pending_writes.h"
+#include "driving/tick/pending_writes.h"
 
 #include <algorithm>
 

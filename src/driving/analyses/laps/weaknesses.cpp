@@ -6,7 +6,7 @@
 #include "driving/corners/corner_scores.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>

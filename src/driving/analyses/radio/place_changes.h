@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/analyses/rivals/rival_stops.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <cstdint>
 #include <optional>

@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include <cmath>
 #include <string_view>

@@ -5,7 +5,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/coaching_state.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include <fmt/ranges.h>
 

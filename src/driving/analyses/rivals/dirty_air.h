@@ -1,7 +1,7 @@
 #pragma once
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <cstdint>
 #include <optional>

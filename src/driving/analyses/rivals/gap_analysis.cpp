@@ -5,7 +5,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/rivals/gap_management.h"
 #include "driving/analyses/strategy/pit_advice.h"
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include <string_view>
 #include <utility>

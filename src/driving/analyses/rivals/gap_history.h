@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/standings/race_place.h"
-#include "driving/step/cooldown.h"
+#include "driving/tick/cooldown.h"
 
 #include <cstdint>
 #include <deque>

@@ -1,9 +1,9 @@
 #pragma once
 #include "driving/analyses/rivals/recent_laps.h"
 #include "driving/standings/by_car.h"
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,9 +1,9 @@
 #pragma once
 #include "driving/analyses/steering/steering_baseline.h"
 #include "driving/focus/steering_reversals.h"
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <cstdint>
 #include <deque>

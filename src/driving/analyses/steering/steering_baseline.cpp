@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "database/coaching/steering_baselines.h"
 #include "driving/readings/upper_median.h"
-#include "driving/step/pending_writes.h"
+#include "driving/tick/pending_writes.h"
 #include "settings/settings.h"
 
 #include <algorithm>

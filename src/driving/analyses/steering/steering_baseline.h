@@ -1,6 +1,6 @@
 #pragma once
 #include "base/slow_read.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <deque>
 #include <memory>

@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/analyses/steering/steering_figures.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <cstddef>
 #include <optional>

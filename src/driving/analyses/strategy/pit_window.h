@@ -3,9 +3,9 @@
 #include "driving/analyses/strategy/reach.h"
 #include "driving/analyses/strategy/stint_pace.h"
 #include "driving/session_figures.h"
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "driving/analyses/technique/once_a_lap.h"
 #include "driving/session_figures.h"
-#include "driving/step/lines.h"
+#include "driving/tick/lines.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/analyses/technique/once_a_lap.h"
-#include "driving/step/lines.h"
+#include "driving/tick/lines.h"
 
 #include <deque>
 #include <optional>

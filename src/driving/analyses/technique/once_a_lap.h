@@ -1,6 +1,6 @@
 #pragma once
-#include "driving/step/cooldown.h"
-#include "driving/step/tick.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/tick.h"
 
 #include <cstdint>
 #include <utility>

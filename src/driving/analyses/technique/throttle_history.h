@@ -1,6 +1,6 @@
 #pragma once
 #include "coaching/line.h"
-#include "driving/step/tick.h"
+#include "driving/tick/tick.h"
 
 #include <span>
 #include <vector>

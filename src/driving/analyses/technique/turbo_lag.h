@@ -1,7 +1,7 @@
 #pragma once
 #include "driving/analyses/technique/throttle_history.h"
-#include "driving/step/cooldown.h"
-#include "driving/step/lines.h"
+#include "driving/tick/cooldown.h"
+#include "driving/tick/lines.h"
 
 namespace driving {
 

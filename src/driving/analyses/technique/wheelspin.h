@@ -1,7 +1,7 @@
 #pragma once
 #include "driving/analyses/technique/once_a_lap.h"
 #include "driving/analyses/technique/throttle_history.h"
-#include "driving/step/lines.h"
+#include "driving/tick/lines.h"
 
 namespace driving {
 

@@ -1,6 +1,6 @@
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
-#include "driving/step/analysis.h"
+#include "driving/tick/analysis.h"
 
 #include <algorithm>
 #include <stdexcept>

@@ -1,9 +1,9 @@
-#include "driving/step/analyses.h"
+#include "driving/tick/analyses.h"
 
 #include "base/log.h"
 #include "coaching/queue/message_queue.h"
 #include "driving/driving_snapshot.h"
-#include "driving/step/cooldown.h"
+#include "driving/tick/cooldown.h"
 #include "driving/tick_maker.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 #pragma once
-#include "driving/step/analyses.h"
-#include "driving/step/lines.h"
-#include "driving/step/tick.h"
-#include "driving/step/topics.h"
+#include "driving/tick/analyses.h"
+#include "driving/tick/lines.h"
+#include "driving/tick/tick.h"
+#include "driving/tick/topics.h"
 
 #include <array>
 #include <cstdint>

@@ -1,8 +1,8 @@
-#include "driving/step/lines.h"
+#include "driving/tick/lines.h"
 
 #include "coaching/queue/message_queue.h"
-#include "driving/step/analyses.h"
-#include "driving/step/analysis.h"
+#include "driving/tick/analyses.h"
+#include "driving/tick/analysis.h"
 
 #include <utility>
 

@@ -1,8 +1,8 @@
-#include "driving/step/topics.h"
+#include "driving/tick/topics.h"
 
 #include "driving/sessions/session_review.h"
-#include "driving/step/analyses.h"
-#include "driving/step/analysis.h"
+#include "driving/tick/analyses.h"
+#include "driving/tick/analysis.h"
 
 #include <algorithm>
 

@@ -6,8 +6,8 @@
 #include "driving/readings/impacts.h"
 #include "driving/readings/pit_visits.h"
 #include "driving/standings/race_place.h"
-#include "driving/step/baseline_tc.h"
-#include "driving/step/store_reads.h"
+#include "driving/tick/baseline_tc.h"
+#include "driving/tick/store_reads.h"
 #include "names/track_identity.h"
 #include "telemetry/frame_tick.h"
 

@@ -1,4 +1,4 @@
-#include "driving/step/store_reads.h"
+#include "driving/tick/store_reads.h"
 
 #include "database/database.h"
 
