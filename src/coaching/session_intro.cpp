@@ -1,7 +1,6 @@
 #include "coaching/session_intro.h"
 
 #include "base/log.h"
-#include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
 #include <array>
@@ -35,11 +34,6 @@ bool has_any(const settings::CoachingConfig& config, const char* level,
               });
 }
 
-bool is_qualifying(const telemetry::SessionContext& session) {
-    return session.session_type && *session.session_type >= telemetry::session_type::qualifying
-           && *session.session_type <= telemetry::session_type::superpole;
-}
-
 // Empty: the coach has nothing to do.
 std::string_view intro_key(const settings::CoachingConfig& config, const telemetry::SessionContext& session) {
     const int coaches = has_any(config, "1", level_1) + has_any(config, "2", level_2)
@@ -51,8 +45,9 @@ std::string_view intro_key(const settings::CoachingConfig& config, const telemet
         return coaches == 0 ? "sessionintro.race_engineer"
                : engineer   ? "sessionintro.race_both"
                             : "sessionintro.race_coach";
-    if (is_qualifying(session)) return full ? "sessionintro.quali_full" : "sessionintro.quali_partial";
-    if (session.early_session_check())
+    if (session.kind() == telemetry::SessionKind::qualifying)
+        return full ? "sessionintro.quali_full" : "sessionintro.quali_partial";
+    if (session.kind() == telemetry::SessionKind::practice)
         return full ? "sessionintro.practice_full" : "sessionintro.practice_partial";
     return "sessionintro.generic";
 }

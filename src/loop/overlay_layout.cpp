@@ -1,21 +1,13 @@
 #include "loop/overlay_layout.h"
 
-#include "telemetry/frame/session_codes.h"
-
 namespace loop {
 
 using namespace std::chrono_literals;
 
-std::optional<SessionKind> kind_of(const telemetry::SessionContext& session) {
-    if (session.counts_laps()) return SessionKind::race;
-    if (!session.session_type) return std::nullopt;
-    return session.early_session_check() ? SessionKind::practice : SessionKind::qualifying;
-}
-
 std::optional<OverlayLayout::Request> OverlayLayout::step(const telemetry::TelemetryData& frame,
                                                           Instant now) {
     if (!first_frame_at_) first_frame_at_ = now;
-    const std::optional<SessionKind> kind = kind_of(frame.session);
+    const std::optional<telemetry::SessionKind> kind = frame.session.kind();
     if (kind && kind != kind_) {
         kind_ = kind;
         kind_since_ = now;

@@ -7,25 +7,18 @@
 
 namespace loop {
 
-enum class SessionKind : std::uint8_t { practice, qualifying, race };
-constexpr auto description(Of<SessionKind>) {
-    return enumeration("SessionKind", "practice", "qualifying", "race");
-}
-
-[[nodiscard]] std::optional<SessionKind> kind_of(const telemetry::SessionContext& session);
-
 // Chooses the moment at which the overlay layout of the driven session is asked for.
 class OverlayLayout {
 public:
     struct Request {
-        std::optional<SessionKind> kind;  // none: the game's own layout
+        std::optional<telemetry::SessionKind> kind;  // none: the game's own layout
     };
 
     std::optional<Request> step(const telemetry::TelemetryData& frame, Instant now);
 
 private:
     std::optional<Instant> first_frame_at_, kind_since_, last_request_;
-    std::optional<SessionKind> kind_;
+    std::optional<telemetry::SessionKind> kind_;
     bool asked_for_kind_ = false;
 };
 

@@ -49,15 +49,13 @@ FittedTyres fitted_tyre_kind(const TelemetryData& frame) {
 }
 
 SessionKind session_kind(const telemetry::SessionContext& session) {
-    if (session.session_type >= telemetry::session_type::race) return SessionKind::race;
-    return session.session_type >= telemetry::session_type::qualifying ? SessionKind::qualifying
-                                                                       : SessionKind::practice;
+    return session.kind().value_or(SessionKind::practice);  // it has to be prepared for something
 }
 
 bool setup_conditions_wet(const TelemetryData& frame) {
     const auto& session = frame.session;
     return session.is_wet()
-           || (session.track_grip_is_surface && session.track_grip == damp_track_grip
+           || (session.track_grip_is_surface && session.track_grip == telemetry::damp_track_grip
                && frame.on_wet_compound());
 }
 
@@ -70,7 +68,7 @@ std::string condition_suffix(bool wet, TyreCondition tyres) {
 }
 
 std::string condition_key(VariantKey variant, TyreCondition tyres) {
-    return std::string(session_kind_as_str(variant.session)) + condition_suffix(variant.wet, tyres);
+    return std::string(name_of(variant.session)) + condition_suffix(variant.wet, tyres);
 }
 
 }

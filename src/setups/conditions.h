@@ -38,6 +38,4 @@ enum class FittedTyres : std::uint8_t { dry, wet, unknown };
 // "_dry_dry": that of every kind of session.
 [[nodiscard]] std::string condition_suffix(bool wet, TyreCondition tyres);
 
-inline constexpr std::int32_t damp_track_grip = 4;
-
 }

@@ -4,13 +4,6 @@
 
 namespace setups {
 
-std::string_view session_kind_as_str(SessionKind kind) {
-    constexpr std::array<std::string_view, 3> words{"practice", "qualifying", "race"};
-    return words[static_cast<std::size_t>(kind)];
-}
-
-std::string VariantKey::text() const {
-    return std::string(session_kind_as_str(session)) + (wet ? "_wet" : "_dry");
-}
+std::string VariantKey::text() const { return std::string(name_of(session)) + (wet ? "_wet" : "_dry"); }
 
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include "telemetry/frame/session_kind.h"
+
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -7,8 +9,7 @@
 
 namespace setups {
 
-enum class SessionKind : std::uint8_t { practice, qualifying, race };
-[[nodiscard]] std::string_view session_kind_as_str(SessionKind kind);
+using telemetry::SessionKind;
 
 // Which of the six variants of a setup.
 struct VariantKey {

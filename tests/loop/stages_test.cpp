@@ -223,7 +223,7 @@ TEST_F(Stages, a_layout_is_asked_for_when_the_session_has_been_the_same_for_thre
     EXPECT_FALSE(layout.step(qualifying, start));
     EXPECT_FALSE(layout.step(race_frame(1, 1), at(2s)));
     EXPECT_FALSE(layout.step(race_frame(1, 1), at(4900ms)));
-    EXPECT_EQ(layout.step(race_frame(1, 1), at(5s))->kind, SessionKind::race);
+    EXPECT_EQ(layout.step(race_frame(1, 1), at(5s))->kind, telemetry::SessionKind::race);
     EXPECT_FALSE(layout.step(race_frame(1, 1), at(5900ms)));
     EXPECT_TRUE(layout.step(race_frame(1, 1), at(6s)));
     EXPECT_FALSE(layout.step(TelemetryData{}, at(60s))) << "the fallback has had its time";

@@ -50,6 +50,26 @@ TEST(Frame, wet_is_decided_by_surface_code_then_weather_then_tyre) {
     }
 }
 
+TEST(Frame, rain_says_nothing_about_the_road) {
+    const struct {
+        SessionContext session;
+        Rain rain;
+        Road road;
+    } cases[] = {
+        {{}, Rain::unknown, Road::unknown},
+        {{.rain_intensity = 3}, Rain::falls, Road::unknown},
+        {{.rain_level = 0.0F, .wetness = 0.4F}, Rain::none, Road::damp},
+        {{.rain_level = 0.0F, .wetness = 0.8F}, Rain::none, Road::wet},
+        {{.rain_level = 0.6F, .track_grip = 2, .track_grip_is_surface = true}, Rain::falls, Road::dry},
+        {{.track_grip = 5, .track_grip_is_surface = true}, Rain::unknown, Road::wet},
+        {{.track_grip = 6}, Rain::unknown, Road::unknown},
+    };
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_EQ(cases[i].session.rain(), cases[i].rain) << i;
+        EXPECT_EQ(cases[i].session.road(), cases[i].road) << i;
+    }
+}
+
 TEST(Frame, a_race_is_told_by_type_and_only_without_one_by_phase) {
     EXPECT_FALSE((SessionContext{.session_type = 9, .session_phase = 3}.counts_laps()));
     EXPECT_TRUE((SessionContext{.session_phase = 2}.counts_laps()));

@@ -13,7 +13,6 @@
 #include "driving/driving_snapshot.h"
 #include "driving/live_rows.h"
 #include "driving/sessions/improvement.h"
-#include "telemetry/frame/session_codes.h"
 #include "telemetry/game_connection.h"
 
 #include <fmt/chrono.h>
@@ -45,9 +44,9 @@ struct Stored {
 float seconds(std::optional<double> time) { return static_cast<float>(time.value_or(0)); }
 
 std::string session_label(const telemetry::SessionContext& session) {
-    using namespace telemetry::session_type;
-    if (session.session_type >= qualifying && session.session_type <= superpole) return "Qualifying";
-    return session.counts_laps() ? "Race" : "Practice";
+    using enum telemetry::SessionKind;
+    const auto kind = session.kind();
+    return kind == race ? "Race" : kind == qualifying ? "Qualifying" : "Practice";
 }
 
 std::string time_of_day(WallTime now) {

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/clock.h"
+#include "telemetry/frame/session_kind.h"
 
 #include <cstdint>
 #include <memory>
@@ -126,7 +127,7 @@ using Happening = std::variant<RaceStart, RaceFinish, FinishingOrder, Overtake, 
                                FastestLap, PitEntry, PitExit, StartingGrid, FormationLap, LeaderOnCamera,
                                TrackCut, Penalty, Finisher, SessionStart, GridWalk>;
 
-enum class SessionKind : std::uint8_t { practice, qualifying, race };
+using telemetry::SessionKind;
 
 struct CommentaryJob {
     Happening what;

@@ -1,5 +1,6 @@
 #include "coaching/segments/segment.h"
 
+#include "telemetry/frame/session_codes.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <algorithm>
@@ -12,8 +13,8 @@ namespace {
 
 // A damp track is not yet wet, but its pedal traces say little about a dry lap.
 bool counts_in_wet(const telemetry::TelemetryData& frame) {
-    constexpr std::int32_t damp = 4;
-    return frame.is_wet() || (frame.session.track_grip_is_surface && frame.session.track_grip >= damp);
+    return frame.is_wet()
+           || (frame.session.track_grip_is_surface && frame.session.track_grip >= telemetry::damp_track_grip);
 }
 
 }

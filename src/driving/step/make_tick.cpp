@@ -2,7 +2,6 @@
 
 #include "driving/laps/laps_to_go.h"
 #include "settings/settings.h"
-#include "telemetry/frame/session_codes.h"
 
 #include <cmath>
 
@@ -31,7 +30,6 @@ float expected_pace(const PerTrack& track) {
 
 Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     const TelemetryData& frame = *frame_tick.frame;
-    const std::uint8_t type = frame.session.session_type.value_or(0);
     state.connection.race_clock.step(frame.session);
     Tick tick{.frame_tick = frame_tick,
               .frame = frame,
@@ -59,8 +57,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
               .tier = coaching::coaching_tier(frame_tick.settings->coaching),
               .surface = state.queue.surface,
               .race = frame.session.counts_laps(),
-              .qualifying =
-                  type >= telemetry::session_type::qualifying && type <= telemetry::session_type::superpole,
+              .qualifying = frame.session.kind() == telemetry::SessionKind::qualifying,
               .wet = frame.is_wet(),
               .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
               .tells_tc = tells_tc(frame_tick.game),

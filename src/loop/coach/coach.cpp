@@ -50,9 +50,10 @@ std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
 }
 
 std::string_view session_name(const TelemetryData& frame) {
-    const auto kind = kind_of(frame.session);
+    using enum telemetry::SessionKind;
+    const auto kind = frame.session.kind();
     if (!kind) return "Unknown";
-    return *kind == SessionKind::race ? "Race" : *kind == SessionKind::practice ? "Practice" : "Qualifying";
+    return *kind == race ? "Race" : *kind == practice ? "Practice" : "Qualifying";
 }
 
 }

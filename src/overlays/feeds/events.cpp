@@ -1,6 +1,5 @@
 #include "overlays/feeds/events.h"
 
-#include "telemetry/frame/session_codes.h"
 
 namespace overlays {
 namespace {
@@ -20,9 +19,10 @@ RaceEvent stopped_car_race_event(const StoppedCars::Stop& stop) {
 }
 
 std::string session_text(const telemetry::SessionContext& session) {
-    if (session.counts_laps()) return "Race";
-    if (!session.session_type) return "Unknown";
-    return *session.session_type >= telemetry::session_type::qualifying ? "Qualifying" : "Practice";
+    using enum telemetry::SessionKind;
+    const auto kind = session.kind();
+    if (!kind) return "Unknown";
+    return *kind == race ? "Race" : *kind == qualifying ? "Qualifying" : "Practice";
 }
 
 }

@@ -70,8 +70,7 @@ database::PressureKey pressure_key(const Seat& seat, bool wet) {
 }
 
 database::ElectronicsKey electronics_key(const Seat& seat, VariantKey variant) {
-    return {seat.track_key, seat.car, std::string(variant.weather()),
-            std::string(session_kind_as_str(variant.session))};
+    return {seat.track_key, seat.car, std::string(variant.weather()), std::string(name_of(variant.session))};
 }
 
 CarRecords::CarRecords(database::Database& db, const Seat& seat)

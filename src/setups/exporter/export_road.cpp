@@ -144,7 +144,7 @@ private:
         step_log.info(
             "[SETUP] CVX-5827: writing the race companion ahead of the race for {}/{} ({}{} export)",
             seat_.car, seat_.track_key, order_.occasion == Occasion::mid_session ? "mid-session " : "",
-            session_kind_as_str(order_.variant.session));
+            name_of(order_.variant.session));
         log_failure(companion(race_ahead(), {}, "", {}));
     }
 

@@ -65,7 +65,7 @@ void ExportFiles::remove_old_exports(const ExportPlace& place, SessionKind sessi
                                      std::span<const fs::path> stay, std::optional<bool> only_wet) {
     const auto folder = export_folder(place);
     if (!folder || type_of(*folder) == fs::file_type::not_found) return;
-    const std::string_view word = session_kind_as_str(session), game = name_of(place.game);
+    const std::string_view word = name_of(session), game = name_of(place.game);
     const auto failed = [&](std::string_view why) {
         setup_log.warning("[SETUP] Failed to cleanup old {} {} setups: {}", game, word, why);
     };

@@ -149,7 +149,7 @@ std::optional<fs::path> export_folder(const ExportPlace& place) {
 }
 
 std::string export_label(VariantKey variant, std::int32_t temperature, std::optional<std::int32_t> stops) {
-    return fmt::format("Corvex {} {} {}C{}", capitalised(session_kind_as_str(variant.session)),
+    return fmt::format("Corvex {} {} {}C{}", capitalised(name_of(variant.session)),
                        variant.wet ? "Wet" : "Dry", temperature,
                        stops ? fmt::format(" {}-Stop", *stops) : "");
 }
@@ -187,7 +187,7 @@ bool is_export_name(const ExportPlace& place, SessionKind session, std::string_v
     if (place.game == GameKind::RaceRoom && !skip(label, raceroom_file_prefix(place.car))) return false;
     if (!label.ends_with(ending) || !(is_acc || label.starts_with("Corvex "))) return false;
     const std::string lowered = lower_ascii(label.substr(0, label.size() - ending.size()));
-    const std::string_view word = session_kind_as_str(session);
+    const std::string_view word = name_of(session);
     return is_label(lowered, word) || (is_acc && is_early_label(lowered, word));
 }
 

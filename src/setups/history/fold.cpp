@@ -153,11 +153,11 @@ std::optional<std::string> why_it_says_nothing(const telemetry::TelemetryData& f
             "Not aggregating {} - the compound does not match the weather, so these laps describe the "
             "mismatch rather than the tyre",
             key);
-    if (slicks && grip == damp_track_grip)
+    if (slicks && grip == telemetry::damp_track_grip)
         return fmt::format(
             "Not aggregating {} - slick tyres with track grip {} (damp is {}), these laps measure the damp "
             "line rather than the tyre",
-            key, grip, damp_track_grip);
+            key, grip, telemetry::damp_track_grip);
     if (frame.tyre_pressure == PerWheel<float>{})
         return "Skipping laps: no pressure data available (game may not expose tire pressures)";
     return std::nullopt;

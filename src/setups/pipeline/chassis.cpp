@@ -105,7 +105,7 @@ std::string slot_name(Slot slot) {
 
 SetupSnapshot snapshot_of(const ManagedSetup& setup, VariantKey key) {
     const SetupValues values = setup.values_in(key);
-    SetupSnapshot snapshot{.session_type = std::string(session_kind_as_str(key.session)),
+    SetupSnapshot snapshot{.session_type = std::string(name_of(key.session)),
                            .weather = std::string(key.weather()),
                            .setup_hash = key.text(),
                            .tc1 = values.tc,

@@ -158,7 +158,7 @@ std::optional<bool> runs_meaningfully_slower(const RobustSpread& best, const Rob
 std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey variant) {
     constexpr double margin_without_spread = 0.3;
     std::vector<Group> groups = groups_of(driven, [&](const SetupSnapshot& snapshot) {
-        return snapshot.session_type == session_kind_as_str(variant.session) && pace_of(snapshot) > 0
+        return snapshot.session_type == name_of(variant.session) && pace_of(snapshot) > 0
                && snapshot.total_laps > 0;
     });
     std::erase_if(groups, [](const Group& group) { return pooled_pace(group).laps < laps_to_tell; });
@@ -237,7 +237,7 @@ std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey 
 std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant) {
     const auto was_driven = [](const DrivenSetup* setup) { return !setup->laps.empty(); };
     const auto newest = std::ranges::find_if(driven, [&](const DrivenSetup* setup) {
-        return was_driven(setup) && setup->snapshot.session_type == session_kind_as_str(variant.session);
+        return was_driven(setup) && setup->snapshot.session_type == name_of(variant.session);
     });
     if (newest == driven.end()) return std::nullopt;
     const auto before = std::find_if(newest + 1, driven.end(), was_driven);

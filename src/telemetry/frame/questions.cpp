@@ -38,6 +38,26 @@ T by_session(const SessionContext& session, T qualifying, T race, T otherwise) {
 
 }
 
+std::optional<SessionKind> SessionContext::kind() const {
+    if (counts_laps()) return SessionKind::race;
+    if (!session_type) return std::nullopt;
+    return early_session_check() ? SessionKind::practice : SessionKind::qualifying;
+}
+
+Rain SessionContext::rain() const {
+    if (!rain_level && !rain_intensity) return Rain::unknown;
+    return is_raining() ? Rain::falls : Rain::none;
+}
+
+Road SessionContext::road() const {
+    if (track_grip && track_grip_is_surface)
+        return *track_grip >= wet_track_grip    ? Road::wet
+               : *track_grip == damp_track_grip ? Road::damp
+                                                : Road::dry;
+    if (!wetness) return Road::unknown;
+    return *wetness > 0.5F ? Road::wet : *wetness > 0.2F ? Road::damp : Road::dry;
+}
+
 bool SessionContext::counts_laps() const {
     if (session_type) return *session_type > session_type::superpole;
     return session_phase == session_phase::pre_formation || session_phase == session_phase::formation_lap;
@@ -116,6 +136,12 @@ SpokenPosition SessionOpponents::spoken_position_and_field() const {
     if (own_class.empty()) return {spoken_position.value_or(player_position), total_cars};
     const auto classmates = std::ranges::count(opponents, own_class, &OpponentData::car_class);
     return {*player_class_position, static_cast<std::int32_t>(classmates) + 1};
+}
+
+Tyre TelemetryData::tyre() const {
+    if (has_wet_compound_word()) return Tyre::intermediate;
+    if (on_wet_compound()) return Tyre::wet;
+    return any_word(tyre_compound_name, is_dry_word) ? Tyre::dry : Tyre::unknown;
 }
 
 bool TelemetryData::on_wet_compound() const {

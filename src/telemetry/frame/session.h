@@ -1,5 +1,6 @@
 #pragma once
 #include "base/record/describe.h"
+#include "telemetry/frame/session_kind.h"
 
 #include <array>
 #include <cstdint>
@@ -42,6 +43,10 @@ constexpr auto description(Of<BroadcastEventType>) {
                        "LapCompleted", "BestSessionLap", "BestPersonalLap", "PitEntry", "PitExit", "Overtake",
                        "Battle", "Unknown");
 }
+
+// What falls from the sky and what lies on the road are two questions, and many games answer only the first.
+enum class Rain : std::uint8_t { unknown, none, falls };
+enum class Road : std::uint8_t { unknown, dry, damp, wet };
 
 // Absent and zero are different: what a game does not provide is absent. The codes stand in session_codes.h.
 struct SessionContext {
@@ -94,10 +99,16 @@ struct SessionContext {
     // virtual energy used per lap, as a fraction of the full allowance
     std::optional<float> ve_per_lap;
 
+    // Not in the JSON form: laps that a race by time goes on for when its clock has reached 0
+    std::int32_t laps_after_zero = 0;
+
     // Questions that everybody asks of a session, answered once
+    [[nodiscard]] std::optional<SessionKind> kind() const;  // none: the game names none
+    [[nodiscard]] Rain rain() const;
+    [[nodiscard]] Road road() const;  // for who chooses tyres. Who is only careful in the wet asks `is_wet`
     [[nodiscard]] bool counts_laps() const;          // a race
     [[nodiscard]] bool early_session_check() const;  // practice
-    [[nodiscard]] bool is_wet() const;
+    [[nodiscard]] bool is_wet() const;               // it rains, or the road is wet
     [[nodiscard]] bool is_raining() const;
     [[nodiscard]] float wetness_level() const;  // 0 to 1
     [[nodiscard]] std::pair<float, float> track_grip_scales() const;
@@ -154,6 +165,9 @@ struct OpponentData {
     std::optional<std::int32_t> gap_to_behind_ms;  // gap to the car behind it, ms
     std::optional<float> gap_to_player_seconds;    // s
     std::optional<std::int32_t> live_delta_ms;     // ms
+
+    // Not in the JSON form: it has taken the flag. None: the game tells it of no car.
+    std::optional<bool> has_finished;
 };
 constexpr auto description(Of<OpponentData>) {
     using T = OpponentData;
@@ -194,6 +208,11 @@ struct SessionOpponents {
     std::optional<std::string> player_car_number;  // the player's race number
     std::optional<std::int32_t> car_ahead_id;
     std::optional<std::int32_t> car_behind_id;
+
+    // Not in the JSON form: the player's lap as `lap_number` counts those of the others, for places on the
+    // road. It turns together with his place on the lap, also at a race's first crossing, which ends no lap.
+    // None: the frame's.
+    std::optional<std::int32_t> player_lap;
 
     // The position to tell the driver, and among how many: of the class where there is one.
     [[nodiscard]] SpokenPosition spoken_position_and_field() const;

@@ -22,7 +22,8 @@ namespace safety_car {
 inline constexpr std::uint8_t none = 0, virtual_car = 1, full = 2, formation_or_start = 3;
 }
 
-inline constexpr std::int32_t heaviest_rain = 5;   // rain_intensity and both forecasts: 0 to 5
-inline constexpr std::int32_t wet_track_grip = 5;  // track_grip: 0 to 6, wet from here
+inline constexpr std::int32_t heaviest_rain = 5;  // rain_intensity and both forecasts: 0 to 5
+inline constexpr std::int32_t damp_track_grip = 4,
+                              wet_track_grip = 5;  // track_grip: 0 to 6, wet from the latter
 
 }

@@ -1,5 +1,7 @@
 #pragma once
+#include "telemetry/frame/drive_signs.h"
 #include "telemetry/frame/session.h"
+#include "telemetry/frame/told.h"
 
 #include <array>
 #include <cstdint>
@@ -14,6 +16,8 @@ enum class GameSessionStatus : std::uint8_t { Active, Paused, MenuOrInactive, Re
 constexpr auto description(Of<GameSessionStatus>) {
     return enumeration("GameSessionStatus", "Active", "Paused", "MenuOrInactive", "Replay", "Unknown");
 }
+
+enum class Tyre : std::uint8_t { unknown, dry, intermediate, wet };
 
 // One frame of live telemetry, in the words that all simulators share. A reader fills what its game provides,
 // in these units, and leaves the rest at its default; numbers without a unit keep the scale of their game and
@@ -188,7 +192,10 @@ struct TelemetryData {
     std::vector<BroadcastEvent> broadcast_events;   // race events the game reported; empty when none
     GameSessionStatus game_session_status = GameSessionStatus::Unknown;  // state of the game
 
+    DriveSigns signs;
+
     // Questions that everybody asks of a frame, answered once
+    [[nodiscard]] Tyre tyre() const;
     [[nodiscard]] bool on_wet_compound() const;
     [[nodiscard]] bool has_wet_compound_word() const;  // an intermediate
     [[nodiscard]] bool runs_wet() const;               // where the tyre matters more than the weather
