@@ -7,7 +7,7 @@
 #include <cmath>
 #include <limits>
 #include <numbers>
-#include <random>
+#include <utility>
 
 namespace simulator {
 namespace {
@@ -76,140 +76,130 @@ Driver driver_of(int car) {
     return {first[i % first.size()], last[(i + i / first.size()) % last.size()], 7 + 3 * car};
 }
 
-double Drive::Lap::time_at(double metres) const { return start + pace * profile->time_at(metres); }
-double Drive::Lap::duration() const { return pace * profile->duration(); }
-double Drive::Lap::end() const { return start + duration(); }
-
 Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(plan.cars)) {
-    start_ = plan.kind == Kind::race ? plan.until_green : 3;
-    for (std::size_t car = 0; car < cars_.size(); ++car) plan_laps(car);
+    constexpr double first_comes = 3;
+    if (plan.kind != Kind::race) plan_.until_green = first_comes;
+    const Grid grid(plan_);
+    start_ = grid.green();
+    std::optional<Player> driver;
+    if (plan.habits) driver.emplace(*plan.habits, plan.seed);
+    for (int car = 0; car < plan.cars; ++car)
+        static_cast<CarPlan&>(cars_[static_cast<std::size_t>(car)]) =
+            plan_car(plan_, grid, car, driver && car == player() ? &*driver : nullptr, passes_);
     finish_race();
     note_happenings();
 }
 
-// Every fourth car stops once, in the middle. In a race that outlasts the tank all do, again and again.
-std::vector<std::size_t> Drive::stops_of(std::size_t car) const {
-    constexpr std::size_t laps_on_a_tank = 40, stint = 30;
-    const auto laps = static_cast<std::size_t>(plan_.laps);
-    if (plan_.kind != Kind::race || laps < 3) return {};
-    if (laps <= laps_on_a_tank)
-        return car % 4 == 0 ? std::vector{laps / 2 + car / 4 % 2} : std::vector<std::size_t>();
-    std::vector<std::size_t> stops;
-    for (std::size_t lap = stint - car % 4; lap < laps; lap += stint) stops.push_back(lap);
-    return stops;
-}
-
-void Drive::plan_laps(std::size_t index) {
-    const SpeedProfiles& profiles = speed_profiles();
-    const bool race = plan_.kind == Kind::race;
-    // Every third pair starts the wrong way round: the faster car has to pass.
-    const bool swapped = race && index / 2 % 3 == 2 && (index ^ 1) < cars_.size();
-    const auto place = static_cast<double>(swapped ? index ^ 1 : index);
-    Car& car = cars_[index];
-    const auto laps = static_cast<std::size_t>(plan_.laps);
-    car.stops = stops_of(index);
-
-    std::mt19937 random(plan_.seed * 1000 + static_cast<std::uint32_t>(index));
-    const double crosses_line = start_ + place * (race ? 0.7 : 5);
-    std::optional<Player> driver;
-    if (plan_.habits && static_cast<int>(index) == player()) driver.emplace(*plan_.habits, plan_.seed);
-    const auto flying = [&](std::size_t lap) {
-        if (!driver) return &profiles.flying;
-        driven_.push_back(
-            std::make_shared<const SpeedProfile>(driver->drive(static_cast<int>(lap), passes_)));
-        return driven_.back().get();
-    };
-    const SpeedProfile* to_the_line = flying(0);
-    car.laps.push_back({to_the_line, crosses_line - to_the_line->duration(), 1});
-    constexpr std::size_t after_the_end = 2;
-    for (std::size_t lap = 1; lap <= laps + after_the_end; ++lap) {
-        const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
-        const bool comes_in = std::ranges::binary_search(car.stops, lap);
-        const bool comes_out = std::ranges::binary_search(car.stops, lap - 1);
-        const SpeedProfile* profile = comes_in ? &profiles.into_pit : comes_out ? &profiles.out : flying(lap);
-        const double pace = driver ? 1 : 1 + 0.002 * static_cast<double>(index) + noise;
-        const Lap& before = car.laps.back();
-        const bool was_best =
-            lap > 1
-            && (before.best_before == 0 || before.duration() < car.laps[before.best_before].duration());
-        car.laps.push_back({profile, before.end(), pace, was_best ? lap - 1 : before.best_before});
-    }
-}
-
 // In a race the first one ends it for all: they finish when they next come to the line.
 void Drive::finish_race() {
-    const auto last_lap = static_cast<std::size_t>(plan_.laps);
-    first_finish_ = cars_[0].laps[last_lap].end();
-    for (const Car& car : cars_) first_finish_ = std::min(first_finish_, car.laps[last_lap].end());
+    constexpr double until_end = 5, in_garage = 60;  // s
+    const bool race = plan_.kind == Kind::race, in_runs = !race && !plan_.runs.empty();
+    const auto last_lap = [&](const Car& car) {
+        return static_cast<std::size_t>(std::ranges::find(car.laps, plan_.laps - 1, &Lap::completed)
+                                        - car.laps.begin());
+    };
+    first_finish_ = std::numeric_limits<double>::max();
+    for (const Car& car : cars_)
+        if (race) first_finish_ = std::min(first_finish_, car.laps[last_lap(car)].end());
     for (Car& car : cars_) {
-        const auto lap =
-            std::ranges::find_if(car.laps, [&](const Lap& each) { return each.end() >= first_finish_; });
-        car.finished_laps =
-            plan_.kind == Kind::race ? static_cast<std::size_t>(lap - car.laps.begin()) : last_lap;
-        car.finish = car.laps[car.finished_laps].end();
-        end_ = std::max(end_, car.finish + 5);
+        const auto finish =
+            std::ranges::find_if(car.laps, [&](const Lap& lap) { return lap.end() >= first_finish_; });
+        car.last = race      ? static_cast<std::size_t>(finish - car.laps.begin())
+                   : in_runs ? car.laps.size() - 1
+                             : last_lap(car);
+        const Lap& last = car.laps[car.last];
+        car.finish = in_runs ? last.time_at(*last.profile->stop) + in_garage : last.end();
+        end_ = std::max(end_, car.finish + until_end);
     }
-    if (plan_.kind != Kind::race) first_finish_ = end_ - 5;
+    if (!race) first_finish_ = end_ - until_end;
 }
 
 CarState Drive::state_of(const Car& car, double time) const {
     const auto next = std::ranges::upper_bound(car.laps, time, {}, &Lap::end);
-    const auto lap = next == car.laps.end() ? next - 1 : next;
-    const auto index = static_cast<std::size_t>(lap - car.laps.begin());
-    const SpeedProfile::At at = lap->profile->at(std::max(0.0, time - lap->start) / lap->pace);
-    CarState state{.completed_laps = static_cast<int>(index) - 1,
+    const Lap& lap = next == car.laps.end() ? car.laps.back() : *next;
+    const SpeedProfile::At at = lap.at(time);
+    CarState state{.completed_laps = lap.completed,
+                   .lines_crossed = lap.lines_crossed,
+                   .stage = lap.stage_at(time),
                    .metres = at.metres,
                    .lap_fraction = at.metres / spa().length(),
                    .has_finished = time >= car.finish,
-                   .lap_time = time - lap->start,
-                   .speed = at.speed / lap->pace,
-                   .forward = at.acceleration / (lap->pace * lap->pace)};
+                   .finish_time = car.finish,
+                   .lap_time = std::max(0.0, time - lap.clock_start()),
+                   .speed = at.speed / lap.pace,
+                   .forward = at.acceleration / (lap.pace * lap.pace)};
     while (state.sector < 2 && state.metres >= sector_end(state.sector)) ++state.sector;
-
-    const bool comes_in = std::ranges::binary_search(car.stops, index);
-    const bool comes_out = index > 0 && std::ranges::binary_search(car.stops, index - 1);
-    if ((comes_in && at.metres >= pit_entry) || (comes_out && at.metres < pit_exit))
+    if (state.stage == Stage::formation && time >= start_) state.stage = Stage::lap;
+    if (!lap.is_timed() && state.stage != Stage::in_lap)
+        state.run_up = spa().length() * (1 + lap.until_timed) - state.metres;
+    if ((lap.ends_in_lane && at.metres >= pit_entry) || (lap.begins_in_lane && at.metres < pit_exit))
         state.place = place_in_pit(at.metres, at.speed);
-    const auto stops =
-        static_cast<std::size_t>(std::ranges::lower_bound(car.stops, index) - car.stops.begin())
-        + (comes_in && time >= lap->time_at(pit_box));
-    state.pit_stops = static_cast<int>(stops);
-
-    const double driven = state.completed_laps + state.lap_fraction;
-    state.laps_in_stint =
-        stops > 0 ? std::max(0.0, driven - static_cast<double>(car.stops[stops - 1])) : driven + 1;
-    constexpr double fuel_per_lap = 2.9, spare_laps = 1.5;
-    const double stint_end = stops < car.stops.size() ? static_cast<double>(car.stops[stops]) : plan_.laps;
-    state.fuel = std::max(0.5, fuel_per_lap * (stint_end + spare_laps - driven));
+    fill_stint(state, car, lap, time);
 
     fill_place(state);
-    if (const std::vector<Controls>& controls = lap->profile->controls; controls.empty())
+    if (const std::vector<Controls>& controls = lap.profile->controls; controls.empty())
         fill_pedals(state);
     else
         fill_controls(state, controls[std::min(static_cast<std::size_t>(at.metres), controls.size() - 1)]);
     state.rpm = rpm_in(state.gear, state.speed);
+    state.abs_works = state.brake > 0.75 && state.speed > 10;
+    state.tc_works = state.throttle > 0.9 && state.gear <= 3 && state.speed > 10;
     fill_tyres(state);
-    fill_times(state, car, index);
+    fill_times(state, car, lap);
     return state;
 }
 
-void Drive::fill_times(CarState& state, const Car& car, std::size_t lap) {
-    const auto sector_time = [&](std::size_t of_lap, int sector) {
-        const Lap& driven = car.laps[of_lap];
-        const double from = sector == 0 ? driven.start : driven.time_at(sector_end(sector - 1));
+void Drive::fill_stint(CarState& state, const Car& car, const Lap& lap, double time) const {
+    constexpr double fuel_per_lap = 2.9, spare_laps = 1.5;
+    double until_refuelled = 0;  // laps
+    if (plan_.kind != Kind::race && !plan_.runs.empty()) {
+        constexpr int out_and_in = 2;
+        const bool is_new = state.stage == Stage::garage || (lap.stop && state.stage == Stage::out_lap);
+        state.laps_in_stint = is_new ? 0 : lap.since_garage + state.lap_fraction;
+        until_refuelled = std::ranges::max(plan_.runs) + out_and_in - state.laps_in_stint;
+    } else {
+        const int number = lap.completed + 1;
+        const auto stops =
+            static_cast<std::size_t>(std::ranges::lower_bound(car.stops, number) - car.stops.begin())
+            + (lap.ends_in_lane && time >= lap.time_at(pit_box));
+        const double driven = state.completed_laps + state.lap_fraction;
+        state.pit_stops = static_cast<int>(stops);
+        state.laps_in_stint = stops > 0 ? std::max(0.0, driven - car.stops[stops - 1]) : driven + 1;
+        until_refuelled = (stops < car.stops.size() ? car.stops[stops] : plan_.laps) - driven;
+    }
+    state.fuel = std::max(0.5, fuel_per_lap * (until_refuelled + spare_laps));
+}
+
+void Drive::fill_times(CarState& state, const Car& car, const Lap& lap) {
+    const auto sector_time = [](const Lap& driven, int sector) {
+        const double from = sector == 0 ? driven.clock_start() : driven.time_at(sector_end(sector - 1));
         return (sector == 2 ? driven.end() : driven.time_at(sector_end(sector))) - from;
     };
-    if (lap >= 2) state.last_lap = car.laps[lap - 1].duration();
-    if (const std::size_t best = car.laps[lap].best_before; best > 0) {
-        const Lap& driven = car.laps[best];
-        state.best_lap = driven.duration();
-        state.to_best = state.lap_time - (driven.time_at(state.metres) - driven.start);
+    if (lap.best > 0) {
+        const Lap& best = car.laps[lap.best];
+        state.best_lap = best.duration();
+        state.to_best = state.lap_time - (best.time_at(state.metres) - best.start);
     }
-    if (lap >= 2)
+    if (lap.last > 0) {
+        const Lap& last = car.laps[lap.last];
+        state.last_lap = last.duration();
         for (int sector = 0; sector < 3; ++sector)
-            state.last_lap_sectors[static_cast<std::size_t>(sector)] = sector_time(lap - 1, sector);
-    if (lap >= 1 && state.sector > 0) state.last_sector = sector_time(lap, state.sector - 1);
-    if (lap >= 2 && state.sector == 0) state.last_sector = sector_time(lap - 1, 2);
+            state.last_lap_sectors[static_cast<std::size_t>(sector)] = sector_time(last, sector);
+    }
+    const auto is_round = [](const Lap& each) {
+        return each.is_timed() || (each.stop == Stage::garage && each.begins_in_lane);
+    };
+    if (const auto index = static_cast<std::size_t>(&lap - car.laps.data());
+        index > 0 && is_round(car.laps[index - 1])) {
+        state.last_round = car.laps[index - 1].duration();
+        if (state.sector == 0) state.last_sector = sector_time(car.laps[index - 1], 2);
+        if (state.sector == 0) state.last_split = state.last_round;
+    }
+    if (!is_round(lap) || state.sector == 0) return;
+    for (int sector = 0; sector < state.sector; ++sector)
+        state.lap_sectors[static_cast<std::size_t>(sector)] = sector_time(lap, sector);
+    state.last_sector = sector_time(lap, state.sector - 1);
+    state.last_split = lap.time_at(sector_end(state.sector - 1)) - lap.clock_start();
 }
 
 // Race: who has come farthest, and of those who have finished, who did so first. Otherwise: the best lap.
@@ -217,13 +207,13 @@ std::vector<int> Drive::positions(double time) const {
     const auto merit = [&](const Car& car) {
         if (plan_.kind != Kind::race) {
             double best = std::numeric_limits<double>::max();
-            for (std::size_t lap = 1; lap <= car.finished_laps && car.laps[lap].end() <= time; ++lap)
-                best = std::min(best, car.laps[lap].end() - car.laps[lap].start);
+            for (std::size_t lap = 1; lap <= car.last && car.laps[lap].end() <= time; ++lap)
+                if (car.laps[lap].is_timed()) best = std::min(best, car.laps[lap].duration());
             return std::pair(best, 0.0);
         }
-        if (time >= car.finish) return std::pair(-static_cast<double>(car.finished_laps), car.finish);
+        if (time >= car.finish) return std::pair(-static_cast<double>(car.last), car.finish);
         const auto lap = std::ranges::upper_bound(car.laps, time, {}, &Lap::end);
-        const double metres = lap->profile->at(std::max(0.0, time - lap->start) / lap->pace).metres;
+        const double metres = lap->at(time).metres;
         return std::pair(-static_cast<double>(lap - car.laps.begin() - 1) - metres / spa().length(), 0.0);
     };
     std::vector<std::pair<std::pair<double, double>, std::size_t>> order;
@@ -244,12 +234,18 @@ TrackFlag Drive::flag_at(double time) const {
 
 Moment Drive::at(double time) const {
     constexpr double spare_time = 300;  // of a race over laps
-    const double last = plan_.kind == Kind::race ? first_finish_ + spare_time : first_finish_;
+    const bool race = plan_.kind == Kind::race, by_time = race && plan_.by_time;
+    // A race by time goes on for so much of the first one's last lap.
+    const double beyond_time = 0.6 * speed_profiles().flying.duration();
+    const double last = first_finish_ + (by_time ? -beyond_time : race ? spare_time : 0);
+    const double time_left = last - std::max(time, start_);
     Moment moment{.time = time,
-                  .time_left = std::max(0.0, last - std::max(time, start_)),
+                  .time_left = by_time ? time_left : std::max(0.0, time_left),
                   .kind = plan_.kind,
                   .laps = plan_.laps,
+                  .by_time = by_time,
                   .until_start = std::max(0.0, start_ - time),
+                  .started_at = start_,
                   .has_started = time >= start_,
                   .is_over = time >= first_finish_,
                   .flag = flag_at(time),
@@ -266,15 +262,17 @@ void Drive::note_laps(std::size_t index) {
     using enum Happening::What;
     const Car& car = cars_[index];
     const int number = static_cast<int>(index);
-    for (std::size_t lap = 1; lap <= car.finished_laps; ++lap) {
-        const Lap& driven = car.laps[lap];
-        double from = driven.start;
+    for (std::size_t i = 1; i <= car.last; ++i) {
+        const Lap& driven = car.laps[i];
+        if (!driven.is_timed()) continue;
+        const int lap_number = driven.completed + 1;
+        double from = driven.clock_start();
         for (int sector = 0; sector < 3; ++sector) {
             const double end = sector == 2 ? driven.end() : driven.time_at(sector_end(sector));
             happenings_.push_back({.what = Happening::What::sector,
                                    .at = end,
                                    .car = number,
-                                   .lap = static_cast<int>(lap),
+                                   .lap = lap_number,
                                    .sector = sector + 1,
                                    .time_ms = milliseconds(end - from)});
             from = end;
@@ -282,13 +280,11 @@ void Drive::note_laps(std::size_t index) {
         happenings_.push_back({.what = Happening::What::lap,
                                .at = driven.end(),
                                .car = number,
-                               .lap = static_cast<int>(lap),
-                               .time_ms = milliseconds(driven.end() - driven.start)});
-        if (std::ranges::binary_search(car.stops, lap))
-            happenings_.push_back({.what = pit_stop,
-                                   .at = driven.time_at(pit_box),
-                                   .car = number,
-                                   .lap = static_cast<int>(lap)});
+                               .lap = lap_number,
+                               .time_ms = milliseconds(driven.duration())});
+        if (std::ranges::binary_search(car.stops, lap_number))
+            happenings_.push_back(
+                {.what = pit_stop, .at = driven.time_at(pit_box), .car = number, .lap = lap_number});
     }
 }
 
@@ -346,6 +342,14 @@ void Drive::note_happenings() {
     std::ranges::copy_if(happenings_, std::back_inserter(flags_),
                          [](const Happening& happening) { return happening.flag.has_value(); });
     note_best_laps();
+}
+
+void Moment::leave(std::size_t car) {
+    if (car >= cars.size() || std::exchange(cars[car].has_left, true)) return;
+    const int position = cars[car].position;
+    for (CarState& other : cars)
+        if (other.position > position) --other.position;
+    cars[car].position = static_cast<int>(cars.size());
 }
 
 Moment Moment::with_z_down() const {

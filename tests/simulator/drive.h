@@ -1,11 +1,11 @@
 #pragma once
 #include "base/record/describe.h"
+#include "lap_plan.h"
 #include "player.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,6 +25,18 @@ struct Plan {
     // Of the driver of the player's car. None: it keeps to the same speed profile as the others.
     std::optional<Habits> habits = {};
     double until_green = 12;  // s, of a race
+
+    // A race begins with all cars coming up to the line at full speed, unless one of these is asked for.
+    double on_grid = 10;  // s, before the formation lap, which ends with the green light
+    bool formation_lap = false;
+    bool standing_start = false;  // and the first lap is timed from the green light
+    // It ends with the lap on which its clock reaches 0; `laps` says which one that is.
+    bool by_time = false;
+
+    // Practice and qualifying: how many timed laps there are in each run from the garage, between an out lap
+    // and an in lap. None: one run of `laps`, and all are on their way to the line already.
+    std::vector<int> runs = {};
+    bool garage_before_line = false;
 };
 
 enum class Place : std::uint8_t { track, pit_entry, pit_lane, box, pit_exit };
@@ -37,15 +49,20 @@ constexpr auto description(Of<TrackFlag>) {
 using Wheels = std::array<double, 4>;
 
 struct CarState {
-    // Where it is. Before its first lap a car comes round to the line with -1 completed laps.
-    int completed_laps = 0;
+    // Where it is. Before its first lap a car comes round to the line with -1 completed laps. Out laps do not
+    // count, though some simulators number them: `lines_crossed` does, all but those before a race's first
+    // lap.
+    int completed_laps = 0, lines_crossed = 0;
+    Stage stage = Stage::lap;
+    double run_up = 0;  // m to the line behind which the next timed lap begins; on one: 0
     double metres = 0;  // into the lap
     double lap_fraction = 0;
     int sector = 0;  // 0 to 2
     Place place = Place::track;
     int position = 0;  // counting from 1
     int pit_stops = 0;
-    bool has_finished = false;
+    bool has_finished = false, has_left = false;
+    double finish_time = 0;               // s since the start: it has finished by then
     std::array<double, 3> coordinates{};  // m: x, y (up), z
     std::array<double, 3> velocity{};     // m/s along the same axes
     double direction = 0;                 // rad from the z axis towards the x axis
@@ -53,8 +70,11 @@ struct CarState {
     // Times, s
     double lap_time = 0;  // so far
     std::optional<double> last_lap, best_lap, last_sector;
-    std::optional<double> to_best;  // behind the best lap at this place; negative: ahead
+    std::optional<double> last_split;  // the lap until the end of the last sector
+    std::optional<double> last_round;  // the last lap, or an out lap since
+    std::optional<double> to_best;     // behind the best lap at this place; negative: ahead
     std::array<double, 3> last_lap_sectors{};
+    std::array<double, 3> lap_sectors{};  // of this lap, as far as they are done
 
     // What it does
     double speed = 0;                  // m/s
@@ -63,6 +83,7 @@ struct CarState {
     double wheel_angle = 0;            // degrees of the steering wheel, positive to the right
     int gear = 1;                      // from 1
     double rpm = 0;
+    bool tc_works = false, abs_works = false;
 
     // What it is made of
     double fuel = 0;  // l
@@ -82,10 +103,12 @@ struct Choices {
 
 struct Moment {
     double time = 0;       // s since the start
-    double time_left = 0;  // s
+    double time_left = 0;  // s; of a race by time also below 0
     Kind kind = Kind::race;
     int laps = 0;
+    bool by_time = false;    // a race, and not by laps
     double until_start = 0;  // s
+    double started_at = 0;   // s: the green light
     bool has_started = false, is_over = false;
     TrackFlag flag = TrackFlag::none;
     int player = 0;              // index of the driver's own car
@@ -94,6 +117,8 @@ struct Moment {
 
     // Seen from above with x to the right, z points up here, and down in some games.
     [[nodiscard]] Moment with_z_down() const;
+    // The car loses its connection: it is heard no more, and all behind it move up.
+    void leave(std::size_t car);
 };
 
 // What really happened, for a test to compare with.
@@ -135,31 +160,20 @@ public:
     [[nodiscard]] const std::vector<Pass>& passes() const { return passes_; }
 
 private:
-    struct Lap {
-        const SpeedProfile* profile;
-        double start, pace;
-        std::size_t best_before = 0;  // index of the best lap until then; 0: none
-        [[nodiscard]] double time_at(double metres) const;
-        [[nodiscard]] double duration() const;
-        [[nodiscard]] double end() const;
-    };
-    struct Car {
-        std::vector<Lap> laps;           // the first leads to the line
-        std::vector<std::size_t> stops;  // indexes of the laps that end in the pit lane
+    struct Car : CarPlan {
         double finish = 0;
-        std::size_t finished_laps = 0;
+        std::size_t last = 0;  // index of the lap that ends with it
     };
 
     [[nodiscard]] int player() const { return std::min(4, plan_.cars - 1); }
-    [[nodiscard]] std::vector<std::size_t> stops_of(std::size_t car) const;
-    void plan_laps(std::size_t car);
     void finish_race();
     void note_happenings();
     void note_laps(std::size_t car);
     void note_passes();
     void note_best_laps();
     [[nodiscard]] CarState state_of(const Car& car, double time) const;
-    static void fill_times(CarState& state, const Car& car, std::size_t lap);
+    void fill_stint(CarState& state, const Car& car, const Lap& lap, double time) const;
+    static void fill_times(CarState& state, const Car& car, const Lap& lap);
     [[nodiscard]] std::vector<int> positions(double time) const;
     [[nodiscard]] TrackFlag flag_at(double time) const;
 
@@ -167,7 +181,6 @@ private:
     std::vector<Car> cars_;
     double start_ = 0, first_finish_ = 0, end_ = 0;
     std::vector<Happening> happenings_, flags_;
-    std::vector<std::shared_ptr<const SpeedProfile>> driven_;  // the laps of the player's driver
     std::vector<Pass> passes_;
 };
 

@@ -1,10 +1,13 @@
 #pragma once
 #include "arguments.h"
+#include "base/numbers.h"
+#include "base/text.h"
 #include "drive.h"
 
 namespace simulator {
 
 // --kind race --cars 20 --laps 5 --seed 1 --until-green 40 --scatter 1 --plant KIND,METRES,SIZE,FROM[-TO] ...
+// --by-time 1 --formation-lap 1 --standing-start 1; of a practice: --runs 2,1 --garage-before-line 1
 // The player's car keeps the pace of the field, unless one of the last two asks for its driver.
 inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     const std::string kind = arguments.text("--kind", std::string(name_of(plan.kind)));
@@ -14,6 +17,13 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     plan.laps = arguments.number("--laps", plan.laps);
     plan.seed = arguments.number("--seed", plan.seed);
     plan.until_green = arguments.number("--until-green", plan.until_green);
+    plan.formation_lap = arguments.number("--formation-lap", int{plan.formation_lap}) != 0;
+    plan.standing_start = arguments.number("--standing-start", int{plan.standing_start}) != 0;
+    plan.by_time = arguments.number("--by-time", int{plan.by_time}) != 0;
+    plan.garage_before_line = arguments.number("--garage-before-line", int{plan.garage_before_line}) != 0;
+    const std::string runs = arguments.text("--runs", "");
+    for (const std::string_view run : split(runs, ','))
+        if (const auto laps = number_from<int>(run); laps > 0) plan.runs.push_back(*laps);
     if (plan.cars < 1 || plan.laps < 1) Arguments::refuse("a race without cars or laps");
 
     if (!plan.habits && !arguments.has("--scatter") && !arguments.has("--plant")) return plan;

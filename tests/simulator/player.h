@@ -74,6 +74,7 @@ public:
 
     // The laps are driven in their order: each begins with the speed at which the last one ended.
     [[nodiscard]] SpeedProfile drive(int lap, std::vector<Pass>& passes);
+    void come_to_line_at(double speed) { speed_at_line_ = speed; }  // m/s
 
 private:
     Habits habits_;

@@ -54,6 +54,8 @@ public:
             tell({.what = *named<Happening::What>(parts[0]),
                   .at = moment().time,
                   .car = number_from<int>(parts[1]).value_or(0)});
+        if (parts.size() == 2 && parts[0] == "leave")  // that car loses its connection
+            left_.push_back(number_from<std::size_t>(parts[1]).value_or(0));
         if (line == "stop-writing") is_writing_ = false;  // as in a crash: everything stays behind, frozen
         if (line == "quit") told_to_quit = 1;
     }
@@ -72,6 +74,7 @@ private:
     void restart() {
         stood_ = time_ = 0;
         ends_at_.reset();
+        left_.clear();
         drive_ = Drive(plan_);
         told_ = 0;
     }
@@ -93,7 +96,9 @@ private:
     [[nodiscard]] Moment moment() const {
         Moment moment = drive_.at(time_);
         moment.time += stood_;
-        moment.time_left = std::max(0.0, ends_at_ ? *ends_at_ - moment.time : moment.time_left - stood_);
+        moment.time_left = ends_at_ ? *ends_at_ - moment.time : moment.time_left - stood_;
+        if (!moment.by_time) moment.time_left = std::max(0.0, moment.time_left);
+        for (const std::size_t car : left_) moment.leave(car);
         moment.choices = choices_;
         CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
         if (front_brakes_) car.brake_temp[0] = car.brake_temp[1] = *front_brakes_;
@@ -114,6 +119,7 @@ private:
     bool is_in_box_ = false;
     Choices choices_;
     std::optional<double> front_brakes_, ends_at_;
+    std::vector<std::size_t> left_;
     std::size_t told_ = 0;
 };
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
 
 namespace simulator {
 namespace {
@@ -36,31 +35,40 @@ SpeedProfile profile_of(std::vector<double> speed) {
 }
 
 SpeedProfiles drive_them() {
-    const Circuit& circuit = spa();
-    const auto length = static_cast<std::size_t>(circuit.length());
-    enum { warming_up, flying, into_pit, out, last, laps };
-    std::vector<double> limit;
-    for (int lap = 0; lap < laps; ++lap) {
-        for (std::size_t metre = 0; metre < length; ++metre) {
-            const auto m = static_cast<double>(metre);
-            const bool in_pit_lane = (lap == into_pit && m >= pit_entry) || (lap == out && m < pit_exit);
-            const double speed = corner_speed(circuit.points[metre].curvature);
-            limit.push_back(in_pit_lane ? std::min(speed, pit_speed) : speed);
-        }
-    }
-    limit[into_pit * length + static_cast<std::size_t>(pit_box)] = 0;
-    const std::vector<double> speed = speeds(std::move(limit));
-    const auto lap_of = [&](int lap) {
-        const auto start =
-            speed.begin() + static_cast<std::ptrdiff_t>(static_cast<std::size_t>(lap) * length);
-        return profile_of({start, start + static_cast<std::ptrdiff_t>(length) + 1});
+    const SpeedLimit free = [](double) { return top_speed; };
+    const SpeedLimit into_lane = [](double metres) { return metres >= pit_entry ? pit_speed : top_speed; };
+    const SpeedLimit out = [](double metres) { return metres < pit_exit ? pit_speed : top_speed; };
+    const auto with_stop = [](const SpeedLimit& limit, double at) -> SpeedLimit {
+        return [=](double metres) { return metres == at ? 0 : limit(metres); };
     };
-    SpeedProfiles profiles{lap_of(flying), lap_of(into_pit), lap_of(out)};
-    profiles.into_pit.stop = pit_box;
+    const std::array way{free, free,      with_stop(into_lane, pit_box), out,
+                         free, into_lane, with_stop(out, garage_box),        free};
+    const std::vector<SpeedProfile> laps = drive_laps(way);
+    SpeedProfiles profiles{laps[1], laps[2], laps[3], laps[5], laps[6]};
     profiles.into_pit.stop_length = 20;
     return profiles;
 }
 
+}
+
+std::vector<SpeedProfile> drive_laps(std::span<const SpeedLimit> limits) {
+    const Circuit& circuit = spa();
+    const auto length = static_cast<std::size_t>(circuit.length());
+    std::vector<double> limit;
+    for (const SpeedLimit& lap : limits)
+        for (std::size_t metre = 0; metre < length; ++metre)
+            limit.push_back(
+                std::min(corner_speed(circuit.points[metre].curvature), lap(static_cast<double>(metre))));
+    limit.push_back(limit.back());
+    const std::vector<double> speed = speeds(std::move(limit));
+    std::vector<SpeedProfile> laps;
+    for (auto start = speed.begin(); start + 1 != speed.end(); start += static_cast<std::ptrdiff_t>(length)) {
+        const auto end = start + static_cast<std::ptrdiff_t>(length) + 1;
+        SpeedProfile& lap = laps.emplace_back(profile_of({start, end}));
+        if (const auto stop = std::find(start, end - 1, 0.0); stop != end - 1)
+            lap.stop = static_cast<double>(stop - start);
+    }
+    return laps;
 }
 
 double corner_speed(double curvature) {

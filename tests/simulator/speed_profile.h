@@ -1,11 +1,14 @@
 #pragma once
+#include <functional>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace simulator {
 
 inline constexpr double pit_entry = 6850, pit_exit = 250;  // m into the lap
 inline constexpr double pit_box = 6950;
+inline constexpr double garage_box = 60;  // behind the line; before it, the pit box is the garage
 
 inline constexpr double top_speed = 75;  // m/s
 inline constexpr double shift_rpm = 8200;
@@ -36,8 +39,15 @@ struct SpeedProfile {
 struct SpeedProfiles {
     SpeedProfile flying;         // from line to line at full speed
     SpeedProfile into_pit, out;  // a lap that ends in the pit lane, and the one after it
+    // The same without a stop before the line, and then from there through the garage behind it
+    SpeedProfile into_lane, through_garage;
 };
 [[nodiscard]] const SpeedProfiles& speed_profiles();
+
+// The speed that a car may have at a place of the lap, m/s, besides what corners allow. At 0 it stops.
+using SpeedLimit = std::function<double(double metres)>;
+// Laps that follow each other. How long the car stands is for the caller to say.
+[[nodiscard]] std::vector<SpeedProfile> drive_laps(std::span<const SpeedLimit> limits);
 
 [[nodiscard]] double corner_speed(double curvature);
 [[nodiscard]] double wheel_angle(double curvature);  // degrees

@@ -52,17 +52,69 @@ TEST(StandInDrive, what_happens_is_what_its_moments_show) {
 }
 
 TEST(StandInDrive, no_car_jumps) {
-    const Drive drive({.cars = 5, .laps = 3});
-    Moment before = drive.at(0);
-    for (double time = 0.1; time < drive.end(); time += 0.1) {
-        const Moment now = drive.at(time);
-        for (std::size_t car = 0; car < now.cars.size(); ++car) {
-            const auto &a = before.cars[car].coordinates, &b = now.cars[car].coordinates;
-            ASSERT_LT(std::hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]), 7.6)
-                << "car " << car << " at " << time;
+    for (const Plan& plan : {Plan{.cars = 5, .laps = 3}, Plan{.cars = 5, .laps = 1, .formation_lap = true},
+                             Plan{.cars = 5, .laps = 1, .standing_start = true},
+                             Plan{.kind = Kind::practice, .cars = 5, .runs = {1, 1}}}) {
+        const Drive drive(plan);
+        Moment before = drive.at(0);
+        for (double time = 0.1; time < drive.end(); time += 0.1) {
+            const Moment now = drive.at(time);
+            for (std::size_t car = 0; car < now.cars.size(); ++car) {
+                const auto &a = before.cars[car].coordinates, &b = now.cars[car].coordinates;
+                ASSERT_LT(std::hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]), 7.6)
+                    << "car " << car << " at " << time;
+            }
+            before = now;
         }
-        before = now;
     }
+}
+
+// What the player's car goes through, one after the other.
+std::vector<Stage> stages(const Plan& plan) {
+    const Drive drive(plan);
+    std::vector<Stage> stages;
+    for (double time = 0; time < drive.end(); time += 0.5) {
+        const Moment now = drive.at(time);
+        const Stage stage = now.cars[static_cast<std::size_t>(now.player)].stage;
+        if (stages.empty() || stages.back() != stage) stages.push_back(stage);
+    }
+    return stages;
+}
+
+TEST(StandInDrive, begins_in_the_garage_or_on_the_grid) {
+    using enum Stage;
+    using Stages = std::vector<Stage>;
+    for (const bool before_line : {false, true})
+        EXPECT_EQ(stages({.kind = Kind::practice, .runs = {2, 1}, .garage_before_line = before_line}),
+                  (Stages{garage, out_lap, Stage::lap, in_lap, garage, out_lap, Stage::lap, in_lap, garage}));
+    EXPECT_EQ(stages({.laps = 1, .formation_lap = true}), (Stages{grid, formation, Stage::lap}));
+    EXPECT_EQ(stages({.laps = 1, .standing_start = true}), (Stages{grid, Stage::lap}));
+    EXPECT_EQ(stages({.laps = 1, .formation_lap = true, .standing_start = true}),
+              (Stages{grid, formation, grid, Stage::lap}));
+}
+
+TEST(StandInDrive, counts_laps_with_and_without_those_out_of_the_garage) {
+    for (const bool before_line : {false, true}) {
+        const Drive drive(
+            {.kind = Kind::practice, .cars = 1, .runs = {2}, .garage_before_line = before_line});
+        const CarState out = drive.at(60).cars[0], home = drive.at(drive.end()).cars[0];
+        EXPECT_EQ(out.completed_laps, 0);
+        EXPECT_EQ(out.lines_crossed, before_line ? 1 : 0);
+        EXPECT_NEAR(out.run_up + out.metres, spa().length(), 0.1);
+        EXPECT_EQ(home.completed_laps, before_line ? 2 : 3) << "the in lap ends in the pit lane";
+        EXPECT_EQ(home.lines_crossed, 4);
+        EXPECT_EQ(home.fuel, drive.at(0).cars[0].fuel);
+    }
+}
+
+TEST(StandInDrive, a_race_by_time_ends_a_lap_behind_its_clock) {
+    const Drive drive({.cars = 2, .laps = 2, .standing_start = true, .by_time = true});
+    const auto& happenings = drive.happenings();
+    const auto first_lap = std::ranges::find(happenings, Happening::What::lap, &Happening::what);
+    const auto flag = std::ranges::find(happenings, TrackFlag::chequered, &Happening::flag);
+    EXPECT_NEAR(first_lap->at - *first_lap->time_ms / 1000.0, drive.at(0).started_at, 0.001);
+    EXPECT_LT(drive.at(flag->at).time_left, -60);
+    EXPECT_GT(drive.at(flag->at - 100).time_left, 0);
 }
 
 TEST(StandInDrive, is_the_same_for_the_same_seed) {
