@@ -10,6 +10,7 @@ from test_voice import Speaking
 
 ON_AIR = "timing_tower", "broadcast_marquee", "focus_driver", "replay_indicator", "penalty_announcement"
 CAMERAS, STEWARDS = "/broadcast/camera_control", "/broadcast/race_control"
+RUNNING = 5  # telemetry::session_phase
 
 
 @unittest.skipUnless(WRITER.exists(), "the commentary runs only with a language model")
@@ -44,6 +45,7 @@ class BroadcastEvening(Studio):
         for name in "replay_indicator", "penalty_announcement":
             self.page(name, "run", REMEMBER)
 
+        wait_until(lambda: self.feed("viewer", "timing_tower")["session_phase"] == RUNNING, what="the green light")
         game.tell("accident 9")
         self.click(CAMERAS, "Incident", ".events button")
         self.shows("replay_indicator", "REPLAY")
@@ -67,7 +69,7 @@ class BroadcastEvening(Studio):
         game.tell("resume")
         self.wait_for_call("Bruno Bergström", "penalty")
 
-        game.tell("set speed_up 20")
+        game.tell("set speed_up 4")  # more, and the winner's call is stale before the one on air is over
         winner = wait_until(lambda: [told["car"] for told in game.happenings if told["what"] == "lap"], what="the finish")[0]
         self.wait_for_call(next(car["name"] for car in cars if car["id"] == winner), "finisher", "race_finish")
         for page in *ON_AIR, CAMERAS, STEWARDS:
