@@ -7,6 +7,7 @@
 #include "setups/formats/acc_file.h"
 #include "setups/step/setup_step.h"
 #include "setups/workshop.h"
+#include "simulator/floats.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gmock/gmock.h>
@@ -53,7 +54,7 @@ protected:
         frame.session = {
             .session_phase = telemetry::session_phase::running, .track_temp = 30, .ambient_temp = 22};
         frame.tyre_compound_name = "DRY";
-        frame.tyre_core_temp.fill(85);
+        frame.tyre_core_temp = simulator::all_wheels(85);
         frame.tyre_pressure.fill(27);
         frame.tc_level = frame.abs_level = 2;
         frame.brake_bias = 78;
@@ -417,7 +418,7 @@ TEST_F(SetupEngineer, no_file_follows_one_that_the_driver_has_not_loaded) {
 
 TEST_F(SetupEngineer, keeps_the_best_file_when_the_next_is_slower) {
     frame.brake_temp = by_axle(760.0F, 450.0F);
-    frame.tyre_inner_temp[0] = {95, 85, 80};
+    frame.tyre_inner_temp = {{telemetry::Vec3{95, 85, 80}}};
     join();
     const std::string first = bytes_of(practice_file);
     load_setup();

@@ -51,15 +51,15 @@ TEST_F(Reading, takes_numbers_that_no_car_has_for_not_published) {
     constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
     for (const float wild : {1e7F, -1e7F, 3.4e38F, std::numeric_limits<float>::infinity(), NAN}) {
         TelemetryData frame{.lap_number = most, .last_lap_time_ms = most, .speed = 300, .oil_temp = wild};
-        frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear =
-            frame.suspension_travel = {wild, 90, 90, 90};
+        frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear = frame.suspension_travel =
+            Wheels{wild, 90, 90, 90};
         frame.fuel = frame.fuel_capacity = frame.mfd_fuel_to_add = wild;
         frame.opponents.player_position = most;
         frame.opponents.gap_to_ahead = wild;
         frame.opponents.opponents.push_back({.lap_number = -most, .race_position = most});
         const TelemetryData got = read(frame).value();
-        for (const Wheels& wheels :
-             {got.tyre_core_temp, got.tyre_pressure, got.tyre_wear, got.suspension_travel})
+        EXPECT_FALSE(got.tyre_core_temp.is_told()) << wild;
+        for (const Wheels& wheels : {got.tyre_pressure, got.tyre_wear, got.suspension_travel})
             EXPECT_EQ(wheels, (Wheels{0, 90, 90, 90})) << wild;
         for (const float value : {got.oil_temp, got.fuel, got.fuel_capacity, got.mfd_fuel_to_add})
             EXPECT_EQ(value, 0) << wild;

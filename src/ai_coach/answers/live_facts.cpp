@@ -5,6 +5,7 @@
 #include "driving/driving_snapshot.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "driving/readings/wheel_readings.h"
 #include "setups/cars/acc_catalogue.h"
 
 #include <fmt/format.h>
@@ -41,17 +42,18 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
     return fuel;
 }
 
+std::string temperature_word(const telemetry::Wheels& core, const telemetry::TelemetryData& frame,
+                             GameKind game) {
+    const float mean = driving::mean_of_wheels(core);
+    const auto window = driving::tyre_temperatures_now(frame, game);
+    return mean < window.optimal_min ? "cold" : mean > window.optimal_max ? "overheating" : "optimal";
+}
+
 Summary::Tyres summarize_tyre_status(const LiveFacts& live) {
-    Summary::Tyres tyres{live.frame.tyre_core_temp, live.frame.tyre_pressure, live.frame.tyre_wear_opt()};
-    driving::RunningMean temperatures;
-    for (const float temperature : tyres.temperatures)
-        if (is_reading(temperature)) temperatures.add(temperature);
-    // iRacing tells them only in the pits.
-    if (const auto mean = temperatures.value(); mean && live.game && live.game != GameKind::IRacing) {
-        const auto window = driving::tyre_temperatures_now(live.frame, *live.game);
-        tyres.temperature_word = *mean < window.optimal_min   ? "cold"
-                                 : *mean > window.optimal_max ? "overheating"
-                                                              : "optimal";
+    Summary::Tyres tyres{.pressures = live.frame.tyre_pressure, .wear = live.frame.tyre_wear_opt()};
+    if (const telemetry::Wheels* core = live.frame.tyre_core_temp.if_told()) {
+        tyres.temperatures = *core;
+        if (live.game) tyres.temperature_word = temperature_word(*core, live.frame, *live.game);
     }
     const auto window = live.driving.figures.pressure_window;
     if (const auto mean = average_of_valid_readings(tyres.pressures); mean && window)

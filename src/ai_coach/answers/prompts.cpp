@@ -77,9 +77,8 @@ std::string fuel_block(const Summary::Fuel& fuel) {
 std::string tyre_block(const Summary::Tyres& tyres) {
     constexpr std::array corners{"FL", "FR", "RL", "RR"};
     std::vector<std::string> temperatures;
-    for (std::size_t i = 0; i < corners.size(); ++i)
-        if (is_known(tyres.temperatures[i]))
-            temperatures.push_back(fmt::format("{} {:.0f}C", corners[i], tyres.temperatures[i]));
+    for (std::size_t i = 0; i < corners.size() && tyres.temperatures; ++i)
+        temperatures.push_back(fmt::format("{} {:.0f}C", corners[i], (*tyres.temperatures)[i]));
     const std::optional<float> pressure = average_of_valid_readings(tyres.pressures);
     const std::string even_wear = tyres.wear ? "Balanced" : "--";
     return fmt::format(

@@ -33,7 +33,9 @@ struct SessionSummary {
         std::string strategy;
     };
     struct Tyres {
-        std::array<float, 4> temperatures{}, pressures{};  // FL, FR, RL, RR; core °C and psi
+        // FL, FR, RL, RR; core °C and psi
+        std::optional<std::array<float, 4>> temperatures;
+        std::array<float, 4> pressures{};
         std::optional<std::array<float, 4>> wear;
         std::string temperature_word, pressure_word, wear_note;
     };

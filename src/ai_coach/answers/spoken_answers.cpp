@@ -93,9 +93,8 @@ std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
 }
 
 std::string tyre_answer(const Summary::Tyres& tyres, const Texts& texts) {
-    const auto [fl, fr, rl, rr] = tyres.temperatures;
-    if (!std::isfinite(fl + fr + rl + rr) || std::max({fl, fr, rl, rr}) <= 0)
-        return texts.translate("voice.no_tire_data");
+    if (!tyres.temperatures) return texts.translate("voice.no_tire_data");
+    const auto [fl, fr, rl, rr] = *tyres.temperatures;
     return texts.translate("voice.tire_report",
                            {{"fl", whole(fl)}, {"fr", whole(fr)}, {"rl", whole(rl)}, {"rr", whole(rr)}});
 }

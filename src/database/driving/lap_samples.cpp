@@ -162,6 +162,15 @@ bool is_finite(const Vec3& place) {
 MaybeWheels finite(const Wheels& wheels) {
     return {finite(wheels[0]), finite(wheels[1]), finite(wheels[2]), finite(wheels[3])};
 }
+// A game that tells nothing leaves them empty.
+MaybeWheels if_told(const telemetry::Told<Wheels>& wheels) {
+    const Wheels* told = wheels.if_told();
+    return told ? finite(*told) : MaybeWheels{};
+}
+telemetry::Told<Wheels> told_if_known(const MaybeWheels& wheels) {
+    if (!std::ranges::all_of(wheels, &Maybe::has_value)) return {};
+    return Wheels{*wheels[0], *wheels[1], *wheels[2], *wheels[3]};
+}
 Wheels or_zero(const MaybeWheels& wheels) {
     return {wheels[0].value_or(0), wheels[1].value_or(0), wheels[2].value_or(0), wheels[3].value_or(0)};
 }
@@ -187,7 +196,7 @@ FrameRow row_of(const TelemetryData& frame) {
         .sector_index = frame.sector_index,
         .last_sector_time = frame.last_sector_time,
         .is_valid = frame.is_valid_lap,
-        .tyre_temp = finite(frame.tyre_core_temp),
+        .tyre_temp = if_told(frame.tyre_core_temp),
         .fuel = frame.fuel_capacity == 1 ? std::nullopt : Maybe(finite(frame.fuel)),
         .rpms = std::max(finite(frame.rpms), 0.F),
         .steer_angle = finite(frame.steer_angle),
@@ -227,7 +236,7 @@ void fill(TelemetryData& frame, const FrameRow& row) {
     frame.sector_index = row.sector_index;
     frame.last_sector_time = row.last_sector_time;
     frame.is_valid_lap = row.is_valid;
-    frame.tyre_core_temp = frame.tyre_surface_temp = or_zero(row.tyre_temp);
+    frame.tyre_core_temp = frame.tyre_surface_temp = told_if_known(row.tyre_temp);
     frame.fuel = row.fuel.value_or(0);
     frame.fuel_capacity = row.fuel ? 0 : 1;  // 1 marks a game that gives no litres
     frame.rpms = row.rpms;

@@ -15,7 +15,7 @@ void StintTracker::update(std::uint64_t stint_key, std::uint32_t lap, const tele
     if (lap > last_lap_) {
         if (last_lap_ != 0) {
             if (samples_.size() == most_samples) samples_.pop_front();
-            samples_.push_back({frame.tyre_core_temp, frame.tyre_pressure, frame.tyre_wear, time});
+            samples_.push_back({frame.tyre_wear, time});
         }
     }
     last_lap_ = lap;

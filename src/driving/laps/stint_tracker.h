@@ -10,7 +10,7 @@ namespace driving {
 
 // The tyres at the end of one lap.
 struct StintSample {
-    telemetry::Wheels tyre_core_temp{}, tyre_pressure{}, tyre_wear{};
+    telemetry::Wheels tyre_wear{};
     double time = 0;  // s
 };
 

@@ -1,5 +1,7 @@
 #include "driving/readings/tyre_temperatures.h"
 
+#include "driving/readings/wheel_readings.h"
+
 #include <algorithm>
 
 namespace driving {
@@ -40,16 +42,14 @@ float no_grip_below(const telemetry::TelemetryData& frame, names::GameKind game)
     return std::min(cold, frame.on_wet_compound() ? 16.0F : is_gt4 ? 62.0F : 65.0F);
 }
 
+const telemetry::Wheels* tyre_temperatures(const telemetry::TelemetryData& frame) {
+    const telemetry::Wheels* core = frame.tyre_core_temp.if_told();
+    return core ? core : frame.tyre_surface_temp.if_told();
+}
+
 std::optional<float> mean_tyre_temperature(const telemetry::TelemetryData& frame) {
-    float sum = 0, count = 0;
-    for (std::size_t wheel = 0; wheel < frame.tyre_core_temp.size(); ++wheel) {
-        const float core = frame.tyre_core_temp[wheel];
-        const float temperature = core > 0 ? core : frame.tyre_surface_temp[wheel];
-        if (!(temperature > 0)) continue;
-        sum += temperature;
-        ++count;
-    }
-    return count > 0 ? std::optional(sum / count) : std::nullopt;
+    const telemetry::Wheels* wheels = tyre_temperatures(frame);
+    return wheels ? std::optional(mean_of_wheels(*wheels)) : std::nullopt;
 }
 
 }

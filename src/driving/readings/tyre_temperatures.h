@@ -18,8 +18,8 @@ struct TyreTemperatures {
 // Below this a tyre has no grip yet; from here to the lower end of its window it is warming up.
 [[nodiscard]] float no_grip_below(const telemetry::TelemetryData& frame, names::GameKind game);
 
-// Of one tyre after another: the core's, or the surface's where the game tells no other; their mean. None
-// when it tells neither.
+// Of the core, or of the surface where the game tells no other. Null: it tells neither, or not now.
+[[nodiscard]] const telemetry::Wheels* tyre_temperatures(const telemetry::TelemetryData& frame);
 [[nodiscard]] std::optional<float> mean_tyre_temperature(const telemetry::TelemetryData& frame);
 
 }

@@ -105,7 +105,7 @@ constexpr std::array table{
     analysis<SlipperyCorners>("wet_corner", Cadence::every_tick,
                               {.level = 3, .category = "level3_wet_corner"}, Sink::throttled),
     analysis<TyreHeat>("tire_temp", Cadence::every_tick,
-                       {.level = 1, .category = "tire_management", .when = TyreHeat::is_told},
+                       {.level = 1, .category = "tire_management", .when = TyreHeat::matters},
                        Sink::throttled),
     analysis<FuelLevel>("fuel", Cadence::every_tick,
                         {.level = 1, .category = "fuel_management", .when = FuelLevel::matters},

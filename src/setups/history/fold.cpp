@@ -3,6 +3,7 @@
 #include "database/driving/sessions_and_laps.h"
 #include "database/setups/snapshots.h"
 #include "driving/analyses/kerbs/kerb_figures.h"
+#include "driving/readings/tyre_temperatures.h"
 #include "setups/wheel_readings.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -25,7 +26,7 @@ void blend_measured(float& average, float lap) {
 
 void fold_wheels(Row& row, const telemetry::TelemetryData& frame) {
     constexpr float least_psi = 10, most_psi = 45;
-    const PerWheel<float> temps = tyre_temperatures(frame);
+    const PerWheel<float> temps = or_zero(driving::tyre_temperatures(frame));
     PerWheel<float> gains{};
     bool has_implausible = false, has_lost_pressure = false;
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {

@@ -110,7 +110,7 @@ struct BrakeHeatRule::Axle {
     driving::AxleBrakeTemperatures bands = is_front ? driving::brake_temperatures_of(window.car.game).front
                                                     : driving::brake_temperatures_of(window.car.game).rear;
 
-    [[nodiscard]] bool tells_tyres() const { return tyres >= 40 && window.car.game != GameKind::IRacing; }
+    [[nodiscard]] bool tells_tyres() const { return tyres >= 40; }
     [[nodiscard]] bool peaked_lately_above(float bound) const {
         return std::ranges::any_of(window.laps.brake_peaks[index], [&](float lap) { return lap > bound; });
     }
@@ -253,8 +253,7 @@ IssueList BrakeHeatRule::overheating(const Axle& axle, Instant now) {
 IssueList BrakeHeatRule::warming_the_tyres(const Axle& rear) {
     const Window& window = rear.window;
     const float warm = rear.bands.hot_recovery;
-    const bool tyres_suffer =
-        rear.tyres > tyre_bounds(window).high || rear.tyres < 40 || window.car.game == GameKind::IRacing;
+    const bool tyres_suffer = rear.tyres > tyre_bounds(window).high || !rear.tells_tyres();
     if (!(rear.peak > warm && rear.peak <= rear.bands.hot) || !rear.can_open() || !tyres_suffer
         || !rear.peaked_lately_above(warm) || !may_move_duct(rear, Increase))
         return {};

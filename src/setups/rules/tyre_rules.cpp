@@ -66,7 +66,6 @@ std::optional<TyreWindow> acc_tire_window(const Window& window) {
 }
 
 IssueList tyre_temperatures(const Window& window) {
-    if (window.car.game == names::GameKind::IRacing) return {};  // it tells them only in the pits
     const Bounds bounds = bounds_of(window);
     IssueList issues;
     for (const std::size_t axle : both_axles) issues += hot_axle(window, axle, bounds);

@@ -1,6 +1,7 @@
 #include "base/record/json.h"
 #include "base/reports.h"
 #include "database/setups/tyre_pressures.h"
+#include "driving/readings/tyre_temperatures.h"
 #include "setups/cars/pressure_limits.h"
 #include "setups/step/step_state.h"
 #include "setups/wheel_readings.h"
@@ -27,7 +28,7 @@ std::optional<PerWheel<float>> cold_pressures(const Seated& car, const Telemetry
 
 bool tyres_are_warm(const TelemetryData& frame) {
     SetupMetrics now;
-    now.tire_temps = tyre_temperatures(frame);
+    now.tire_temps = or_zero(driving::tyre_temperatures(frame));
     now.compound_class = compound_class(frame);
     return now.tires_warm();
 }

@@ -1,4 +1,5 @@
 #include "driving/coaching_state.h"
+#include "driving/readings/tyre_temperatures.h"
 #include "setups/step/step_state.h"
 #include "setups/wheel_readings.h"
 
@@ -13,8 +14,8 @@ void read_frame(SetupMetrics& sample, const telemetry::TelemetryData& frame) {
     sample.speed_kmh = frame.speed;
     sample.oil_temp = frame.oil_temp;
     sample.water_temp = frame.water_temp;
-    sample.tire_zone_temps = frame.tyre_inner_temp;
-    sample.tire_temps = tyre_temperatures(frame);
+    sample.tire_zone_temps = or_zero(frame.tyre_inner_temp.if_told());
+    sample.tire_temps = or_zero(driving::tyre_temperatures(frame));
     sample.tire_pressures = frame.tyre_pressure;
     sample.cold_pressures = frame.cold_tyre_pressure;
     sample.brake_temps = sample.brake_temp_peaks = frame.brake_temp;

@@ -1,6 +1,7 @@
 #include "telemetry/ac/frame.h"
 
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
@@ -35,10 +36,11 @@ void fill_wheels(TelemetryData& frame, const Page& physics) {
     namespace p = physics_page;
     const Wheels inner = physics[p::tyre_temp_inner], middle = physics[p::tyre_temp_middle],
                  outer = physics[p::tyre_temp_outer];
-    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
-        frame.tyre_inner_temp[wheel] = {inner[wheel], middle[wheel], outer[wheel]};
-        frame.tyre_surface_temp[wheel] = (inner[wheel] + middle[wheel] + outer[wheel]) / 3;
-    }
+    std::array<Vec3, 4> tread{};
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        tread[wheel] = {inner[wheel], middle[wheel], outer[wheel]};
+    frame.tyre_inner_temp = tread;
+    frame.tyre_surface_temp = means(tread);
     frame.tyre_core_temp = physics[p::tyre_core_temp];
     frame.slip_angle = times(physics[p::slip_angle], std::numbers::pi_v<float> / 180);
     frame.brake_pressure = physics[p::brake_pressure];

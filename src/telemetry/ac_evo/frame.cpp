@@ -61,14 +61,17 @@ void fill_wheels(TelemetryData& frame, const Pages& pages, CoreTemps& core_temps
     const Wheels inner = physics[p::tyre_temp_inner], middle = physics[p::tyre_temp_middle],
                  outer = physics[p::tyre_temp_outer];
     const bool has_physics = inner != Wheels{} || middle != Wheels{} || outer != Wheels{};
+    std::array<Vec3, 4> treads{};
+    Wheels surface{};
     for (std::size_t i = 0; i < 4; ++i) {
         const Fields block = pages.graphics.fields().row(graphics::wheels, i);
         const Vec3 tread = block[wheel::tread];
         frame.brake_pressure[i] = block[wheel::brake_pressure];
-        frame.tyre_surface_temp[i] = (tread[0] + tread[1] + tread[2]) / 3;
-        frame.tyre_inner_temp[i] =
-            has_physics ? Vec3{inner[i], middle[i], outer[i]} : tread_from_inside(i, tread);
+        surface[i] = (tread[0] + tread[1] + tread[2]) / 3;
+        treads[i] = has_physics ? Vec3{inner[i], middle[i], outer[i]} : tread_from_inside(i, tread);
     }
+    frame.tyre_surface_temp = surface;
+    frame.tyre_inner_temp = treads;
 }
 
 void fill_damage(TelemetryData& frame, const Pages& pages) {
@@ -127,7 +130,7 @@ std::uint8_t flag_of(std::int32_t code) {
 
 }
 
-Wheels CoreTemps::update(const Wheels& published) {
+Told<Wheels> CoreTemps::update(const Wheels& published) {
     constexpr float noise = 0.5F;
     if (!first_) first_ = published;
     if (moves_ < moves_of_the_living) {
@@ -138,7 +141,8 @@ Wheels CoreTemps::update(const Wheels& published) {
             target.info("[AC_EVO] Core tyre temp is live (moved from {}); passing it through to coaching",
                         *first_);
     }
-    return moves_ == moves_of_the_living ? published : Wheels{};
+    if (moves_ < moves_of_the_living) return {};
+    return published;
 }
 
 float SteeringDegrees::update(std::int32_t published, float by_input) {

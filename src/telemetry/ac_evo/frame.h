@@ -11,7 +11,7 @@ namespace telemetry::ac_evo {
 
 class CoreTemps {
 public:
-    Wheels update(const Wheels& published);  // zeros until then
+    Told<Wheels> update(const Wheels& published);
 
 private:
     std::optional<Wheels> first_;

@@ -52,13 +52,10 @@ void fill_controls(TelemetryData& frame, Fields page) {
 }
 
 void fill_wheels(TelemetryData& frame, Fields page) {
-    const Wheels left = page[page::tread_left], centre = page[page::tread_centre],
-                 right = page[page::tread_right];
-    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
-        frame.tyre_inner_temp[wheel] = tread_from_inside(wheel, {left[wheel], centre[wheel], right[wheel]});
-        frame.tyre_core_temp[wheel] = (left[wheel] + centre[wheel] + right[wheel]) / 3;
-    }
-    frame.tyre_surface_temp = frame.tyre_core_temp;
+    const auto treads =
+        treads_from_inside(page[page::tread_left], page[page::tread_centre], page[page::tread_right]);
+    frame.tyre_inner_temp = treads;
+    frame.tyre_core_temp = frame.tyre_surface_temp = means(treads);
     frame.tyre_pressure = times(page[page::tyre_pressure], psi_of_kpa);
     frame.tyre_wear = times(page[page::tyre_wear], 100);
     frame.tyre_compound_name = page[page::tyre_compound];

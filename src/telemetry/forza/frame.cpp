@@ -51,10 +51,9 @@ void fill_controls(TelemetryData& frame, Fields datagram) {
 }
 
 void fill_wheels(TelemetryData& frame, Fields datagram) {
-    const auto celsius = [](float fahrenheit) { return (fahrenheit - 32) * 5 / 9; };
-    frame.tyre_core_temp = datagram[d::tyre_temp];
-    for (float& temp : frame.tyre_core_temp) temp = celsius(temp);
-    frame.tyre_surface_temp = frame.tyre_core_temp;
+    Wheels temperatures = datagram[d::tyre_temp];  // °F
+    for (float& temperature : temperatures) temperature = (temperature - 32) * 5 / 9;
+    frame.tyre_core_temp = frame.tyre_surface_temp = temperatures;
     frame.tyre_wear = times(datagram[d::tyre_wear], 100);
     frame.slip_ratio = datagram[d::slip_ratio];
     frame.slip_angle = datagram[d::slip_angle];

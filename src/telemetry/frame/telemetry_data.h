@@ -73,11 +73,11 @@ struct TelemetryData {
     bool is_engine_running = false;
 
     // Tyres
-    Wheels tyre_core_temp{};     // °C
-    Wheels tyre_surface_temp{};  // °C
+    Told<Wheels> tyre_core_temp;     // °C
+    Told<Wheels> tyre_surface_temp;  // °C
     // per wheel (wheel order) the tread temperatures inner, middle, outer, °C; inner is the side towards the
     // middle of the car
-    std::array<Vec3, 4> tyre_inner_temp{};
+    Told<std::array<Vec3, 4>> tyre_inner_temp;
     Wheels tyre_pressure{};       // hot tyre pressure in psi
     Wheels cold_tyre_pressure{};  // cold (set) tyre pressure in psi
     Wheels wheel_slip{};

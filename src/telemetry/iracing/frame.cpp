@@ -50,14 +50,19 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.p2p_active = row.flag("PushToPass");
 }
 
+// The game renews the temperatures only in the pits. On the road they are those of the last stop.
+void fill_temperatures(TelemetryData& frame, const Row& row) {
+    if (!frame.is_in_pit) return;
+    const Wheels centre = of_wheels(row, "tempCM");
+    frame.tyre_core_temp = frame.tyre_surface_temp = centre;
+    frame.tyre_inner_temp = treads_from_inside(of_wheels(row, "tempCL"), centre, of_wheels(row, "tempCR"));
+}
+
 void fill_tyres(TelemetryData& frame, const Row& row) {
-    const Wheels left = of_wheels(row, "tempCL"), centre = of_wheels(row, "tempCM"),
-                 right = of_wheels(row, "tempCR");
+    fill_temperatures(frame, row);
     const Wheels tread_left = of_wheels(row, "wearL"), tread_centre = of_wheels(row, "wearM"),
                  tread_right = of_wheels(row, "wearR");
-    frame.tyre_core_temp = frame.tyre_surface_temp = centre;
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
-        frame.tyre_inner_temp[wheel] = tread_from_inside(wheel, {left[wheel], centre[wheel], right[wheel]});
         const float tread = (tread_left[wheel] + tread_centre[wheel] + tread_right[wheel]) / 3;
         frame.tyre_wear[wheel] = (1 - std::clamp(tread, 0.0F, 1.0F)) * 100;
     }
@@ -152,8 +157,8 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     frame.track = frame.car = "Unknown";
     if (text) fill_names(frame, *text, row.whole("PlayerCarIdx"));
     fill_controls(frame, row);
-    fill_tyres(frame, row);
     fill_lap(frame, row);
+    fill_tyres(frame, row);
     frame.fuel = row.real("FuelLevel");
     frame.fuel_estimated_laps = memory.fuel.laps_left(frame.lap_number, frame.fuel);
     frame.sector_index = sector_at(row.real("LapDistPct"), sectors);

@@ -85,18 +85,20 @@ float slip(float tyre_speed, float car_speed) {
 
 void fill_wheels(TelemetryData& frame, Fields page) {
     const auto temps = page[page::tyre_temps];
+    std::array<Vec3, 4> treads{};
     const auto brake_temps = page[page::brake_temps];
     const Wheels speeds = page[page::tyre_speed], condition = page[page::tyre_condition];
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
-        Vec3 tread{};
-        for (std::size_t i = 0; i < 3; ++i) tread[i] = std::max(temps[wheel][i], 0.0F);
-        frame.tyre_inner_temp[wheel] = tread_from_inside(wheel, tread);
-        frame.tyre_core_temp[wheel] = (tread[0] + tread[1] + tread[2]) / 3;
+        treads[wheel] = tread_from_inside(wheel, {temps[wheel][0], temps[wheel][1], temps[wheel][2]});
         frame.wheel_slip[wheel] = slip(speeds[wheel], page[page::speed]);
         frame.tyre_wear[wheel] = lost(condition[wheel]) * 100;
         frame.brake_temp[wheel] = available(brake_temps[wheel][0]);
     }
-    frame.tyre_surface_temp = frame.tyre_core_temp;
+    const auto is_told = [](const Vec3& tread) { return std::ranges::min(tread) >= 0; };
+    if (std::ranges::all_of(treads, is_told)) {
+        frame.tyre_inner_temp = treads;
+        frame.tyre_core_temp = frame.tyre_surface_temp = means(treads);
+    }
     frame.slip_ratio = frame.wheel_slip;
     frame.surface_grip = mean(available(page[page::tyre_grip]));
     frame.tyre_pressure = times(available(page[page::tyre_pressure]), psi_of_kpa);

@@ -35,12 +35,31 @@ template <class T, std::size_t n>
 void drop_outside(Range range, std::array<T, n>& values) {
     for (T& value : values) drop_outside(range, value);
 }
+// All four wheels are told, or none
+template <class T>
+void drop_outside(Range range, Told<T>& value) {
+    const T* told = value.if_told();
+    if (!told) return;
+    T possible = *told;
+    drop_outside(range, possible);
+    if (possible != *told) value = {};
+}
 template <class... Values>
 void limit(Range range, Values&... values) {
     (drop_outside(range, values), ...);
 }
 
+// No tyre is at exactly 0 °C: that stands in memory that the game has not filled.
+template <class T, std::size_t n>
+void drop_unfilled(Told<std::array<T, n>>& temperatures) {
+    const auto* told = temperatures.if_told();
+    if (told && std::ranges::find(*told, T{}) != told->end()) temperatures = {};
+}
+
 void limit_car(TelemetryData& f) {
+    drop_unfilled(f.tyre_core_temp);
+    drop_unfilled(f.tyre_surface_temp);
+    drop_unfilled(f.tyre_inner_temp);
     limit(degrees, f.water_temp, f.oil_temp, f.exhaust_temperature, f.tyre_core_temp, f.tyre_surface_temp,
           f.tyre_inner_temp, f.brake_temp);
     limit(psi, f.tyre_pressure, f.cold_tyre_pressure);

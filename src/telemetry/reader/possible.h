@@ -10,7 +10,7 @@ inline constexpr float longest_lap_m = 200'000;
 // A frame that is farther along than any track is long tells nothing.
 [[nodiscard]] bool is_on_a_track(const TelemetryData& frame);
 
-// What no car can have counts as not published: 0, or absent.
+// What no car can have counts as not told, or as 0.
 void drop_impossible(TelemetryData& frame);
 
 }

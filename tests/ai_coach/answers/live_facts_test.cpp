@@ -31,7 +31,6 @@ struct Live : testing::Test {
 };
 
 TEST_F(Live, what_was_not_measured_gives_no_figure) {
-    frame.tyre_core_temp = {NAN, 0, 0, 0};
     frame.car = "a car of tomorrow";
     frame.brake_bias = 70;
     EXPECT_EQ(facts().race_strategy,
@@ -50,7 +49,7 @@ TEST_F(Live, every_figure_has_its_line) {
     game = names::GameKind::AC;
     burns(3);
     frame.brake_bias = 57.5;
-    frame.tyre_core_temp = {20, 20, 0, 0};
+    frame.tyre_core_temp = telemetry::Wheels{20, 20, 20, 20};
     frame.tyre_pressure = {25, 27, 0, 29.5};
     frame.tyre_wear = {40, 42, 43, 44};
     frame.session = {.track_temp = 31,

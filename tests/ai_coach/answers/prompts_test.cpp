@@ -26,7 +26,7 @@ SessionSummary race() {
                 {{.kind = "Trail braking", .areas = "T1, T5", .severity = 0.64F, .time_cost = 0.315F}},
             .optimal_lap = 137.25F,
             .fuel = {{.litres = 31.24F, .laps = 9.4F, .burn_per_lap = 3.32F, .strategy = "Pit on lap 33"}},
-            .tyres = {{.temperatures = {81, 82, 88.6F, 90},
+            .tyres = {{.temperatures = {{81, 82, 88.6F, 90}},
                        .pressures = {0.5F, 0.9F, 27.5F, 28.5F},
                        .temperature_word = "optimal"}},
             .consistency = "- Spread: 0.61s",
@@ -83,7 +83,7 @@ RECENT COACHING:
 TEST(Prompts, say_what_is_not_known) {
     SessionSummary session = race();
     session.track = std::string(300, '{');
-    session.personal_best = session.minutes = session.tyres->temperatures[0] = NAN;
+    session.personal_best = session.minutes = (*session.tyres->temperatures)[0] = NAN;
     session.optimal_lap = session.fuel->laps = NAN;
     session.top_weakness->cost_is_clamped = true;
     const std::string prompt = build_session_summary_prompt(session, "en-us").value();

@@ -3,6 +3,7 @@
 #include "database/driving/driver.h"
 #include "database/driving/sample_writer.h"
 #include "simulator/frames.h"
+#include "telemetry/told.h"
 
 #include <gmock/gmock.h>
 
@@ -62,7 +63,7 @@ TEST_F(LapSamples, a_driven_lap_reads_back) {
         EXPECT_EQ(read[i].speed, driven[i].speed);
         EXPECT_EQ(read[i].gear, driven[i].gear);
         EXPECT_EQ(read[i].steer_angle, driven[i].steer_angle);
-        EXPECT_EQ(read[i].tyre_core_temp, driven[i].tyre_core_temp);
+        EXPECT_EQ(told(read[i].tyre_core_temp), told(driven[i].tyre_core_temp));
         EXPECT_EQ(read[i].brake_temp, driven[i].brake_temp);
         EXPECT_EQ(read[i].player_world_position, driven[i].player_world_position);
         EXPECT_EQ(read[i].sector_index, driven[i].sector_index);
@@ -85,13 +86,14 @@ TEST_F(LapSamples, one_bad_frame_costs_nothing_but_itself) {
     odd.timestamp = 2;
     odd.distance = inf;
     odd.steer_angle = odd.tc = odd.brake = odd.throttle = odd.rpms = odd.g_lat = odd.fuel = NAN;
-    odd.tyre_core_temp = {NAN, inf, 80, 81};
+    odd.tyre_core_temp = telemetry::Wheels{NAN, inf, 80, 81};
     odd.player_world_position = Vec3{1, 2, NAN};
     EXPECT_THAT(write({good, bad, odd}), Optional(2));
     const auto read = get_lap_samples(db, lap).value();
     ASSERT_EQ(read.size(), 2);
     EXPECT_EQ(read[1].steer_angle, 0);
-    EXPECT_THAT(read[1].tyre_core_temp, ElementsAre(0, 0, 80, 81));
+    EXPECT_THAT(told(read[1].tyre_core_temp), ElementsAre(0, 0, 80, 81));
+    EXPECT_FALSE(read[0].tyre_core_temp.is_told());
     EXPECT_EQ(read[1].player_world_position, std::nullopt);
 }
 

@@ -88,9 +88,9 @@ TEST_F(Figures, aids_and_stops_count_each_time_that_they_begin) {
 
 TEST_F(Figures, the_tyres_spread_is_taken_once_a_lap_also_while_the_coach_keeps_quiet) {
     TyreBalance analysis;
-    frame.tyre_core_temp = {80, 80, 88, 88};
+    frame.tyre_core_temp = telemetry::Wheels{80, 80, 88, 88};
     for (int i = 0; i < 10; ++i, wait(10)) ask(analysis);
-    frame.tyre_core_temp = {80, 80, 92, 92};
+    frame.tyre_core_temp = telemetry::Wheels{80, 80, 92, 92};
     for (int i = 0; i < 10; ++i, wait(10)) ask(analysis);
     ++frame.lap_number;
     ask(analysis);

@@ -4,6 +4,7 @@
 #include "database/upkeep/delete_session.h"
 #include "driving/driven_step.h"
 #include "driving/tick/analysis.h"
+#include "simulator/floats.h"
 #include "telemetry/reader/possible.h"
 
 #include <gmock/gmock.h>
@@ -199,8 +200,8 @@ TEST_F(LapsInStore, no_absurd_number_is_ever_said) {
     constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
     for (const float wild : {180.0F, 1e7F, -1e7F, 1e19F, 3.4e38F, -3.4e38F, INFINITY, NAN}) {
         const telemetry::TelemetryData sound = frame;
-        frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear =
-            frame.suspension_travel = {wild, wild, wild, wild};
+        frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear = frame.suspension_travel =
+            simulator::all_wheels(wild);
         frame.oil_temp = frame.water_temp = frame.fuel = frame.fuel_capacity = frame.mfd_fuel_to_add = wild;
         frame.opponents = {.opponents = {{.lap_number = -most, .is_active = true, .race_position = most}},
                            .player_position = most,

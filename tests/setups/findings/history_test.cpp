@@ -5,6 +5,7 @@
 #include "setups/history/fold.h"
 #include "setups/history/merged.h"
 #include "setups/issues/lever_history.h"
+#include "simulator/floats.h"
 
 #include <gmock/gmock.h>
 
@@ -19,7 +20,7 @@ protected:
         frame.tyre_compound_name = "DRY";
         frame.tyre_pressure.fill(27);
         frame.cold_tyre_pressure.fill(25);
-        frame.tyre_surface_temp.fill(85);
+        frame.tyre_surface_temp = simulator::all_wheels(85);
     }
     void add(std::int64_t session = 1) { keeper.add_lap(db, seat, session, lap); }
     std::optional<SetupHistoryRecord> stored(std::string_view suffix = "") {
@@ -40,7 +41,7 @@ TEST_F(History, a_lap_weighs_a_tenth_and_what_cannot_be_true_nothing) {
     lap.kerbs = {1, 0.8F, 0.8F};
     add();
     frame.tyre_pressure = {28, 60, NAN, 24};
-    frame.tyre_surface_temp[0] = INFINITY;
+    frame.tyre_surface_temp = telemetry::Wheels{INFINITY, 85, 85, 85};
     lap.evidence.events[Event::slow_understeer] = 20;
     lap.evidence.transients = {
         .front_load_ratio = NAN, .oscillation_mm_s2 = {4, 4}, .oscillation_samples = 300};

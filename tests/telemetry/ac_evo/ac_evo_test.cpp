@@ -6,6 +6,7 @@
 #include "telemetry/ac_evo/session_phase.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -52,8 +53,8 @@ TEST_F(AcEvoPages, are_converted_exactly) {
     TelemetryData frame = car_frame(read, memory);
     EXPECT_EQ(frame.distance, 5000 * 0.999F);
     EXPECT_EQ(frame.sector_index, 2);
-    EXPECT_EQ(frame.tyre_inner_temp[0], (Vec3{99, 85, 80}));
-    EXPECT_EQ(frame.tyre_surface_temp[0], 88);
+    EXPECT_EQ(told(frame.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
+    EXPECT_EQ(told(frame.tyre_surface_temp)[0], 88);
     EXPECT_EQ(frame.tyre_wear[0], 25);
     ASSERT_EQ(frame.opponents.opponents.size(), 5U);
     EXPECT_EQ(frame.opponents.opponents[0].id, 1);
@@ -145,10 +146,9 @@ TEST(AcEvoSteering, is_believed_once_it_moves) {
 
 TEST(AcEvoCoreTemps, are_believed_once_they_move) {
     CoreTemps temps;
-    const auto at = [&](float temp) { return temps.update({70, 70, 70, temp})[3]; };
-    for (const float temp : {70.0F, 70.4F, 70.6F, 70.6F, 70.0F, 70.6F, 70.7F}) EXPECT_EQ(at(temp), 0);
-    EXPECT_EQ(at(70.8F), 70.8F);
-    EXPECT_EQ(at(70), 70);
+    const auto is_told = [&](float temp) { return temps.update({70, 70, 70, temp}).is_told(); };
+    for (const float temp : {70.0F, 70.4F, 70.6F, 70.6F, 70.0F, 70.6F, 70.7F}) EXPECT_FALSE(is_told(temp));
+    EXPECT_TRUE(is_told(70.8F) && is_told(70));
 }
 
 TEST_F(AcEvoPages, say_which_version_they_are_of) {

@@ -4,6 +4,7 @@
 #include "telemetry/ams2/standings.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -44,8 +45,8 @@ TEST_F(Ams2Frame, is_converted_exactly) {
     EXPECT_TRUE(read.is_engine_running && read.speed_limiter && read.tc_in_action);
     EXPECT_FALSE(read.engine_overheating);
     EXPECT_EQ(read.track_layout, "Grand_Prix");
-    EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{99, 85, 80}));
-    EXPECT_EQ(read.tyre_inner_temp[1], (Vec3{80, 85, 99}));
+    EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
+    EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 85, 99}));
     EXPECT_TRUE(read.is_off_track);
     EXPECT_EQ(read.track_surface, 7);
     EXPECT_EQ(read.ride_height, (std::array<float, 2>{60, 80}));

@@ -4,6 +4,7 @@
 #include "telemetry/forza/datagram.h"
 #include "telemetry/forza/frame.h"
 #include "telemetry/stand_in/lock_step.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -44,7 +45,7 @@ TEST_F(ForzaFrame, is_converted_exactly) {
     EXPECT_EQ(read.gear, -1);
     EXPECT_EQ(read.steer_angle, 180);
     EXPECT_EQ(read.throttle, 1);
-    EXPECT_EQ(read.tyre_core_temp, (Wheels{100, 0, 0, 0}));
+    EXPECT_EQ(told(read.tyre_core_temp), (Wheels{100, 0, 0, 0}));
     EXPECT_EQ(read.session.wetness, 0.75F);
     EXPECT_EQ(read.surface_grip, 0.5F);
     EXPECT_EQ(read.kerb_vibration, 1);

@@ -4,6 +4,7 @@
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/iracing/session.h"
 #include "telemetry/iracing/standings.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -24,6 +25,7 @@ struct IracingFrame : testing::Test {
 };
 
 TEST_F(IracingFrame, is_converted_exactly) {
+    values.set("OnPitRoad", true);  // where the tyres are looked at
     values.set("LFtempCL", 80.0F);
     values.set("LFtempCM", 85.0F);
     values.set("LFtempCR", 99.0F);
@@ -38,8 +40,8 @@ TEST_F(IracingFrame, is_converted_exactly) {
     values.set("PushToPass", true);
     values.set("Gear", 3.0F);  // of another type than it should be
     const TelemetryData read = frame();
-    EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{99, 85, 80}));
-    EXPECT_EQ(read.tyre_inner_temp[1], (Vec3{99, 0, 0}));
+    EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
+    EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{99, 0, 0}));
     EXPECT_FALSE(read.is_valid_lap);
     EXPECT_EQ(read.current_lap_time_ms, -1000);
     EXPECT_EQ(read.last_lap_time_ms, 101'100);

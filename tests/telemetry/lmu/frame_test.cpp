@@ -2,6 +2,7 @@
 
 #include "simulator/published_block.h"
 #include "telemetry/lmu/driving_signals.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -118,9 +119,9 @@ TEST_F(LmuFrame, knows_the_wheels) {
     scoring.set(Number{248}, 25);
     scoring.set(Number{240}, 20);
     TelemetryData read = frame();
-    EXPECT_FLOAT_EQ(read.tyre_surface_temp[0], 27.85F);
-    EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{100, 90, 80}));
-    EXPECT_EQ(read.tyre_inner_temp[1], (Vec3{80, 90, 100}));
+    EXPECT_FLOAT_EQ(told(read.tyre_surface_temp)[0], 27.85F);
+    EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{100, 90, 80}));
+    EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 90, 100}));
     EXPECT_EQ(read.cold_tyre_pressure, (Wheels{25.1F, 25.1F, 24.8F, 24.8F}));
     EXPECT_EQ(read.slip_ratio, (Wheels{0, -0.2F, 0, 0}));
     EXPECT_NEAR(read.tyre_wear[0], 7, 1e-4);

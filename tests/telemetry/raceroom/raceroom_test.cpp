@@ -5,6 +5,7 @@
 #include "telemetry/raceroom/names.h"
 #include "telemetry/raceroom/standings.h"
 #include "telemetry/stand_in/lock_step.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -35,7 +36,7 @@ struct RaceRoomFrame : testing::Test {
 TEST_F(RaceRoomFrame, is_converted_exactly) {
     fields.set(Number{1596}, 0.45F);
     fields.set(Field<Vec3>{1744}, {80, 85, 99});
-    fields.set(Field<Vec3>{1768}, {80, 85, -1});
+    fields.set(Field<Vec3>{1768}, {80, 85, 90});
     fields.set(Number{1392}, 10);
     fields.set(Field<Wheels>{1648}, {11, -1, 90, 10});
     fields.set(Field<Whole>{1540}, 3);
@@ -47,8 +48,8 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     fields.set(Number{1108}, 29.7F);
     TelemetryData read = frame();
     EXPECT_FLOAT_EQ(read.brake_bias, 55);
-    EXPECT_EQ(read.tyre_inner_temp[0], (Vec3{99, 85, 80}));
-    EXPECT_EQ(read.tyre_inner_temp[1], (Vec3{80, 85, 0}));
+    EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
+    EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 85, 90}));
     EXPECT_FLOAT_EQ(read.wheel_slip[0], 0.1F);
     EXPECT_EQ(read.wheel_slip[1], 0);
     EXPECT_EQ(read.wheel_slip[2], 1);
@@ -76,13 +77,14 @@ TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {
     for (const auto& field : {page::engine, page::transmission, page::aerodynamics, page::suspension,
                               page::fuel, page::penalty_time})
         fields.set(field, -1);
+    fields.set(Field<Vec3>{1768}, {80, 85, -1});
     for (const auto& field : {page::tyre_condition, page::tyre_pressure, page::tyre_grip})
         fields.set(field, {-1, -1, -1, -1});
     fields.set(page::gear, -2);
     const TelemetryData read = frame();
     EXPECT_FALSE(read.drs_available || read.drs_active || read.speed_limiter || read.p2p_active
                  || read.p2p_activations_remaining || read.is_in_pit || read.is_in_pit_lane
-                 || read.tyre_wear_opt());
+                 || read.tyre_wear_opt() || read.tyre_core_temp.is_told());
     for (const float value : {read.damage_total, read.fuel, read.penalty_time_seconds, read.tyre_pressure[0]})
         EXPECT_EQ(value, 0);
     EXPECT_EQ(read.gear, 0);

@@ -20,17 +20,10 @@ NamedValue degrees(std::string name, float temperature) {
     return {std::move(name), fmt::format("{:.0f}", temperature)};
 }
 
-// The means of wheels a and b, and of the two opposite them. A wheel without a reading takes its opposite
-// along.
+// The means of wheels a and b, and of the two opposite them
 std::pair<float, float> opposed(const telemetry::Wheels& wheels, std::size_t a, std::size_t b,
                                 std::size_t across) {
-    telemetry::Wheels one{}, other{};
-    for (const std::size_t i : {a, b}) {
-        if (!is_reading(wheels[i]) || !is_reading(wheels[i + across])) continue;
-        one[i] = wheels[i];
-        other[i] = wheels[i + across];
-    }
-    return {mean_reading(one), mean_reading(other)};
+    return {(wheels[a] + wheels[b]) / 2, (wheels[a + across] + wheels[b + across]) / 2};
 }
 
 }
@@ -48,7 +41,8 @@ struct TyreBalance::Side {
 void TyreBalance::observe(const Tick& tick) {
     const double passed = std::clamp(tick.now - last_.value_or(tick.now), 0.0, 1.0);
     last_ = tick.now;
-    has_news_ = history_.add(tick.frame.tyre_core_temp, tick.now);
+    const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
+    has_news_ = temperatures && history_.add(*temperatures, tick.now);
     const float g = tick.frame.g_lat;
     if (tick.game == names::GameKind::ACC && std::fabs(g) >= 0.3F) (g < 0 ? left_s_ : right_s_) += passed;
 }
@@ -72,8 +66,7 @@ std::array<TyreBalance::Side, 2> TyreBalance::hotter_sides() const {
 
 void TyreBalance::judge(const Tick& tick, Lines& lines) {
     constexpr float warm = 60, moderate = 5, severe = 10;  // °C
-    if (tick.game == names::GameKind::IRacing) return;     // it tells temperatures only in the pits
-    if (!has_news_ || history_.size() < enough || mean_reading(history_.mean(enough)) < warm) return;
+    if (!has_news_ || history_.size() < enough || mean_of_wheels(history_.mean(enough)) < warm) return;
 
     const std::array found = hotter_sides();
     const auto is_a_fault = [&](const Side& side) {

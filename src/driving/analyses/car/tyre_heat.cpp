@@ -53,8 +53,9 @@ TyreWindow window_of(const Tick& tick) {
     return window;
 }
 
-CoachingMessage about_all(const Tick& tick, bool hot, const TyreWindow& window) {
-    const NamedValue temperature{"temp", degrees(mean_reading(tick.frame.tyre_core_temp))};
+CoachingMessage about_all(const Tick& tick, const telemetry::Wheels& temperatures, bool hot,
+                          const TyreWindow& window) {
+    const NamedValue temperature{"temp", degrees(mean_of_wheels(temperatures))};
     CoachingMessage line{.key = hot ? "tire.all_hot" : "tire.all_cold",
                          .values = {temperature},
                          .trigger = hot ? "tire_temp_all_hot" : "tire_temp_all_cold",
@@ -64,25 +65,25 @@ CoachingMessage about_all(const Tick& tick, bool hot, const TyreWindow& window) 
     return line;
 }
 
-CoachingMessage about_one(const Tick& tick, bool hot, std::size_t wheel, const TyreWindow& window) {
-    CoachingMessage line{.key = !hot        ? "tire.cold_single"
-                                : wheel < 2 ? "tire.hot_front"
-                                            : "tire.hot_rear",
-                         .values = {{"tire", wheel_phrase(tick.texts, wheel)},
-                                    {"temp", degrees(tick.frame.tyre_core_temp[wheel])}},
-                         .trigger = fmt::format("tire_temp_{}_{}", wheel, hot ? "hot" : "cold"),
-                         .reason = tick.texts.translate(hot ? "reason.tire.hot_ease_in_protect"
-                                                            : "reason.tire.cold_less_grip")};
+CoachingMessage about_one(const Tick& tick, float temperature, bool hot, std::size_t wheel,
+                          const TyreWindow& window) {
+    CoachingMessage line{
+        .key = !hot        ? "tire.cold_single"
+               : wheel < 2 ? "tire.hot_front"
+                           : "tire.hot_rear",
+        .values = {{"tire", wheel_phrase(tick.texts, wheel)}, {"temp", degrees(temperature)}},
+        .trigger = fmt::format("tire_temp_{}_{}", wheel, hot ? "hot" : "cold"),
+        .reason =
+            tick.texts.translate(hot ? "reason.tire.hot_ease_in_protect" : "reason.tire.cold_less_grip")};
     if (!hot) line.values.push_back({"target", degrees(window.optimal_min)});
     return line;
 }
 
 }
 
-bool TyreHeat::is_told(const Tick& tick) {
-    return tick.tier != coaching::Tier::aggressive && tick.game != names::GameKind::IRacing
-           && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap)
-           && std::ranges::any_of(tick.frame.tyre_core_temp, is_reading);
+bool TyreHeat::matters(const Tick& tick) {
+    return tick.tier != coaching::Tier::aggressive
+           && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap);
 }
 
 bool TyreHeat::Warnings::is_repetition(std::size_t wheel, float temperature) const {
@@ -96,13 +97,13 @@ bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
 }
 
 void TyreHeat::judge(const Tick& tick, Lines& lines) {
+    const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
+    if (!temperatures) return;
     const TyreWindow window = window_of(tick);
     Wheels hot, cold;
-    std::size_t read = 0, in_window = 0;
+    std::size_t in_window = 0;
     for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel) {
-        const float temperature = tick.frame.tyre_core_temp[wheel];
-        if (!is_reading(temperature)) continue;
-        ++read;
+        const float temperature = (*temperatures)[wheel];
         if (temperature < window.cold) cold_[wheel] = true;
         if (temperature >= window.cold + 5) cold_[wheel] = false;
         if (temperature > window.hot)
@@ -116,23 +117,24 @@ void TyreHeat::judge(const Tick& tick, Lines& lines) {
     const bool expects_cold =
         tick.phase == telemetry::LapPhase::OutLap || tick.in_pits || (tick.wet && !tick.frame.runs_wet());
     if (!hot.empty() && may_warn(tick, hot_warnings_))
-        warn(tick, true, hot, window, lines);
+        warn(tick, *temperatures, true, hot, window, lines);
     else if (!cold.empty() && !expects_cold && may_warn(tick, cold_warnings_))
-        warn(tick, false, cold, window, lines);
-    else if (in_window == read)
+        warn(tick, *temperatures, false, cold, window, lines);
+    else if (in_window == cold_.size())
         all_in_window(tick, window, lines);
 }
 
-void TyreHeat::warn(const Tick& tick, bool hot, const Wheels& wheels, const TyreWindow& window,
-                    Lines& lines) {
-    const auto temperature_of = [&](std::size_t wheel) { return tick.frame.tyre_core_temp[wheel]; };
+void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
+                    const TyreWindow& window, Lines& lines) {
+    const auto temperature_of = [&](std::size_t wheel) { return temperatures[wheel]; };
     const std::size_t worst = hot ? *std::ranges::max_element(wheels, {}, temperature_of)
                                   : *std::ranges::min_element(wheels, {}, temperature_of);
     Warnings& warnings = hot ? hot_warnings_ : cold_warnings_;
     if (warnings.is_repetition(worst, temperature_of(worst))) return;
 
     const bool all = wheels.size() == cold_.size();
-    CoachingMessage line = all ? about_all(tick, hot, window) : about_one(tick, hot, worst, window);
+    CoachingMessage line = all ? about_all(tick, temperatures, hot, window)
+                               : about_one(tick, temperatures[worst], hot, worst, window);
     const bool is_first = warnings.in_a_row == 0;
     line.priority =
         hot ? (is_first ? Priority::high : Priority::medium) : (is_first ? Priority::medium : Priority::low);

@@ -18,7 +18,7 @@ struct TyreHeat {
     void judge(const Tick& tick, Lines& lines);
     void accepted(const coaching::CoachingMessage& line, double now);
 
-    [[nodiscard]] static bool is_told(const Tick& tick);
+    [[nodiscard]] static bool matters(const Tick& tick);
 
 private:
     // The more often it was said without the other in between, the longer it waits.
@@ -32,7 +32,8 @@ private:
     using Wheels = std::vector<std::size_t>;
 
     [[nodiscard]] bool may_warn(const Tick& tick, const Warnings& warnings) const;
-    void warn(const Tick& tick, bool hot, const Wheels& wheels, const TyreWindow& window, Lines& lines);
+    void warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
+              const TyreWindow& window, Lines& lines);
     void all_in_window(const Tick& tick, const TyreWindow& window, Lines& lines);
 
     std::array<bool, 4> cold_{};

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/statistics.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "driving/readings/wheel_readings.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
@@ -18,10 +19,6 @@ using coaching::Priority;
 using telemetry::LapPhase;
 
 namespace {
-
-bool has_core_temperature(const telemetry::TelemetryData& frame) {
-    return std::ranges::any_of(frame.tyre_core_temp, [](float temperature) { return temperature > 0; });
-}
 
 bool is_fresh_set(const telemetry::Wheels& before, const telemetry::Wheels& now) {
     for (std::size_t wheel = 0; wheel < now.size(); ++wheel)
@@ -96,11 +93,12 @@ void TyreWarmUp::judge(const Tick& tick, Lines& lines) {
     follow_pits(tick);
     const telemetry::TelemetryData& frame = tick.frame;
     if (phase_ != LapPhase::OutLap || out_lap_.drove_through || frame.before_race_start()
-        || frame.session.safety_car_status == telemetry::safety_car::formation_or_start
-        || tick.game == names::GameKind::IRacing || frame.speed < 30 || !has_core_temperature(frame))
+        || frame.session.safety_car_status == telemetry::safety_car::formation_or_start || frame.speed < 30)
         return;
+    const telemetry::Wheels* core = frame.tyre_core_temp.if_told();  // a surface warms up far too soon
+    if (!core) return;
 
-    const float temperature = mean_tyre_temperature(frame).value_or(0);
+    const float temperature = mean_of_wheels(*core);
     add_sample(tick, temperature);
     if (out_lap_.lines == most_lines || !rest_.is_due(tick.now)) return;
     const TyreWarmth warmth = warmth_of(tick, temperature);

@@ -2,6 +2,7 @@
 
 #include "driving/analyses/phrases.h"
 #include "driving/readings/damage.h"
+#include "driving/readings/wheel_readings.h"
 
 #include <fmt/core.h>
 
@@ -30,16 +31,11 @@ CoachingMessage risk_line(std::string key, NamedValues values, Priority priority
 // One that is far hotter or colder than the rest: a puncture, a dragging brake, a wheel out of line.
 std::optional<CoachingMessage> tyre_line(const Tick& tick) {
     constexpr float far = 15;
-    float sum = 0, known = 0;
-    for (const float temperature : tick.frame.tyre_core_temp) {
-        if (!(temperature > 0)) continue;
-        sum += temperature;
-        ++known;
-    }
-    if (known < 3) return std::nullopt;
-    for (std::size_t wheel = 0; wheel < tick.frame.tyre_core_temp.size(); ++wheel) {
-        const float temperature = tick.frame.tyre_core_temp[wheel], difference = temperature - sum / known;
-        if (!(temperature > 0) || std::fabs(difference) < far) continue;
+    const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
+    if (!temperatures) return std::nullopt;
+    for (std::size_t wheel = 0; wheel < temperatures->size(); ++wheel) {
+        const float difference = (*temperatures)[wheel] - mean_of_wheels(*temperatures);
+        if (std::fabs(difference) < far) continue;
         return risk_line(difference > 0 ? "risk.tire_hot" : "risk.tire_cold",
                          {{"wheel", wheel_phrase(tick.texts, wheel)},
                           {"deg", fmt::format("{:.0f}", std::trunc(std::fabs(difference)))}},

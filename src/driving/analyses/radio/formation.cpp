@@ -31,11 +31,6 @@ CoachingMessage line(std::string key, Priority priority, std::string trigger, Na
 
 NamedValue degrees(float temperature) { return {"temp", fmt::format("{:.0f}", temperature)}; }
 
-// None: the game tells it only in the pits.
-std::optional<float> tyre_temperature(const Tick& tick) {
-    return tick.game == names::GameKind::IRacing ? std::nullopt : mean_tyre_temperature(tick.frame);
-}
-
 TyreTemperatures wanted(const Tick& tick) { return tyre_temperatures_now(tick.frame, tick.game); }
 
 // How far it is from the line, and how sharp it is; empty where the corners are not known.
@@ -130,7 +125,7 @@ Formation::Line Formation::about_launch(const Tick& tick) {
 }
 
 Formation::Line Formation::about_cold_tyres(const Tick& tick) {
-    const auto now = tyre_temperature(tick);
+    const auto now = mean_tyre_temperature(tick.frame);
     if (!now || *now >= no_grip_below(tick.frame, tick.game)
         || std::fabs(*now - told_temperature_.value_or(-100)) < 6)
         return std::nullopt;
@@ -139,7 +134,7 @@ Formation::Line Formation::about_cold_tyres(const Tick& tick) {
 }
 
 Formation::Line Formation::about_warming_tyres(const Tick& tick) {
-    const auto now = tyre_temperature(tick);
+    const auto now = mean_tyre_temperature(tick.frame);
     const TyreTemperatures wants = wanted(tick);
     if (!now) return std::nullopt;
     if (*now < (wants.cold + wants.optimal_min) / 2) {
@@ -161,7 +156,7 @@ Formation::Line Formation::about_restart(const Tick& tick) {
     if (position_ <= 0 || tick.now - position_since_ < 4) return std::nullopt;
     stage_ = Stage::racing;
     const TyreTemperatures wants = wanted(tick);
-    const auto tyres = tyre_temperature(tick);
+    const auto tyres = mean_tyre_temperature(tick.frame);
     const bool is_cold = tyres && *tyres < (wants.cold + wants.optimal_min) / 2;
     const char* key = is_cold                              ? "formation.restart_cold"
                       : position_ > 10                     ? "formation.restart_back"

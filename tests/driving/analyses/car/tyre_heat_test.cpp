@@ -18,7 +18,7 @@ struct HotAndColdTyres : testing::Test, TickMaker {
     }
     Keys drive(telemetry::Wheels temperatures) {
         frame.tyre_core_temp = temperatures;
-        return TyreHeat::is_told(tick) ? hear(analysis) : Keys{};
+        return TyreHeat::matters(tick) ? hear(analysis) : Keys{};
     }
     Keys next_lap(telemetry::Wheels temperatures) {
         wait(100);
@@ -69,7 +69,7 @@ TEST_F(HotAndColdTyres, a_wheel_stays_cold_until_it_is_clearly_warmer) {
 
 TEST_F(HotAndColdTyres, what_the_queue_refused_was_not_said) {
     for (int lap = 0; lap < 4; ++lap) {
-        frame.tyre_core_temp = {110, 110, 110, 110};
+        frame.tyre_core_temp = telemetry::Wheels{110, 110, 110, 110};
         EXPECT_EQ(ask(analysis), Keys{"tire.all_hot"}) << lap;
         wait(31);
         ++frame.lap_number;

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "driving/tick_maker.h"
+#include "simulator/floats.h"
 #include "telemetry/frame/session_codes.h"
 
 using namespace driving;
@@ -23,7 +24,8 @@ struct WarmingTyres : testing::Test, TickMaker {
         Keys heard;
         constexpr double every = 0.4;
         for (double time = 0; time < seconds; time += every, wait(every)) {
-            frame.tyre_core_temp.fill(from + (to - from) * static_cast<float>(time / seconds));
+            frame.tyre_core_temp =
+                simulator::all_wheels(from + (to - from) * static_cast<float>(time / seconds));
             for (std::string& key : ask(analysis)) heard.push_back(std::move(key));
         }
         return heard;

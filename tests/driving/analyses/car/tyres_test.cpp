@@ -142,11 +142,11 @@ TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {
 
 TEST_F(CarLines, hotter_tyres_on_one_side) {
     TyreBalance analysis;
-    frame.tyre_core_temp = {92, 80, 90, 80};
+    frame.tyre_core_temp = telemetry::Wheels{92, 80, 90, 80};
     EXPECT_EQ(corners(analysis, 9), Keys{});
     EXPECT_EQ(corners(analysis, 1), Keys{"tirebal.severe_left"});
     EXPECT_EQ(corners(analysis, 29), Keys{}) << "five minutes";
-    frame.tyre_core_temp = {84, 84, 90, 90};
+    frame.tyre_core_temp = telemetry::Wheels{84, 84, 90, 90};
     EXPECT_EQ(corners(analysis, 10), Keys{"tirebal.moderate_rear"});
 }
 
@@ -157,9 +157,9 @@ TEST_F(CarLines, a_track_that_turns_right_heats_the_left) {
         wait(1);
         analysis.observe(tick);
     }
-    frame.tyre_core_temp = {92, 80, 90, 80};
+    frame.tyre_core_temp = telemetry::Wheels{92, 80, 90, 80};
     EXPECT_EQ(corners(analysis, 20), Keys{});
-    frame.tyre_core_temp = {80, 92, 80, 90};
+    frame.tyre_core_temp = telemetry::Wheels{80, 92, 80, 90};
     EXPECT_EQ(corners(analysis, 10), Keys{"tirebal.moderate_right"});
 }
 

@@ -78,9 +78,9 @@ TEST_F(RaceRisk, a_tyre_unlike_the_others) {
         telemetry::Wheels temperatures;
         const char *key, *degrees;
     } cases[] = {
-        {{80, 82, 81, 100}, nullptr, nullptr},      {{80, 82, 81, 102}, "risk.tire_hot", "15"},
-        {{60, 82, 81, 82}, "risk.tire_cold", "16"}, {{0, 80, 80, 110}, "risk.tire_hot", "20"},
-        {{0, 0, 60, 100}, nullptr, nullptr},
+        {{80, 82, 81, 100}, nullptr, nullptr},
+        {{80, 82, 81, 102}, "risk.tire_hot", "15"},
+        {{60, 82, 81, 82}, "risk.tire_cold", "16"},
     };
     for (const auto& [temperatures, key, degrees] : cases) {
         analysis = {};

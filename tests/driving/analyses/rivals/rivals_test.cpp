@@ -92,7 +92,7 @@ TEST(TrackPosition, depends_on_place_laps_and_tyres) {
     for (const Case& now : cases) {
         SCOPED_TRACE(now.heard);
         TickMaker maker;
-        maker.frame.tyre_core_temp = {now.tyres, now.tyres, now.tyres, now.tyres};
+        maker.frame.tyre_core_temp = telemetry::Wheels{now.tyres, now.tyres, now.tyres, now.tyres};
         maker.tick.laps_to_go = now.laps;
         maker.tick.place = {
             .position = now.position, .ahead = Neighbour{1, 2.5F}, .behind = Neighbour{2, now.behind}};
