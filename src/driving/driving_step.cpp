@@ -180,7 +180,7 @@ void follow_stint(DrivingState& state, const Tick& tick) {
     if (tick.frame.is_in_pit && !state.was_in_box) ++state.stint;
     state.was_in_box = tick.frame.is_in_pit;
     tick.coaching_state.stint.try_with([&](StintTracker& stint) {
-        stint.update(state.stint, static_cast<std::uint32_t>(tick.frame.lap_number), tick.frame, tick.now);
+        stint.update(state.stint, static_cast<std::uint32_t>(tick.frame.lap_number), tick.frame.tyre_wear);
     });
 }
 

@@ -55,7 +55,7 @@ protected:
             .session_phase = telemetry::session_phase::running, .track_temp = 30, .ambient_temp = 22};
         frame.tyre_compound_name = "DRY";
         frame.tyre_core_temp = simulator::all_wheels(85);
-        frame.tyre_pressure.fill(27);
+        frame.tyre_pressure = simulator::all_wheels(27);
         frame.tc_level = frame.abs_level = 2;
         frame.brake_bias = 78;
         frame.fuel_capacity = 120;
@@ -262,8 +262,8 @@ TEST_F(SetupEngineer, a_race_that_is_nearly_over_keeps_the_usual_fuel) {
 
 TEST_F(SetupEngineer, switched_off_it_learns_and_touches_no_file) {
     config->setup_engineer.auto_apply_enabled = false;
-    frame.cold_tyre_pressure.fill(25);
-    frame.tyre_pressure.fill(27.7F);
+    frame.cold_tyre_pressure = simulator::all_wheels(25);
+    frame.tyre_pressure = simulator::all_wheels(27.7F);
     join();
     laps(8);
     frame.session.rain_intensity = 3;
@@ -393,7 +393,7 @@ TEST_F(SetupEngineer, corrects_pressures_after_ten_minutes_and_five_laps) {
     join();
     const auto first = file(practice_file).basic_setup.tyres.tyre_pressure;
     load_setup();
-    frame.tyre_pressure.fill(27.4F);
+    frame.tyre_pressure = simulator::all_wheels(27.4F);
     laps(5);
     run(90s);
     EXPECT_EQ(file(practice_file).basic_setup.tyres.tyre_pressure, first);
@@ -407,8 +407,8 @@ TEST_F(SetupEngineer, corrects_pressures_after_ten_minutes_and_five_laps) {
 }
 
 TEST_F(SetupEngineer, no_file_follows_one_that_the_driver_has_not_loaded) {
-    frame.cold_tyre_pressure.fill(22);
-    frame.tyre_pressure.fill(27.4F);
+    frame.cold_tyre_pressure = simulator::all_wheels(22);
+    frame.tyre_pressure = simulator::all_wheels(27.4F);
     frame.brake_temp.fill(760);
     join();
     laps(8);

@@ -58,9 +58,9 @@ TEST_F(Reading, takes_numbers_that_no_car_has_for_not_published) {
         frame.opponents.gap_to_ahead = wild;
         frame.opponents.opponents.push_back({.lap_number = -most, .race_position = most});
         const TelemetryData got = read(frame).value();
-        EXPECT_FALSE(got.tyre_core_temp.is_told()) << wild;
-        for (const Wheels& wheels : {got.tyre_pressure, got.tyre_wear, got.suspension_travel})
-            EXPECT_EQ(wheels, (Wheels{0, 90, 90, 90})) << wild;
+        for (const auto& wheels : {got.tyre_core_temp, got.tyre_pressure, got.tyre_wear})
+            EXPECT_FALSE(wheels.is_told()) << wild;
+        EXPECT_EQ(got.suspension_travel, (Wheels{0, 90, 90, 90})) << wild;
         for (const float value : {got.oil_temp, got.fuel, got.fuel_capacity, got.mfd_fuel_to_add})
             EXPECT_EQ(value, 0) << wild;
         for (const std::int32_t count : {got.lap_number, got.last_lap_time_ms, got.opponents.player_position,

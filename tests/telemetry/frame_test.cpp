@@ -20,7 +20,7 @@ TEST(Frame, json_has_every_key_in_order_and_nothing_invented) {
     EXPECT_EQ(tree["session"].size(), 35U);
     EXPECT_TRUE(tree["track_layout"].is_null() && tree["player_world_position"].is_null());
 
-    frame.tyre_pressure = {27.1F, std::numeric_limits<float>::quiet_NaN(), 0, 0};
+    frame.tyre_pressure = telemetry::Wheels{27.1F, std::numeric_limits<float>::quiet_NaN(), 0, 0};
     frame.opponents.opponents.push_back({.id = 3, .pit_status = CarLocation::InPitLane});
     EXPECT_NE(to_json(frame).find(R"("tyre_pressure":[27.1,null,0.0,0.0])"), std::string::npos);
     EXPECT_NE(to_json(frame).find(R"("pit_status":"InPitLane")"), std::string::npos);

@@ -69,7 +69,11 @@ void expect_conventions(const Row& row, const TelemetryData& frame, const simula
     EXPECT_EQ(frame.clutch, 0);
     EXPECT_EQ(frame.gear, truth.gear);
     EXPECT_GE(frame.lap_number, 1);
-    EXPECT_NEAR(frame.tyre_pressure[0], row.has_pressures ? truth.tyre_pressure[0] : 0, 0.1);
+    const telemetry::Wheels* pressures = frame.tyre_pressure.if_told();
+    EXPECT_EQ(pressures != nullptr, row.has_pressures);
+    if (pressures) {
+        EXPECT_NEAR((*pressures)[0], truth.tyre_pressure[0], 0.1);
+    }
     if (row.has_brake_bias) {
         EXPECT_GT(frame.brake_bias, 50);
         EXPECT_LT(frame.brake_bias, 80);

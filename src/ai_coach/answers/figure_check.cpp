@@ -80,9 +80,11 @@ void add_car(Figures& figures, const SessionSummary& session) {
         figures.add_texts({fuel->strategy});
     }
     if (const auto& tyres = session.tyres) {
-        for (const float temperature : tyres->temperatures) figures.add(temperature);
-        for (const float pressure : tyres->pressures) figures.add(pressure);
-        for (const float wear : tyres->wear.value_or(std::array<float, 4>{})) figures.add_share(wear);
+        for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+            if (tyres->temperatures) figures.add((*tyres->temperatures)[wheel]);
+            if (tyres->pressures) figures.add((*tyres->pressures)[wheel]);
+            if (tyres->wear) figures.add_share((*tyres->wear)[wheel]);
+        }
         figures.add(average_of_valid_readings(tyres->pressures));
         figures.add_texts({tyres->temperature_word, tyres->pressure_word, tyres->wear_note});
     }

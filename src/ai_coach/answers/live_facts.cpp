@@ -50,7 +50,9 @@ std::string temperature_word(const telemetry::Wheels& core, const telemetry::Tel
 }
 
 Summary::Tyres summarize_tyre_status(const LiveFacts& live) {
-    Summary::Tyres tyres{.pressures = live.frame.tyre_pressure, .wear = live.frame.tyre_wear_opt()};
+    Summary::Tyres tyres;
+    if (const telemetry::Wheels* psi = live.frame.tyre_pressure.if_told()) tyres.pressures = *psi;
+    if (const telemetry::Wheels* wear = live.frame.tyre_wear.if_told()) tyres.wear = *wear;
     if (const telemetry::Wheels* core = live.frame.tyre_core_temp.if_told()) {
         tyres.temperatures = *core;
         if (live.game) tyres.temperature_word = temperature_word(*core, live.frame, *live.game);
@@ -121,12 +123,11 @@ std::string vehicle_dynamics(const LiveFacts& live) {
                     + (spread->front_hotter
                            ? format(", F/R {:+.1f}C (positive = front hotter)", *spread->front_hotter)
                            : ""));
-    if (const auto window = figures.pressure_window) {
-        const auto is_outside = [&](float psi) {
-            return psi >= 1 && (psi < window->low || psi > window->high);
-        };
+    const auto window = figures.pressure_window;
+    if (const telemetry::Wheels* pressures = live.frame.tyre_pressure.if_told(); pressures && window) {
+        const auto is_outside = [&](float psi) { return psi < window->low || psi > window->high; };
         section.add(format("Tire pressure window {:.1f} to {:.1f} psi, {} of 4 outside it", window->low,
-                           window->high, std::ranges::count_if(live.frame.tyre_pressure, is_outside)));
+                           window->high, std::ranges::count_if(*pressures, is_outside)));
     }
     if (const auto bias = brake_bias(live)) section.add(format("Brake bias: {:.1f}% front", *bias));
     return section.text();

@@ -176,9 +176,9 @@ std::string lap_seconds_or_dash(float seconds) {
     return is_time(seconds) ? fmt::format("{:.3f}s", seconds) : "--";
 }
 
-std::optional<float> average_of_valid_readings(std::span<const float> readings) {
+std::optional<float> average_of_valid_readings(const std::optional<std::array<float, 4>>& pressures) {
     float sum = 0, count = 0;
-    for (const float reading : readings) {
+    for (const float reading : pressures.value_or(std::array<float, 4>{})) {
         if (!std::isfinite(reading) || reading < 1) continue;
         sum += reading;
         count += 1;

@@ -16,7 +16,8 @@ namespace ai_coach {
 [[nodiscard]] std::string language_instruction(std::string_view code);  // empty for English
 [[nodiscard]] std::string_view language_name_for_code(std::string_view code);
 [[nodiscard]] std::string lap_seconds_or_dash(float seconds);
-// Of those that are at least 1: a game gives 0 for what it does not know.
-[[nodiscard]] std::optional<float> average_of_valid_readings(std::span<const float> readings);
+// Without the flat tyres
+[[nodiscard]] std::optional<float> average_of_valid_readings(
+    const std::optional<std::array<float, 4>>& pressures);
 
 }

@@ -34,9 +34,7 @@ struct SessionSummary {
     };
     struct Tyres {
         // FL, FR, RL, RR; core °C and psi
-        std::optional<std::array<float, 4>> temperatures;
-        std::array<float, 4> pressures{};
-        std::optional<std::array<float, 4>> wear;
+        std::optional<std::array<float, 4>> temperatures, pressures, wear;
         std::string temperature_word, pressure_word, wear_note;
     };
 

@@ -148,8 +148,8 @@ void Coach::see(const FrameTick& tick, float lap_length) {
         queue.situation.lap_length_m = lap_length;
         queue.situation.driver_busy = tick.frame->driver_busy();
         queue.situation.greeting_is_due = greeting_is_due(tick);
-        queue.modes.set_tire_wear(
-            std::ranges::max(tick.frame->tyre_wear_opt().value_or(telemetry::Wheels())));
+        const telemetry::Wheels* wear = tick.frame->tyre_wear.if_told();
+        queue.modes.set_tire_wear(wear ? std::ranges::max(*wear) : 0);
     });
 }
 

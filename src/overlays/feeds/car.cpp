@@ -19,8 +19,7 @@ std::int32_t shown_gear(const Moment& now) {
 
 std::optional<TireData> tires(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
-    if (!driving::tyre_temperatures(frame) && !(std::ranges::max(frame.tyre_pressure) > 0))
-        return std::nullopt;
+    if (!driving::tyre_temperatures(frame) && !frame.tyre_pressure.is_told()) return std::nullopt;
     const auto [cold, optimal_min, optimal_max, hot, critical] =
         driving::tyre_temperatures_now(frame, now.tick.game);
     return TireData{

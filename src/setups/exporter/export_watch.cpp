@@ -2,6 +2,7 @@
 
 #include "setups/exporter/workbench.h"
 #include "setups/log_target.h"
+#include "setups/wheel_readings.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <fmt/ranges.h>
@@ -25,12 +26,13 @@ bool ExportWatch::is_on_the_file(const LastExport& last, const telemetry::Teleme
     if (in_pits || last.was_in_pits) pits_visited_ = last.number;
     if (!(frame.speed > 10)) return false;
     if (last.seat.game == names::GameKind::ACC)
-        return std::ranges::equal(frame.cold_tyre_pressure, last.cold_psi, [](float set, float exported) {
-            return is_read(set) && std::abs(set - exported) <= 0.101F;
-        });
-    if (last.seat.game == names::GameKind::AC)
-        return std::ranges::all_of(frame.tyre_pressure, is_read)
-               && !hot_pressures_below_exported(frame.tyre_pressure, last.cold_psi);
+        return std::ranges::equal(
+            or_zero(frame.cold_tyre_pressure.if_told()), last.cold_psi,
+            [](float set, float exported) { return is_read(set) && std::abs(set - exported) <= 0.101F; });
+    if (last.seat.game == names::GameKind::AC) {
+        const telemetry::Wheels* hot = frame.tyre_pressure.if_told();
+        return hot && !hot_pressures_below_exported(*hot, last.cold_psi);
+    }
     return !in_pits && pits_visited_ == last.number;
 }
 

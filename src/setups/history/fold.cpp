@@ -26,13 +26,15 @@ void blend_measured(float& average, float lap) {
 
 void fold_wheels(Row& row, const telemetry::TelemetryData& frame) {
     constexpr float least_psi = 10, most_psi = 45;
-    const PerWheel<float> temps = or_zero(driving::tyre_temperatures(frame));
+    const PerWheel<float> temps = or_zero(driving::tyre_temperatures(frame)),
+                          hot_psi = or_zero(frame.tyre_pressure.if_told()),
+                          cold_psi = or_zero(frame.cold_tyre_pressure.if_told());
     PerWheel<float> gains{};
     bool has_implausible = false, has_lost_pressure = false;
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
         blend_measured(row.avg_tire_temp[wheel], temps[wheel]);
         blend_measured(row.avg_brake_temp[wheel], frame.brake_temp[wheel]);
-        const float hot = frame.tyre_pressure[wheel], cold = frame.cold_tyre_pressure[wheel];
+        const float hot = hot_psi[wheel], cold = cold_psi[wheel];
         if (!(hot >= least_psi && hot <= most_psi)) {
             has_implausible = true;
             continue;
@@ -47,7 +49,7 @@ void fold_wheels(Row& row, const telemetry::TelemetryData& frame) {
     }
     if (has_implausible)
         history_log.info("[HISTORY] Ignoring implausible hot pressure (outside {:.0f}-{:.0f} PSI): {}",
-                         least_psi, most_psi, wheels_text(frame.tyre_pressure));
+                         least_psi, most_psi, wheels_text(hot_psi));
     if (has_lost_pressure)
         history_log.info(
             "[HISTORY] Ignoring non-physical pressure gain (hot below cold = stale cold reading): {}",
@@ -159,7 +161,7 @@ std::optional<std::string> why_it_says_nothing(const telemetry::TelemetryData& f
             "Not aggregating {} - slick tyres with track grip {} (damp is {}), these laps measure the damp "
             "line rather than the tyre",
             key, grip, telemetry::damp_track_grip);
-    if (frame.tyre_pressure == PerWheel<float>{})
+    if (!frame.tyre_pressure.is_told())
         return "Skipping laps: no pressure data available (game may not expose tire pressures)";
     return std::nullopt;
 }

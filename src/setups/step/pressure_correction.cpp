@@ -19,7 +19,7 @@ bool are_all_told(const PerWheel<float>& cold) {
 
 // AC does not tell them.
 std::optional<PerWheel<float>> cold_pressures(const Seated& car, const TelemetryData& frame) {
-    if (are_all_told(frame.cold_tyre_pressure)) return frame.cold_tyre_pressure;
+    if (const auto told = or_zero(frame.cold_tyre_pressure.if_told()); are_all_told(told)) return told;
     const ManagedSetup& stored = car.prepared->setup;
     const PerWheel<float>& cold = stored.variant(variant_of(frame)).tyre_pressures_psi;
     return car.seat.game == GameKind::AC && stored.values.filled && are_all_told(cold) ? std::optional(cold)
@@ -35,15 +35,16 @@ bool tyres_are_warm(const TelemetryData& frame) {
 
 void remind_to_load_the_setup(StepState& state, const TelemetryData& frame, const PerWheel<float>& cold) {
     const Seat& seat = state.car->seat;
+    const PerWheel<float> hot = or_zero(frame.tyre_pressure.if_told());
     if (seat.game != GameKind::AC || frame.session.counts_laps() || state.session.announced_files.empty()
-        || !hot_pressures_below_exported(frame.tyre_pressure, cold)
+        || !hot_pressures_below_exported(hot, cold)
         || std::exchange(state.session.pressures.has_reminded, true))
         return;
     state.session.lines.hold({.line = engineers_line("session.setup_ready_pits"), .is_owed = true});
     step_log.info(
         "[SETUP] CVX-5043: hot pressures {} read below the exported cold {} on every wheel for {}/{} - the "
         "driver is not on the Corvex setup, reminded the driver to load it",
-        evidence::wheels_text(frame.tyre_pressure), evidence::wheels_text(cold), seat.car, seat.track_key);
+        evidence::wheels_text(hot), evidence::wheels_text(cold), seat.car, seat.track_key);
 }
 
 float corrected_cold(const Seated& car, bool wet, float cold, float step) {

@@ -16,8 +16,8 @@ void read_frame(SetupMetrics& sample, const telemetry::TelemetryData& frame) {
     sample.water_temp = frame.water_temp;
     sample.tire_zone_temps = or_zero(frame.tyre_inner_temp.if_told());
     sample.tire_temps = or_zero(driving::tyre_temperatures(frame));
-    sample.tire_pressures = frame.tyre_pressure;
-    sample.cold_pressures = frame.cold_tyre_pressure;
+    sample.tire_pressures = or_zero(frame.tyre_pressure.if_told());
+    sample.cold_pressures = or_zero(frame.cold_tyre_pressure.if_told());
     sample.brake_temps = sample.brake_temp_peaks = frame.brake_temp;
     sample.brake_bias = frame.brake_bias;
     sample.suspension_travel_mm = frame.suspension_travel;

@@ -35,7 +35,6 @@ void fill_wheels(TelemetryData& frame, const Pages& pages) {
     namespace p = physics_page;
     const Page& physics = pages.physics;
     frame.tyre_core_temp = physics[p::tyre_core_temp];
-    frame.tyre_wear = physics[p::tyre_wear];
     frame.slip_angle = physics[p::slip_angle];
     const bool wet = lower(pages.graphics[graphics::tyre_compound]).find("wet") != std::string::npos;
     frame.tyre_compound = wet ? 1 : 0;

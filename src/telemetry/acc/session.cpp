@@ -106,7 +106,7 @@ float SessionClock::time_left_ms(std::int32_t session_index, float reading) {
     return reading;
 }
 
-Wheels ColdPressures::update(const Page& graphics, float speed) {
+Told<Wheels> ColdPressures::update(const Page& graphics, float speed) {
     const std::int32_t type = graphics[graphics::session_type], index = graphics[graphics::session_index];
     if (capture_ && (capture_->session_type != type || capture_->session_index != index)) capture_.reset();
 
@@ -114,7 +114,8 @@ Wheels ColdPressures::update(const Page& graphics, float speed) {
     const bool plausible = std::ranges::all_of(shown, [](float psi) { return psi > 10; });
     const bool as_fitted = graphics[graphics::in_pit] || graphics[graphics::in_pit_lane] || speed < 1;
     if (plausible && (as_fitted || !capture_)) capture_ = Capture{type, index, shown};
-    return capture_ ? capture_->psi : Wheels{};
+    if (!capture_) return {};
+    return capture_->psi;
 }
 
 void fill_from_broadcast(SessionContext& session, const broadcasting::RealtimeUpdate& update) {

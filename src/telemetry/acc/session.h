@@ -25,7 +25,7 @@ private:
 // driven off and the driver has not chosen others for the next stop.
 class ColdPressures {
 public:
-    Wheels update(const Page& graphics, float speed);
+    Told<Wheels> update(const Page& graphics, float speed);
 
 private:
     struct Capture {

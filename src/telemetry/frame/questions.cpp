@@ -162,18 +162,6 @@ bool TelemetryData::is_wet() const { return session.is_wet() || on_wet_compound(
 
 float TelemetryData::wetness() const { return on_wet_compound() ? 1.0F : session.wetness_level(); }
 
-std::optional<Wheels> TelemetryData::tyre_wear_opt() const {
-    const auto is_given = [](float wear) { return wear > 0 && std::isfinite(wear); };
-    const auto given = std::ranges::count_if(tyre_wear, is_given);
-    if (given == 0) return std::nullopt;
-    // A wheel without a reading is taken to be like the others.
-    float mean = 0;
-    for (const float wear : tyre_wear) mean += is_given(wear) ? wear / static_cast<float>(given) : 0;
-    Wheels wear = tyre_wear;
-    std::ranges::replace_if(wear, std::not_fn(is_given), mean);
-    return wear;
-}
-
 std::optional<float> TelemetryData::kerb_vibration_opt() const {
     return kerb_vibration_published && std::isfinite(kerb_vibration) ? std::optional(kerb_vibration)
                                                                      : std::nullopt;

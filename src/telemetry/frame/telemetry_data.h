@@ -78,14 +78,14 @@ struct TelemetryData {
     // per wheel (wheel order) the tread temperatures inner, middle, outer, °C; inner is the side towards the
     // middle of the car
     Told<std::array<Vec3, 4>> tyre_inner_temp;
-    Wheels tyre_pressure{};       // hot tyre pressure in psi
-    Wheels cold_tyre_pressure{};  // cold (set) tyre pressure in psi
+    Told<Wheels> tyre_pressure;       // hot tyre pressure in psi
+    Told<Wheels> cold_tyre_pressure;  // cold (set) tyre pressure in psi
     Wheels wheel_slip{};
     Wheels slip_angle{};
     Wheels slip_ratio{};  // longitudinal slip ratio
     Wheels tyre_lateral_force{};
     Wheels wheel_load{};             // vertical load on the wheel
-    Wheels tyre_wear{};              // tyre wear; 0 on every wheel means the game gives no wear
+    Told<Wheels> tyre_wear;          // per cent; 0: new
     Wheels tyre_dirty_level{};       // dirt picked up on the tyre
     std::uint8_t tyre_compound = 0;  // a small code
     std::string tyre_compound_name;
@@ -201,7 +201,6 @@ struct TelemetryData {
     [[nodiscard]] bool runs_wet() const;               // where the tyre matters more than the weather
     [[nodiscard]] bool is_wet() const;                 // track or tyre
     [[nodiscard]] float wetness() const;               // 0 to 1, blends dry and wet tyre limits
-    [[nodiscard]] std::optional<Wheels> tyre_wear_opt() const;
     [[nodiscard]] std::optional<float> kerb_vibration_opt() const;
     [[nodiscard]] bool is_finished() const;
     [[nodiscard]] bool before_race_start() const;

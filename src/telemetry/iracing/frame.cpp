@@ -50,22 +50,16 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.p2p_active = row.flag("PushToPass");
 }
 
-// The game renews the temperatures only in the pits. On the road they are those of the last stop.
-void fill_temperatures(TelemetryData& frame, const Row& row) {
-    if (!frame.is_in_pit) return;
+// The game looks at the tyres only in the pits. On the track it goes on showing what it saw there.
+void fill_tyres(TelemetryData& frame, const Row& row) {
     const Wheels centre = of_wheels(row, "tempCM");
     frame.tyre_core_temp = frame.tyre_surface_temp = centre;
     frame.tyre_inner_temp = treads_from_inside(of_wheels(row, "tempCL"), centre, of_wheels(row, "tempCR"));
+    frame.tyre_wear = wear_of(
+        means(treads_from_inside(of_wheels(row, "wearL"), of_wheels(row, "wearM"), of_wheels(row, "wearR"))));
 }
 
-void fill_tyres(TelemetryData& frame, const Row& row) {
-    fill_temperatures(frame, row);
-    const Wheels tread_left = of_wheels(row, "wearL"), tread_centre = of_wheels(row, "wearM"),
-                 tread_right = of_wheels(row, "wearR");
-    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
-        const float tread = (tread_left[wheel] + tread_centre[wheel] + tread_right[wheel]) / 3;
-        frame.tyre_wear[wheel] = (1 - std::clamp(tread, 0.0F, 1.0F)) * 100;
-    }
+void fill_chassis(TelemetryData& frame, const Row& row) {
     frame.tyre_pressure = times(of_wheels(row, "pressure"), psi_of_kpa);
     frame.cold_tyre_pressure = times(of_wheels(row, "coldPressure"), psi_of_kpa);
     frame.suspension_travel = times(of_wheels(row, "shockDefl"), mm_of_m);
@@ -158,7 +152,8 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     if (text) fill_names(frame, *text, row.whole("PlayerCarIdx"));
     fill_controls(frame, row);
     fill_lap(frame, row);
-    fill_tyres(frame, row);
+    if (frame.is_in_pit) fill_tyres(frame, row);
+    fill_chassis(frame, row);
     frame.fuel = row.real("FuelLevel");
     frame.fuel_estimated_laps = memory.fuel.laps_left(frame.lap_number, frame.fuel);
     frame.sector_index = sector_at(row.real("LapDistPct"), sectors);

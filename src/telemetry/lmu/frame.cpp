@@ -96,9 +96,10 @@ void fill_engine(TelemetryData& frame, const Fields& car) {
     frame.aero_drag = number(car[motion::drag]);
 }
 
-// 0 for a tyre of which the game says nothing
-float wear_percent(double tread_left) {
-    return tread_left > 0 ? number(std::clamp((1 - tread_left) * 100, 0.0, 100.0)) : 0;
+// A game that says nothing of the tyres has 0 there.
+Told<Wheels> known_wear(const Wheels& tread_left) {
+    if (std::ranges::min(tread_left) <= 0) return {};
+    return wear_of(tread_left);
 }
 
 double mean_surface_temp(const Fields& wheel) {
@@ -133,7 +134,7 @@ void fill_tyres(TelemetryData& frame, const Fields& car) {
         each_wheel(car, [](const Fields& wheel) { return celsius(mean_surface_temp(wheel)); });
     frame.tyre_inner_temp = tread_temps(car);
     frame.tyre_pressure = each_wheel(car, pressure, psi_per_kpa);
-    frame.tyre_wear = each_wheel(car, [](const Fields& wheel) { return wear_percent(wheel[tread_left]); });
+    frame.tyre_wear = known_wear(each_wheel(car, tread_left));
 
     constexpr double slowest = 3, slowest_sideways = 1;  // m/s
     const double speed = car[motion::velocity][2];
@@ -189,16 +190,14 @@ void fill_damage(TelemetryData& frame, const Fields& car) {
 }
 
 // Some of what the blocks leave out
-void fill_condition(TelemetryData& frame, const Fields& car, const LiveValues& live) {
+void fill_condition(TelemetryData& frame, const LiveValues& live) {
     frame.pad_life = live.brakes.value_or(Wheels{});
     frame.disc_life = live.discs.value_or(Wheels{});
     if (live.suspension_damage)
         for (std::size_t wheel = 0; wheel < frame.suspension_damage.size(); ++wheel)
             if (frame.suspension_damage[wheel] == 0)
                 frame.suspension_damage[wheel] = (*live.suspension_damage)[wheel];
-    const Wheels tread = each_wheel(car, motion::wheel::tread_left);
-    if (live.tyres && std::ranges::all_of(tread, [](float left) { return left <= 0; }))
-        std::ranges::transform(*live.tyres, frame.tyre_wear.begin(), wear_percent);
+    if (live.tyres && !frame.tyre_wear.is_told()) frame.tyre_wear = known_wear(*live.tyres);
 }
 
 }
@@ -219,7 +218,7 @@ TelemetryData car_frame(const Scene& scene, const LiveValues& live) {
     frame.cold_tyre_pressure = live.cold_pressures.value_or(estimated_cold_pressures(scene));
     fill_chassis(frame, scene.motion);
     fill_damage(frame, scene.motion);
-    if (scene.has_player) fill_condition(frame, scene.motion, live);
+    if (scene.has_player) fill_condition(frame, live);
     return frame;
 }
 

@@ -25,6 +25,7 @@ Wheels available(Wheels values) {
     for (float& value : values) value = available(value);
     return values;
 }
+bool is_available(const Wheels& values) { return std::ranges::min(values) >= 0; }
 // From 1 for as new
 float lost(float condition) { return condition < 0 ? 0 : 1 - std::min(condition, 1.0F); }
 
@@ -87,11 +88,11 @@ void fill_wheels(TelemetryData& frame, Fields page) {
     const auto temps = page[page::tyre_temps];
     std::array<Vec3, 4> treads{};
     const auto brake_temps = page[page::brake_temps];
-    const Wheels speeds = page[page::tyre_speed], condition = page[page::tyre_condition];
+    const Wheels speeds = page[page::tyre_speed], condition = page[page::tyre_condition],
+                 pressures = page[page::tyre_pressure];
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
         treads[wheel] = tread_from_inside(wheel, {temps[wheel][0], temps[wheel][1], temps[wheel][2]});
         frame.wheel_slip[wheel] = slip(speeds[wheel], page[page::speed]);
-        frame.tyre_wear[wheel] = lost(condition[wheel]) * 100;
         frame.brake_temp[wheel] = available(brake_temps[wheel][0]);
     }
     const auto is_told = [](const Vec3& tread) { return std::ranges::min(tread) >= 0; };
@@ -101,7 +102,8 @@ void fill_wheels(TelemetryData& frame, Fields page) {
     }
     frame.slip_ratio = frame.wheel_slip;
     frame.surface_grip = mean(available(page[page::tyre_grip]));
-    frame.tyre_pressure = times(available(page[page::tyre_pressure]), psi_of_kpa);
+    if (is_available(condition)) frame.tyre_wear = wear_of(condition);
+    if (is_available(pressures)) frame.tyre_pressure = times(pressures, psi_of_kpa);
     frame.tyre_dirty_level = available(page[page::tyre_dirt]);
     frame.brake_pressure = available(page[page::brake_pressure]);
     const float rear = page[page::rear_brake_bias];

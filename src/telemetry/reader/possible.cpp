@@ -60,6 +60,8 @@ void limit_car(TelemetryData& f) {
     drop_unfilled(f.tyre_core_temp);
     drop_unfilled(f.tyre_surface_temp);
     drop_unfilled(f.tyre_inner_temp);
+    for (Told<Wheels>* psi : {&f.tyre_pressure, &f.cold_tyre_pressure})
+        if (psi->is(Wheels{})) *psi = {};  // one tyre may be flat
     limit(degrees, f.water_temp, f.oil_temp, f.exhaust_temperature, f.tyre_core_temp, f.tyre_surface_temp,
           f.tyre_inner_temp, f.brake_temp);
     limit(psi, f.tyre_pressure, f.cold_tyre_pressure);

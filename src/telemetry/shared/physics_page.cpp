@@ -25,8 +25,9 @@ void physics_page::fill(TelemetryData& frame, const Page& physics) {
     frame.kers_current_kj = physics[kinetic_energy];
     frame.kerb_vibration = physics[kerb_vibration];
 
-    frame.tyre_pressure = physics[tyre_pressure];
-    for (float& psi : frame.tyre_pressure) psi = std::clamp(psi, 0.0F, 50.0F);
+    Wheels pressures = physics[tyre_pressure];
+    for (float& psi : pressures) psi = std::clamp(psi, 0.0F, 50.0F);
+    frame.tyre_pressure = pressures;
     frame.tyre_dirty_level = physics[tyre_dirt];
     frame.wheel_slip = physics[wheel_slip];
     frame.slip_ratio = physics[slip_ratio];

@@ -1,6 +1,7 @@
 #pragma once
 #include "telemetry/frame/session.h"
 
+#include <algorithm>
 #include <cstddef>
 
 namespace telemetry {
@@ -19,6 +20,12 @@ constexpr std::array<Vec3, 4> treads_from_inside(const Wheels& left, const Wheel
     for (std::size_t i = 0; i < treads.size(); ++i)
         treads[i] = tread_from_inside(i, {left[i], centre[i], right[i]});
     return treads;
+}
+
+// Per cent, by the share of the tread that is left
+constexpr Wheels wear_of(Wheels left) {
+    for (float& share : left) share = 100 * (1 - std::clamp(share, 0.0F, 1.0F));
+    return left;
 }
 
 constexpr Wheels means(const std::array<Vec3, 4>& treads) {

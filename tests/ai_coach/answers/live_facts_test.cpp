@@ -50,8 +50,8 @@ TEST_F(Live, every_figure_has_its_line) {
     burns(3);
     frame.brake_bias = 57.5;
     frame.tyre_core_temp = telemetry::Wheels{20, 20, 20, 20};
-    frame.tyre_pressure = {25, 27, 0, 29.5};
-    frame.tyre_wear = {40, 42, 43, 44};
+    frame.tyre_pressure = telemetry::Wheels{25, 27, 27, 29.5};
+    frame.tyre_wear = telemetry::Wheels{40, 42, 43, 44};
     frame.session = {.track_temp = 31,
                      .wetness = 0.3F,
                      .time_remaining_ms = 3000,

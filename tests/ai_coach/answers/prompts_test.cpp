@@ -27,7 +27,7 @@ SessionSummary race() {
             .optimal_lap = 137.25F,
             .fuel = {{.litres = 31.24F, .laps = 9.4F, .burn_per_lap = 3.32F, .strategy = "Pit on lap 33"}},
             .tyres = {{.temperatures = {{81, 82, 88.6F, 90}},
-                       .pressures = {0.5F, 0.9F, 27.5F, 28.5F},
+                       .pressures = {{0.5F, 0.9F, 27.5F, 28.5F}},
                        .temperature_word = "optimal"}},
             .consistency = "- Spread: 0.61s",
             .recent_coaching = {"Brake later.", "Good exit."}};

@@ -57,20 +57,20 @@ TEST(ChassisFigures, tell_how_low_and_how_hard_a_lap_was_driven) {
 
 TEST(StintTracker, compares_the_wear_of_a_pair_over_a_stint) {
     StintTracker stint;
-    telemetry::TelemetryData frame;
+    telemetry::Told<telemetry::Wheels> wear;
     for (std::uint32_t lap = 1; lap <= 5; ++lap) {
-        frame.tyre_wear = {0.05F * static_cast<float>(lap), 0.02F * static_cast<float>(lap),
-                           1 - 0.1F * static_cast<float>(lap), 0};
-        stint.update(7, lap, frame, lap * 90.0);
-        stint.update(7, lap, frame, lap * 90.0 + 1);
-        EXPECT_EQ(stint.samples().size(), lap - 1);
+        const auto laps = static_cast<float>(lap);
+        wear = telemetry::Wheels{5 * laps, 2 * laps, 100 - 10 * laps, 0};
+        stint.update(7, lap, wear);
+        stint.update(7, lap, wear);
+        EXPECT_EQ(stint.laps(), lap - 1);
         EXPECT_EQ(stint.pair_asymmetry(0, 1) > 0, lap == 5);
     }
-    EXPECT_NEAR(stint.pair_asymmetry(0, 1), 0.09F, 1e-6);
-    EXPECT_NEAR(stint.pair_asymmetry(1, 0), -0.09F, 1e-6);
+    EXPECT_EQ(stint.pair_asymmetry(0, 1), 9);
+    EXPECT_EQ(stint.pair_asymmetry(1, 0), -9);
     EXPECT_EQ(stint.pair_asymmetry(2, 3), 0) << "wear does not fall within a stint";
-    stint.update(8, 7, frame, 0);
-    EXPECT_TRUE(stint.samples().empty()) << "another stint";
+    stint.update(8, 7, wear);
+    EXPECT_EQ(stint.laps(), 0) << "another stint";
 }
 
 }

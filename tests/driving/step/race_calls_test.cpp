@@ -1,4 +1,6 @@
 #include "driving/coached_step.h"
+#include "simulator/floats.h"
+#include "telemetry/reader/possible.h"
 
 #include <gmock/gmock.h>
 
@@ -194,7 +196,7 @@ TEST_F(RaceEngineer, a_lost_wing_is_told_as_a_share_of_the_car) {
 
 TEST_F(RaceEngineer, pressures_are_judged_without_corners_and_begin_anew_with_a_stop) {
     frame.track = "A track that nobody knows";
-    frame.tyre_pressure = {29, 27, 27, 27};
+    frame.tyre_pressure = telemetry::Wheels{29, 27, 27, 27};
     frame.tyre_core_temp = telemetry::Wheels{100, 100, 80, 80};
     race(120, 0.25);
     EXPECT_THAT(keys("pressure."), ElementsAre("pressure.too_high_high"));
@@ -202,7 +204,7 @@ TEST_F(RaceEngineer, pressures_are_judged_without_corners_and_begin_anew_with_a_
     race(200, 1);
     frame.is_in_pit_lane = true;
     race(20, 1);
-    frame.tyre_pressure[0] = 27;
+    frame.tyre_pressure = simulator::all_wheels(27);
     frame.is_in_pit_lane = false;
     race(200, 1);
     EXPECT_THAT(keys("pressure."), ElementsAre("pressure.too_high_high"));
@@ -261,11 +263,12 @@ TEST_F(RaceEngineer, no_number_that_is_missing_or_broken_is_ever_spoken) {
                 clock.advance(std::chrono::milliseconds(467));
                 frame = simulator::frame_of(race.at(time));
                 frame.session.rain_level = frame.session.wetness = 0.7F;
-                frame.tyre_wear.fill(static_cast<float>(time / 50));
+                frame.tyre_wear = simulator::all_wheels(static_cast<float>(time / 50));
                 frame.pad_life = frame.disc_life = {20, 20, 20, 20};
                 frame.water_temp = frame.oil_temp = 125;
                 skip = number;
                 if (!spoil(records::type_of<telemetry::TelemetryData>, &frame, skip, with)) skip = 0;
+                telemetry::drop_impossible(frame);
                 tick();
             }
     EXPECT_GT(found.size(), 50);

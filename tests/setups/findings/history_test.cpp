@@ -18,8 +18,8 @@ class History : public StoreTest {
 protected:
     History() {
         frame.tyre_compound_name = "DRY";
-        frame.tyre_pressure.fill(27);
-        frame.cold_tyre_pressure.fill(25);
+        frame.tyre_pressure = simulator::all_wheels(27);
+        frame.cold_tyre_pressure = simulator::all_wheels(25);
         frame.tyre_surface_temp = simulator::all_wheels(85);
     }
     void add(std::int64_t session = 1) { keeper.add_lap(db, seat, session, lap); }
@@ -40,7 +40,7 @@ TEST_F(History, a_lap_weighs_a_tenth_and_what_cannot_be_true_nothing) {
         .front_load_ratio = 0.4F, .oscillation_mm_s2 = {2, 2}, .oscillation_samples = 100};
     lap.kerbs = {1, 0.8F, 0.8F};
     add();
-    frame.tyre_pressure = {28, 60, NAN, 24};
+    frame.tyre_pressure = telemetry::Wheels{28, 60, NAN, 24};
     frame.tyre_surface_temp = telemetry::Wheels{INFINITY, 85, 85, 85};
     lap.evidence.events[Event::slow_understeer] = 20;
     lap.evidence.transients = {

@@ -55,7 +55,7 @@ TEST_F(AcEvoPages, are_converted_exactly) {
     EXPECT_EQ(frame.sector_index, 2);
     EXPECT_EQ(told(frame.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
     EXPECT_EQ(told(frame.tyre_surface_temp)[0], 88);
-    EXPECT_EQ(frame.tyre_wear[0], 25);
+    EXPECT_EQ(told(frame.tyre_wear)[0], 25);
     ASSERT_EQ(frame.opponents.opponents.size(), 5U);
     EXPECT_EQ(frame.opponents.opponents[0].id, 1);
     EXPECT_EQ(frame.opponents.opponents[0].world_position, (Vec3{1, 2, 3}));

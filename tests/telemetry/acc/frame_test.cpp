@@ -2,6 +2,7 @@
 
 #include "simulator/published_block.h"
 #include "telemetry/acc/session.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -47,7 +48,7 @@ TEST_F(AccFrame, is_converted_exactly) {
     TelemetryData read = frame();
     EXPECT_EQ(read.gear, -1);
     EXPECT_EQ(read.steer_angle, 120);
-    EXPECT_EQ(read.tyre_pressure, (Wheels{50, 0, 27, 0}));
+    EXPECT_EQ(told(read.tyre_pressure), (Wheels{50, 0, 27, 0}));
     EXPECT_EQ(read.last_sector_time, 300'000);
     EXPECT_EQ(read.sector_index, 1);
     EXPECT_EQ(read.brake_bias, 65.5F);
@@ -108,13 +109,13 @@ TEST_F(AccFrame, cold_pressures_are_what_the_display_showed_before_driving_off) 
         graphics.publish();
         Page page("acpmf_graphics", folder, 1588);
         page.copy();
-        return cold.update(page, speed)[0];
+        return cold.update(page, speed);
     };
-    EXPECT_EQ(update(0, true, 0, 1), 0);
-    EXPECT_EQ(update(24.5F, true, 0, 1), 24.5F);
-    EXPECT_EQ(update(26, false, 200, 1), 24.5F);
-    EXPECT_EQ(update(26, false, 0.5F, 1), 26);
-    EXPECT_EQ(update(0, false, 200, 2), 0);
+    EXPECT_FALSE(update(0, true, 0, 1).is_told());
+    EXPECT_EQ(told(update(24.5F, true, 0, 1))[0], 24.5F);
+    EXPECT_EQ(told(update(26, false, 200, 1))[0], 24.5F);
+    EXPECT_EQ(told(update(26, false, 0.5F, 1))[0], 26);
+    EXPECT_FALSE(update(0, false, 200, 2).is_told());
 }
 
 }

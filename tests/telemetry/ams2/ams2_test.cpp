@@ -63,7 +63,7 @@ TEST_F(Ams2Frame, means_what_the_game_meant) {
     fields.set(page::flag, 5);
     const TelemetryData read = frame();
     EXPECT_FALSE(read.is_off_track);
-    EXPECT_NEAR(read.tyre_pressure[0], 23.06, 0.01);
+    EXPECT_NEAR(told(read.tyre_pressure)[0], 23.06, 0.01);
     EXPECT_EQ(read.brake_bias, 0);
     EXPECT_EQ(read.session.clouds, 0);
     EXPECT_EQ(read.current_lap_time_ms, 3224);

@@ -114,7 +114,7 @@ TEST_F(LmuFrame, knows_the_wheels) {
     }
     telemetry.set(Number{wheel(1) + 56}, -10);
     telemetry.set(Number{wheel(2) + 56}, nan);
-    telemetry.set(Number{wheel(0) + 152}, 0.93);
+    for (std::size_t i = 0; i < 4; ++i) telemetry.set(Number{wheel(i) + 152}, 0.93);
     telemetry.set(Byte{wheel(3) + 178}, 1);
     scoring.set(Number{248}, 25);
     scoring.set(Number{240}, 20);
@@ -122,10 +122,9 @@ TEST_F(LmuFrame, knows_the_wheels) {
     EXPECT_FLOAT_EQ(told(read.tyre_surface_temp)[0], 27.85F);
     EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{100, 90, 80}));
     EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 90, 100}));
-    EXPECT_EQ(read.cold_tyre_pressure, (Wheels{25.1F, 25.1F, 24.8F, 24.8F}));
+    EXPECT_EQ(told(read.cold_tyre_pressure), (Wheels{25.1F, 25.1F, 24.8F, 24.8F}));
     EXPECT_EQ(read.slip_ratio, (Wheels{0, -0.2F, 0, 0}));
-    EXPECT_NEAR(read.tyre_wear[0], 7, 1e-4);
-    EXPECT_EQ(read.tyre_wear[1], 0);
+    EXPECT_NEAR(told(read.tyre_wear)[0], 7, 1e-4);
     EXPECT_EQ(read.suspension_damage, (Wheels{0, 0, 0, 1}));
     EXPECT_EQ(read.car_damage_suspension, 1);
 

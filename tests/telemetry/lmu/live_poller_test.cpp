@@ -5,6 +5,7 @@
 #include "stand_in_game.h"
 #include "telemetry/lmu/buffers.h"
 #include "telemetry/lmu/rest/rest_side.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -183,7 +184,7 @@ TEST_F(LmuWithRest, starts_after_three_seconds_and_adds_to_the_frames) {
     EXPECT_EQ(frame.opponents.player_car_number, std::to_string(simulator::driver_of(4).number));
     EXPECT_TRUE(frame.opponents.opponents[0].team_name);
     EXPECT_GT(frame.session.ve_fraction, 0.9F);
-    EXPECT_FLOAT_EQ(frame.cold_tyre_pressure[0], 165 * 0.145038F);
+    EXPECT_FLOAT_EQ(told(frame.cold_tyre_pressure)[0], 165 * 0.145038F);
     EXPECT_NEAR(frame.pad_life[0], 0.99, 1e-6);
 
     game.blocks.retouch = [&] { game.blocks.scoring.row(scoring::cars, 4).set(scoring::in_pits, 1); };

@@ -25,7 +25,7 @@ void ForTheSetup::judge(const Tick& tick, Lines&, Analyses& all) {
     figures_.throttle_faults = {stabs, hesitations, pumping};
     figures_.brake_faults = all.get<TrailBraking>().faults();
     tick.coaching_state.stint.try_with([&](const StintTracker& stint) {
-        figures_.wear_difference = {100 * stint.pair_asymmetry(0, 1), 100 * stint.pair_asymmetry(2, 3)};
+        figures_.wear_difference = {stint.pair_asymmetry(0, 1), stint.pair_asymmetry(2, 3)};
     });
 }
 

@@ -30,7 +30,10 @@ std::string key_for(std::string key, Compound compound) {
     return compound == Compound::unknown ? std::move(key) + "_any" : key;
 }
 
-float mean_wear(const TelemetryData& frame) { return mean_reading(frame.tyre_wear); }
+std::optional<float> mean_wear(const TelemetryData& frame) {
+    const telemetry::Wheels* wear = frame.tyre_wear.if_told();
+    return wear ? std::optional(mean_of_wheels(*wear)) : std::nullopt;
+}
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 
@@ -77,8 +80,9 @@ void TyreCompound::follow_stint(const TelemetryData& frame) {
     const Compound fitted = compound_of(frame);
     const bool is_other_set = last_set_ > 0 && frame.tyre_set > 0 && frame.tyre_set != last_set_;
     const bool is_other_compound = fitted != Compound::unknown && fitted != compound_;
-    const float wear = mean_wear(frame);
-    const bool is_younger = (last_age_ > 0 && frame.tyre_age_laps < last_age_) || wear < last_wear_ - 1;
+    const auto wear = mean_wear(frame);
+    const bool is_younger =
+        (last_age_ > 0 && frame.tyre_age_laps < last_age_) || (wear && last_wear_ && *wear < *last_wear_ - 1);
     if (is_other_set)
         log_info("[TIRE_COMPOUND] New stint: tyre set {} -> {} (lap {})", last_set_, frame.tyre_set,
                  frame.lap_number);
@@ -86,13 +90,13 @@ void TyreCompound::follow_stint(const TelemetryData& frame) {
     if (is_first || is_other_set || is_other_compound || is_younger) begin_stint(frame, fitted);
     last_age_ = frame.tyre_age_laps;
     last_set_ = frame.tyre_set;
-    last_wear_ = wear;
+    if (wear) last_wear_ = wear;
 
     if (frame.lap_number <= last_lap_) return;
     last_lap_ = frame.lap_number;
     laps_ = frame.lap_number - start_lap_;
     if (laps_ >= 3)
-        wear_per_lap_ = frame.tyre_wear_opt() ? (wear - wear_at_start_) / static_cast<float>(laps_) : 0;
+        wear_per_lap_ = wear && wear_at_start_ ? (*wear - *wear_at_start_) / static_cast<float>(laps_) : 0;
 }
 
 void TyreCompound::begin_stint(const TelemetryData& frame, Compound compound) {
@@ -106,7 +110,7 @@ void TyreCompound::begin_stint(const TelemetryData& frame, Compound compound) {
 
 std::optional<int> TyreCompound::laps_left(const TelemetryData& frame) const {
     constexpr float worn_out = 85;  // per cent
-    const auto wear = frame.tyre_wear_opt();
+    const telemetry::Wheels* wear = frame.tyre_wear.if_told();
     if (!wear) return std::nullopt;
     if (wear_per_lap_ <= 0.5F) return facts(compound_).life - laps_;
     return static_cast<int>((worn_out - *std::ranges::max_element(*wear)) / wear_per_lap_);
@@ -127,7 +131,7 @@ void TyreCompound::judge(const Tick& tick, Lines& lines) {
 }
 
 TyreCompound::Line TyreCompound::about_wear(const TelemetryData& frame) const {
-    const auto wear = frame.tyre_wear_opt();
+    const telemetry::Wheels* wear = frame.tyre_wear.if_told();
     if (told_wear_ || !wear) return std::nullopt;
     const float most = *std::ranges::max_element(*wear);
     const NamedValue worn{"W", whole(most)};

@@ -32,8 +32,9 @@ private:
 
     Compound compound_ = Compound::unknown;
     std::int32_t start_lap_ = 0, last_lap_ = 0, laps_ = 0, last_age_ = -1, last_set_ = -1;
-    float wear_at_start_ = 0, last_wear_ = 0, wear_per_lap_ = 0;  // per cent, on average
-    bool told_wear_ = false, told_stop_ = false;                  // in this stint
+    std::optional<float> wear_at_start_, last_wear_;  // per cent, on average; none: not told
+    float wear_per_lap_ = 0;
+    bool told_wear_ = false, told_stop_ = false;  // in this stint
     bool told_weather_ = false;
     std::int32_t told_stint_lap_ = 0;
     Cooldown line_{30};

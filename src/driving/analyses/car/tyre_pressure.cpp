@@ -54,7 +54,8 @@ void TyrePressure::observe(const Tick& tick) {
         history_ = {};
     }
     if (tick.in_pits && history_.size() > 0) history_ = {};  // other tyres, or other pressures
-    has_news_ = !tick.in_pits && history_.add(tick.frame.tyre_pressure, tick.now);
+    const Wheels* pressures = tick.frame.tyre_pressure.if_told();
+    has_news_ = !tick.in_pits && pressures && history_.add(*pressures, tick.now);
 }
 
 void TyrePressure::judge(const Tick& tick, Lines& lines) {

@@ -1,13 +1,13 @@
 #include "driving/analyses/car/tyre_saving.h"
 
 #include "base/texts.h"
+#include "driving/readings/wheel_readings.h"
 
 #include <fmt/core.h>
 
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 
 namespace driving {
 
@@ -33,11 +33,9 @@ CoachingMessage line(std::string key, Priority priority, double expiry_s, std::s
 
 }
 
-void TyreSaving::add_lap(const Tick& tick) {
-    const auto wear = tick.frame.tyre_wear_opt();
-    laps_without_wear_ = wear ? 0 : laps_without_wear_ + 1;
-    if (wear) wear_ = *wear;
-    const float now = std::accumulate(wear_.begin(), wear_.end(), 0.0F) / static_cast<float>(wear_.size());
+void TyreSaving::add_lap(const telemetry::Wheels& wear) {
+    wear_ = wear;
+    const float now = mean_of_wheels(wear);
     if (!laps_.empty() && now < laps_.back().wear - 1) laps_.clear();  // another set
     if (laps_.size() == 3) laps_.pop_front();
     laps_.push_back({laps_.empty() ? 1 : laps_.back().number + 1, now});
@@ -103,9 +101,10 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
 }
 
 void TyreSaving::judge(const Tick& tick, Lines& lines) {
-    if (tick.game == names::GameKind::IRacing) return;  // it tells the wear only in the pits
-    add_lap(tick);
-    if (tick.frame.speed <= 5 || tick.in_pits || laps_without_wear_ >= 3 || laps_.back().wear < 1) return;
+    const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
+    if (!wear) return;
+    add_lap(*wear);
+    if (tick.frame.speed <= 5 || tick.in_pits || laps_.back().wear < 1) return;
     const Use use = advice();
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
     use_line_.start(tick.now);

@@ -20,7 +20,7 @@ private:
         int number;  // on this set
         float wear;  // per cent, on average
     };
-    void add_lap(const Tick& tick);
+    void add_lap(const telemetry::Wheels& wear);
     [[nodiscard]] std::optional<float> wear_per_lap() const;
     [[nodiscard]] std::optional<int> laps_left() const;  // until they are worn to 80 per cent
     [[nodiscard]] Use advice() const;
@@ -29,7 +29,6 @@ private:
 
     std::deque<Lap> laps_;  // the last ones
     telemetry::Wheels wear_{};
-    int laps_without_wear_ = 0;
     std::optional<Use> told_;
     Cooldown use_line_{60}, rate_line_{90};
 };

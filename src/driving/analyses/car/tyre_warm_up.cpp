@@ -20,10 +20,11 @@ using telemetry::LapPhase;
 
 namespace {
 
-bool is_fresh_set(const telemetry::Wheels& before, const telemetry::Wheels& now) {
-    for (std::size_t wheel = 0; wheel < now.size(); ++wheel)
-        if (now[wheel] < before[wheel] - 1) return true;
-    return false;
+using Wear = telemetry::Told<telemetry::Wheels>;
+bool is_fresh_set(const Wear& before, const Wear& now) {
+    const telemetry::Wheels *old = before.if_told(), *fitted = now.if_told();
+    if (!old || !fitted) return false;
+    return !std::ranges::equal(*fitted, *old, [](float wear, float worn) { return wear >= worn - 1; });
 }
 
 // A track that gives little grip wants warmer tyres.
@@ -120,7 +121,7 @@ void TyreWarmUp::follow_pits(const Tick& tick) {
         pits_.visited = true;
         pits_.stopped |= phase_ == LapPhase::InPitBox || tick.frame.speed < 2;
     } else if (phase_ == LapPhase::HotLap) {
-        pits_ = {.wear_before = tick.frame.tyre_wear_opt()};
+        pits_ = {.wear_before = tick.frame.tyre_wear};
     }
     if (phase_ == LapPhase::OutLap && before != LapPhase::OutLap)
         begin_out_lap(tick, before != LapPhase::PreSession);
@@ -128,11 +129,10 @@ void TyreWarmUp::follow_pits(const Tick& tick) {
 
 // Who sets off from the pits, or is first seen there, has not merely driven through.
 void TyreWarmUp::begin_out_lap(const Tick& tick, bool has_driven) {
-    const auto wear = tick.frame.tyre_wear_opt();
-    const bool has_fresh_set = wear && pits_.wear_before && is_fresh_set(*pits_.wear_before, *wear);
+    const bool has_fresh_set = is_fresh_set(pits_.wear_before, tick.frame.tyre_wear);
     out_lap_ = {.after_pits = pits_.visited,
                 .drove_through = has_driven && pits_.visited && !pits_.stopped && !has_fresh_set};
-    pits_.wear_before.reset();
+    pits_.wear_before = {};
     if (out_lap_.drove_through)
         log_info(
             "[TIRE_WARMUP] CVX-5833: pit exit without a stop or a fresh set (drive-through), no out-lap "

@@ -25,7 +25,7 @@ struct TyreWarmUp {
 private:
     struct PitVisit {
         bool visited = false, stopped = false;
-        std::optional<telemetry::Wheels> wear_before = {};
+        telemetry::Told<telemetry::Wheels> wear_before = {};
     };
     struct OutLap {
         bool after_pits = false, drove_through = false;

@@ -4,13 +4,13 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
+#include "driving/readings/wheel_readings.h"
 
 #include <fmt/core.h>
 
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -37,10 +37,8 @@ CoachingMessage mode_message(std::string_view key, NamedValues values, Priority 
 
 // Percent, of the four tyres together
 std::optional<float> mean_wear(const Tick& tick) {
-    const auto wear = tick.frame.tyre_wear_opt();
-    if (!wear) return std::nullopt;
-    const float mean = std::accumulate(wear->begin(), wear->end(), 0.0F) / 4;
-    return std::isfinite(mean) ? std::optional(mean) : std::nullopt;
+    const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
+    return wear ? std::optional(mean_of_wheels(*wear)) : std::nullopt;
 }
 
 // What a lap has to cost more on tyres like these

@@ -29,7 +29,7 @@ struct Stint : testing::Test, TickMaker {
     Keys at_lap(std::int32_t lap, float wear) {
         wait(125);
         frame.lap_number = lap;
-        frame.tyre_wear = {wear, wear, wear, wear};
+        frame.tyre_wear = telemetry::Wheels{wear, wear, wear, wear};
         return hear(analysis);
     }
 };
@@ -102,40 +102,40 @@ struct CarLines : testing::Test, TickMaker {
 TEST_F(CarLines, tyre_pressures_are_judged_once_they_are_steady) {
     TyrePressure analysis;
     for (const float warming : {22.0F, 23.0F, 24.0F, 25.0F, 25.6F, 25.8F}) {
-        frame.tyre_pressure = {warming, warming, warming, warming};
+        frame.tyre_pressure = telemetry::Wheels{warming, warming, warming, warming};
         EXPECT_EQ(corners(analysis, 1), Keys{});
     }
-    frame.tyre_pressure = {26.0F, 27, 27, 27};
+    frame.tyre_pressure = telemetry::Wheels{26.0F, 27, 27, 27};
     EXPECT_EQ(corners(analysis, 20), Keys{"pressure.too_low_medium"});
     wait(300);
-    frame.tyre_pressure = {27, 27, 27, 28.6F};
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 27, 28.6F};
     EXPECT_EQ(corners(analysis, 10), Keys{"pressure.too_high_high"});
     wait(300);
-    frame.tyre_pressure = {25.8F, 25.8F, 25.8F, 27.4F};
+    frame.tyre_pressure = telemetry::Wheels{25.8F, 25.8F, 25.8F, 27.4F};
     EXPECT_EQ(corners(analysis, 3), Keys{}) << "all of them cool down";
 }
 
 TEST_F(CarLines, a_tyre_loses_air) {
     TyrePressure analysis;
-    frame.tyre_pressure = {27, 27, 27, 27};
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 27, 27};
     EXPECT_EQ(corners(analysis, 10), Keys{});
-    frame.tyre_pressure[2] = 26;
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 26, 27};
     EXPECT_EQ(corners(analysis, 1), Keys{}) << "a coarse gauge";
-    frame.tyre_pressure[2] = 25.8F;
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 25.8F, 27};
     EXPECT_EQ(corners(analysis, 4), Keys{"pressure.loss_other"});
     analysis = {};
     corners(analysis, 1);
-    frame.tyre_pressure = {NAN, 27, 23.5F, 0};
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 23.5F, 27};
     EXPECT_EQ(corners(analysis, 1), Keys{"pressure.loss_high"});
     EXPECT_EQ(text(), "Rear left tire is losing pressure fast! Come in.");
 }
 
 TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {
     TyrePressure analysis;
-    frame.tyre_pressure = {27, 27, 27, 27};
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 27, 27};
     corners(analysis, 9);
     frame.tyre_compound_name = "wet_compound";
-    frame.tyre_pressure = {31, 31, 31, 31};
+    frame.tyre_pressure = telemetry::Wheels{31, 31, 31, 31};
     EXPECT_EQ(corners(analysis, 20), Keys{});
     EXPECT_TRUE(log.has("[TIRE-PRESSURE] Compound changed to Wet, new range: 30.5-31.5 PSI"));
 }

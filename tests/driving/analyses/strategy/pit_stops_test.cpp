@@ -143,7 +143,7 @@ struct WornTyres : testing::Test, TickMaker {
     }
     Keys end_lap(float wear, float of_front_left = 0) {
         wait(100);
-        frame.tyre_wear = {wear + of_front_left, wear, wear, wear};
+        frame.tyre_wear = telemetry::Wheels{wear + of_front_left, wear, wear, wear};
         return hear(analysis);
     }
 };
@@ -172,7 +172,7 @@ TEST_F(WornTyres, long_lived_ones_are_not_finished_after_twenty_laps) {
 TEST_F(WornTyres, finished_ones_are_told_until_the_driver_has_heard_it) {
     for (int lap = 0; lap < 2; ++lap) {
         wait(100);
-        frame.tyre_wear = {85, 85, 85, 85};
+        frame.tyre_wear = telemetry::Wheels{85, 85, 85, 85};
         EXPECT_EQ(ask(analysis), Keys{"tiresave.critical"});
     }
     EXPECT_EQ(end_lap(85), Keys{"tiresave.critical"});
