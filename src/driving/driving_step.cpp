@@ -139,11 +139,12 @@ void follow_racing_line(Tick& tick) {
 
 coaching::TechniqueMoment technique_moment(const Tick& tick) {
     const TelemetryData& frame = tick.frame;
+    const float* tc = frame.tc.if_told();
     return {.time = frame.timestamp,
             .distance = frame.distance,
             .lap = frame.lap_number,
             .gear = frame.gear,
-            .tc = tick.tells_tc ? std::optional(frame.tc) : std::nullopt,
+            .tc = tc ? std::optional(*tc) : std::nullopt,
             .corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt};
 }
 

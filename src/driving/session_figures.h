@@ -88,7 +88,8 @@ struct SessionFigures {
     std::optional<float> corrections_per_corner;
     std::array<std::optional<CornerLoss>, 3> worst_corners;  // the worst first
     std::optional<float> grip_used;                          // share of the driver's best in each corner
-    float tc_per_lap = 0, abs_per_lap = 0, bottoming_per_lap = 0;
+    std::optional<float> tc_per_lap, abs_per_lap;            // none: not told
+    float bottoming_per_lap = 0;
     std::optional<TyreSpread> tyre_spread;
     std::optional<PressureWindow> pressure_window;
     std::optional<TyreStint> tyre_stint;

@@ -99,11 +99,6 @@ std::string top_corners(const SessionFigures& figures) {
     return format("{}", fmt::join(corners, ", "));
 }
 
-bool tells_abs(std::optional<GameKind> game) {
-    using enum GameKind;
-    return game == ACC || game == ACEvo || game == RaceRoom || game == LMU || game == AMS2;
-}
-
 std::optional<float> brake_bias(const LiveFacts& live) {
     if (!live.game || !is_reading(live.frame.brake_bias)) return std::nullopt;
     return setups::catalogue_value_delta(*live.game, live.frame.car, live.frame.brake_bias);
@@ -114,8 +109,8 @@ std::string vehicle_dynamics(const LiveFacts& live) {
     Section section;
     if (const auto share = figures.grip_used)
         section.add(format("Cornering grip: {:.0f}% of the driver's own best per corner", *share * 100));
-    section.add(format("TC: {:.1f} activations/lap", figures.tc_per_lap)
-                + (tells_abs(live.game) ? format(", ABS: {:.1f}", figures.abs_per_lap) : ""));
+    if (const auto tc = figures.tc_per_lap) section.add(format("TC: {:.1f} activations/lap", *tc));
+    if (const auto abs = figures.abs_per_lap) section.add(format("ABS: {:.1f} activations/lap", *abs));
     if (figures.bottoming_per_lap > 0)
         section.add(format("Suspension bottoming {:.1f} times/lap", figures.bottoming_per_lap));
     if (const auto spread = figures.tyre_spread)
@@ -144,8 +139,8 @@ void add_live_facts(SessionSummary& facts, const LiveFacts& live) {
     facts.vehicle_dynamics = vehicle_dynamics(live);
     facts.race_strategy = race_strategy(live, *facts.fuel);
     facts.live_values = {frame.speed, frame.brake,       frame.throttle, static_cast<float>(frame.gear),
-                         frame.rpms,  frame.steer_angle, frame.g_lat,    frame.g_lon,
-                         frame.tc};
+                         frame.rpms,  frame.steer_angle, frame.g_lat,    frame.g_lon};
+    if (const float* tc = frame.tc.if_told()) facts.live_values.push_back(*tc);
 }
 
 }

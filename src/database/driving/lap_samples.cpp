@@ -127,7 +127,9 @@ struct FrameRow {
     bool is_valid = false;
     MaybeWheels tyre_temp;
     Maybe fuel;
-    float rpms = 0, steer_angle = 0, tc = 0, g_lat = 0, g_lon = 0;
+    float rpms = 0, steer_angle = 0;
+    Maybe tc;
+    float g_lat = 0, g_lon = 0;
     MaybeWheels brake_temp;
     std::array<Maybe, 3> world;
     Maybe abs, slip_balance;
@@ -167,6 +169,10 @@ MaybeWheels if_told(const telemetry::Told<Wheels>& wheels) {
     const Wheels* told = wheels.if_told();
     return told ? finite(*told) : MaybeWheels{};
 }
+Maybe if_told(const telemetry::Told<float>& value) {
+    const float* told = value.if_told();
+    return told ? Maybe(finite(*told)) : std::nullopt;
+}
 telemetry::Told<Wheels> told_if_known(const MaybeWheels& wheels) {
     if (!std::ranges::all_of(wheels, &Maybe::has_value)) return {};
     return Wheels{*wheels[0], *wheels[1], *wheels[2], *wheels[3]};
@@ -200,13 +206,13 @@ FrameRow row_of(const TelemetryData& frame) {
         .fuel = frame.fuel_capacity == 1 ? std::nullopt : Maybe(finite(frame.fuel)),
         .rpms = std::max(finite(frame.rpms), 0.F),
         .steer_angle = finite(frame.steer_angle),
-        .tc = finite(frame.tc),
+        .tc = if_told(frame.tc),
         .g_lat = within(frame.g_lat, highest_g),
         .g_lon = within(frame.g_lon, highest_g),
         .brake_temp = finite(frame.brake_temp),
         .world = place && is_finite(*place) ? std::array<Maybe, 3>{(*place)[0], (*place)[1], (*place)[2]}
                                             : std::array<Maybe, 3>{},
-        .abs = finite(frame.abs),
+        .abs = if_told(frame.abs),
         .slip_balance = finite(slip_balance(frame.wheel_slip)),
         .lockup = frame.brake > pressed && any_wheel([](float slip) { return slip < -slipping; }),
         .wheelspin = frame.throttle > pressed && any_wheel([](float slip) { return slip > slipping; }),
@@ -242,8 +248,8 @@ void fill(TelemetryData& frame, const FrameRow& row) {
     frame.rpms = row.rpms;
     frame.is_engine_running = row.rpms > 100;
     frame.steer_angle = row.steer_angle;
-    frame.tc = row.tc;
-    frame.abs = row.abs.value_or(0);
+    if (row.tc) frame.tc = *row.tc;
+    if (row.abs) frame.abs = *row.abs;
     frame.g_lat = row.g_lat;
     frame.g_lon = row.g_lon;
     frame.brake_temp = or_zero(row.brake_temp);

@@ -16,8 +16,9 @@ void CornerSampler::add(const telemetry::TelemetryData& frame) {
     const CornerPhase phase = corner_phase(corner, frame.distance);
     ++samples;
     lap_invalid |= !frame.is_valid_lap;
-    tc_samples += frame.tc > 0;
-    abs_samples += frame.abs > 0;
+    tc_samples += frame.tc_works().is(true);
+    abs_samples += frame.abs_works().is(true);
+    knows_tc &= frame.tc_works().is_told();
     if (phase != CornerPhase::approach) note_lowest_speed(frame);  // which may hold the corner before
     note_brake(frame, phase);
     note_balance(frame);

@@ -32,6 +32,7 @@ struct CornerSampler {
     std::optional<float> brake_point, apex_distance;
     std::optional<std::uint8_t> gear_at_apex;
     std::uint32_t tc_samples = 0, abs_samples = 0;  // in which it was at work
+    bool knows_tc = true;                           // in all samples
 
     // Of the load on the front axle, as a share of all
     double front_share_sum = 0, front_share_squares = 0;

@@ -34,7 +34,7 @@ database::CornerPerformance row_of(const CornerSampler& corner, const CornerScor
                                     .brake_point_distance = corner.brake_point.value_or(0),
                                     .apex_distance = corner.apex_distance.value_or(0),
                                     .gear_at_apex = corner.gear_at_apex.value_or(0)};
-    if (driven.tells_tc) row.tc_activation_pct = percent(corner.tc_samples, corner.samples);
+    if (corner.knows_tc) row.tc_activation_pct = percent(corner.tc_samples, corner.samples);
     row.abs_activation_pct = percent(corner.abs_samples, corner.samples);
     row.time_in_corner = static_cast<float>(corner.seconds());
     return row;

@@ -39,7 +39,6 @@ class CornerScores {
 public:
     struct Driven {
         std::string track, car;  // as they are stored
-        bool tells_tc = false;   // whether the simulator says when traction control is at work
     };
     CornerPass judge(const CornerSampler& corner, const Driven& driven);
     // The passes of the lap that has ended are what the next ones are compared with.

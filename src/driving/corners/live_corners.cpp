@@ -28,8 +28,7 @@ void judge_corner(DrivenCorners& corners, Tick& tick, const CornerSampler& corne
             "min_speed={:.1f}",
             corner.corner.corner_number, corner.entry_time.has_value(), corner.samples, corner.entry_speed,
             corner.lowest_speed);
-    corners.last_pass = corners.scores.judge(
-        corner, {.track = tick.track.key, .car = tick.frame.car, .tells_tc = tick.tells_tc});
+    corners.last_pass = corners.scores.judge(corner, {.track = tick.track.key, .car = tick.frame.car});
     tick.corner = &*corners.last_pass;
     if (auto score = score_of(*corners.last_pass)) tick.coaching_state.corner_score.set(std::move(score));
     tick.writes.add([row = corners.last_pass->row, lap = tick.rows.lap.get(),

@@ -12,11 +12,6 @@ using telemetry::TelemetryData;
 
 namespace {
 
-bool tells_tc(names::GameKind game) {
-    using enum names::GameKind;
-    return game == ACC || game == ACEvo || game == RaceRoom || game == LMU || game == AMS2;
-}
-
 // A race has to be planned from its first metre: by the best lap, or else by the length of the track.
 float expected_pace(const PerTrack& track) {
     const auto& best =
@@ -60,7 +55,6 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
               .qualifying = frame.session.kind() == telemetry::SessionKind::qualifying,
               .wet = frame.is_wet(),
               .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
-              .tells_tc = tells_tc(frame_tick.game),
               .asked_to_save = state.queue.asked_to_save_at
                                && coaching::age(*state.queue.asked_to_save_at, frame_tick.now) < 120,
               .analysis_enabled = frame_tick.phase == LapPhase::HotLap,

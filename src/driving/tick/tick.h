@@ -73,7 +73,6 @@ struct Tick {
     // What many gates ask
     bool race = false, qualifying = false, wet = false;
     bool in_pits = false;           // in the box or the lane
-    bool tells_tc = false;          // the game says when traction control is at work
     bool close_battle = false;      // somebody is less than 0.4 s away
     bool held_up = false;           // by a car close ahead
     bool asked_to_save = false;     // fuel, tyres or energy, in the last two minutes

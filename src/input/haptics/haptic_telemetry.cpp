@@ -30,8 +30,8 @@ HapticTelemetry haptic_telemetry(const telemetry::TelemetryData& frame) {
             .g_lat = finite(frame.g_lat),
             .g_lon = finite(frame.g_lon),
             .last_impact_magnitude = finite(frame.last_impact_magnitude),
-            .tc_active = finite(frame.tc) > 0.01F || frame.tc_in_action,
-            .abs_active = finite(frame.abs) > 0.01F || frame.abs_in_action};
+            .tc_active = frame.tc_works().is(true),
+            .abs_active = frame.abs_works().is(true)};
 }
 
 }

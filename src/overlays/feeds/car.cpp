@@ -43,8 +43,8 @@ std::optional<SpeedometerData> speedometer(const Moment& now) {
                            .abs_level = frame.abs_level,
                            .engine_map = frame.engine_map,
                            .speed_limiter = frame.speed_limiter,
-                           .tc_in_action = frame.tc_in_action,
-                           .abs_in_action = frame.abs_in_action};
+                           .tc_in_action = frame.tc_works(),
+                           .abs_in_action = frame.abs_works()};
 }
 
 std::optional<GForceData> gforce_meter(const Moment& now) {

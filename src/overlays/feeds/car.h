@@ -33,8 +33,10 @@ struct SpeedometerData {
     std::int32_t gear = 0;
     float rpms = 0, max_rpms = 0, shift_rpm = 0;
     std::optional<float> brake_bias;  // as the car's own display has it
-    std::int32_t tc_level = 0, abs_level = 0, engine_map = 0;
-    bool speed_limiter = false, tc_in_action = false, abs_in_action = false;
+    telemetry::Told<std::int32_t> tc_level, abs_level;
+    std::int32_t engine_map = 0;
+    bool speed_limiter = false;
+    telemetry::Told<bool> tc_in_action, abs_in_action;
 };
 constexpr auto description(Of<SpeedometerData>) {
     using R = SpeedometerData;

@@ -12,9 +12,9 @@ void Activations::see(const Moment& moment, EventCounts& events) {
     constexpr std::uint32_t logged_every = 25;
     std::uint32_t &tc = events[Event::tc_activation], &abs = events[Event::abs_activation];
     if (tc_.steps_in(moment.tc_at_work(), moment.now) && !moment.in_pits() && ++tc % logged_every == 0)
-        setup_log.info("[SETUP] TC activations: {} (latest tc={:.2f})", tc, moment.frame.tc);
+        setup_log.info("[SETUP] TC activations: {}", tc);
     if (abs_.steps_in(moment.abs_at_work(), moment.now) && !moment.in_pits() && ++abs % logged_every == 0)
-        setup_log.info("[SETUP] ABS activations: {} (latest abs={:.2f})", abs, moment.frame.abs);
+        setup_log.info("[SETUP] ABS activations: {}", abs);
 }
 
 }

@@ -24,8 +24,8 @@ struct Moment {
 
     [[nodiscard]] bool in_pits() const { return frame.is_in_pit || frame.is_in_pit_lane; }
     [[nodiscard]] bool is_driving() const { return !in_pits() && frame.speed > 5; }
-    [[nodiscard]] bool tc_at_work() const { return frame.tc > 0.01F || frame.tc_in_action; }
-    [[nodiscard]] bool abs_at_work() const { return frame.abs > 0.01F || frame.abs_in_action; }
+    [[nodiscard]] bool tc_at_work() const { return frame.tc_works().is(true); }
+    [[nodiscard]] bool abs_at_work() const { return frame.abs_works().is(true); }
 };
 
 // A condition that lasts, or returns after a short pause, is one event.

@@ -1,6 +1,7 @@
 #include "setups/pipeline/live_values.h"
 
 #include "setups/log_target.h"
+#include "setups/wheel_readings.h"
 #include "telemetry/frame/telemetry_data.h"
 
 namespace setups {
@@ -16,7 +17,8 @@ std::vector<VariantKey> of_the_same_kind(VariantKey key) {
 LiveCar live_car(const telemetry::TelemetryData& frame) {
     const bool in_pits = frame.is_in_pit_lane || frame.is_in_pit;
     return {.tyres = fitted_tyre_kind(frame),
-            .levels = {frame.tc_level, frame.tc2_level, frame.abs_level, frame.engine_map},
+            .levels = {or_zero(frame.tc_level.if_told()), or_zero(frame.tc2_level.if_told()),
+                       or_zero(frame.abs_level.if_told()), frame.engine_map},
             .brake_bias = frame.brake_bias,
             .in_pits = in_pits,
             .is_parked = frame.is_in_pit && frame.speed < 1,  // not in a queue in the pit lane

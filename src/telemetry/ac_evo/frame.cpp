@@ -35,6 +35,8 @@ void fill_controls(TelemetryData& frame, const Pages& pages, SteeringDegrees& st
     frame.kerb_vibration_published = true;
     frame.tc = physics[p::traction_control];
     frame.abs = physics[p::abs];
+    frame.tc_in_action = physics[p::traction_control_acts];
+    frame.abs_in_action = physics[p::abs_acts];
     frame.tc_level = wide(page[graphics::tc_level]);
     frame.tc2_level = wide(page[graphics::tc_cut_level]);
     frame.abs_level = wide(page[graphics::abs_level]);

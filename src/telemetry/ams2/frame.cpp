@@ -42,10 +42,11 @@ void fill_controls(TelemetryData& frame, Fields page) {
     frame.is_engine_running = (flags & engine_runs) != 0;
     frame.engine_overheating = (flags & engine_too_hot) != 0;
     frame.speed_limiter = (flags & pit_limiter) != 0;
-    frame.abs = (flags & abs_on) != 0 ? 1.0F : 0.0F;
-    frame.abs_in_action = page[page::abs_acts] != 0;
-    frame.tc_in_action = (flags & traction_control_on) != 0;
-    frame.tc = frame.tc_in_action ? 1.0F : 0.0F;
+    const bool abs_acts = page[page::abs_acts] != 0, tc_acts = (flags & traction_control_on) != 0;
+    frame.abs_in_action = abs_acts;
+    frame.abs = abs_acts ? 1.0F : 0.0F;
+    frame.tc_in_action = tc_acts;
+    frame.tc = tc_acts ? 1.0F : 0.0F;
     frame.drs_available = (drs & drs_available) != 0;
     frame.drs_active = (drs & drs_active) != 0;
     frame.ers_deploy_mode = static_cast<std::uint8_t>(std::clamp(page[page::hybrid_mode], 0, 255));

@@ -27,6 +27,12 @@ bool is_dry_word(std::string_view word) {
     return std::ranges::find(words, word) != words.end();
 }
 
+// An aid
+Told<bool> works(const Told<float>& strength, const Told<bool>& in_action) {
+    const float* told = strength.if_told();
+    return told && !in_action.is(true) ? *told > 0.01F : in_action;
+}
+
 // Which kind of session decides how close is close.
 template <class T>
 T by_session(const SessionContext& session, T qualifying, T race, T otherwise) {
@@ -161,6 +167,10 @@ bool TelemetryData::runs_wet() const {
 bool TelemetryData::is_wet() const { return session.is_wet() || on_wet_compound(); }
 
 float TelemetryData::wetness() const { return on_wet_compound() ? 1.0F : session.wetness_level(); }
+
+Told<bool> TelemetryData::tc_works() const { return works(tc, tc_in_action); }
+
+Told<bool> TelemetryData::abs_works() const { return works(abs, abs_in_action); }
 
 std::optional<float> TelemetryData::kerb_vibration_opt() const {
     return kerb_vibration_published && std::isfinite(kerb_vibration) ? std::optional(kerb_vibration)

@@ -138,14 +138,14 @@ struct TelemetryData {
     float mfd_fuel_to_add = 0;  // fuel to add at the next stop as set on the car's pit display, l
 
     // Electronics
-    float tc = 0;                // traction-control activity in this frame
-    float abs = 0;               // ABS activity in this frame
-    std::int32_t tc_level = 0;   // traction-control setting
-    std::int32_t tc2_level = 0;  // second traction-control setting (power cut)
-    std::int32_t abs_level = 0;
+    // How hard they work, from 0; 1 in a game that only says that they do. Whether they work at all:
+    // `tc_works` and `abs_works`.
+    Told<float> tc, abs;
+    Told<bool> tc_in_action, abs_in_action;
+    Told<std::int32_t> tc_level;   // traction-control setting
+    Told<std::int32_t> tc2_level;  // second traction-control setting (power cut)
+    Told<std::int32_t> abs_level;
     std::int32_t engine_map = 0;
-    bool tc_in_action = false;   // traction control is intervening
-    bool abs_in_action = false;  // ABS is intervening
 
     // Energy systems (DRS, hybrid, push-to-pass)
     bool drs_available = false;         // DRS may be used now
@@ -201,6 +201,8 @@ struct TelemetryData {
     [[nodiscard]] bool runs_wet() const;               // where the tyre matters more than the weather
     [[nodiscard]] bool is_wet() const;                 // track or tyre
     [[nodiscard]] float wetness() const;               // 0 to 1, blends dry and wet tyre limits
+    [[nodiscard]] Told<bool> tc_works() const;
+    [[nodiscard]] Told<bool> abs_works() const;
     [[nodiscard]] std::optional<float> kerb_vibration_opt() const;
     [[nodiscard]] bool is_finished() const;
     [[nodiscard]] bool before_race_start() const;

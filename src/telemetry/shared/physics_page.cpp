@@ -16,8 +16,6 @@ void physics_page::fill(TelemetryData& frame, const Page& physics) {
     frame.rpms = static_cast<float>(physics[rpm]);
     frame.steer_angle = physics[steering] * steering_lock;
     frame.speed_limiter = physics[pit_limiter];
-    frame.tc_in_action = physics[traction_control_acts];
-    frame.abs_in_action = physics[abs_acts];
     frame.local_velocity = physics[local_velocity];
     frame.water_temp = physics[water_temp];
     frame.turbo_pressure = physics[turbo_boost];

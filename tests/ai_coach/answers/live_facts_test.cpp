@@ -36,7 +36,7 @@ TEST_F(Live, what_was_not_measured_gives_no_figure) {
     EXPECT_EQ(facts().race_strategy,
               "Pit window: Pit window not yet open (not open); Fuel: Standard mode, burn not measured yet; "
               "Weather: dry, track 25C, air 22C, rain prob 0%");
-    EXPECT_EQ(facts().vehicle_dynamics, "TC: 0.0 activations/lap, ABS: 0.0");
+    EXPECT_EQ(facts().vehicle_dynamics, "");
     EXPECT_EQ(facts().technique + facts().top_corners + facts().tyres->temperature_word, "");
     EXPECT_FALSE(facts().fuel->laps);
 

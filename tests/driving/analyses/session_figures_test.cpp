@@ -73,8 +73,9 @@ TEST_F(Figures, aids_and_stops_count_each_time_that_they_begin) {
     frame.max_suspension_travel.fill(100);
     for (const std::string_view lap : {"_xx_x_", "_xxxx_"}) {
         for (const char moment : lap) {
-            frame.tc = moment == 'x';
-            frame.suspension_travel = {0, 0, 95 * frame.tc, 95 * frame.tc};
+            const float at_work = moment == 'x' ? 1 : 0;
+            frame.tc = at_work;
+            frame.suspension_travel = {0, 0, 95 * at_work, 95 * at_work};
             aids.observe(tick);
             suspension.observe(tick);
         }
@@ -82,7 +83,7 @@ TEST_F(Figures, aids_and_stops_count_each_time_that_they_begin) {
         suspension.lap_done(tick);
     }
     EXPECT_EQ(of(aids).tc_per_lap, 1.5F);
-    EXPECT_EQ(of(aids).abs_per_lap, 0);
+    EXPECT_FALSE(of(aids).abs_per_lap) << "not told";
     EXPECT_EQ(of(suspension).bottoming_per_lap, 1.5F);
 }
 

@@ -42,7 +42,7 @@ TEST_F(Ams2Frame, is_converted_exactly) {
     EXPECT_EQ(read.fuel_capacity, 0);
     EXPECT_EQ(read.steer_angle, 135);
     EXPECT_TRUE(read.is_in_pit && read.is_in_pit_lane);
-    EXPECT_TRUE(read.is_engine_running && read.speed_limiter && read.tc_in_action);
+    EXPECT_TRUE(read.is_engine_running && read.speed_limiter && read.tc_in_action.is(true));
     EXPECT_FALSE(read.engine_overheating);
     EXPECT_EQ(read.track_layout, "Grand_Prix");
     EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));

@@ -45,8 +45,8 @@ TEST_F(IracingFrame, is_converted_exactly) {
     EXPECT_FALSE(read.is_valid_lap);
     EXPECT_EQ(read.current_lap_time_ms, -1000);
     EXPECT_EQ(read.last_lap_time_ms, 101'100);
-    EXPECT_EQ(read.tc_level, 3);
-    EXPECT_EQ(read.abs_level, 0);
+    EXPECT_EQ(told(read.tc_level), 3);
+    EXPECT_EQ(told(read.abs_level), 0);
     EXPECT_EQ(read.normalized_position, 1);
     EXPECT_TRUE(read.engine_overheating && read.speed_limiter && read.is_engine_running);
     EXPECT_TRUE(read.p2p_active && !read.p2p_activations_remaining);

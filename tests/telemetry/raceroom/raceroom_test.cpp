@@ -53,8 +53,8 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     EXPECT_FLOAT_EQ(read.wheel_slip[0], 0.1F);
     EXPECT_EQ(read.wheel_slip[1], 0);
     EXPECT_EQ(read.wheel_slip[2], 1);
-    EXPECT_EQ(read.tc_level, 3);
-    EXPECT_TRUE(read.abs_in_action && !read.tc_in_action);
+    EXPECT_EQ(told(read.tc_level), 3);
+    EXPECT_TRUE(read.abs_in_action.is(true) && read.tc_in_action.is(false));
     EXPECT_EQ(read.steer_angle, 120);
     EXPECT_EQ(read.delta_to_best_ms, 0);
     EXPECT_EQ(read.sector_index, 2);
@@ -65,8 +65,8 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     read = frame();
     EXPECT_EQ(read.sector_index, 2);
     EXPECT_EQ(read.last_sector_time, 0);
-    EXPECT_EQ(read.tc_level, 3);
-    EXPECT_TRUE(read.tc_in_action);
+    EXPECT_EQ(told(read.tc_level), 3);
+    EXPECT_TRUE(read.tc_in_action.is(true));
 }
 
 TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {

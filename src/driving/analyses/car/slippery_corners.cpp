@@ -70,7 +70,7 @@ void SlipperyCorners::Pass::add_way_out(const telemetry::TelemetryData& frame, d
     if (frame.distance < corner_start || frame.distance > to) return;
     on_throttle += time;
     in_gear[frame.gear] += time;
-    if (frame.tc > 0) tc_at_work += time;
+    if (frame.tc_works().is(true)) tc_at_work += time;
 }
 
 std::optional<SlipperyCorners::Exit> SlipperyCorners::Pass::exit() const {

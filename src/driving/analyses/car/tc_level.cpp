@@ -23,14 +23,16 @@ float rear_slip(const telemetry::TelemetryData& frame) {
 }
 
 bool TcLevel::matters(const Tick& tick) {
-    return tick.analysis_enabled && !tick.wet && tick.tells_tc && tick.frame.throttle > 0.5F;
+    return tick.analysis_enabled && !tick.wet && tick.frame.tc_works().is_told()
+           && tick.frame.throttle > 0.5F;
 }
 
 void TcLevel::observe(const Tick& tick) {
     car_ = tick.frame.car;
-    const bool at_work = matters(tick) && tick.frame.tc > 0;
-    if (at_work && !std::exchange(was_at_work_, at_work) && std::isfinite(rear_slip(tick.frame))) {
-        Limit& limit = limits_[{car_, tick.frame.tc_level}];
+    const std::int32_t* level = tick.frame.tc_level.if_told();
+    const bool at_work = matters(tick) && tick.frame.tc_works().is(true);
+    if (at_work && !std::exchange(was_at_work_, at_work) && level && std::isfinite(rear_slip(tick.frame))) {
+        Limit& limit = limits_[{car_, *level}];
         limit.sum += rear_slip(tick.frame);
         ++limit.count;
     }
@@ -57,9 +59,10 @@ std::optional<float> TcLevel::limit_of(std::int32_t level) const {
 void TcLevel::judge(const Tick& tick, Lines& lines) {
     constexpr float nothing = 0.01F, slide = 0.5F, far_from_it = 0.4F;
     const float slip = rear_slip(tick.frame);
-    const std::int32_t level = tick.frame.tc_level;
-    const auto limit = limit_of(level);
-    if (!(slip > nothing && slip <= slide) || !limit || level < 2 || !slip_line_.is_due(tick.now)) return;
+    const std::int32_t* level = tick.frame.tc_level.if_told();
+    if (!level || *level < 2) return;
+    const auto limit = limit_of(*level);
+    if (!(slip > nothing && slip <= slide) || !limit || !slip_line_.is_due(tick.now)) return;
     samples_.push_back({tick.now, slip});
     while (tick.now - samples_.front().time > 48) samples_.pop_front();
     if (samples_.size() < 5 || tick.now - samples_.front().time < 12) return;
@@ -67,9 +70,9 @@ void TcLevel::judge(const Tick& tick, Lines& lines) {
     for (const Sample& sample : samples_) mean += sample.slip / static_cast<float>(samples_.size());
     if (mean >= far_from_it * *limit) return;
 
-    const std::string better = std::to_string(better_than(level, mean));
+    const std::string better = std::to_string(better_than(*level, mean));
     lines.add({.key = "tc.slip_lower",
-               .values = {{"cur", std::to_string(level)}, {"sug", better}},
+               .values = {{"cur", std::to_string(*level)}, {"sug", better}},
                .priority = Priority::low,
                .expiry_s = 8,
                .trigger = "tc_slip_lower",
@@ -95,8 +98,9 @@ void TcLevel::lap_done(const Tick& tick, Lines& lines) {
     const auto& corners = tick.corners->corners;
     const auto corner = std::ranges::find(corners, busiest->number, &names::CornerDefinition::corner_number);
     if (corner == corners.end() || !lap_line_.start_if_due(tick.now)) return;
+    const std::int32_t* level = tick.frame.tc_level.if_told();
     const long steps = std::min({std::lround((busiest->tc_at_work - too_often) / share_per_step), most_steps,
-                                 static_cast<long>(tick.frame.tc_level) - 1});
+                                 level ? *level - 1L : 0L});
     const bool is_too_much = steps > 0;
     lines.add({.key = is_too_much ? "tc.decrease" : "tc.decrease_none",
                .values = {{"c", tracks::corner_label(tick.texts, *corner, tick.coaching.corner_naming)},

@@ -75,18 +75,18 @@ void TractionControl::tell_high(const Tick& tick, Skill skill, Lines& lines) {
 }
 
 void TractionControl::tell_low(const Tick& tick, Lines& lines) {
-    const std::int32_t level = tick.frame.tc_level;
-    if (level < 2 || !low_line_.start_if_due(tick.now)) return;
-    const bool is_far_up = level > level_made_for(tick).value_or(level) + 2;
+    const std::int32_t* level = tick.frame.tc_level.if_told();
+    if (!level || *level < 2 || !low_line_.start_if_due(tick.now)) return;
+    const bool is_far_up = *level > level_made_for(tick).value_or(*level) + 2;
     CoachingMessage less =
         line(tick, is_far_up ? "electronics.tc_low_lower_2" : "electronics.tc_low_lower_1", Priority::low);
-    less.values.push_back({"n", std::to_string(level)});
+    less.values.push_back({"n", std::to_string(*level)});
     lines.add(std::move(less));
 }
 
 void TractionControl::observe(const Tick& tick) {
-    tc_.observe(tick.frame.tc > 0);
-    abs_.observe(tick.frame.abs > 0);
+    tc_.observe(tick.frame.tc_works().is(true));
+    abs_.observe(tick.frame.abs_works().is(true));
 }
 
 void TractionControl::lap_done(const Tick&) {
@@ -94,9 +94,9 @@ void TractionControl::lap_done(const Tick&) {
     abs_.lap_done();
 }
 
-void TractionControl::publish(const Tick&, DrivingSnapshot& snapshot) const {
-    snapshot.figures.tc_per_lap = tc_.value();
-    snapshot.figures.abs_per_lap = abs_.value();
+void TractionControl::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    if (tick.frame.tc_works().is_told()) snapshot.figures.tc_per_lap = tc_.value();
+    if (tick.frame.abs_works().is_told()) snapshot.figures.abs_per_lap = abs_.value();
 }
 
 }

@@ -11,8 +11,9 @@ void Hesitation::watch(const Tick& tick, Lines& lines) {
     if (tick.race || tick.wet || (stretch_ && tick.now - stretch_->to > 1)) stretch_.reset();
     if (tick.race || tick.wet) return;
     const telemetry::TelemetryData& frame = tick.frame;
+    const float* tc = frame.tc.if_told();
     const bool hesitates = frame.throttle > 0.15F && frame.throttle < 0.85F
-                           && std::fabs(frame.steer_angle) < 15 && frame.tc < 0.05F;
+                           && std::fabs(frame.steer_angle) < 15 && (!tc || *tc < 0.05F);
     if (hesitates) {
         stretch_ = {stretch_ ? stretch_->from : tick.now, tick.now};
         return;

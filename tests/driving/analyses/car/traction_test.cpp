@@ -16,7 +16,7 @@ struct Traction : testing::Test, TickMaker {
             std::make_shared<CornerList>(CornerList{"spa",
                                                     {{.corner_number = 1, .corner_name = "La Source"},
                                                      {.corner_number = 2, .corner_name = "Raidillon"}}});
-        tick.tells_tc = true;
+        frame.tc = 0;
         frame.car = "bmw_m4_gt3";  // made for level 6
         frame.throttle = 1;
         frame.tc_level = 9;

@@ -27,8 +27,9 @@ struct Pedals : testing::Test, TickMaker {
         for (double end = tick.now + seconds - frame_s / 2; tick.now < end;) {
             wait(frame_s);
             frame.timestamp += frame_s;
+            const float* tc = frame.tc.if_told();
             technique.begin_tick(
-                {.time = frame.timestamp, .lap = 2, .tc = frame.tc, .corner = std::uint8_t{5}});
+                {.time = frame.timestamp, .lap = 2, .tc = tc ? *tc : 0, .corner = std::uint8_t{5}});
             for (std::string& key : ask(analysis)) lines.push_back(std::move(key));
         }
     }
