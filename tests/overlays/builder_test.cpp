@@ -1,6 +1,7 @@
 #include "overlays/builder_bench.h"
 #include "overlays/feeds/session.h"
 #include "overlays/feeds/standings.h"
+#include "simulator/floats.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
@@ -28,6 +29,7 @@ TEST_F(Feeds, every_overlay_reads_feeds_that_exist) {
 
 TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
     visible.set({find_overlay("wheel_slip"), find_overlay("proximity_radar"), find_overlay("fuel")});
+    frame.wheel_slip = telemetry::Wheels{};
     run(2);
     std::vector<std::string> all{
         R"(wheel_slip overlay-data-update {"wheel_slip":)" + to_json(telemetry::Wheels{}) + "}",
@@ -42,15 +44,16 @@ TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
     EXPECT_EQ(sent.size(), 5U) << "a sign of life";
 }
 
-TEST_F(Feeds, slip_has_a_sign_in_some_games_and_none_at_walking_pace) {
-    frame.wheel_slip.fill(-0.3F);
-    for (const auto& [game, speed, shown] :
-         {std::tuple(GameKind::LMU, 100.F, 0.3F), {GameKind::ACC, 100.F, 0.F}, {GameKind::LMU, 4.F, 0.F}}) {
-        tick.game = game;
+TEST_F(Feeds, slip_is_none_at_walking_pace_and_goes_where_the_game_does_not_tell_it) {
+    frame.wheel_slip = simulator::all_wheels(1.3F);
+    for (const auto& [speed, shown] : {std::pair(100.F, 1.F), {4.F, 0.F}}) {
         frame.speed = speed;
         run();
         EXPECT_EQ(feed<telemetry::Wheels>("wheel_slip")->front(), shown);
     }
+    frame.wheel_slip = {};
+    run();
+    EXPECT_FALSE(feed<telemetry::Wheels>("wheel_slip"));
 }
 
 TEST_F(Feeds, a_lost_wing_is_as_bad_in_every_game) {

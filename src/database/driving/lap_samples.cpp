@@ -182,16 +182,25 @@ Wheels or_zero(const MaybeWheels& wheels) {
 }
 
 // Positive: the rear slips more
-float slip_balance(const Wheels& slip) {
-    return (std::fabs(slip[2]) + std::fabs(slip[3])) * 0.5F
-           - (std::fabs(slip[0]) + std::fabs(slip[1])) * 0.5F;
+Maybe slip_balance(const telemetry::Told<Wheels>& wheels) {
+    const Wheels* slip = wheels.if_told();
+    if (!slip) return std::nullopt;
+    const auto [fl, fr, rl, rr] = *slip;
+    return finite((std::fabs(rl) + std::fabs(rr) - std::fabs(fl) - std::fabs(fr)) / 2);
+}
+
+// Whether a wheel locks or spins. None: the game does not tell.
+std::optional<bool> any_wheel(const telemetry::Told<Wheels>& slip_ratio, auto&& slips) {
+    const Wheels* ratios = slip_ratio.if_told();
+    return ratios ? std::optional(std::ranges::any_of(*ratios, slips)) : std::nullopt;
 }
 
 FrameRow row_of(const TelemetryData& frame) {
     constexpr float highest_g = 7, highest_vertical = 100;  // m/s²
     constexpr float pressed = 0.1F, slipping = 0.12F;
     const auto& place = frame.player_world_position;
-    const auto any_wheel = [&](auto&& slips) { return std::ranges::any_of(frame.slip_ratio, slips); };
+    const auto locks = [&](float slip) { return frame.brake > pressed && slip < -slipping; };
+    const auto spins = [&](float slip) { return frame.throttle > pressed && slip > slipping; };
     return {
         .timestamp = frame.timestamp,
         .distance = saturated<std::int32_t>(frame.distance),
@@ -213,21 +222,21 @@ FrameRow row_of(const TelemetryData& frame) {
         .world = place && is_finite(*place) ? std::array<Maybe, 3>{(*place)[0], (*place)[1], (*place)[2]}
                                             : std::array<Maybe, 3>{},
         .abs = if_told(frame.abs),
-        .slip_balance = finite(slip_balance(frame.wheel_slip)),
-        .lockup = frame.brake > pressed && any_wheel([](float slip) { return slip < -slipping; }),
-        .wheelspin = frame.throttle > pressed && any_wheel([](float slip) { return slip > slipping; }),
+        .slip_balance = slip_balance(frame.wheel_slip),
+        .lockup = any_wheel(frame.slip_ratio, locks),
+        .wheelspin = any_wheel(frame.slip_ratio, spins),
         .is_off_track = frame.is_off_track,
         .is_in_pit_lane = frame.is_in_pit_lane,
         .is_in_pit = frame.is_in_pit,
         .suspension_travel = finite(frame.suspension_travel),
-        .slip_angle = finite(frame.slip_angle),
-        .wheel_slip = finite(frame.wheel_slip),
+        .slip_angle = if_told(frame.slip_angle),
+        .wheel_slip = if_told(frame.wheel_slip),
         .vert_accel = within(frame.local_acceleration[1], highest_vertical),
         .gap_to_ahead = if_finite(frame.opponents.gap_to_ahead),
         .gap_to_behind = if_finite(frame.opponents.gap_to_behind),
         .gap_to_ahead_raw = if_finite(frame.unsmoothed_gap_to_ahead),
         .gap_to_behind_raw = if_finite(frame.unsmoothed_gap_to_behind),
-        .slip_ratio = finite(frame.slip_ratio),
+        .slip_ratio = if_told(frame.slip_ratio),
         .kerb_vibration = if_finite(frame.kerb_vibration_opt()),
     };
 }
@@ -257,9 +266,9 @@ void fill(TelemetryData& frame, const FrameRow& row) {
     frame.is_in_pit_lane = row.is_in_pit_lane.value_or(false);
     frame.is_in_pit = row.is_in_pit.value_or(false);
     frame.suspension_travel = or_zero(row.suspension_travel);
-    frame.slip_angle = or_zero(row.slip_angle);
-    frame.wheel_slip = or_zero(row.wheel_slip);
-    frame.slip_ratio = or_zero(row.slip_ratio);
+    frame.slip_angle = told_if_known(row.slip_angle);
+    frame.wheel_slip = told_if_known(row.wheel_slip);
+    frame.slip_ratio = told_if_known(row.slip_ratio);
     frame.local_acceleration[1] = row.vert_accel.value_or(0);
     frame.unsmoothed_gap_to_ahead = row.gap_to_ahead_raw;
     frame.unsmoothed_gap_to_behind = row.gap_to_behind_raw;

@@ -56,9 +56,10 @@ void CornerSampler::note_balance(const telemetry::TelemetryData& frame) {
         front_share_squares += front / all * (front / all);
         ++front_share_samples;
     }
-    const telemetry::Wheels& slip = frame.wheel_slip;
-    slip_balance_sum +=
-        (std::fabs(slip[2]) + std::fabs(slip[3]) - std::fabs(slip[0]) - std::fabs(slip[1])) / 2;
+    if (const telemetry::Wheels* slip = frame.wheel_slip.if_told()) {
+        const auto [fl, fr, rl, rr] = *slip;
+        slip_balance_sum += (std::fabs(rl) + std::fabs(rr) - std::fabs(fl) - std::fabs(fr)) / 2;
+    }
 }
 
 }

@@ -20,7 +20,8 @@ void LapActivity::add(const telemetry::TelemetryData& frame) {
     ++samples_;
     speed_sum_ += frame.speed;
     off_track_ += frame.is_off_track;
-    drifting_ += frame.speed < 80 && std::ranges::max(frame.wheel_slip) > 0.5F && wheel > 90;
+    const telemetry::Wheels* slip = frame.wheel_slip.if_told();
+    drifting_ += frame.speed < 80 && slip && std::ranges::max(*slip) > 0.5F && wheel > 90;
     braking_ += frame.brake > 0.5F;
     full_throttle_ += frame.throttle > 0.9F;
     no_input_ += wheel < 2 && frame.brake < 0.05F && frame.throttle < 0.05F;

@@ -18,7 +18,8 @@ std::array<float, 4> finite(const telemetry::Wheels& wheels) {
 }
 
 HapticTelemetry haptic_telemetry(const telemetry::TelemetryData& frame) {
-    return {.slip_ratio = finite(frame.slip_ratio),
+    const telemetry::Wheels* slip = frame.slip_ratio.if_told();
+    return {.slip_ratio = slip ? finite(*slip) : telemetry::Wheels{},
             .suspension_travel = finite(frame.suspension_travel),
             .last_impact_time = std::isfinite(frame.last_impact_time) ? frame.last_impact_time : 0,
             .rpms = finite(frame.rpms),

@@ -53,12 +53,11 @@ std::optional<GForceData> gforce_meter(const Moment& now) {
 }
 
 std::optional<telemetry::Wheels> overlay_wheel_slip(const Moment& now) {
+    const telemetry::Wheels* told = now.frame.wheel_slip.if_told();
+    if (!told) return std::nullopt;
     telemetry::Wheels slip{};
     if (!(now.frame.speed >= 5)) return slip;
-    const bool has_sign = now.tick.game == names::GameKind::LMU || now.tick.game == names::GameKind::F1;
-    std::ranges::transform(now.frame.wheel_slip, slip.begin(), [&](float wheel) {
-        return std::clamp(has_sign ? std::fabs(wheel) : wheel, 0.0F, 1.0F);
-    });
+    std::ranges::transform(*told, slip.begin(), [](float wheel) { return std::clamp(wheel, 0.0F, 1.0F); });
     return slip;
 }
 

@@ -21,14 +21,13 @@ float drawn(float value) { return std::isfinite(value) ? std::round(value * 100)
 
 }
 
-float Traces::balance(const telemetry::TelemetryData& frame) {
+float Traces::balance(const telemetry::TelemetryData& frame, const telemetry::Wheels& slip) {
     constexpr std::size_t remembered = 600;
     if (track_ != frame.track) {
         track_ = frame.track;
         imbalances_.clear();
     }
-    const auto slip = [&](std::size_t wheel) { return std::fabs(frame.wheel_slip[wheel]); };
-    const float imbalance = (slip(2) + slip(3) - slip(0) - slip(1)) / 2;
+    const float imbalance = (slip[2] + slip[3] - slip[0] - slip[1]) / 2;
     if (!std::isfinite(imbalance) || !(frame.speed >= 5)) return 0;
     if (imbalances_.size() == remembered) imbalances_.pop_front();
     imbalances_.push_back(std::fabs(imbalance));
@@ -42,9 +41,11 @@ void Traces::step(const telemetry::TelemetryData& frame) {
     append(input.steering, drawn(frame.steer_angle));
     append(oversteer.steering, drawn(frame.steer_angle));
     append(oversteer.g_lat, drawn(frame.g_lat));
-    append(oversteer.balance, drawn(balance(frame)));
-    append(oversteer.front_slip, {drawn(frame.wheel_slip[0]), drawn(frame.wheel_slip[1])});
-    append(oversteer.rear_slip, {drawn(frame.wheel_slip[2]), drawn(frame.wheel_slip[3])});
+    const telemetry::Wheels* told = frame.wheel_slip.if_told();
+    const telemetry::Wheels slip = told ? *told : telemetry::Wheels{};
+    append(oversteer.balance, drawn(balance(frame, slip)));
+    append(oversteer.front_slip, {drawn(slip[0]), drawn(slip[1])});
+    append(oversteer.rear_slip, {drawn(slip[2]), drawn(slip[3])});
 }
 
 void Radar::step(const telemetry::TelemetryData& frame) {

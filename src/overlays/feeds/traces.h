@@ -51,7 +51,7 @@ public:
     OversteerTraceData oversteer;
 
 private:
-    float balance(const telemetry::TelemetryData& frame);
+    float balance(const telemetry::TelemetryData& frame, const telemetry::Wheels& slip);
 
     std::string track_;
     std::deque<float> imbalances_;  // their sizes: each game has its own scale of slip

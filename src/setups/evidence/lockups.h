@@ -8,7 +8,9 @@ class Lockups {
 public:
     void see(const Moment& moment, EventCounts& events) {
         constexpr float sliding = 0.12F;
-        const auto& slip = moment.frame.slip_ratio;
+        const telemetry::Wheels* told = moment.frame.slip_ratio.if_told();
+        if (!told) return;
+        const telemetry::Wheels& slip = *told;
         const bool braking = moment.frame.brake > 0.1F, powering = moment.frame.throttle > 0.2F;
         if (front_.begins(braking && std::fmin(slip[0], slip[1]) < -sliding)) ++events[Event::front_lockup];
         if (rear_.begins(braking && std::fmin(slip[2], slip[3]) < -sliding)) ++events[Event::rear_lockup];

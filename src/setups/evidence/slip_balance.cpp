@@ -18,10 +18,11 @@ constexpr std::array<Counters, 4> counters{
 }
 
 void SlipBalance::see(const Moment& moment, EventCounts& events) {
-    const auto& slip = moment.frame.wheel_slip;
+    const telemetry::Wheels* told = moment.frame.wheel_slip.if_told();
+    if (!told) return;
+    const auto [fl, fr, rl, rr] = *told;
     const float speed = moment.frame.speed;
-    const float balance =
-        (std::fabs(slip[2]) + std::fabs(slip[3]) - std::fabs(slip[0]) - std::fabs(slip[1])) / 2;
+    const float balance = (std::fabs(rl) + std::fabs(rr) - std::fabs(fl) - std::fabs(fr)) / 2;
     const bool is_measured = speed > 30 && std::isfinite(balance);
     if (is_measured) sample(std::fabs(balance));
     if (!threshold_) return;

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 
 namespace telemetry::ac {
@@ -42,7 +41,6 @@ void fill_wheels(TelemetryData& frame, const Page& physics) {
     frame.tyre_inner_temp = tread;
     frame.tyre_surface_temp = means(tread);
     frame.tyre_core_temp = physics[p::tyre_core_temp];
-    frame.slip_angle = times(physics[p::slip_angle], std::numbers::pi_v<float> / 180);
     frame.brake_pressure = physics[p::brake_pressure];
     frame.pad_life = physics[p::pad_life];
     frame.disc_life = physics[p::disc_life];

@@ -39,7 +39,7 @@ private:
     Outcome check_alive();
     Outcome check_is_this_game();
     void follow_statics(Instant now);
-    void log_what_is_unsure(Instant now);
+    void log_grip();
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
@@ -49,7 +49,7 @@ private:
         DrivingClock clock;
         TimeLeft time_left;
         std::optional<std::int32_t> grip;  // percent, as it was last logged
-        NowAndThen tells_of_statics{std::chrono::seconds(5)}, tells_slip_angles{std::chrono::seconds(2)};
+        NowAndThen tells_of_statics{std::chrono::seconds(5)};
     };
 
     platform::BlockSource source_;
@@ -120,7 +120,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
         memory_.lap_validity.check(pages_.graphics[graphics::completed_laps], wheels_off_track, now);
     probe_log_tyre_dirt("AC", frame.tyre_dirty_level);
     probe_log_tyres_out("AC", wheels_off_track);
-    log_what_is_unsure(now);
+    log_grip();
     return frame;
 }
 
@@ -132,16 +132,11 @@ void Reader::follow_statics(Instant now) {
                     pages_.statics[statics::track_length], pages_.statics[statics::track]);
 }
 
-void Reader::log_what_is_unsure(Instant now) {
+void Reader::log_grip() {
     const float grip = pages_.graphics[graphics::surface_grip];
     const auto percent = saturated<std::int32_t>(std::round(grip * 100));
     if (std::exchange(memory_.grip, percent) != percent)
         target.info("[AC][RAIN] surface_grip={:.3f} track_grip={}", grip, option_text(track_grip(grip)));
-    if (memory_.tells_slip_angles.is_due(now)) {
-        const Wheels angle = pages_.physics[physics_page::slip_angle];
-        target.info("[AC] CVX-4213 raw slip_angle (unit unverified): FL={:.3f} FR={:.3f} RL={:.3f} RR={:.3f}",
-                    angle[0], angle[1], angle[2], angle[3]);
-    }
 }
 
 void Reader::disconnect() {

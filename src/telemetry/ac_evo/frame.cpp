@@ -55,6 +55,7 @@ void fill_wheels(TelemetryData& frame, const Pages& pages, CoreTemps& core_temps
     const Page& physics = pages.physics;
     frame.wheel_load = physics[p::wheel_load];
     frame.tyre_lateral_force = physics[p::lateral_force];
+    frame.slip_ratio = physics[p::slip_ratio];
     frame.slip_angle = physics[p::slip_angle];
     frame.tyre_wear = times(physics[p::tyre_wear], 100);
     frame.tyre_core_temp = core_temps.update(physics[p::tyre_core_temp]);

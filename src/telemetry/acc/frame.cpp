@@ -35,6 +35,7 @@ void fill_wheels(TelemetryData& frame, const Pages& pages) {
     namespace p = physics_page;
     const Page& physics = pages.physics;
     frame.tyre_core_temp = physics[p::tyre_core_temp];
+    frame.slip_ratio = physics[p::slip_ratio];
     frame.slip_angle = physics[p::slip_angle];
     const bool wet = lower(pages.graphics[graphics::tyre_compound]).find("wet") != std::string::npos;
     frame.tyre_compound = wet ? 1 : 0;

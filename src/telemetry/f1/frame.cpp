@@ -89,7 +89,9 @@ void fill_motion(TelemetryData& frame, const Packets& packets) {
     }
     const Entry own = packets.of(PacketId::motion_ex);
     frame.suspension_travel = in_order(own[motion_ex::suspension]);
-    frame.wheel_slip = frame.slip_ratio = in_order(own[motion_ex::slip_ratio]);
+    const Wheels slip = in_order(own[motion_ex::slip_ratio]);
+    frame.slip_ratio = slip;
+    frame.wheel_slip = sizes(slip);
     frame.slip_angle = in_order(own[motion_ex::slip_angle]);
     frame.local_velocity = own[motion_ex::local_velocity];
 }

@@ -56,7 +56,6 @@ void fill_wheels(TelemetryData& frame, Fields datagram) {
     frame.tyre_core_temp = frame.tyre_surface_temp = temperatures;
     frame.tyre_wear = times(datagram[d::tyre_wear], 100);
     frame.slip_ratio = datagram[d::slip_ratio];
-    frame.slip_angle = datagram[d::slip_angle];
     frame.wheel_slip = datagram[d::combined_slip];
     frame.suspension_travel = times(datagram[d::suspension_travel], mm_of_m);
     const auto strips = datagram[d::is_on_rumble_strip];

@@ -80,9 +80,13 @@ struct TelemetryData {
     Told<std::array<Vec3, 4>> tyre_inner_temp;
     Told<Wheels> tyre_pressure;       // hot tyre pressure in psi
     Told<Wheels> cold_tyre_pressure;  // cold (set) tyre pressure in psi
-    Wheels wheel_slip{};
-    Wheels slip_angle{};
-    Wheels slip_ratio{};  // longitudinal slip ratio
+    // For pictures, from 0 (rolls) to 1 (slides), as each game has it. A rule that needs a ratio takes the
+    // next one.
+    Told<Wheels> wheel_slip;
+    // By how much faster than the road the tread moves, as a share of the car's speed: -1 locked, above 0
+    // spinning
+    Told<Wheels> slip_ratio;
+    Told<Wheels> slip_angle;  // rad
     Wheels tyre_lateral_force{};
     Wheels wheel_load{};             // vertical load on the wheel
     Told<Wheels> tyre_wear;          // per cent; 0: new

@@ -44,11 +44,12 @@ bool AbsDetection::step(const TelemetryData& frame, const ValuesOf& values_of, I
     constexpr std::array wheels{"FL", "FR", "RL", "RR"};
     look_up(frame.car, values_of, now);
     if (fitted_ != Fitted::yes) return false;
-    if (frame.brake <= pressed || frame.speed < slowest) {
+    const Wheels* slip = frame.slip_ratio.if_told();
+    if (!slip || frame.brake <= pressed || frame.speed < slowest) {
         window_.clear();
         return false;
     }
-    window_.push_back({now, frame.brake, frame.wheel_slip});
+    window_.push_back({now, frame.brake, *slip});
     while (now - window_.front().at > 850ms) window_.pop_front();
     if (now - window_.front().at < 700ms) return false;
     const auto [lightest, hardest] = std::ranges::minmax_element(window_, {}, &Sample::pedal);
@@ -58,7 +59,7 @@ bool AbsDetection::step(const TelemetryData& frame, const ValuesOf& values_of, I
         if (!is_modulating(wheel)) continue;
         if (tells_.is_due(now))
             target.info("[LMU] ABS modulating on {} (pedal {:.2f}, slip {:.2f})", wheels[wheel], frame.brake,
-                        frame.wheel_slip[wheel]);
+                        (*slip)[wheel]);
         return true;
     }
     return false;

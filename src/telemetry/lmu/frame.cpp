@@ -2,6 +2,7 @@
 
 #include "telemetry/lmu/conversions.h"
 #include "telemetry/shared/tread.h"
+#include "telemetry/shared/units.h"
 
 #include <algorithm>
 #include <cmath>
@@ -138,9 +139,11 @@ void fill_tyres(TelemetryData& frame, const Fields& car) {
 
     constexpr double slowest = 3, slowest_sideways = 1;  // m/s
     const double speed = car[motion::velocity][2];
-    frame.wheel_slip = frame.slip_ratio = each_wheel(car, [&](const Fields& wheel) {
+    const Wheels slip = each_wheel(car, [&](const Fields& wheel) {
         return std::fabs(speed) < slowest ? 0 : std::clamp(-wheel[longitudinal_patch] / speed, -1.0, 1.0);
     });
+    frame.slip_ratio = slip;
+    frame.wheel_slip = sizes(slip);
     frame.slip_angle = each_wheel(car, [&](const Fields& wheel) {
         return std::atan2(wheel[lateral_patch] - wheel[lateral_ground],
                           std::max(std::fabs(wheel[longitudinal_ground]), slowest_sideways));

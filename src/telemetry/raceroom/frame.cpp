@@ -78,21 +78,22 @@ void fill_controls(TelemetryData& frame, Fields page, CarMemory& memory) {
         frame.p2p_activations_remaining = page[page::push_to_pass_left];
 }
 
-// How much faster the tread moves than the road; a negative speed stands for none.
+// How much faster the tread moves than the road
 float slip(float tyre_speed, float car_speed) {
-    if (tyre_speed < 0 || std::fabs(car_speed) <= 1) return 0;
+    if (std::fabs(car_speed) <= 1) return 0;
     return std::clamp((tyre_speed - car_speed) / std::fabs(car_speed), -1.0F, 1.0F);
 }
 
 void fill_wheels(TelemetryData& frame, Fields page) {
     const auto temps = page[page::tyre_temps];
     std::array<Vec3, 4> treads{};
+    Wheels slips{};
     const auto brake_temps = page[page::brake_temps];
     const Wheels speeds = page[page::tyre_speed], condition = page[page::tyre_condition],
                  pressures = page[page::tyre_pressure];
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
         treads[wheel] = tread_from_inside(wheel, {temps[wheel][0], temps[wheel][1], temps[wheel][2]});
-        frame.wheel_slip[wheel] = slip(speeds[wheel], page[page::speed]);
+        slips[wheel] = slip(speeds[wheel], page[page::speed]);
         frame.brake_temp[wheel] = available(brake_temps[wheel][0]);
     }
     const auto is_told = [](const Vec3& tread) { return std::ranges::min(tread) >= 0; };
@@ -100,7 +101,10 @@ void fill_wheels(TelemetryData& frame, Fields page) {
         frame.tyre_inner_temp = treads;
         frame.tyre_core_temp = frame.tyre_surface_temp = means(treads);
     }
-    frame.slip_ratio = frame.wheel_slip;
+    if (is_available(speeds)) {
+        frame.slip_ratio = slips;
+        frame.wheel_slip = sizes(slips);
+    }
     frame.surface_grip = mean(available(page[page::tyre_grip]));
     if (is_available(condition)) frame.tyre_wear = wear_of(condition);
     if (is_available(pressures)) frame.tyre_pressure = times(pressures, psi_of_kpa);

@@ -28,7 +28,6 @@ void physics_page::fill(TelemetryData& frame, const Page& physics) {
     frame.tyre_pressure = pressures;
     frame.tyre_dirty_level = physics[tyre_dirt];
     frame.wheel_slip = physics[wheel_slip];
-    frame.slip_ratio = physics[slip_ratio];
     frame.suspension_travel = times(physics[suspension_travel], mm_of_m);
     frame.ride_height = times(physics[ride_height], mm_of_m);
     frame.brake_temp = physics[brake_temp];

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -15,6 +16,13 @@ inline constexpr float standard_gravity = 9.81F;  // m/s²
 template <std::size_t n>
 [[nodiscard]] std::array<float, n> times(std::array<float, n> values, float factor) {
     for (float& value : values) value *= factor;
+    return values;
+}
+
+// Without their signs
+template <std::size_t n>
+[[nodiscard]] std::array<float, n> sizes(std::array<float, n> values) {
+    for (float& value : values) value = std::fabs(value);
     return values;
 }
 

@@ -85,7 +85,8 @@ TEST_F(LapSamples, one_bad_frame_costs_nothing_but_itself) {
     bad.speed = NAN;
     odd.timestamp = 2;
     odd.distance = inf;
-    odd.steer_angle = odd.tc = odd.brake = odd.throttle = odd.rpms = odd.g_lat = odd.fuel = NAN;
+    odd.steer_angle = odd.brake = odd.throttle = odd.rpms = odd.g_lat = odd.fuel = NAN;
+    odd.tc = NAN;
     odd.tyre_core_temp = telemetry::Wheels{NAN, inf, 80, 81};
     odd.player_world_position = Vec3{1, 2, NAN};
     EXPECT_THAT(write({good, bad, odd}), Optional(2));
@@ -100,8 +101,8 @@ TEST_F(LapSamples, one_bad_frame_costs_nothing_but_itself) {
 TEST_F(LapSamples, what_is_derived_from_a_frame) {
     TelemetryData frame{
         .distance = 1234.9F, .brake = 0.11F, .throttle = 0.1F, .rpms = -50, .g_lat = 9.5F, .g_lon = -12};
-    frame.slip_ratio = {0, -0.13F, 0.5F, 0};
-    frame.wheel_slip = {0.1F, -0.1F, 0.3F, 0.1F};
+    frame.slip_ratio = telemetry::Wheels{0, -0.13F, 0.5F, 0};
+    frame.wheel_slip = telemetry::Wheels{0.1F, -0.1F, 0.3F, 0.1F};
     frame.local_acceleration = {0, 250, 0};
     frame.kerb_vibration = 0.4F;  // but the game publishes none
     frame.opponents.gap_to_ahead = inf;

@@ -93,7 +93,7 @@ TEST_F(Detectors, count_slides_beyond_what_is_usual_by_speed) {
         frame.speed = speed;
         frame.wheel_slip = by_axle(3.0F, 1.0F);
         ticks(4);
-        frame.wheel_slip.fill(1);
+        frame.wheel_slip = by_axle(1.0F, 1.0F);
         ticks(pause);
     };
     slide(80, 14);
@@ -121,7 +121,7 @@ TEST_F(Detectors, one_frame_above_the_limit_is_no_bottoming) {
 
 TEST_F(Detectors, a_stop_in_the_box_empties_the_counters_once) {
     frame.brake = 1;
-    frame.slip_ratio[1] = -0.2F;
+    frame.slip_ratio = telemetry::Wheels{0, -0.2F};
     ticks(5);
     EXPECT_EQ(collector.finish_lap().events[front_lockup], 1);
     EXPECT_EQ(collector.finish_lap().events[front_lockup], 0);

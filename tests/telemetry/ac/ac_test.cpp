@@ -34,7 +34,6 @@ TEST_F(AcFrame, is_converted_exactly) {
     physics.set(Number{208}, 1.5F);  // stands, so its own heading counts
     physics.set(Number{292}, 300);
     physics.set(Number{288}, -5);
-    physics.set(Field<Wheels>{656}, {180, 0, 0, 0});
     physics.set(Field<std::array<float, 5>>{224}, {1, 2, 3, 4, 5});
     graphics.set(Number{248}, 0.5F);
     graphics.set(Number{280}, 0.969F);
@@ -49,7 +48,6 @@ TEST_F(AcFrame, is_converted_exactly) {
     EXPECT_EQ(read.player_heading, 1.5F);
     EXPECT_EQ(read.session.track_temp, 255);
     EXPECT_FALSE(read.session.ambient_temp);
-    EXPECT_NEAR(read.slip_angle[0], 3.14159, 1e-5);
     EXPECT_EQ(read.damage_total, 15);
     EXPECT_EQ(read.session.track_grip, 1);
     EXPECT_EQ(read.session.flag_status, flag_status::black);

@@ -28,7 +28,7 @@ struct LmuAbs : testing::Test {
             frame.speed = speed;
             frame.brake = pedal + (tick > 12 ? pedal_moves : 0);
             const bool slides = tick % 8 < 4 && tick / 8 < slips;
-            frame.wheel_slip = {0, slides ? deepest_slip : -0.02F, 0, 0};
+            frame.slip_ratio = telemetry::Wheels{0, slides ? deepest_slip : -0.02F, 0, 0};
             acts = abs.step(
                 frame,
                 [&](const std::string&) {

@@ -123,13 +123,13 @@ TEST_F(LmuFrame, knows_the_wheels) {
     EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{100, 90, 80}));
     EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 90, 100}));
     EXPECT_EQ(told(read.cold_tyre_pressure), (Wheels{25.1F, 25.1F, 24.8F, 24.8F}));
-    EXPECT_EQ(read.slip_ratio, (Wheels{0, -0.2F, 0, 0}));
+    EXPECT_EQ(told(read.slip_ratio), (Wheels{0, -0.2F, 0, 0}));
     EXPECT_NEAR(told(read.tyre_wear)[0], 7, 1e-4);
     EXPECT_EQ(read.suspension_damage, (Wheels{0, 0, 0, 1}));
     EXPECT_EQ(read.car_damage_suspension, 1);
 
     telemetry.set(Number{car + 200}, -2.9);
-    EXPECT_EQ(frame().slip_ratio, (Wheels{}));
+    EXPECT_EQ(told(frame().slip_ratio), (Wheels{}));
 }
 
 TEST_F(LmuFrame, counts_the_lap_that_is_driven_whichever_block_does) {

@@ -38,7 +38,7 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     fields.set(Field<Vec3>{1744}, {80, 85, 99});
     fields.set(Field<Vec3>{1768}, {80, 85, 90});
     fields.set(Number{1392}, 10);
-    fields.set(Field<Wheels>{1648}, {11, -1, 90, 10});
+    fields.set(Field<Wheels>{1648}, {11, 10, 90, 9});
     fields.set(Field<Whole>{1540}, 3);
     fields.set(Field<Whole>{1536}, 5);
     fields.set(Number{1524}, 0.5F);
@@ -50,9 +50,9 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     EXPECT_FLOAT_EQ(read.brake_bias, 55);
     EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
     EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 85, 90}));
-    EXPECT_FLOAT_EQ(read.wheel_slip[0], 0.1F);
-    EXPECT_EQ(read.wheel_slip[1], 0);
-    EXPECT_EQ(read.wheel_slip[2], 1);
+    EXPECT_FLOAT_EQ(told(read.slip_ratio)[0], 0.1F);
+    EXPECT_FLOAT_EQ(told(read.slip_ratio)[3], -0.1F);
+    EXPECT_EQ(told(read.slip_ratio)[2], 1);
     EXPECT_EQ(told(read.tc_level), 3);
     EXPECT_TRUE(read.abs_in_action.is(true) && read.tc_in_action.is(false));
     EXPECT_EQ(read.steer_angle, 120);

@@ -56,8 +56,9 @@ void SlipMap::new_session() {
 }
 
 void SlipMap::add_slide(const telemetry::TelemetryData& frame) {
-    const float angle = std::max(std::fabs(frame.slip_angle[2]), std::fabs(frame.slip_angle[3]));
-    if (!std::isfinite(angle)) return;
+    const telemetry::Wheels* angles = frame.slip_angle.if_told();
+    if (!angles) return;
+    const float angle = std::max(std::fabs((*angles)[2]), std::fabs((*angles)[3]));
     const auto piece = saturated<std::uint32_t>(frame.distance / piece_m);
     if (lap_.empty() || lap_.back().piece != piece)
         lap_.push_back({piece, angle});

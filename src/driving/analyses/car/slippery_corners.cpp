@@ -22,9 +22,10 @@ void remember(std::deque<T>& last, const T& now) {
     last.push_back(now);
 }
 
-// The more of a wheel's turning is lost, the nearer to -1.
+// The more of a wheel's turning is lost, the nearer to -1. 0 where the game does not tell.
 float front_slip(const telemetry::TelemetryData& frame) {
-    return std::min(frame.slip_ratio[0], frame.slip_ratio[1]);
+    const telemetry::Wheels* slip = frame.slip_ratio.if_told();
+    return slip ? std::min((*slip)[0], (*slip)[1]) : 0;
 }
 
 bool spins_more_than_usual(const std::deque<SlipperyCorners::Exit>& usual, double spinning) {

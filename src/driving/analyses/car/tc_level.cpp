@@ -16,8 +16,9 @@ using coaching::Priority;
 
 namespace {
 
-float rear_slip(const telemetry::TelemetryData& frame) {
-    return (std::fabs(frame.wheel_slip[2]) + std::fabs(frame.wheel_slip[3])) / 2;
+std::optional<float> rear_slip(const telemetry::TelemetryData& frame) {
+    const telemetry::Wheels* slip = frame.slip_ratio.if_told();
+    return slip ? std::optional((std::fabs((*slip)[2]) + std::fabs((*slip)[3])) / 2) : std::nullopt;
 }
 
 }
@@ -30,10 +31,11 @@ bool TcLevel::matters(const Tick& tick) {
 void TcLevel::observe(const Tick& tick) {
     car_ = tick.frame.car;
     const std::int32_t* level = tick.frame.tc_level.if_told();
+    const auto slip = rear_slip(tick.frame);
     const bool at_work = matters(tick) && tick.frame.tc_works().is(true);
-    if (at_work && !std::exchange(was_at_work_, at_work) && level && std::isfinite(rear_slip(tick.frame))) {
+    if (at_work && !std::exchange(was_at_work_, at_work) && level && slip) {
         Limit& limit = limits_[{car_, *level}];
-        limit.sum += rear_slip(tick.frame);
+        limit.sum += *slip;
         ++limit.count;
     }
     was_at_work_ = at_work;
@@ -58,12 +60,12 @@ std::optional<float> TcLevel::limit_of(std::int32_t level) const {
 
 void TcLevel::judge(const Tick& tick, Lines& lines) {
     constexpr float nothing = 0.01F, slide = 0.5F, far_from_it = 0.4F;
-    const float slip = rear_slip(tick.frame);
+    const auto slip = rear_slip(tick.frame);
     const std::int32_t* level = tick.frame.tc_level.if_told();
-    if (!level || *level < 2) return;
+    if (!level || *level < 2 || !slip) return;
     const auto limit = limit_of(*level);
-    if (!(slip > nothing && slip <= slide) || !limit || !slip_line_.is_due(tick.now)) return;
-    samples_.push_back({tick.now, slip});
+    if (!(*slip > nothing && *slip <= slide) || !limit || !slip_line_.is_due(tick.now)) return;
+    samples_.push_back({tick.now, *slip});
     while (tick.now - samples_.front().time > 48) samples_.pop_front();
     if (samples_.size() < 5 || tick.now - samples_.front().time < 12) return;
     float mean = 0;

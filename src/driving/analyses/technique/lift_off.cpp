@@ -16,8 +16,10 @@ namespace {
 
 constexpr double longest_lift = 0.4;  // s; and as long the driver may still reach for the brake
 
+// rad; 0 where the game does not tell: then a lift is judged by the foot alone
 float rear_slip(const telemetry::TelemetryData& frame) {
-    return (std::fabs(frame.slip_angle[2]) + std::fabs(frame.slip_angle[3])) / 2;
+    const telemetry::Wheels* angles = frame.slip_angle.if_told();
+    return angles ? (std::fabs((*angles)[2]) + std::fabs((*angles)[3])) / 2 : 0;
 }
 bool is_cornering_fast(const telemetry::TelemetryData& frame) {
     return std::fabs(frame.g_lat) > 0.3F && frame.speed > 80;

@@ -57,7 +57,7 @@ struct Slides : Laps<SlipMap> {
         return lap([&](float distance) {
             const bool slides = std::ranges::any_of(
                 places, [&](float place) { return distance >= place && distance < place + 50; });
-            frame.slip_angle[3] = slides ? -0.3F : 0.1F;
+            frame.slip_angle = telemetry::Wheels{0, 0, 0, slides ? -0.3F : 0.1F};
         });
     }
 };
@@ -96,7 +96,7 @@ struct Slippery : Laps<SlipperyCorners> {
             frame.throttle = way_out ? 1 : 0;
             frame.tc = way_out && distance < 1050 + 200 * driving.tc ? 1 : 0;
             frame.gear = driving.gear;
-            frame.slip_ratio[1] = way_in ? driving.front_slip : 0;
+            frame.slip_ratio = telemetry::Wheels{0, way_in ? driving.front_slip : 0};
             frame.steer_angle = distance > 1000 - driving.turned_braking_m && distance < 1100 ? 90 : 5;
         });
     }

@@ -69,7 +69,7 @@ struct Sliding : Traction {
 
     void learn_limit(std::int32_t level, float slip) {
         frame.tc_level = level;
-        frame.wheel_slip = {0, 0, slip, slip};
+        frame.slip_ratio = telemetry::Wheels{0, 0, slip, slip};
         for (int i = 0; i < 20; ++i)
             for (const float tc : {0.0F, 1.0F}) {
                 frame.tc = tc;
@@ -78,7 +78,7 @@ struct Sliding : Traction {
         frame.tc = 0;
     }
     Keys drive(double seconds, float slip) {
-        frame.wheel_slip = {0, 0, slip, slip};
+        frame.slip_ratio = telemetry::Wheels{0, 0, slip, slip};
         Keys heard;
         for (double time = 0; time < seconds; ++time, wait(1))
             for (std::string& key : ask(analysis)) heard.push_back(std::move(key));

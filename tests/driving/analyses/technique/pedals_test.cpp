@@ -270,12 +270,12 @@ TEST_F(Lifting, unsettles_the_rear) {
     EXPECT_EQ(lift(0.3F), Keys{"liftoff.full_lift"});
     EXPECT_EQ(lift(0), Keys{"liftoff.snap_severe"});
     EXPECT_EQ(lift(0, 0.5F), Keys{}) << "the driver was on the way to the brake";
-    frame.slip_angle = {0, 0, 0.15F, 0.15F};
+    frame.slip_angle = telemetry::Wheels{0, 0, 0.15F, 0.15F};
     EXPECT_EQ(lift(0), Keys{"liftoff.slip_mild"});
     EXPECT_EQ(faults(), (Faults{no_lift_mid_corner, lift_gently, lift_gently}));
-    frame.slip_angle = {0, 0, 0.65F, 0.65F};
+    frame.slip_angle = telemetry::Wheels{0, 0, 0.65F, 0.65F};
     EXPECT_EQ(lift(1), Keys{"liftoff.slip_severe"});
-    frame.slip_angle = {};
+    frame.slip_angle = telemetry::Wheels{};
     frame.speed = 70;
     EXPECT_EQ(lift(0), Keys{});
 }
