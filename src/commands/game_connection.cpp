@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "commands/all.h"
-#include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
 #include "settings/overlay_layouts.h"
 #include "telemetry/game_detection.h"
@@ -74,7 +73,8 @@ std::optional<TelemetryData> latest_frame(const FrameChoice& choice,
     TelemetryData frame = *last->frame;
     frame.timestamp = last->session_seconds;
     // As the overlay and the engineer tell it
-    const auto litres = driving::tells_litres(frame) ? std::optional(frame.fuel) : std::nullopt;
+    const float* fuel = frame.fuel.if_told();
+    const auto litres = fuel ? std::optional(*fuel) : std::nullopt;
     frame.fuel_estimated_laps = coaching_state.fuel.get()->laps_with(litres, frame.fuel_estimated_laps);
     if (choice.without_cars == true) frame.opponents.opponents.clear();
     return frame;

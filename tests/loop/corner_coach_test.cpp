@@ -50,6 +50,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
     std::optional<TelemetryData> published;
     TelemetryData frame;
     double metres = 0, lap_s = 0;
+    float litres = 60;
     names::GameKind played = names::GameKind::ACC;
 
     CornerCoach() {
@@ -80,7 +81,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
         frame = {.lap_number = 1, .is_valid_lap = true, .track = "Testring", .car = "porsche_992_gt3_r"};
         frame.gear = 4;
         frame.rpms = 6000;
-        frame.fuel = 60;
+        frame.fuel = litres = 60;
         frame.fuel_capacity = 120;
         frame.session.session_type = session_type;
         frame.session.session_phase = telemetry::session_phase::running;
@@ -123,7 +124,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
         const double rolled_m = std::clamp(metres - 680, 0.0, lap.rolls_m);
         if (metres < 730) frame.speed -= static_cast<float>(rolled_m / 10);
         frame.throttle = frame.brake > 0 || (rolled_m > 0 && rolled_m < lap.rolls_m) ? 0 : 1;
-        frame.fuel -= 0.001F;
+        frame.fuel = litres -= 0.001F;
         published = metres >= 1200 && metres < 1200 + lap.hole_m ? std::nullopt : std::optional(frame);
         tick();
     }

@@ -53,7 +53,8 @@ TEST_F(Reading, takes_numbers_that_no_car_has_for_not_published) {
         TelemetryData frame{.lap_number = most, .last_lap_time_ms = most, .speed = 300, .oil_temp = wild};
         frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear = frame.suspension_travel =
             Wheels{wild, 90, 90, 90};
-        frame.fuel = frame.fuel_capacity = frame.mfd_fuel_to_add = wild;
+        frame.fuel = frame.fuel_capacity = wild;
+        frame.mfd_fuel_to_add = wild;
         frame.opponents.player_position = most;
         frame.opponents.gap_to_ahead = wild;
         frame.opponents.opponents.push_back({.lap_number = -most, .race_position = most});
@@ -61,15 +62,15 @@ TEST_F(Reading, takes_numbers_that_no_car_has_for_not_published) {
         for (const auto& wheels : {got.tyre_core_temp, got.tyre_pressure, got.tyre_wear})
             EXPECT_FALSE(wheels.is_told()) << wild;
         EXPECT_EQ(got.suspension_travel, (Wheels{0, 90, 90, 90})) << wild;
-        for (const float value : {got.oil_temp, got.fuel, got.fuel_capacity, got.mfd_fuel_to_add})
-            EXPECT_EQ(value, 0) << wild;
+        for (const float value : {got.oil_temp, got.mfd_fuel_to_add}) EXPECT_EQ(value, 0) << wild;
         for (const std::int32_t count : {got.lap_number, got.last_lap_time_ms, got.opponents.player_position,
                                          got.opponents.opponents[0].lap_number})
             EXPECT_EQ(count, 0);
+        EXPECT_FALSE(got.fuel.is_told() || got.fuel_capacity.is_told()) << wild;
         EXPECT_FALSE(got.opponents.gap_to_ahead || got.opponents.opponents[0].race_position);
         EXPECT_EQ(got.speed, 300);
     }
-    EXPECT_EQ(read(TelemetryData{.fuel_capacity = -5})->fuel_capacity, 0);
+    EXPECT_FALSE(read(TelemetryData{.fuel_capacity = -5.0F})->fuel_capacity.is_told());
 }
 
 TEST_F(Reading, drops_a_frame_from_beyond_any_track) {

@@ -1,7 +1,6 @@
 #include "ai_coach/answers/live_facts.h"
 
 #include "ai_coach/answers/prompts.h"
-#include "driving/analyses/strategy/reach.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/readings/tyre_temperatures.h"
@@ -33,7 +32,7 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
     Summary::Fuel fuel{.burn_per_lap = live.fuel.shown_per_lap(),
                        .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
     if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
-    if (is_reading(live.frame.fuel) && driving::tells_litres(live.frame)) fuel.litres = live.frame.fuel;
+    if (const float* litres = live.frame.fuel.if_told(); litres && *litres > 0) fuel.litres = *litres;
     const float laps = live.fuel.laps_with(fuel.litres, live.frame.fuel_estimated_laps);
     if (fuel.litres && is_reading(laps)) {
         fuel.laps = laps;

@@ -212,7 +212,7 @@ FrameRow row_of(const TelemetryData& frame) {
         .last_sector_time = frame.last_sector_time,
         .is_valid = frame.is_valid_lap,
         .tyre_temp = if_told(frame.tyre_core_temp),
-        .fuel = frame.fuel_capacity == 1 ? std::nullopt : Maybe(finite(frame.fuel)),
+        .fuel = if_told(frame.fuel),
         .rpms = std::max(finite(frame.rpms), 0.F),
         .steer_angle = finite(frame.steer_angle),
         .tc = if_told(frame.tc),
@@ -252,8 +252,7 @@ void fill(TelemetryData& frame, const FrameRow& row) {
     frame.last_sector_time = row.last_sector_time;
     frame.is_valid_lap = row.is_valid;
     frame.tyre_core_temp = frame.tyre_surface_temp = told_if_known(row.tyre_temp);
-    frame.fuel = row.fuel.value_or(0);
-    frame.fuel_capacity = row.fuel ? 0 : 1;  // 1 marks a game that gives no litres
+    if (row.fuel) frame.fuel = *row.fuel;
     frame.rpms = row.rpms;
     frame.is_engine_running = row.rpms > 100;
     frame.steer_angle = row.steer_angle;

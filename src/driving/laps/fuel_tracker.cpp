@@ -5,19 +5,20 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 namespace driving {
 void FuelTracker::observe(const telemetry::TelemetryData& frame) {
-    const bool is_known = std::isfinite(frame.fuel_capacity) && frame.fuel_capacity > 1;
-    tank_capacity_ = is_known ? frame.fuel_capacity : 120;
+    const float* tank = frame.fuel_capacity.if_told();
+    tank_capacity_ = tank ? *tank : 120;
     lap_length_m_ = std::fmax(lap_length_m_, frame.distance);
 }
 
 std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time) {
-    if (frame.fuel_capacity == 1)
-        return std::nullopt;  // such a game tells the share of the tank, and no litres
-    const float used = at_lap_start_ - frame.fuel;
-    begin_lap(frame);
+    const telemetry::Told<float> before = std::exchange(at_lap_start_, frame.fuel);
+    const float *at_start = before.if_told(), *now = frame.fuel.if_told();
+    if (!at_start || !now) return std::nullopt;
+    const float used = *at_start - *now;
     if (lap_time < 30) {
         log_info("[FUEL] Rejecting fuel sample from short lap ({:.1f}s < 30s threshold)", lap_time);
         return std::nullopt;

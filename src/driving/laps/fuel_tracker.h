@@ -50,7 +50,7 @@ private:
     float per_lap_ = 3.0F;
     float history_per_lap_ = 0, baseline_per_lap_ = 0;
     History history_ = History::none;
-    float at_lap_start_ = 0;
+    telemetry::Told<float> at_lap_start_;
     float tank_capacity_ = 120;
     float lap_length_m_ = 0;  // the farthest that a lap led
 };

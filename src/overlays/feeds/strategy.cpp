@@ -41,9 +41,10 @@ std::optional<Window> pit_window(const Moment& now) {
 // needs.
 std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
     const auto laps = now.driving.laps_to_go;
-    if (!laps || !driving::tells_litres(now.frame)) return std::nullopt;
+    const float* fuel = now.frame.fuel.if_told();
+    if (!laps || !fuel) return std::nullopt;
     const float to_the_end = driving::fuel_to_the_end(*laps, per_lap);
-    if (to_the_end <= now.frame.fuel) return to_the_end;
+    if (to_the_end <= *fuel) return to_the_end;
     const float pace =
         now.driving.pace.value_or(driving::PaceReference(now.driving.track_length_m).seconds());
     return driving::fuel_needed_for_race(per_lap, "baseline", *laps * pace, pace);
@@ -52,19 +53,21 @@ std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
 }
 
 std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
-    if (frame.fuel_capacity == 1) return std::nullopt;
+    const float* fuel = frame.fuel.if_told();
+    if (!fuel) return std::nullopt;
     const bool is_refuelling = frame.speed <= 5 && !frame.is_engine_running && frame.is_in_pit;
-    return is_refuelling && frame.mfd_fuel_to_add > 0 ? frame.mfd_fuel_to_add : frame.fuel;
+    return is_refuelling && frame.mfd_fuel_to_add > 0 ? frame.mfd_fuel_to_add : *fuel;
 }
 
 std::optional<FuelData> fuel(const Moment& now) {
-    if (!(now.frame.fuel > 0) && !(now.frame.fuel_capacity > 0)) return std::nullopt;
     const auto litres = displayed_fuel(now.frame);
+    const float laps_left = now.fuel.laps_with(litres, now.frame.fuel_estimated_laps);
+    if (!litres && !(laps_left > 0)) return std::nullopt;
     const auto known = now.fuel.best_known();
     return FuelData{.litres = litres,
                     .per_lap = known.per_lap,
                     .source = std::string(known.source),
-                    .laps_left = now.fuel.laps_with(litres, now.frame.fuel_estimated_laps),
+                    .laps_left = laps_left,
                     .needed = known.source == "baseline" ? needed_on_baseline(now, known.per_lap)
                                                          : now.driving.fuel_stop.needed};
 }

@@ -2,7 +2,7 @@
 
 #include "setups/exporter/workbench.h"
 #include "setups/log_target.h"
-#include "setups/wheel_readings.h"
+#include "setups/or_zero.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <fmt/ranges.h>

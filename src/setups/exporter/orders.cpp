@@ -5,6 +5,7 @@
 #include "setups/exporter/export_road.h"
 #include "setups/exporter/workbench.h"
 #include "setups/log_target.h"
+#include "setups/or_zero.h"
 #include "telemetry/frame/telemetry_data.h"
 
 namespace setups {
@@ -43,7 +44,7 @@ ExportOrder export_order(Occasion occasion, const Seat& seat, const telemetry::T
             .race = race_facts(frame, green_at_ms),
             .correction = {.rain_intensity = session.rain_intensity.value_or(0),
                            .wetness = session.wetness_level(),
-                           .fuel_l = frame.fuel}};
+                           .fuel_l = or_zero(frame.fuel.if_told())}};
 }
 
 void post_export(const Exporter& exporter, ExportOrder order, Sender<ExportAnswer> answers) {

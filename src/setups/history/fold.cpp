@@ -4,7 +4,7 @@
 #include "database/setups/snapshots.h"
 #include "driving/analyses/kerbs/kerb_figures.h"
 #include "driving/readings/tyre_temperatures.h"
-#include "setups/wheel_readings.h"
+#include "setups/or_zero.h"
 #include "telemetry/frame/session_codes.h"
 
 namespace setups {

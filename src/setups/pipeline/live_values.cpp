@@ -1,7 +1,7 @@
 #include "setups/pipeline/live_values.h"
 
 #include "setups/log_target.h"
-#include "setups/wheel_readings.h"
+#include "setups/or_zero.h"
 #include "telemetry/frame/telemetry_data.h"
 
 namespace setups {

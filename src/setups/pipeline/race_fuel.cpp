@@ -4,6 +4,7 @@
 #include "driving/laps/pace_reference.h"
 #include "names/track_identity.h"
 #include "setups/log_target.h"
+#include "setups/or_zero.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/frame/telemetry_data.h"
 #include "telemetry/race_clock.h"
@@ -70,7 +71,7 @@ RaceFacts race_facts(const telemetry::TelemetryData& frame, float green_at_ms) {
     RaceFacts race{.laps = session.total_race_laps.value_or(0),
                    .mandatory_stops = session.missing_mandatory_pits_count().value_or(0),
                    .lap_length_m = names::resolve_track_alias(frame.track, frame.track_layout).known_length(),
-                   .tank_l = frame.fuel_capacity > 0 ? frame.fuel_capacity : 0};
+                   .tank_l = or_zero(frame.fuel_capacity.if_told())};
     race.pace_s = driving::PaceReference(race.lap_length_m).seconds();
     if (session.time_remaining_ms > 0.0F) race.time_remaining_s = *session.time_remaining_ms / 1000;
     if (!session.stint_time_ok(green_at_ms)) return race;

@@ -3,8 +3,8 @@
 #include "database/setups/tyre_pressures.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "setups/cars/pressure_limits.h"
+#include "setups/or_zero.h"
 #include "setups/step/step_state.h"
-#include "setups/wheel_readings.h"
 
 namespace setups {
 namespace {

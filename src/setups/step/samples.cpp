@@ -1,7 +1,7 @@
 #include "driving/coaching_state.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "setups/or_zero.h"
 #include "setups/step/step_state.h"
-#include "setups/wheel_readings.h"
 
 #include <fmt/ranges.h>
 

@@ -79,11 +79,12 @@ void Diagnostics::probe(const Pages& pages, const TelemetryData& frame) {
             "aid_tire_rate={} "
             "fuel={} max_fuel={} completed_laps={}",
             graphics[fuel_per_lap], graphics[used_fuel], pages.statics[statics::fuel_use_rate],
-            pages.statics[statics::tyre_wear_rate], frame.fuel, pages.statics[statics::tank],
-            graphics[completed_laps]);
+            pages.statics[statics::tyre_wear_rate], pages.physics[physics_page::fuel],
+            pages.statics[statics::tank], graphics[completed_laps]);
     if ((graphics[fuel_per_lap] != 0 || graphics[used_fuel] != 0) && !fuel_is_alive.exchange(true))
         target.info("[PROBE-4952] ALIVE ACC fuel_x_lap={} used_fuel={} fuel={} completed_laps={}",
-                    graphics[fuel_per_lap], graphics[used_fuel], frame.fuel, graphics[completed_laps]);
+                    graphics[fuel_per_lap], graphics[used_fuel], pages.physics[physics_page::fuel],
+                    graphics[completed_laps]);
 }
 
 }

@@ -57,9 +57,8 @@ void fill_damage(TelemetryData& frame, const Page& physics) {
 }
 
 void fill_fuel(TelemetryData& frame, const Pages& pages) {
-    constexpr float usual_tank = 120;
     frame.fuel = pages.physics[physics_page::fuel];
-    frame.fuel_capacity = pages.statics.is_there() ? pages.statics[statics::tank] : usual_tank;
+    if (pages.statics.is_there()) frame.fuel_capacity = pages.statics[statics::tank];
     frame.fuel_estimated_laps = pages.graphics[graphics::laps_left_on_fuel];
     frame.mfd_fuel_to_add = pages.graphics[graphics::chosen_fuel];
 }

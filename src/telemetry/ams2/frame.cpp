@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/shared/caution.h"
+#include "telemetry/shared/share_of_tank.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -77,10 +78,10 @@ void fill_damage(TelemetryData& frame, Fields page) {
 }
 
 void fill_fuel(TelemetryData& frame, Fields page) {
-    constexpr float usual_tank = 120;
-    frame.fuel_capacity = std::max(page[page::fuel_capacity], 0.0F);
-    const float tank = frame.fuel_capacity > 0 ? frame.fuel_capacity : usual_tank;
-    frame.fuel = std::clamp(page[page::fuel_level], 0.0F, 1.0F) * tank;
+    const float share = std::clamp(page[page::fuel_level], 0.0F, 1.0F), tank = page[page::fuel_capacity];
+    if (!(tank > 0)) return tell_share_of_tank(frame, share);
+    frame.fuel = share * tank;
+    frame.fuel_capacity = tank;
 }
 
 bool is_off_track(std::int32_t terrain) {

@@ -3,6 +3,7 @@
 #include "telemetry/f1/names.h"
 #include "telemetry/f1/standings.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/share_of_tank.h"
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
@@ -54,12 +55,8 @@ void fill_status(TelemetryData& frame, const Entry& car) {
     frame.ers_deploy_mode = car[c::hybrid_mode];
     frame.ers_deployed_this_lap = car[c::hybrid_deployed];
     // The game's "fuel laps" are its display's figure, in a race the surplus: no range.
-    frame.fuel = car[c::fuel];
-    frame.fuel_capacity = car[c::tank];
-    if (frame.fuel_capacity > 0) {  // the game counts in kg, so a fraction says more
-        frame.fuel /= frame.fuel_capacity;
-        frame.fuel_capacity = 1;
-    }
+    const float kg = car[c::fuel], tank = car[c::tank];
+    if (tank > 0) tell_share_of_tank(frame, kg / tank);
 }
 
 void fill_lap(TelemetryData& frame, const Entry& lap) {

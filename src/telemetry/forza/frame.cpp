@@ -1,6 +1,7 @@
 #include "telemetry/forza/frame.h"
 
 #include "telemetry/forza/datagram.h"
+#include "telemetry/shared/share_of_tank.h"
 #include "telemetry/shared/units.h"
 
 #include <fmt/core.h>
@@ -46,8 +47,7 @@ void fill_controls(TelemetryData& frame, Fields datagram) {
     frame.player_heading = datagram[d::yaw];
     frame.player_world_position = datagram.as_published(d::position);
     frame.turbo_pressure = datagram[d::boost];
-    frame.fuel = datagram[d::fuel];
-    frame.fuel_capacity = 1;
+    tell_share_of_tank(frame, datagram[d::fuel]);
 }
 
 void fill_wheels(TelemetryData& frame, Fields datagram) {

@@ -195,7 +195,8 @@ bool TelemetryData::driver_busy() const {
 }
 
 bool TelemetryData::is_empty() const {
-    return gear == -1 && speed == 0 && rpms == 0 && fuel == 0 && g_lat == 0 && g_lon == 0;
+    return gear == -1 && speed == 0 && rpms == 0 && !(fuel.is_told() && !fuel.is(0)) && g_lat == 0
+           && g_lon == 0;
 }
 
 float TelemetryData::brake_point_tolerance() const { return by_session(session, 3.0F, 10.0F, 5.0F); }

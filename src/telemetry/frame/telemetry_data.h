@@ -134,8 +134,8 @@ struct TelemetryData {
     Wheels suspension_damage{};
 
     // Fuel
-    float fuel = 0;           // fuel in the tank, l
-    float fuel_capacity = 0;  // tank capacity, l
+    // l. A game that tells no litres has the share that is left there, only for pages, and a capacity of 1.
+    Told<float> fuel, fuel_capacity;
     // laps the remaining fuel lasts: the game's estimate, or for a game without one the fuel divided by the
     // fuel used over the last completed lap; 0 while unknown
     float fuel_estimated_laps = 0;

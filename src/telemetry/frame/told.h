@@ -18,6 +18,12 @@ class Told {
 public:
     constexpr Told() = default;                                            // not told
     constexpr Told(T value) : value_(std::move(value)), is_told_(true) {}  // so readers write `= 0.4F`
+    // Not told, but in the JSON: a page knows what to make of it.
+    [[nodiscard]] static constexpr Told only_for_pages(T value) {
+        Told shown(std::move(value));
+        shown.is_told_ = false;
+        return shown;
+    }
 
     [[nodiscard]] constexpr const T* if_told() const
         requires(!std::same_as<T, bool>)  // the pointer would be taken for the answer

@@ -154,8 +154,9 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     fill_lap(frame, row);
     if (frame.is_in_pit) fill_tyres(frame, row);
     fill_chassis(frame, row);
-    frame.fuel = row.real("FuelLevel");
-    frame.fuel_estimated_laps = memory.fuel.laps_left(frame.lap_number, frame.fuel);
+    const float fuel = row.real("FuelLevel");
+    frame.fuel = fuel;
+    frame.fuel_estimated_laps = memory.fuel.laps_left(frame.lap_number, fuel);
     frame.sector_index = sector_at(row.real("LapDistPct"), sectors);
     frame.last_sector_time = memory.sectors.last_sector(frame.sector_index, frame.current_lap_time_ms);
     return frame;

@@ -164,10 +164,10 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
     frame.penalty_time_seconds = available(page[page::penalty_time]);
     frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));
-    frame.fuel = available(page[page::fuel]);
-    frame.fuel_capacity = available(page[page::fuel_capacity]);
-    if (const float per_lap = page[page::fuel_per_lap]; per_lap > 0 && frame.fuel >= 0)
-        frame.fuel_estimated_laps = frame.fuel / per_lap;
+    const float fuel = page[page::fuel], tank = page[page::fuel_capacity], per_lap = page[page::fuel_per_lap];
+    if (fuel >= 0) frame.fuel = fuel;
+    if (tank > 0) frame.fuel_capacity = tank;
+    if (per_lap > 0 && fuel >= 0) frame.fuel_estimated_laps = fuel / per_lap;
 }
 
 std::optional<std::uint8_t> session_type_of(Whole code) {

@@ -41,7 +41,7 @@ TEST_F(Live, what_was_not_measured_gives_no_figure) {
     EXPECT_FALSE(facts().fuel->laps);
 
     burns(3);
-    frame.fuel_capacity = 1;
+    frame.fuel = {};
     EXPECT_FALSE(facts().fuel->litres || facts().fuel->laps) << "a share of the tank";
 }
 

@@ -31,13 +31,14 @@ struct SessionFacts : DrivenStep {
     }
     void drive_three_laps() {
         frame.lap_number = 1;
-        frame.fuel = 46.2F;
+        float litres = 46.2F;
+        frame.fuel = litres;
         drive(5);
         for (const auto& sectors :
              {std::array{31'000, 31'000, 31'000}, {29'510, 30'110, 30'410}, {29'930, 30'220, 30'490}}) {
             if (frame.lap_number > 1) {
                 tick();
-                frame.fuel -= 2.5F;
+                frame.fuel = litres -= 2.5F;
             }
             drive_lap(sectors);
         }

@@ -49,7 +49,7 @@ TEST_F(LapSamples, a_driven_lap_reads_back) {
         if (driven.empty() || frame.timestamp > driven.back().timestamp + 0.09)
             driven.push_back(std::move(frame));
     ASSERT_GT(driven.size(), 500);
-    driven[0].fuel_capacity = 1;
+    driven[0].fuel = {};
     driven[1].kerb_vibration = 0.4F;
     driven[1].kerb_vibration_published = true;
     ASSERT_THAT(write(driven), Optional(driven.size()));
@@ -69,8 +69,8 @@ TEST_F(LapSamples, a_driven_lap_reads_back) {
         EXPECT_EQ(read[i].sector_index, driven[i].sector_index);
         EXPECT_EQ(read[i].car, "Porsche 911 GT3 R");
     }
-    EXPECT_EQ(std::tuple(read[0].fuel, read[0].fuel_capacity), std::tuple(0, 1));
-    EXPECT_EQ(std::tuple(read[1].fuel, read[1].fuel_capacity), std::tuple(driven[1].fuel, 0));
+    EXPECT_FALSE(read[0].fuel.is_told());
+    EXPECT_EQ(told(read[1].fuel), told(driven[1].fuel));
     EXPECT_EQ(read[1].kerb_vibration_opt(), 0.4F);
     EXPECT_EQ(count("opponent_samples"), 2 * static_cast<std::int64_t>(driven.size()));
     EXPECT_EQ(count("opponent_meta"), 2);
@@ -85,8 +85,8 @@ TEST_F(LapSamples, one_bad_frame_costs_nothing_but_itself) {
     bad.speed = NAN;
     odd.timestamp = 2;
     odd.distance = inf;
-    odd.steer_angle = odd.brake = odd.throttle = odd.rpms = odd.g_lat = odd.fuel = NAN;
-    odd.tc = NAN;
+    odd.steer_angle = odd.brake = odd.throttle = odd.rpms = odd.g_lat = NAN;
+    odd.tc = odd.fuel = NAN;
     odd.tyre_core_temp = telemetry::Wheels{NAN, inf, 80, 81};
     odd.player_world_position = Vec3{1, 2, NAN};
     EXPECT_THAT(write({good, bad, odd}), Optional(2));

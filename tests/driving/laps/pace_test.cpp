@@ -13,15 +13,16 @@ namespace {
 struct Fuel : testing::Test {
     LogCapture log;
     FuelTracker fuel;
+    float litres = 100;
     telemetry::TelemetryData frame{.distance = 4000, .fuel_capacity = 120};
 
     Fuel() {
-        frame.fuel = 100;
+        frame.fuel = litres;
         fuel.observe(frame);
         fuel.lap_done(frame, 90);
     }
     std::optional<float> drive(float used, double lap_time = 90) {
-        frame.fuel -= used;
+        frame.fuel = litres -= used;
         return fuel.lap_done(frame, lap_time);
     }
 };

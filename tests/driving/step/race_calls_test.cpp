@@ -21,6 +21,7 @@ namespace {
 struct RaceEngineer : CoachedStep {
     std::map<std::int32_t, float> ahead_s;  // by id
     double lap_s = 2;
+    float litres = 50;
 
     RaceEngineer() {
         game = names::GameKind::F1;
@@ -45,7 +46,7 @@ struct RaceEngineer : CoachedStep {
             frame.normalized_position = static_cast<float>(lap_s / 100);
             frame.distance = 7004 * *frame.normalized_position;
             frame.sector_index = static_cast<std::int32_t>(lap_s / 33.4);
-            frame.fuel -= static_cast<float>(step_s * 0.02);
+            frame.fuel = litres -= static_cast<float>(step_s * 0.02);
             if (auto& left = frame.session.time_remaining_ms) *left -= static_cast<float>(step_s * 1000);
             for (OpponentData& car : frame.opponents.opponents) {
                 const double laps = frame.lap_number + (lap_s + ahead_s[car.id]) / 100;
@@ -77,7 +78,7 @@ TEST_F(RaceEngineer, a_safety_car_is_heard_whatever_was_just_said_and_with_fuel_
 
 TEST_F(RaceEngineer, behind_the_green_flag_comes_what_is_still_news) {
     frame.lap_number = 1;
-    frame.fuel = 80;
+    litres = 80;
     race(250, 0.25);
     frame.session.safety_car_status = telemetry::safety_car::full;
     race(60, 0.1);
@@ -91,7 +92,7 @@ TEST_F(RaceEngineer, a_short_race_by_time_needs_no_stop_and_knows_who_laps_the_d
     frame.session.total_race_laps.reset();
     frame.session.time_remaining_ms = 480'000;
     frame.lap_number = 1;
-    frame.fuel = 13;
+    litres = 13;
     frame.fuel_estimated_laps = 6.5F;
     frame.track = "A track that nobody knows";  // so a lap counts for 120 s
     add_car(1, 2, 98);
@@ -102,7 +103,7 @@ TEST_F(RaceEngineer, a_short_race_by_time_needs_no_stop_and_knows_who_laps_the_d
     frame.session.flag_status.reset();
     for (int i = 0; i < 47; ++i) {
         race(10, 0.25);
-        frame.fuel_estimated_laps = frame.fuel / 2;
+        frame.fuel_estimated_laps = litres / 2;
     }
     EXPECT_THAT(keys("pitwin."), IsEmpty());
     EXPECT_THAT(keys("fuel."), IsEmpty());

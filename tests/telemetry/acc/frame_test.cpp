@@ -79,7 +79,7 @@ TEST_F(AccFrame, has_its_defaults_without_the_static_page) {
     EXPECT_EQ(read.track, "Unknown");
     EXPECT_EQ(read.car, "Unknown");
     EXPECT_EQ(read.max_rpms, 0);
-    EXPECT_EQ(read.fuel_capacity, 120);
+    EXPECT_FALSE(read.fuel_capacity.is_told());
 }
 
 TEST_F(AccFrame, survives_anything_in_memory) {

@@ -38,8 +38,7 @@ TEST_F(Ams2Frame, is_converted_exactly) {
     fields.set(Field<std::array<std::int32_t, 4>>{7008}, {0, 7, 0, 5});
     fields.set(Field<Wheels>{20'636}, {5, 7, 8, 8});
     TelemetryData read = frame();
-    EXPECT_EQ(read.fuel, 60);
-    EXPECT_EQ(read.fuel_capacity, 0);
+    EXPECT_FALSE(read.fuel.is_told()) << "half of a tank of which the game does not tell the size";
     EXPECT_EQ(read.steer_angle, 135);
     EXPECT_TRUE(read.is_in_pit && read.is_in_pit_lane);
     EXPECT_TRUE(read.is_engine_running && read.speed_limiter && read.tc_in_action.is(true));

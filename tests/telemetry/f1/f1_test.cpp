@@ -63,8 +63,9 @@ TEST_F(F1Frame, is_converted_exactly) {
     EXPECT_TRUE(read.is_engine_running && read.engine_overheating);
     EXPECT_EQ(read.game_session_status, GameSessionStatus::Active);
     EXPECT_EQ(read.brake_temp, (Wheels{400, 410, 300, 310}));
-    EXPECT_EQ(read.fuel, 0.5F);
-    EXPECT_EQ(read.fuel_capacity, 1);
+    EXPECT_FALSE(read.fuel.is_told());
+    EXPECT_NE(to_json(read).find(R"("fuel":0.5)"), std::string::npos);
+    EXPECT_NE(to_json(read).find(R"("fuel_capacity":1.0)"), std::string::npos);
     EXPECT_EQ(read.last_sector_time, 65'000);
     EXPECT_EQ(read.penalty_type, 255);
     EXPECT_EQ(read.car_damage_front, 0.25F);
@@ -72,8 +73,6 @@ TEST_F(F1Frame, is_converted_exactly) {
     status.fields.set(Number{29 + 9}, 0);
     telemetry.fields.set(Field<std::uint16_t>{29 + 16}, 100);
     read = frame();
-    EXPECT_EQ(read.fuel, 55);
-    EXPECT_EQ(read.fuel_capacity, 0);
     EXPECT_EQ(read.game_session_status, GameSessionStatus::MenuOrInactive);
 }
 

@@ -84,9 +84,9 @@ TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {
     const TelemetryData read = frame();
     EXPECT_FALSE(read.drs_available || read.drs_active || read.speed_limiter || read.p2p_active
                  || read.p2p_activations_remaining || read.is_in_pit || read.is_in_pit_lane
-                 || read.tyre_wear.is_told() || read.tyre_pressure.is_told()
+                 || read.fuel.is_told() || read.tyre_wear.is_told() || read.tyre_pressure.is_told()
                  || read.tyre_core_temp.is_told());
-    for (const float value : {read.damage_total, read.fuel, read.penalty_time_seconds}) EXPECT_EQ(value, 0);
+    EXPECT_EQ(read.damage_total + read.penalty_time_seconds, 0);
     EXPECT_EQ(read.gear, 0);
     EXPECT_EQ(read.lap_number, 1);
 }

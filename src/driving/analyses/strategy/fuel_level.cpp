@@ -38,7 +38,7 @@ bool FuelLevel::matters(const Tick& tick) {
     if (tick.race && race_laps > 0 && tick.frame.lap_number > *race_laps)
         return false;  // the flag has fallen
     return !tick.qualifying && !tick.frame.session.early_session_check() && !tick.in_pits
-           && tells_litres(tick.frame);
+           && tick.frame.fuel.is_told();
 }
 
 void FuelLevel::judge(const Tick& tick, Lines& lines) {
@@ -81,9 +81,9 @@ void FuelLevel::accepted(const coaching::CoachingMessage& line, double) {
 // Too late for a stop. With the last drops nothing helps any more.
 void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& lines) {
     constexpr float reserve = 0.2F, last_drops = 0.5F;  // laps, l
+    const float* fuel = tick.frame.fuel.if_told();
     const bool is_tight = reach.laps < std::min(tick.laps_to_go.value_or(1) + reserve, 1.0F);
-    if (!is_tight || reach.by_energy || tick.frame.fuel <= last_drops || tick.frame.finish_status != 0)
-        return;
+    if (!is_tight || reach.by_energy || !fuel || *fuel <= last_drops || tick.frame.finish_status != 0) return;
     if (!critical_line_.start_if_due(tick.now)) return;
     lines.add({.key = "fuel.final_lap_tight",
                .priority = Priority::high,
@@ -91,8 +91,7 @@ void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& line
                .trigger = "fuel_final_lap",
                .category = "fuel_management",
                .reason = tick.texts.translate(
-                   "reason.fuel.final_lap",
-                   {{"litres", fmt::format("{:.1f}", tick.frame.fuel)}, rate(tick, reach)})});
+                   "reason.fuel.final_lap", {{"litres", fmt::format("{:.1f}", *fuel)}, rate(tick, reach)})});
 }
 
 void FuelLevel::lap_done(const Tick& tick, Lines& lines) {

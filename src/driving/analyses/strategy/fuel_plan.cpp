@@ -27,22 +27,23 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
     const auto reach = fuel_laps(tick);
     auto needed = fuel_to_the_end(tick);
-    if (!tick.race || !reach || !needed) return {};
+    const float *fuel = frame.fuel.if_told(), *tank = frame.fuel_capacity.if_told();
+    if (!tick.race || !reach || !needed || !fuel) return {};
     // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
-    const bool stops = *needed > frame.fuel;
+    const bool stops = *needed > *fuel;
     const float to_the_end = *needed;
     if (!(frame.session.total_race_laps > 0))
         needed =
             fuel_needed_for_race(*tick.fuel_per_lap, tick.coaching_state.fuel.get()->source(),
                                  frame.session.time_remaining_ms.value_or(0) / 1000, tick.pace.value_or(0))
                 .value_or(*needed);
-    const float missing = std::max(*needed - frame.fuel, 0.0F);
+    const float missing = std::max(*needed - *fuel, 0.0F);
     auto stop_lap = last_lap_with(tick, *reach);
     if (const auto owed = mandatory_stop(tick))
         stop_lap = std::min(stop_lap, frame.lap_number + owed->chances - 1);
     return {.kind = stops ? FuelStopPlan::Kind::stop : FuelStopPlan::Kind::no_stop,
             .stop_lap = stop_lap,
-            .litres_to_add = frame.fuel_capacity > 0 ? std::min(missing, frame.fuel_capacity) : missing,
+            .litres_to_add = tank ? std::min(missing, *tank) : missing,
             .burn_per_lap = *tick.fuel_per_lap,
             .needed = stops ? *needed : to_the_end};
 }

@@ -84,11 +84,12 @@ void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Li
 
 void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const float laps = tick.laps_to_go.value_or(0);
+    const float *fuel = tick.frame.fuel.if_told(), *tank = tick.frame.fuel_capacity.if_told();
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
-    if (!reach || !needed || laps < 2) return;
+    if (!fuel || !reach || !needed || laps < 2) return;
     // No tank would hold it: the stop is no news to the driver.
-    if (tick.frame.fuel_capacity > 1 && *needed > tick.frame.fuel_capacity) return;
-    const Outlook outlook{laps, *reach, *needed - tick.frame.fuel, *tick.fuel_per_lap};
+    if (tank && *needed > *tank) return;
+    const Outlook outlook{laps, *reach, *needed - *fuel, *tick.fuel_per_lap};
     after_safety_car(tick, outlook, lines);
 
     const Grade now = grade(tick, outlook);
@@ -126,10 +127,10 @@ void FuelStrategy::accepted(const CoachingMessage& line, double) {
 
 void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     constexpr std::array<std::string_view, 4> words{"comfortable", "marginal", "critical", "impossible"};
+    const float* fuel = tick.frame.fuel.if_told();
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
-    if (!tick.race || !reach || !needed || !(tick.laps_to_go > 0.0F)) return;
-    const Outlook outlook{*tick.laps_to_go, *reach, std::max(*needed - tick.frame.fuel, 0.0F),
-                          *tick.fuel_per_lap};
+    if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return;
+    const Outlook outlook{*tick.laps_to_go, *reach, std::max(*needed - *fuel, 0.0F), *tick.fuel_per_lap};
     const Grade now = grade(tick, outlook);
     snapshot.fuel = {
         .feasibility = words[static_cast<std::size_t>(now)],

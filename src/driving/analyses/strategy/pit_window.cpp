@@ -39,7 +39,7 @@ std::string whole(float value) { return fmt::format("{:.0f}", value); }
 // By the game's own reckoning, where it has one
 Reach reach_of(const Tick& tick) {
     const float by_game = tick.frame.fuel_estimated_laps;
-    const auto laps = tells_litres(tick.frame) && by_game > 0 ? std::optional(by_game) : fuel_laps(tick);
+    const auto laps = by_game > 0 ? std::optional(by_game) : fuel_laps(tick);
     return reach_with(laps, tick.frame.session).value_or(Reach{std::numeric_limits<float>::max()});
 }
 
@@ -54,9 +54,10 @@ std::optional<float> worn_pads(const Tick& tick) {
 
 void PitWindow::observe(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
-    const bool was_refuelled = tells_litres(frame) && last_fuel_ > 0 && frame.fuel > last_fuel_ + 5;
+    const float* fuel = frame.fuel.if_told();
+    const bool was_refuelled = fuel && last_fuel_ > 0 && *fuel > last_fuel_ + 5;
     if (frame.is_in_pit || was_refuelled) stint_ = {};
-    last_fuel_ = frame.fuel;
+    if (fuel) last_fuel_ = *fuel;
 }
 
 void PitWindow::lap_done(const Tick& tick) {

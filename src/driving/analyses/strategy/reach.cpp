@@ -8,13 +8,13 @@
 namespace driving {
 
 std::optional<float> fuel_laps(const Tick& tick) {
-    if (!tells_litres(tick.frame) || !(tick.frame.fuel > 0) || !(tick.fuel_per_lap > 0.0F))
-        return std::nullopt;
-    return std::min(tick.frame.fuel / *tick.fuel_per_lap, 200.0F);
+    const float* fuel = tick.frame.fuel.if_told();
+    if (!fuel || !(*fuel > 0) || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
+    return std::min(*fuel / *tick.fuel_per_lap, 200.0F);
 }
 
 std::optional<float> fuel_to_the_end(const Tick& tick) {
-    if (!tells_litres(tick.frame) || !tick.laps_to_go || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
+    if (!tick.laps_to_go || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
     return fuel_to_the_end(*tick.laps_to_go, *tick.fuel_per_lap);
 }
 

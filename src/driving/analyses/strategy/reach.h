@@ -30,9 +30,4 @@ struct Reach {
 // By what the car's own laps have taken
 [[nodiscard]] std::optional<float> fuel_laps(const Tick& tick);
 
-// Some games tell the share of the tank that is left, and no litres: nothing can be reckoned with it.
-[[nodiscard]] inline bool tells_litres(const telemetry::TelemetryData& frame) {
-    return frame.fuel_capacity != 1;
-}
-
 }

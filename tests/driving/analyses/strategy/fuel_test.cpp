@@ -96,9 +96,9 @@ TEST_F(FuelLines, are_no_guesses) {
     tick.fuel_per_lap.reset();
     EXPECT_EQ(drive(5, 1), Keys{});
     tick.fuel_per_lap = 3;
-    frame.fuel_capacity = 1;
-    EXPECT_EQ(drive(5, 0.1F), Keys{}) << "a share of the tank";
-    frame.fuel_capacity = 120;
+    at_lap(5, 1);
+    frame.fuel = {};
+    EXPECT_EQ(FuelLevel::matters(tick) ? ask(analysis) : Keys{}, Keys{}) << "not told";
     frame.session.session_type = telemetry::session_type::practice;
     EXPECT_EQ(drive(5, 1), Keys{});
 }
