@@ -110,8 +110,9 @@ TelemetryData frame_of(const Moment& moment) {
     frame.session = session_of(moment);
     frame.opponents.player_position = car.position;
     frame.opponents.player_name = name_of(moment.player);
-    frame.opponents.total_cars = static_cast<int>(moment.cars.size());
-    for (int index = 0; index < frame.opponents.total_cars; ++index)
+    const auto cars = static_cast<int>(moment.cars.size());
+    frame.opponents.total_cars = cars;
+    for (int index = 0; index < cars; ++index)
         if (index != moment.player)
             frame.opponents.opponents.push_back(
                 opponent(moment.cars[static_cast<std::size_t>(index)], index));

@@ -54,8 +54,9 @@ std::optional<std::int32_t> RacePlace::of(const OpponentData& car) const {
 }
 
 RacePlace race_place(const SessionOpponents& standings) {
+    const std::int32_t* cars = standings.total_cars.if_told();
     RacePlace place{.position = standings.player_position,
-                    .field = standings.total_cars,
+                    .field = cars ? *cars : 0,
                     .car_class = class_that_counts(standings)};
     if (!place.car_class.empty()) {
         place.position = *standings.player_class_position;

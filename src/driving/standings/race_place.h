@@ -16,7 +16,7 @@ struct Neighbour {
 // Where the driver stands. When several classes race, only the driver's own counts.
 struct RacePlace {
     std::int32_t position = 0;  // 0: not known
-    std::int32_t field = 0;     // cars, the driver's among them
+    std::int32_t field = 0;     // cars, the driver's among them; 0: not known
     std::optional<Neighbour> ahead, behind, leader;
     std::string car_class;  // empty: all cars are of one
 

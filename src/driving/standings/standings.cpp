@@ -77,7 +77,7 @@ std::optional<float> nearest(const SessionOpponents& standings, float side) {
 void find_neighbours(SessionOpponents& standings) {
     const std::int32_t position = standings.player_position;
     const bool leads = position == 1;
-    const bool is_last = standings.total_cars > 0 && position == standings.total_cars;
+    const bool is_last = position > 0 && standings.total_cars.is(position);
     auto ahead = position > 0 ? gap_at(standings, position - 1) : std::nullopt;
     auto behind = position > 0 ? gap_at(standings, position + 1) : std::nullopt;
     if (!ahead) ahead = nearest(standings, 1);

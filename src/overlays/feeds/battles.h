@@ -62,7 +62,9 @@ constexpr auto description(Of<DriverComparisonData>) {
 }
 
 struct DriverBarData {
-    std::int32_t position = 0, total_cars = 0, lap_number = 0;
+    std::int32_t position = 0;
+    telemetry::Told<std::int32_t> total_cars;
+    std::int32_t lap_number = 0;
     std::optional<float> gap_ahead, gap_behind;
     std::optional<std::int32_t> last_lap_ms, best_lap_ms;
     std::int32_t delta_ms = 0;

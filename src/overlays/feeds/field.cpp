@@ -26,7 +26,8 @@ std::optional<std::int32_t> id_of_own_car(const telemetry::SessionOpponents& sta
     const std::vector<Car>& others = standings.opponents;
     if (standings.player_position <= 0) return std::nullopt;
     if (!spectator) return own_car_id;
-    if (standings.total_cars <= std::ssize(others)) return std::nullopt;
+    const std::int32_t* cars = standings.total_cars.if_told();
+    if (!cars || *cars <= std::ssize(others)) return std::nullopt;
     const auto shown = standings.focused_car_id;
     return shown && std::ranges::count(others, *shown, &Car::id) == 0 ? shown : own_car_id;
 }

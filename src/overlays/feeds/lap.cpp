@@ -26,11 +26,6 @@ std::optional<std::int32_t> best_lap_ms(const Moment& now) {
     return of_session || !stored ? of_session : milliseconds(stored->best_lap_time);
 }
 
-bool tells_delta(names::GameKind game) {
-    using enum names::GameKind;
-    return game != LMU && game != F1 && game != AMS2 && game != AC;
-}
-
 // Over the finish line where need be. None: it lies behind, and the lap's length is not known.
 std::optional<float> metres_to(const Moment& now, float place) {
     const float ahead = place - now.frame.distance;
@@ -47,8 +42,8 @@ std::string name_of(const Moment& now, const names::CornerDefinition& corner) {
 
 std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
-    if (frame.delta_to_best_ms != 0) return frame.delta_to_best_ms;
-    if (tells_delta(now.tick.game)) return best_lap_ms(now) ? std::optional(0) : std::nullopt;
+    if (const std::int32_t* told = frame.delta_to_best_ms.if_told())
+        return *told != 0 || best_lap_ms(now) ? std::optional(*told) : std::nullopt;
     if (trace_ != now.track.references.trace) {
         trace_ = now.track.references.trace;
         auto times = trace_ ? trace_->times() : std::nullopt;

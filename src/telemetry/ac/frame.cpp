@@ -56,7 +56,6 @@ void fill_lap(TelemetryData& frame, const Page& page) {
     frame.is_in_pit_lane = page[g::in_pit_lane];
     frame.player_world_position = page.fields().as_published(g::car_position);
     frame.opponents.player_position = page[g::position];
-    frame.opponents.total_cars = 1;
 
     frame.tyre_compound_name = page[g::tyre_compound];
     frame.surface_grip = page[g::surface_grip];

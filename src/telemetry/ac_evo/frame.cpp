@@ -103,7 +103,7 @@ void fill_lap(TelemetryData& frame, const Pages& pages) {
     frame.current_lap_time_ms = page[graphics::lap_time];
     frame.last_lap_time_ms = page[graphics::last_lap];
     frame.delta_to_best_ms = page[graphics::delta_to_best];
-    frame.delta_to_best_positive = frame.delta_to_best_ms > 0;
+    frame.delta_to_best_positive = page[graphics::delta_to_best] > 0;
     frame.is_valid_lap = page[graphics::lap_is_valid] != 0;
     frame.is_in_pit = page[graphics::in_pit] != 0;
     frame.is_in_pit_lane = page[graphics::in_pit_lane] != 0;

@@ -71,10 +71,6 @@ void fill_times(TelemetryData& frame, Fields datagram) {
     frame.lap_number = datagram[d::lap] + 1;
     frame.last_lap_time_ms = whole_milliseconds(datagram[d::last_lap]);
     frame.current_lap_time_ms = whole_milliseconds(datagram[d::lap_time]);
-    if (const float best = datagram[d::best_lap]; best > 0)
-        frame.delta_to_best_ms =
-            within_32_bits(std::int64_t{frame.current_lap_time_ms} - whole_milliseconds(best));
-    frame.delta_to_best_positive = frame.delta_to_best_ms > 0;
     frame.is_valid_lap = true;
 }
 

@@ -139,7 +139,8 @@ std::string class_that_counts(const SessionOpponents& standings) {
 
 SpokenPosition SessionOpponents::spoken_position_and_field() const {
     const std::string own_class = class_that_counts(*this);
-    if (own_class.empty()) return {spoken_position.value_or(player_position), total_cars};
+    const std::int32_t* cars = total_cars.if_told();
+    if (own_class.empty()) return {spoken_position.value_or(player_position), cars ? *cars : 0};
     const auto classmates = std::ranges::count(opponents, own_class, &OpponentData::car_class);
     return {*player_class_position, static_cast<std::int32_t>(classmates) + 1};
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/record/describe.h"
 #include "telemetry/frame/session_kind.h"
+#include "telemetry/frame/told.h"
 
 #include <array>
 #include <cstdint>
@@ -185,18 +186,17 @@ constexpr auto description(Of<OpponentData>) {
 }
 
 struct SpokenPosition {
-    std::int32_t position, field;
+    std::int32_t position, field;  // 0: not known
 };
 
 struct SessionOpponents {
     // the other cars of the session, in the order the reader lists them
     std::vector<OpponentData> opponents;
-    std::int32_t player_position = 0;  // the player's overall position, counting from 1; 0 when unknown
-    // number of cars in the session, the player's included; 0 when unknown
-    std::int32_t total_cars = 0;
-    std::optional<float> gap_to_ahead;           // s
-    std::optional<float> gap_to_behind;          // s
-    std::optional<float> gap_to_leader;          // s
+    std::int32_t player_position = 0;    // the player's overall position, counting from 1; 0 when unknown
+    Told<std::int32_t> total_cars;       // in the session, the player's included
+    std::optional<float> gap_to_ahead;   // s
+    std::optional<float> gap_to_behind;  // s
+    std::optional<float> gap_to_leader;  // s
     std::optional<std::int32_t> focused_car_id;  // id of the car the game's camera follows (spectating)
     std::string player_name;                     // the player's driver name; empty when unknown
     std::optional<std::int32_t> player_last_lap_time_ms;  // ms

@@ -42,7 +42,7 @@ struct TelemetryData {
     std::optional<float> normalized_position;  // position along the lap as a fraction from 0 to 1
     std::int32_t last_lap_time_ms = 0;         // time of the last completed lap, ms
     std::int32_t current_lap_time_ms = 0;      // time so far in the current lap, ms
-    std::int32_t delta_to_best_ms = 0;         // live delta to the best lap, ms; positive: slower
+    Told<std::int32_t> delta_to_best_ms;       // live delta to the best lap, ms; positive: slower
     bool delta_to_best_positive = false;       // slower than the best lap
 
     // Track, car and class

@@ -159,8 +159,8 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.current_lap_time_ms = driven_milliseconds(page[page::lap_time]).value_or(0);
     frame.is_valid_lap = page[page::lap_is_valid] != 0;
     const float delta = page[page::delta_to_best];
-    frame.delta_to_best_ms = delta > no_delta ? whole_milliseconds(delta) : 0;
-    frame.delta_to_best_positive = frame.delta_to_best_ms > 0;
+    if (delta > no_delta) frame.delta_to_best_ms = whole_milliseconds(delta);
+    frame.delta_to_best_positive = delta > 0;
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
     frame.penalty_time_seconds = available(page[page::penalty_time]);
     frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));

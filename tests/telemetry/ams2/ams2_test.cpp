@@ -120,7 +120,7 @@ TEST_F(Ams2Frame, survives_anything_in_memory) {
         fields.set(Whole{24}, cars);
         TelemetryData read = frame();
         Standings().fill(read, Fields(bytes), Instant());
-        EXPECT_LT(read.opponents.total_cars, 65);
+        EXPECT_LT(read.opponents.opponents.size(), 64);
     }
     fields.set(Whole{20}, -1);  // whose eyes: the first car's
     fields.set(Utf8Text{29, 64}, "First");

@@ -50,8 +50,6 @@ TEST_F(ForzaFrame, is_converted_exactly) {
     EXPECT_EQ(read.surface_grip, 0.5F);
     EXPECT_EQ(read.kerb_vibration, 1);
     EXPECT_EQ(read.vehicle_class, "S1");
-    EXPECT_EQ(read.delta_to_best_ms, 1500);
-    EXPECT_TRUE(read.delta_to_best_positive);
 }
 
 TEST_F(ForzaFrame, believes_a_track_that_is_as_long_as_it_should_be) {

@@ -195,7 +195,7 @@ TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
     EXPECT_EQ(other.incidents, 255);
     EXPECT_FALSE(other.car_class || other.best_lap_time_ms);
     EXPECT_EQ(found.focused_car_id, other.id);
-    EXPECT_EQ(found.total_cars, 2);
+    EXPECT_TRUE(found.total_cars.is(2));
     EXPECT_EQ(found.gap_to_behind, 2);
     EXPECT_EQ(found.gap_to_leader, 12.5F);
     EXPECT_FALSE(found.gap_to_ahead);

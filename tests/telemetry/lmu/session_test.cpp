@@ -54,7 +54,7 @@ TEST(LmuRace, numbers_its_classes_and_tells_its_passes) {
     }
     EXPECT_EQ(frame.session.session_type, session_type::race);
     EXPECT_EQ(frame.session.total_race_laps, 3);
-    EXPECT_EQ(frame.opponents.total_cars, 20);
+    EXPECT_TRUE(frame.opponents.total_cars.is(20));
     EXPECT_GT(passes, 0);
 }
 
@@ -277,7 +277,7 @@ TEST_F(LmuSession, leaves_out_who_has_retired_but_not_who_has_finished) {
     });
     ASSERT_EQ(left.opponents.size(), 1U);
     EXPECT_EQ(left.opponents[0].id, 0);
-    EXPECT_EQ(left.total_cars, 2);
+    EXPECT_TRUE(left.total_cars.is(2));
 }
 
 }

@@ -56,7 +56,7 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     EXPECT_EQ(told(read.tc_level), 3);
     EXPECT_TRUE(read.abs_in_action.is(true) && read.tc_in_action.is(false));
     EXPECT_EQ(read.steer_angle, 120);
-    EXPECT_EQ(read.delta_to_best_ms, 0);
+    EXPECT_FALSE(read.delta_to_best_ms.is_told());
     EXPECT_EQ(read.sector_index, 2);
     EXPECT_EQ(read.last_sector_time, 29'700);
 
@@ -119,7 +119,7 @@ TEST_F(RaceRoomFrame, lists_the_other_drivers) {
     EXPECT_EQ(read.opponents[1].car_class, "FRJ Cup");
     EXPECT_EQ(read.gap_to_behind, 1.5F);
     EXPECT_EQ(read.gap_to_leader, 0);
-    EXPECT_EQ(read.total_cars, 4);
+    EXPECT_TRUE(read.total_cars.is(4));
 }
 
 TEST_F(RaceRoomFrame, survives_anything_in_memory) {

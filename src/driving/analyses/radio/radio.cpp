@@ -15,7 +15,8 @@ using coaching::Priority;
 namespace {
 
 bool engineer_may_talk(const Tick& tick) {
-    return tick.standings.total_cars >= 2 && tick.allows(6, "level6_comms");
+    const std::int32_t* cars = tick.standings.total_cars.if_told();
+    return cars && *cars >= 2 && tick.allows(6, "level6_comms");
 }
 
 CoachingMessage gap_line(std::string key, NamedValues values) {
