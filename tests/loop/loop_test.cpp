@@ -497,7 +497,7 @@ TEST_F(Loop, worn_tires_leave_the_driver_more_quiet) {
     game.frame = practice(180);
     run(1);
     EXPECT_EQ(queue.lock()->modes.tire_factor, 1);
-    game.frame->tyre_wear = {12, 45, 8, 9};
+    game.frame->tyre_wear = telemetry::Wheels{12, 45, 8, 9};
     run(1);
     EXPECT_EQ(queue.lock()->modes.tire_factor, 1.2);
 }
