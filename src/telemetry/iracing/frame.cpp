@@ -60,7 +60,6 @@ void fill_tyres(TelemetryData& frame, const Row& row) {
 }
 
 void fill_chassis(TelemetryData& frame, const Row& row) {
-    frame.tyre_pressure = times(of_wheels(row, "pressure"), psi_of_kpa);
     frame.cold_tyre_pressure = times(of_wheels(row, "coldPressure"), psi_of_kpa);
     frame.suspension_travel = times(of_wheels(row, "shockDefl"), mm_of_m);
 }

@@ -22,6 +22,7 @@ struct Stint : testing::Test, TickMaker {
         frame.session.session_type = telemetry::session_type::race;
         frame.tyre_compound_name = "Soft (S)";
         frame.lap_number = 1;
+        frame.tyre_wear = telemetry::Wheels{};
         tick.race = true;
         tick.laps_to_go = 40;
         ask(analysis);

@@ -95,7 +95,8 @@ struct StartOfRace : testing::Test, InARace {
     Keys drive(std::uint8_t phase, float tyres, double seconds = 8) {
         frame.session.session_phase = phase;
         frame.speed = phase == telemetry::session_phase::starting ? 0 : 80;
-        frame.tyre_core_temp = telemetry::Wheels{tyres, tyres, tyres, tyres};
+        frame.tyre_core_temp = {};
+        if (tyres > 0) frame.tyre_core_temp = telemetry::Wheels{tyres, tyres, tyres, tyres};
         wait(seconds);
         return Formation::matters(tick) ? ask(analysis) : Keys{};
     }

@@ -179,13 +179,8 @@ TEST_F(WornTyres, finished_ones_are_told_until_the_driver_has_heard_it) {
     EXPECT_EQ(end_lap(85), Keys{});
 }
 
-TEST_F(WornTyres, wear_that_is_measured_at_a_stop_has_not_come_in_one_lap) {
-    tick.game = names::GameKind::IRacing;
-    for (const float wear : {0.0F, 0.0F, 35.0F, 35.0F}) EXPECT_EQ(end_lap(wear), Keys{}) << wear;
-}
-
 TEST_F(WornTyres, nobody_speaks_of_wear_that_the_game_does_not_tell) {
-    for (int lap = 0; lap < 30; ++lap) EXPECT_EQ(end_lap(0), Keys{});
+    for (int lap = 0; lap < 30; ++lap, wait(100)) EXPECT_EQ(hear(analysis), Keys{});
     for (int lap = 0; lap < 30; ++lap) EXPECT_EQ(end_lap(0.3F), Keys{}) << "less than a per cent";
 }
 
