@@ -22,11 +22,11 @@ constexpr std::array rows{
     Row{"ac_evo", "driver_comparison endurance_timer weather weather_conditions"},
     Row{"raceroom", "endurance_timer weather weather_conditions"},
     Row{"lmu", "endurance_timer"},
-    Row{"iracing", "endurance_timer proximity_radar track_map"},
-    Row{"f1", "endurance_timer pit_strategy"},
+    Row{"iracing", "endurance_timer proximity_radar tires track_map wheel_slip"},
+    Row{"f1", "endurance_timer fuel pit_strategy"},
     Row{"ams2", "endurance_timer"},
     Row{"forza",
-        "brake_point_marker driver_comparison endurance_timer flag_status pit_strategy proximity_radar "
+        "brake_point_marker driver_comparison endurance_timer flag_status fuel pit_strategy proximity_radar "
         "race_progress sector_comparison weather weather_conditions"}};
 void PrintTo(const Row& row, std::ostream* out) { *out << row.game; }
 

@@ -95,8 +95,8 @@ TEST_F(LapTraces, drills_take_the_fastest_clean_laps) {
     EXPECT_EQ(session.laps[0].lap_time, 81);
     EXPECT_EQ(
         to_json(session.laps[0].points),
-        R"([{"t":1.0,"d":10.0,"x":1.0,"y":2.0,"z":3.0,"speed":0.0,"brake":0.0,"throttle":0.0,"tc":0.0},)"
-        R"({"t":2.0,"d":20.0,"x":2.0,"y":2.0,"z":3.0,"speed":0.0,"brake":0.0,"throttle":0.0,"tc":0.0}])");
+        R"([{"t":1.0,"d":10.0,"x":1.0,"y":2.0,"z":3.0,"speed":0.0,"brake":0.0,"throttle":0.0,"tc":null},)"
+        R"({"t":2.0,"d":20.0,"x":2.0,"y":2.0,"z":3.0,"speed":0.0,"brake":0.0,"throttle":0.0,"tc":null}])");
     EXPECT_EQ(session.laps[18].lap_id, 2) << "of equal laps the earlier one comes first";
 }
 

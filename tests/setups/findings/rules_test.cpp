@@ -247,7 +247,6 @@ const std::vector<Case>& cases() {
         {"... of a GT4 car",
          [](D& d) { d.sample.tire_temps.fill(103), d.car.car_class = names::CarClass::gt4; },
          {}},
-        {"... in iRacing", [](D& d) { d.sample.tire_temps.fill(110), d.car.game = GameKind::IRacing; }, {}},
         {"... on the left",
          [](D& d) {
              d.sample.tire_temps = {99, 90, 99, 90};

@@ -93,8 +93,6 @@ TEST_F(HotAndColdTyres, other_tyres_want_other_temperatures) {
         {names::GameKind::F1, "Ferrari", "soft", false, 116, "tire.all_hot"},
         {names::GameKind::F1, "Ferrari", "inter", false, 50, "tire.all_cold"},
         {names::GameKind::F1, "Ferrari", "wet", false, 50, "tire.optimal"},
-        {names::GameKind::IRacing, "porsche992rgt3", "", false, 20, ""},
-        {names::GameKind::RaceRoom, "Porsche 911 GT3 R", "", false, 0, ""},
     };
     for (const auto& [game, car, compound, race, temperature, expected] : cases) {
         analysis = {};
