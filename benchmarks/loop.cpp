@@ -70,7 +70,6 @@ void one_tick(benchmark::State& state) {
     connection.reader.lock()->emplace(
         telemetry::ActiveReader{.reader = std::make_unique<FastReader>(), .game = names::GameKind::ACC});
     Guarded<telemetry::PacketMonitor> monitor;
-    Guarded<telemetry::LapPhaseTracker> lap_phase;
     auto config = std::make_shared<const settings::Config>();
     const Texts texts(1);
     coaching::CoachingLog coaching_log;
@@ -83,11 +82,11 @@ void one_tick(benchmark::State& state) {
                               .profiler = profiler,
                               .connection = connection,
                               .packet_monitor = monitor,
-                              .lap_phase = lap_phase,
                               .settings = [&] { return config; },
                               .change_settings = [](auto) {},
                               .emit = [](std::string_view, const std::string&) {},
                               .connector = loop::Connector(pool, {}),
+                              .silence = loop::Silence(pool, [](names::GameKind) { return true; }),
                               .coach = loop::Coach({.profiler = profiler,
                                                     .queue = queue,
                                                     .texts = texts,

@@ -91,7 +91,8 @@ void load_references(DrivingState& state, const Tick& tick) {
 }
 
 void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
-    if (follow_game_session(state.connection.fork, state.settle, state.session_id().has_value(), tick))
+    if (follow_game_session(state.connection.game_session, state.settle, state.session_id().has_value(),
+                            tick))
         close_session_row(state, "session fork");
     tick.is_settling = state.settle.is_open();
     const bool needs_rows = !tick.is_settling && (!state.session_id() || !state.lap.row);
@@ -114,7 +115,14 @@ void keep_session_and_lap(DrivingState& state, Tick& tick) {
 }
 
 void watch_position(DrivingState& state, Tick& tick) {
-    if (state.connection.timing.watch_for_teleport(tick, state.lap_rows())) lose_place(state.track);
+    const auto& carried_off = tick.frame_tick.events.carried_off;
+    if (!carried_off) return;
+    log_info(
+        "[LAP] CVX-3873: lap abandoned (position {:.3f} -> {:.3f} while stopped); lap row split, discarding "
+        "the in-flight corner pass",
+        carried_off->from, carried_off->to);
+    state.lap_rows().abandon("a jump");
+    lose_place(state.track);
 }
 
 void follow_brake(BrakePedal& brake, const Tick& tick) {
@@ -163,23 +171,22 @@ void measure_lap(PerTrack& track, LapResult& lap) {
 }
 
 void follow_lap(DrivingState& state, const Tick& tick) {
-    auto [crossed_finish_line, lap_begins_anew, lap] =
-        state.connection.timing.step(tick, state.lap_rows(), state.parts.lap_phase);
-    if (crossed_finish_line) state.track.corners.begin_lap(tick.race);
-    if (lap) {
+    const telemetry::DriveEvents& events = tick.frame_tick.events;
+    if (events.crossed_line) state.track.corners.begin_lap(tick.race);
+    if (auto lap = state.connection.timing.step(tick, state.lap_rows())) {
         measure_lap(state.track, *lap);
         state.segments.lap_ended(*lap);
         tick.coaching_state.fuel.set(state.track.fuel);
         state.finished.push_back(std::move(*lap));
     }
-    if (lap_begins_anew) state.track.fuel.begin_lap(tick.frame);
+    if (events.lap_begins_anew) state.track.fuel.begin_lap(tick.frame);
     state.lap_rows().record_frame(tick);
     state.track.fuel.observe(tick.frame);
 }
 
 void follow_stint(DrivingState& state, const Tick& tick) {
-    if (tick.frame.is_in_pit && !state.was_in_box) ++state.stint;
-    state.was_in_box = tick.frame.is_in_pit;
+    const std::uint32_t run = tick.frame_tick.events.run;
+    if (std::exchange(state.run, run) != run) ++state.stint;
     tick.coaching_state.stint.try_with([&](StintTracker& stint) {
         stint.update(state.stint, static_cast<std::uint32_t>(tick.frame.lap_number), tick.frame.tyre_wear);
     });
@@ -271,7 +278,7 @@ void speak(DrivingState& state, Tick& tick) {
     state.parts.queue.try_with([&](coaching::MessageQueue& queue) {
         // What is said of a lap that has just ended still belongs to that lap.
         const bool lap_is_ending =
-            state.connection.timing.waits_for_time() || !state.finished.empty() || state.queue.untold_lap;
+            tick.frame_tick.events.awaits_lap_time || !state.finished.empty() || state.queue.untold_lap;
         if (!lap_is_ending) queue.set_lap(tick.frame.lap_number);
         state.queue.tell(queue, state.track.corners.priority, tick);
         state.session.lines.offer(queue, state.analyses, tick);
@@ -295,12 +302,6 @@ constexpr std::array<Stage, 7> stages{{{LoopStage::corner_detection, load_corner
                                        {LoopStage::coaching_dispatch, speak}}};
 
 // ---- the tick ---------------------------------------------------------------------------------------------
-
-// A frame that a game has torn apart while writing it
-bool is_readable(const TelemetryData& frame) {
-    return std::isfinite(frame.distance) && std::isfinite(frame.speed) && std::isfinite(frame.timestamp)
-           && std::isfinite(frame.normalized_position.value_or(0)) && frame.lap_number >= 0;
-}
 
 void publish(DrivingState& state, Tick tick) {
     DrivingSnapshot snapshot{.at = tick.at,
@@ -376,7 +377,7 @@ void DrivingStep::flush_samples() {
 void DrivingStep::connected(Instant now) { state_->settle.reader_installed(now); }
 
 void DrivingStep::run(const FrameTick& frame) {
-    if (frame.spectator || !is_readable(*frame.frame)) return;
+    if (frame.spectator || frame.frame->is_torn()) return;
     DrivingState& state = *state_;
     if (state.settings != frame.settings) {
         state.settings = frame.settings;

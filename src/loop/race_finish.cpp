@@ -1,7 +1,6 @@
 #include "loop/race_finish.h"
 
 #include "base/log.h"
-#include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
 #include <utility>
@@ -13,9 +12,7 @@ using telemetry::TelemetryData;
 
 namespace {
 
-bool is_race(const TelemetryData& frame) {
-    return frame.session.session_type >= telemetry::session_type::race;
-}
+bool is_race(const TelemetryData& frame) { return frame.session.kind() == telemetry::SessionKind::race; }
 
 void log_dropped() {
     log_info(
@@ -34,7 +31,7 @@ std::optional<std::int32_t> plausible_best_lap(const TelemetryData& frame) {
 RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator, Instant now) {
     if (!pending_since_) {
         follow_position(frame, now);
-        const bool crossed = crossed_finish_line(frame, now);
+        const bool crossed = has_just_finished(frame, now);
         if (spectator || announced_ || !crossed) return {};
         pending_since_ = now;
         log_info(
@@ -73,7 +70,7 @@ void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
     if (race_started_at_) return;
     race_started_at_ = now;
     log_info("[SESSION] Race detected via session_type={}, tracking position P{}",
-             *frame.session.session_type, frame.opponents.player_position);
+             frame.session.session_type.value_or(0), frame.opponents.player_position);
 }
 
 // Of several that are equally frequent, the one seen last.
@@ -87,20 +84,10 @@ std::int32_t RaceFinish::most_frequent_position() const {
     return best;
 }
 
-// Some games say it of the car itself. In the others it crosses the line when the session is over, or is over
-// in a moment because the winner has just done so.
-bool RaceFinish::crossed_finish_line(const TelemetryData& frame, Instant now) {
-    constexpr std::uint8_t finished = 1;
-    const bool is_told =
-        std::exchange(finish_status_, frame.finish_status) != finished && frame.finish_status == finished;
-    const std::int32_t lap_before = std::exchange(previous_lap_, frame.lap_number);
-    if (lap_before >= 1 && lap_before < frame.lap_number) new_lap_at_ = now;
-    const auto phase = frame.session.session_phase;
-    const bool over = phase >= telemetry::session_phase::over && phase <= telemetry::session_phase::results;
-    const auto news_takes = frame.opponents.player_position == 1 ? 1s : 0s;
-    const bool has_crossed = over && new_lap_at_ && now - *new_lap_at_ <= news_takes;
-    return (is_told || has_crossed) && stable_position_ >= 1 && race_started_at_
-           && now - *race_started_at_ > 60s;
+bool RaceFinish::has_just_finished(const TelemetryData& frame, Instant now) {
+    const bool is_home = frame.signs.has_finished.value_or(false);
+    const bool was_home = std::exchange(was_home_, is_home);
+    return is_home && !was_home && stable_position_ >= 1 && race_started_at_ && now - *race_started_at_ > 60s;
 }
 
 }

@@ -37,13 +37,12 @@ private:
     };
     void follow_position(const telemetry::TelemetryData& frame, Instant now);
     [[nodiscard]] std::int32_t most_frequent_position() const;
-    bool crossed_finish_line(const telemetry::TelemetryData& frame, Instant now);
+    bool has_just_finished(const telemetry::TelemetryData& frame, Instant now);
 
     std::deque<Sample> samples_;  // of the last five seconds
-    std::int32_t stable_position_ = 0, field_size_ = 0, previous_lap_ = 0;
-    std::uint8_t finish_status_ = 0;
-    std::optional<Instant> race_started_at_, new_lap_at_, pending_since_;
-    bool announced_ = false;
+    std::int32_t stable_position_ = 0, field_size_ = 0;
+    std::optional<Instant> race_started_at_, pending_since_;
+    bool was_home_ = false, announced_ = false;
 };
 
 }

@@ -97,10 +97,14 @@ void TelemetryLoop::follow_performance_mode() {
 
 void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     no_frame_ticks_ = 0;
+    parts_.silence.end();
     have_finished_.reset();
     const bool frozen = frozen_data_.step(frame);
+    const telemetry::DriveEvents events =
+        frozen ? story_.hang() : story_.step(frame, now_, settings_->telemetry.spectator_mode);
+    phase_ = events.phase.to;
     if (!std::exchange(had_frame_, true)) greet_connection();
-    FrameTick tick = make_tick(std::move(frame), reader);
+    FrameTick tick = make_tick(std::move(frame), events, reader);
     publish_frame(tick, reader);
     steps_.call(&Steps::haptics, &Step::frame, tick);
     steps_.call(&Steps::stream, &Step::frame, tick);
@@ -135,7 +139,8 @@ void TelemetryLoop::greet_connection() {
         log_info("[PERFORMANCE] Monitor reset for new session");
 }
 
-FrameTick TelemetryLoop::make_tick(TelemetryData frame, ActiveReader& reader) {
+FrameTick TelemetryLoop::make_tick(TelemetryData frame, const telemetry::DriveEvents& events,
+                                   ActiveReader& reader) {
     if (frame.track != track_ || frame.track_layout != layout_name_) {
         track_ = frame.track;
         layout_name_ = frame.track_layout;
@@ -147,6 +152,7 @@ FrameTick TelemetryLoop::make_tick(TelemetryData frame, ActiveReader& reader) {
             .game_name = reader.reader->game_name(),
             .features = reader.reader->feature_flags(),
             .phase = phase_,
+            .events = events,
             .at = now_,
             .now = parts_.connection.session_seconds,
             .tick = tick_,
@@ -192,18 +198,19 @@ void TelemetryLoop::choose_layout(const FrameTick& tick) {
 
 // ---- the session ------------------------------------------------------------------------------------------
 
-void TelemetryLoop::follow_session(FrameTick& tick) {
+void TelemetryLoop::follow_session(const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
     caution_.step(frame);
-    PhaseChange phase = follow_lap_phase(frame);
-    if (const auto begun = new_session_.step(frame, phase, now_); begun != NewSession::Begun::nothing)
-        phase.to = begin_session(begun == NewSession::Begun::session);
-    tick.phase = phase.to;
+    if (tick.events.session_begins) {
+        race_finish_.reset();
+        break_session(SessionBreak::new_session);
+        with_coach([](Coach& coach) { coach.introduce_anew(); });
+    }
     reset_session_while_pending();
-    publish_phase(phase, tick);
+    publish_phase(tick);
 
     const RaceFinish::Decision finish = race_finish_.step(frame, tick.spectator, now_);
-    with_coach([&](Coach& coach) { coach.follow(tick, phase, race_finish_); });
+    with_coach([&](Coach& coach) { coach.follow(tick, race_finish_); });
     if (finish.coaching == RaceFinish::Coaching::closed)
         with_coach([&](Coach& coach) { coach.close(!race_finish_.is_announced()); });
     if (finish.announce) {
@@ -212,24 +219,7 @@ void TelemetryLoop::follow_session(FrameTick& tick) {
     }
 
     if (parts_.hot_lap_active)
-        *parts_.hot_lap_active = phase.to == LapPhase::HotLap && frame.speed > 5 && !tick.spectator;
-}
-
-PhaseChange TelemetryLoop::follow_lap_phase(const TelemetryData& frame) {
-    const auto step = [&](telemetry::LapPhaseTracker& tracker) { return tracker.step(frame); };
-    const PhaseChange phase = parts_.lap_phase.try_with(step).value_or(PhaseChange{phase_, phase_});
-    phase_ = phase.to;
-    return phase;
-}
-
-LapPhase TelemetryLoop::begin_session(bool another) {
-    if (another)
-        parts_.lap_phase.try_with(
-            [&](telemetry::LapPhaseTracker& tracker) { phase_ = tracker.begin_session(); });
-    race_finish_.reset();
-    break_session(SessionBreak::new_session);
-    with_coach([&](Coach& coach) { coach.introduce_anew(another); });
-    return phase_;
+        *parts_.hot_lap_active = tick.phase == LapPhase::HotLap && frame.speed > 5 && !tick.spectator;
 }
 
 void TelemetryLoop::break_session(SessionBreak why) {
@@ -240,16 +230,14 @@ void TelemetryLoop::break_session(SessionBreak why) {
 
 void TelemetryLoop::reset_session_while_pending() {
     if (!reset_pending_) return;
-    bool done = steps_.ask_all(have_reset_, &Step::reset, *reset_pending_);
-    if (*reset_pending_ == SessionBreak::disconnected)
-        done = parts_.lap_phase.try_with([](telemetry::LapPhaseTracker& tracker) { tracker = {}; }) && done;
-    if (!done) return;
+    if (!steps_.ask_all(have_reset_, &Step::reset, *reset_pending_)) return;
     log_info("[SESSION] Session-scoped analyzers reset for {}",
              *reset_pending_ == SessionBreak::new_session ? "new session" : "disconnect");
     reset_pending_.reset();
 }
 
-void TelemetryLoop::publish_phase(const PhaseChange& phase, const FrameTick& tick) {
+void TelemetryLoop::publish_phase(const FrameTick& tick) {
+    const PhaseChange& phase = tick.events.phase;
     if (!phase.into(LapPhase::PreSession) && !phase.into(LapPhase::OutLap)) return;
     const SessionChange change{
         .session_phase = tick.frame->session.session_phase.value_or(telemetry::session_phase::running),
@@ -289,7 +277,7 @@ TelemetryLoop::Next TelemetryLoop::keep_connection() {
 }
 
 void TelemetryLoop::settle() {
-    new_session_.reader_installed(now_);
+    story_.connected();
     steps_.call_all(&Step::connected, now_);
 }
 
@@ -345,8 +333,10 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
 void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
     if (slot->menu_context) steps_.call_all(&Step::in_menus, *slot->menu_context);
     ++no_frame_ticks_;
+    const bool is_paused = parts_.silence.is_pause(slot->game, slot->reader->is_paused(), now_);
+    if (is_paused) story_.pause(now_);
     if (no_frame_ticks_ < lost_after || !had_frame_) return;
-    if (!slot->reader->is_paused()) return end_session(slot);
+    if (!is_paused) return end_session(slot);
     if (no_frame_ticks_ == lost_after)
         log_info("[TELEMETRY] {} paused; keeping the session and its lap state", slot->reader->game_name());
 }

@@ -5,16 +5,17 @@
 #include "loop/connector.h"
 #include "loop/frozen_data.h"
 #include "loop/liveness.h"
-#include "loop/new_session.h"
 #include "loop/overlay_layout.h"
 #include "loop/race_finish.h"
 #include "loop/reconnection.h"
+#include "loop/silence.h"
 #include "loop/steps.h"
 #include "settings/settings.h"
 #include "telemetry/frame_tick.h"
 #include "telemetry/game_connection.h"
 #include "telemetry/loop_stage.h"
 #include "telemetry/packet_monitor.h"
+#include "telemetry/story/drive_story.h"
 
 #include <cstdint>
 #include <memory>
@@ -28,11 +29,11 @@ struct LoopParts {
     Profiler& profiler;
     telemetry::GameConnection& connection;
     Guarded<telemetry::PacketMonitor>& packet_monitor;
-    Guarded<telemetry::LapPhaseTracker>& lap_phase;
     std::function<std::shared_ptr<const settings::Config>()> settings;
     std::function<void(std::function<void(settings::Config&)>)> change_settings;  // on a thread of its own
     Emit emit;
     Connector connector;
+    Silence silence;  // of a connected game
     Coach coach;
     Steps steps;
     OverlayWindows windows;
@@ -58,17 +59,16 @@ private:
     void on_frame(telemetry::TelemetryData frame, telemetry::ActiveReader& reader);
     void greet_connection();
     [[nodiscard]] telemetry::FrameTick make_tick(telemetry::TelemetryData frame,
+                                                 const telemetry::DriveEvents& events,
                                                  telemetry::ActiveReader& reader);
     void publish_frame(const telemetry::FrameTick& tick, telemetry::ActiveReader& reader);
     void watch_packet_rate(telemetry::FrameTick& tick);
     void choose_layout(const telemetry::FrameTick& tick);
 
-    void follow_session(telemetry::FrameTick& tick);
-    telemetry::PhaseChange follow_lap_phase(const telemetry::TelemetryData& frame);
-    telemetry::LapPhase begin_session(bool another);  // answers the phase that the car is in then
+    void follow_session(const telemetry::FrameTick& tick);
     void break_session(SessionBreak why);
     void reset_session_while_pending();
-    void publish_phase(const telemetry::PhaseChange& phase, const telemetry::FrameTick& tick);
+    void publish_phase(const telemetry::FrameTick& tick);
 
     Next keep_connection();
     void settle();  // a game has just been connected
@@ -109,7 +109,7 @@ private:
     FrozenData frozen_data_;
     Liveness liveness_;
     Caution caution_;
-    NewSession new_session_;
+    telemetry::DriveStory story_;
     RaceFinish race_finish_;
     OverlayLayout layout_;
     KnownFailures known_failures_;

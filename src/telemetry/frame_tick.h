@@ -2,9 +2,9 @@
 #include "base/clock.h"
 #include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
-#include "telemetry/lap_phase.h"
 #include "telemetry/packet_monitor.h"
 #include "telemetry/reader/telemetry_reader.h"
+#include "telemetry/story/drive_events.h"
 
 #include <cstdint>
 #include <memory>
@@ -29,8 +29,8 @@ struct FrameTick {
     names::GameKind game = names::GameKind::ACC;  // of the connected reader
     std::string_view game_name;                   // as the reader calls itself
     FeatureFlags features;
-    LapPhase phase =
-        LapPhase::PreSession;  // as it was before this frame, until the lap phase has been followed
+    LapPhase phase = LapPhase::PreSession;
+    DriveEvents events;
     Instant at;
     // Seconds, on the clock that lines and cooldowns go by; it starts again with each connection.
     double now = 0;

@@ -17,10 +17,6 @@ namespace {
 
 using Programs = std::vector<std::string>;
 
-bool runs_ams2(const Programs& programs) {
-    return std::ranges::find(programs, GameKind::AMS2, names::game_of_program) != programs.end();
-}
-
 // F1_24.exe, but not F1.exe or f1_beta.exe
 bool runs_f1(const Programs& programs) {
     return std::ranges::any_of(programs, [](const std::string& program) {
@@ -31,6 +27,10 @@ bool runs_f1(const Programs& programs) {
     });
 }
 
+bool runs_forza(const Programs& programs) {
+    return std::ranges::find(programs, "ForzaMotorsport.exe") != programs.end();
+}
+
 std::optional<GameKind> acc_or_ac(const GameEvidence& evidence) {
     if (const auto by_process = kunos_game_among(evidence.programs)) return by_process;
     const std::string version = evidence.kunos_version();
@@ -39,6 +39,14 @@ std::optional<GameKind> acc_or_ac(const GameEvidence& evidence) {
 }
 
 }
+
+bool is_running(GameKind game, const Programs& programs) {
+    if (game == GameKind::F1) return runs_f1(programs);
+    if (game == GameKind::Forza) return runs_forza(programs);
+    return std::ranges::find(programs, game, names::game_of_program) != programs.end();
+}
+
+bool is_running(GameKind game) { return is_running(game, platform::running_programs()); }
 
 std::string kunos_game_version(const platform::BlockSource& source) {
     constexpr std::size_t begin = 30, end = 60;  // 15 UTF-16 units
@@ -58,9 +66,8 @@ std::optional<GameKind> detect_game(const GameEvidence& evidence) {
     if (kunos && kunos_game != GameKind::AC) return GameKind::ACC;
     if (evidence.block_in_use("acevo_pmf_graphics")) return GameKind::ACEvo;
     if (kunos || kunos_game_among(evidence.programs) == GameKind::AC) return GameKind::AC;
-    if (runs_ams2(evidence.programs)) return GameKind::AMS2;
-    if (std::ranges::find(evidence.programs, "ForzaMotorsport.exe") != evidence.programs.end())
-        return GameKind::Forza;
+    if (is_running(GameKind::AMS2, evidence.programs)) return GameKind::AMS2;
+    if (runs_forza(evidence.programs)) return GameKind::Forza;
     if (runs_f1(evidence.programs) && evidence.f1_port_in_use()) return GameKind::F1;
     if (evidence.block_in_use("IRSDKMemMapFileName")) return GameKind::IRacing;
     if (evidence.block_in_use("$rFactor2SMMP_Telemetry$")) return GameKind::LMU;

@@ -22,6 +22,10 @@ struct GameEvidence {
 [[nodiscard]] std::optional<names::GameKind> detect_game(const GameEvidence& evidence);
 [[nodiscard]] std::optional<names::GameKind> detect_game(const platform::BlockSource& source);
 
+// Whether its program runs, on this machine.
+[[nodiscard]] bool is_running(names::GameKind game, const std::vector<std::string>& programs);
+[[nodiscard]] bool is_running(names::GameKind game);
+
 // The game version that the static page holds.
 [[nodiscard]] std::string kunos_game_version(const platform::BlockSource& source);
 

@@ -149,7 +149,6 @@ protected:
     Profiler profiler{clock, 83'000};
     telemetry::GameConnection connection;
     Guarded<telemetry::PacketMonitor> monitor;
-    Guarded<telemetry::LapPhaseTracker> lap_phase;
     driving::CoachingState coaching_state;
     driving::LiveRows rows;
     Snapshot<std::optional<Findings>> findings;
@@ -177,7 +176,6 @@ protected:
          .profiler = profiler,
          .connection = connection,
          .packet_monitor = monitor,
-         .lap_phase = lap_phase,
          .settings = [this] { return config; },
          .change_settings = [](auto) {},
          .emit = [](std::string_view, const std::string&) {},
@@ -186,6 +184,7 @@ protected:
                                           return tl::unexpected(
                                               TelemetryError{TelemetryError::Kind::GameNotRunning});
                                       }),
+         .silence = loop::Silence(pool, [](names::GameKind) { return true; }),
          .coach = loop::Coach(
              {.profiler = profiler,
               .queue = queue,

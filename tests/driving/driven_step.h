@@ -52,11 +52,11 @@ struct DrivenStep : testing::Test, StepInStore {
     void drive(
         const simulator::Drive& practice, const std::function<void()>& change_frame = [] {}) {
         game = names::GameKind::ACC;
+        phase.reset();
         step.connected(clock.now());
         for (double time = 0; time < practice.end(); time += 0.033) {
             frame = simulator::frame_of(practice.at(time));
             change_frame();
-            phase = lap_phase.lock()->step(frame).to;
             tick();
         }
     }

@@ -8,6 +8,7 @@
 #include "driving/live_rows.h"
 #include "settings/settings.h"
 #include "telemetry/loop_stage.h"
+#include "telemetry/story/drive_story.h"
 
 // The real driving step over the real queue and the real store, in a folder of their own and on a clock that
 // somebody moves.
@@ -33,7 +34,6 @@ struct StepInStore {
     std::span<const driving::Analysis> table;
     SystemClock watch;
     Profiler profiler{watch, 83'000};
-    Guarded<telemetry::LapPhaseTracker> lap_phase;
     driving::LiveRows rows;
     driving::CoachingState coaching_state;
     BlockingPool pool;
@@ -45,7 +45,6 @@ struct StepInStore {
                                .samples = sample_writer,
                                .pool = pool,
                                .queue = queue,
-                               .lap_phase = lap_phase,
                                .texts = texts,
                                .sections = sections,
                                .home = folder.path,
@@ -57,7 +56,8 @@ struct StepInStore {
                                .focus_writer = &focus_writer}};
 
     names::GameKind game = names::GameKind::ACC;
-    telemetry::LapPhase phase = telemetry::LapPhase::HotLap;
+    telemetry::DriveStory story;
+    std::optional<telemetry::LapPhase> phase = telemetry::LapPhase::HotLap;  // none: as the story tells it
     std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
     Instant connected = clock.now();
     std::uint32_t ticks = 0;
@@ -71,10 +71,13 @@ struct StepInStore {
     }
 
     telemetry::FrameTick next_tick(telemetry::TelemetryData frame) {
+        const telemetry::DriveEvents events =
+            story.step(frame, clock.now(), config->telemetry.spectator_mode);
         return {.frame = std::make_shared<const telemetry::TelemetryData>(std::move(frame)),
                 .settings = config,
                 .game = game,
-                .phase = phase,
+                .phase = phase.value_or(events.phase.to),
+                .events = events,
                 .at = clock.now(),
                 .now = seconds_between(connected, clock.now()),
                 .tick = ++ticks,
@@ -92,6 +95,7 @@ struct StepInStore {
         if (waits_for_samples) sample_writer.drain(std::chrono::minutes(1));
     }
     void run_as_the_loop_does(const telemetry::FrameTick& tick) {
+        if (tick.events.session_begins) step.reset(telemetry::SessionBreak::new_session);
         step.keep_rows(tick.at);
         step.run(tick);
         if (tick.tick % 30 != 0) return;

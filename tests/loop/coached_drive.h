@@ -115,7 +115,6 @@ private:
          .profiler = profiler,
          .connection = connection,
          .packet_monitor = packet_monitor_,
-         .lap_phase = lap_phase,
          .settings = [this] { return config; },
          .change_settings = [](auto) {},
          .emit = [](std::string_view, const std::string&) {},
@@ -124,6 +123,7 @@ private:
                                           return tl::unexpected(telemetry::TelemetryError{
                                               telemetry::TelemetryError::Kind::NoNewData});
                                       }),
+         .silence = loop::Silence(pool, [](names::GameKind) { return true; }),
          .coach = loop::Coach(coach_parts()),
          .steps = {.focus = step.focus_step(), .driving = step.step()}}};
 };

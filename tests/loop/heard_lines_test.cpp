@@ -27,17 +27,16 @@ struct HeardLines : testing::Test, StepInStore {
         config->coaching.levels = settings::first_coaching_levels();
         config->coaching.levels["5"].enabled = true;
         coach.apply(config->coaching);
+        phase.reset();
     }
 
     // The categories of what was said
     std::vector<std::string> listen(const simulator::Drive& practice) {
         step.connected(clock.now());
         for (double time = 0; time < practice.end(); time += 0.033) {
-            const auto frame = simulator::frame_of(practice.at(time));
-            phase = lap_phase.lock()->step(frame).to;
-            coach.serve(*config, phase, seconds_between(connected, clock.now()), clock.now());
-            const auto tick = next_tick(frame);
-            coach.see(tick, names::resolve_track_alias(frame.track).known_length().value_or(0));
+            const auto tick = next_tick(simulator::frame_of(practice.at(time)));
+            coach.serve(*config, tick.phase, seconds_between(connected, clock.now()), clock.now());
+            coach.see(tick, names::resolve_track_alias(tick.frame->track).known_length().value_or(0));
             run(tick);
             clock.advance(std::chrono::milliseconds(33));
         }

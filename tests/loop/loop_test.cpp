@@ -51,7 +51,6 @@ struct Loop : testing::Test {
     Profiler profiler{clock, 83'000};
     telemetry::GameConnection connection;
     Guarded<telemetry::PacketMonitor> monitor;
-    Guarded<telemetry::LapPhaseTracker> lap_phase;
     std::shared_ptr<settings::Config> config = std::make_shared<settings::Config>();
     Texts texts{1};
     coaching::CoachingLog coaching_log;
@@ -95,7 +94,6 @@ struct Loop : testing::Test {
                 .profiler = profiler,
                 .connection = connection,
                 .packet_monitor = monitor,
-                .lap_phase = lap_phase,
                 .settings = [this] { return config; },
                 .change_settings = [](auto) {},
                 .emit =
@@ -110,6 +108,7 @@ struct Loop : testing::Test {
                                                    TelemetryError{TelemetryError::Kind::GameNotRunning});
                                            return reader();
                                        }),
+                .silence = Silence(pool, [](names::GameKind) { return true; }),
                 .coach = Coach(
                     {.profiler = profiler,
                      .queue = queue,
@@ -528,12 +527,10 @@ TEST_F(Loop, waits_for_nobody) {
     };
     run_while_held(queue);
     run_while_held(monitor);
-    run_while_held(lap_phase);
-    EXPECT_EQ(calls["driving"], 600);
+    EXPECT_EQ(calls["driving"], 400);
     game.frame.reset();
     run_while_held(connection.last_error);
     run_while_held(connection.replacing);
-    run_while_held(lap_phase);
     EXPECT_TRUE(log.has("Manual game connect in flight, skipping this attempt"));
     run(1);
     EXPECT_EQ(log.count("Session-scoped analyzers reset for disconnect"), 1U);

@@ -3,10 +3,10 @@
 #include "loop/coach/voice_watchdog.h"
 #include "loop/frozen_data.h"
 #include "loop/liveness.h"
-#include "loop/new_session.h"
 #include "loop/overlay_layout.h"
 #include "loop/race_finish.h"
 #include "loop/reconnection.h"
+#include "loop/silence.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
@@ -29,12 +29,11 @@ struct Stages : testing::Test {
     Instant start = clock.now();
 };
 
-TelemetryData race_frame(std::int32_t lap, std::int32_t position,
-                         std::uint8_t phase = telemetry::session_phase::running) {
+TelemetryData race_frame(std::int32_t lap, std::int32_t position, bool has_finished = false) {
     TelemetryData frame;
     frame.lap_number = lap;
     frame.session.session_type = telemetry::session_type::race;
-    frame.session.session_phase = phase;
+    frame.signs.has_finished = has_finished;
     frame.opponents.player_position = position;
     frame.opponents.total_cars = 20;
     return frame;
@@ -71,86 +70,36 @@ TEST_F(Stages, only_the_edge_out_of_a_live_session_counts) {
     EXPECT_EQ(step(GameSessionStatus::Unknown), Liveness::Change::left_session);
 }
 
-TEST_F(Stages, a_new_session_is_another_identity_or_an_early_out_lap) {
-    using enum NewSession::Begun;
-    NewSession sessions;
-    const PhaseChange same{LapPhase::HotLap, LapPhase::HotLap}, out{LapPhase::InPitBox, LapPhase::OutLap};
-    TelemetryData frame = race_frame(3, 1);
-    frame.session.session_index = 0;
-    sessions.reader_installed(start);
-    EXPECT_EQ(sessions.step(frame, same, at(1s)), nothing);
-    frame.session.session_index = 1;
-    EXPECT_EQ(sessions.step(frame, same, at(10s)), nothing) << "a game that has just connected still settles";
-    frame.lap_number = 0;
-    EXPECT_EQ(sessions.step(frame, out, at(20s)), session) << "the lap counter fell";
-    frame.lap_number = 2;
-    EXPECT_EQ(sessions.step(frame, same, at(61s)), nothing);
-    EXPECT_EQ(sessions.step(frame, out, at(62s)), nothing) << "a pit stop";
-    frame.session.session_index = 2;
-    EXPECT_EQ(sessions.step(frame, same, at(63s)), session);
-    frame.session.session_type.reset();
-    EXPECT_EQ(sessions.step(frame, same, at(64s)), nothing);
-    frame.lap_number = 1;
-    EXPECT_EQ(sessions.step(frame, out, at(65s)), session) << "it has begun again";
-    EXPECT_EQ(sessions.step(frame, out, at(99s)), first_lap) << "out again, without a lap";
-}
-
 TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {
     RaceFinish finish;
     auto now = start;
-    const auto drive = [&](std::int32_t lap, std::int32_t position, std::uint8_t phase, int ticks) {
+    const auto drive = [&](std::int32_t lap, std::int32_t position, bool is_home, int ticks) {
         RaceFinish::Decision decision;
         for (int i = 0; i < ticks; ++i)
-            decision = finish.step(race_frame(lap, position, phase), false, now += tick);
+            decision = finish.step(race_frame(lap, position, is_home), false, now += tick);
         return decision;
     };
-    drive(9, 13, telemetry::session_phase::running, 1900);
-    EXPECT_EQ(drive(9, 12, telemetry::session_phase::over, 60).coaching, RaceFinish::Coaching::open);
-    EXPECT_EQ(drive(10, 12, telemetry::session_phase::over, 1).coaching, RaceFinish::Coaching::closed);
-    EXPECT_FALSE(drive(10, 12, telemetry::session_phase::over, 60).announce);
-    const auto due = drive(10, 12, telemetry::session_phase::over, 1);
+    drive(9, 13, false, 1900);
+    EXPECT_EQ(drive(9, 12, false, 60).coaching, RaceFinish::Coaching::open);
+    EXPECT_EQ(drive(10, 12, true, 1).coaching, RaceFinish::Coaching::closed);
+    EXPECT_FALSE(drive(10, 12, true, 60).announce);
+    const auto due = drive(10, 12, true, 1);
     ASSERT_TRUE(due.announce);
     EXPECT_EQ(due.announce->position, 13) << "the one seen most in the last five seconds";
     EXPECT_EQ(due.announce->field, 20);
     finish.announced();
-    const auto after = drive(10, 12, telemetry::session_phase::over, 100);
+    const auto after = drive(10, 12, true, 100);
     EXPECT_TRUE(!after.announce && after.coaching == RaceFinish::Coaching::open) << "it has been closed";
     finish.reset();
-    EXPECT_EQ(drive(1, 12, telemetry::session_phase::running, 1).coaching, RaceFinish::Coaching::open);
-}
-
-TEST_F(Stages, a_game_without_phases_says_itself_that_the_car_has_finished) {
-    RaceFinish finish;
-    auto now = start;
-    TelemetryData frame = race_frame(9, 4);
-    frame.session.session_phase.reset();
-    for (int i = 0; i < 1900; ++i) finish.step(frame, false, now += tick);
-    frame.finish_status = 1;
-    EXPECT_EQ(finish.step(frame, false, now += tick).coaching, RaceFinish::Coaching::closed);
-    const auto due = finish.step(frame, false, now += 3s);
-    ASSERT_TRUE(due.announce);
-    EXPECT_EQ(due.announce->position, 4);
-}
-
-TEST_F(Stages, the_winner_crosses_the_line_a_moment_before_the_race_is_over) {
-    for (const std::int32_t position : {1, 2}) {
-        RaceFinish finish;
-        auto now = start;
-        for (int i = 0; i < 1900; ++i) finish.step(race_frame(9, position), false, now += tick);
-        finish.step(race_frame(10, position), false, now += tick);
-        const auto decision =
-            finish.step(race_frame(10, position, telemetry::session_phase::over), false, now += 300ms);
-        EXPECT_EQ(decision.coaching == RaceFinish::Coaching::closed, position == 1)
-            << "one who has been lapped has another lap to go";
-    }
+    EXPECT_EQ(drive(1, 12, false, 1).coaching, RaceFinish::Coaching::open);
 }
 
 TEST_F(Stages, who_finishes_last_is_one_of_the_field_though_others_have_left) {
     RaceFinish finish;
     auto now = start;
     for (int i = 0; i < 1900; ++i) finish.step(race_frame(9, 21), false, now += tick);
-    finish.step(race_frame(10, 21, telemetry::session_phase::over), false, now += tick);
-    const auto due = finish.step(race_frame(10, 21, telemetry::session_phase::over), false, now += 3s);
+    finish.step(race_frame(10, 21, true), false, now += tick);
+    const auto due = finish.step(race_frame(10, 21, true), false, now += 3s);
     ASSERT_TRUE(due.announce);
     EXPECT_EQ(due.announce->field, 21);
 }
@@ -165,7 +114,7 @@ TEST_F(Stages, among_several_classes_the_result_is_that_of_the_own) {
     auto now = start;
     for (int i = 0; i < 1900; ++i) finish.step(frame, false, now += tick);
     frame.lap_number = 10;
-    frame.session.session_phase = telemetry::session_phase::over;
+    frame.signs.has_finished = true;
     finish.step(frame, false, now += tick);
     const auto due = finish.step(frame, false, now += 3s);
     ASSERT_TRUE(due.announce);
@@ -177,12 +126,34 @@ TEST_F(Stages, no_result_is_carried_into_the_next_session) {
     RaceFinish finish;
     auto now = start;
     for (int i = 0; i < 1900; ++i) finish.step(race_frame(9, 3), false, now += tick);
-    finish.step(race_frame(10, 3, telemetry::session_phase::over), false, now += tick);
+    finish.step(race_frame(10, 3, true), false, now += tick);
     TelemetryData practice = race_frame(1, 3);
     practice.session.session_type = telemetry::session_type::practice;
     const auto decision = finish.step(practice, false, now += 3s);
     EXPECT_TRUE(!decision.announce && decision.coaching == RaceFinish::Coaching::closed);
     EXPECT_EQ(log.count("CVX-3770"), 1U);
+}
+
+TEST_F(Stages, a_pause_lasts_as_long_as_the_game_runs) {
+    BlockingPool pool;
+    bool runs = true;
+    Silence silence(pool, [&](names::GameKind) { return runs; });
+    const auto is_pause = [&](std::chrono::seconds after) {
+        (void)silence.is_pause(names::GameKind::F1, true, at(after));
+        pool.wait_until_idle();
+        return silence.is_pause(names::GameKind::F1, true, at(after) + tick);
+    };
+    EXPECT_FALSE(silence.is_pause(names::GameKind::F1, false, at(0s))) << "the game has said that it is over";
+    EXPECT_TRUE(is_pause(1s));
+    EXPECT_TRUE(is_pause(3600s));
+    runs = false;
+    EXPECT_FALSE(is_pause(3605s));
+    silence.end();
+    EXPECT_FALSE(is_pause(3700s));
+
+    Silence on_a_console(pool, [](names::GameKind) { return false; });
+    for (const auto& [after, lasts] : {std::pair{0s, true}, {599s, true}, {601s, false}})
+        EXPECT_EQ(on_a_console.is_pause(names::GameKind::F1, true, at(after)), lasts);
 }
 
 TEST_F(Stages, attempts_get_rarer_and_quieter) {

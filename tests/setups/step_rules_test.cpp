@@ -14,42 +14,18 @@ using enum SetupParameter;
 using names::GameKind;
 using Frame = telemetry::TelemetryData;
 
-TEST(SessionWatch, tells_a_new_session_once) {
-    struct Case {
-        std::string_view what;
-        void (*change)(Frame&);
-        bool is_new;
-    };
-    for (const Case& each :
-         {Case{"nothing", [](Frame&) {}, false},
-          {"another type", [](Frame& f) { f.session.session_type = 10; }, true},
-          {"another index", [](Frame& f) { f.session.session_index = 1; }, true},
-          {"back to lap 1", [](Frame& f) { f.lap_number = 1; }, true},
-          {"an earlier phase", [](Frame& f) { f.session.session_phase = 4; }, true},
-          {"... while loading", [](Frame& f) { f.session.session_phase = 4, f.session.track_temp = 0; },
-           false},
-          {"over", [](Frame& f) { f.session.session_phase = 6; }, false},
-          {"no phase", [](Frame& f) { f.session.session_phase.reset(); }, false},
-          {"a minute more", [](Frame& f) { f.session.time_remaining_ms = 160'000; }, false},
-          {"more than that", [](Frame& f) { f.session.time_remaining_ms = 160'001; }, true},
-          {"... for the last cars",
-           [](Frame& f) { f.session.time_remaining_ms = 200'000, f.session.session_ending = true; }, false},
-          {"no number", [](Frame& f) { f.session.time_remaining_ms = NAN; }, false}}) {
-        Frame frame{.lap_number = 3};
-        frame.session = {.session_type = 0,
-                         .session_phase = 5,
-                         .track_temp = 30,
-                         .ambient_temp = 20,
-                         .time_remaining_ms = 100'000};
-        SessionWatch watch;
-        EXPECT_TRUE(watch.step(frame, GameKind::ACC).new_session);
-        each.change(frame);
-        EXPECT_EQ(watch.step(frame, GameKind::ACC).new_session, each.is_new) << each.what;
-        EXPECT_FALSE(watch.step(frame, GameKind::ACC).new_session) << each.what;
-        watch.session_was_left();
-        frame.session.session_phase = 5;
-        EXPECT_TRUE(watch.step(frame, GameKind::ACC).new_session) << each.what;
-    }
+TEST(SessionWatch, wants_a_setup_once_a_session) {
+    SessionWatch watch;
+    Frame frame{.lap_number = 3};
+    frame.session = {.session_type = 0, .session_phase = 4};
+    EXPECT_TRUE(watch.step(frame, 1).new_session);
+    EXPECT_FALSE(watch.step(frame, 1).new_session);
+    frame.session.session_phase = 6;
+    EXPECT_FALSE(watch.step(frame, 2).new_session) << "it has not begun yet";
+    frame.session.session_phase = 5;
+    EXPECT_TRUE(watch.step(frame, 2).new_session);
+    watch.session_was_left();
+    EXPECT_TRUE(watch.step(frame, 2).new_session);
 }
 
 TEST(RaceFacts, a_race_is_as_long_as_from_its_green_flag) {

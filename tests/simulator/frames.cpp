@@ -108,6 +108,8 @@ TelemetryData frame_of(const Moment& moment) {
     frame.is_in_pit_lane = car.place != Place::track;
     frame.game_session_status = telemetry::GameSessionStatus::Active;
     frame.session = session_of(moment);
+    // The way to the line shares its number with the lap behind it.
+    frame.signs.laps_from_line = moment.kind != Kind::race && car.completed_laps >= 0 ? 1 : 0;
     frame.opponents.player_position = car.position;
     frame.opponents.player_name = name_of(moment.player);
     const auto cars = static_cast<int>(moment.cars.size());

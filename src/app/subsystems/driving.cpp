@@ -39,7 +39,6 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .samples = samples,
                                                              .pool = state.pool,
                                                              .queue = *coaching.queue,
-                                                             .lap_phase = game.lap_phase,
                                                              .texts = coaching.texts,
                                                              .sections = tracks.data.sections,
                                                              .home = platform::home_folder().value_or(""),

@@ -3,7 +3,6 @@
 #include "base/profiler.h"
 #include "commands/game_connection.h"
 #include "platform/wine/game_watcher.h"
-#include "telemetry/lap_phase.h"
 #include "telemetry/packet_monitor.h"
 
 namespace app {
@@ -16,7 +15,6 @@ struct Game {
     telemetry::GameConnection connection;
     commands::GameSwitch game_switch;
     Guarded<telemetry::PacketMonitor> packet_monitor;
-    Guarded<telemetry::LapPhaseTracker> lap_phase;
     Profiler profiler;  // of the loop and its steps
 };
 

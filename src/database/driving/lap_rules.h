@@ -9,10 +9,13 @@ namespace database {
 
 struct LapData;
 
-// Known to be wet: by the state of the surface where the simulator tells it, else by rain or grip.
+// Known to be wet. Laps of earlier versions only have the codes of surface, rain and grip.
 inline constexpr std::string_view is_wet_lap =
-    "(CASE WHEN l.track_grip_is_surface = 1 AND l.track_grip_max IS NOT NULL THEN l.track_grip_max >= 5 "
+    "IFNULL(l.is_wet, CASE WHEN l.track_grip_is_surface = 1 AND l.track_grip_max IS NOT NULL "
+    "THEN l.track_grip_max >= 5 "
     "ELSE IFNULL(l.rain_intensity_max, 0) >= 1 OR IFNULL(l.track_grip_max, 0) >= 5 END)";
+inline constexpr std::string_view has_unknown_weather =
+    "COALESCE(l.is_wet, l.track_grip_max, l.rain_intensity_max) IS NULL";
 
 // Timed, valid, and good enough to learn from.
 inline constexpr std::string_view is_good_lap =

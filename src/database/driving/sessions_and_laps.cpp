@@ -44,6 +44,7 @@ CREATE TABLE IF NOT EXISTS laps (
     track_grip_max INTEGER,
     rain_intensity_max INTEGER,
     track_grip_is_surface INTEGER,
+    is_wet INTEGER,  -- NULL: the simulator tells no weather
     track_layout TEXT,
     car_name TEXT,  -- NULL: that of the session
     FOREIGN KEY (session_id) REFERENCES sessions(session_id)
@@ -121,9 +122,9 @@ Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid) {
 Result<> record_lap_conditions(Database& db, std::int64_t lap_id, const LapConditions& conditions) {
     return db.run(
         "UPDATE laps SET track_grip_min = ?2, track_grip_max = ?3, rain_intensity_max = ?4, "
-        "track_grip_is_surface = ?5 WHERE lap_id = ?1",
+        "track_grip_is_surface = ?5, is_wet = ?6 WHERE lap_id = ?1",
         lap_id, conditions.track_grip_min, conditions.track_grip_max, conditions.rain_intensity_max,
-        conditions.track_grip_is_surface);
+        conditions.track_grip_is_surface, conditions.is_wet);
 }
 
 Result<> exclude_lap_from_coaching(Database& db, std::int64_t lap_id, std::string_view reason,
@@ -251,7 +252,7 @@ Result<std::vector<double>> get_valid_lap_times(Database& db, std::int64_t sessi
     return db.rows<double>(
         {"SELECT l.lap_time FROM laps l", "WHERE l.session_id = ?1 AND l.visited_pit_lane = 0 AND",
          is_good_lap, "AND (?2 IS NULL OR l.lap_number > ?2) AND (?3 IS NULL OR l.lap_number <= ?3)",
-         "AND (?4 IS NULL OR IFNULL(l.track_grip_max, l.rain_intensity_max) IS NULL OR", is_wet_lap, "= ?4)",
+         "AND (?4 IS NULL OR", has_unknown_weather, "OR", is_wet_lap, "= ?4)",
          "AND (?5 IS NULL OR l.completed_at <= ?5)"},
         session_id, range.after, range.up_to, range.wet, range.completed_by);
 }

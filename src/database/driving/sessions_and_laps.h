@@ -41,6 +41,7 @@ Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid);
 struct LapConditions {
     std::optional<std::int32_t> track_grip_min, track_grip_max, rain_intensity_max;
     bool track_grip_is_surface = false;
+    std::optional<bool> is_wet;  // at any time; none: the game tells no weather
 };
 Result<> record_lap_conditions(Database& db, std::int64_t lap_id, const LapConditions& conditions);
 

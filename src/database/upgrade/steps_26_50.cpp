@@ -282,6 +282,7 @@ constexpr Step steps[] = {
      .count = "SELECT COUNT(*) FROM setup_snapshots",
      .log = "[DB] CVX-4216: setup_snapshots rebuilt with is_proposal; driven and proposed setups no longer "
             "share a row; {} row(s) carried over"},
+    {.fills = "laps.is_wet", .log = "[DB] laps.is_wet added (legacy rows stay NULL)"},
     {.fills = "pressure_decisions.session_id", .log = "[DB] CVX-4973: pressure_decisions.session_id added"},
 };
 

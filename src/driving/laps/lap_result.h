@@ -3,10 +3,10 @@
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
 #include "driving/laps/chassis_figures.h"
-#include "driving/laps/completed_lap.h"
 #include "driving/laps/junk_lap.h"
 #include "driving/laps/lap_activity.h"
 #include "names/games.h"
+#include "telemetry/story/drive_events.h"
 
 #include <array>
 #include <cstdint>
@@ -54,13 +54,12 @@ struct LapResult {
     std::shared_ptr<const telemetry::TelemetryData> frame;  // at the line
     Instant ended_at;
     std::uint64_t samples = 0;  // the sample writer's mark behind its last one
-    CompletedLap driven;
+    telemetry::DrivenLap driven;
     std::optional<float> fuel_used;  // l; none when it says nothing about the car's thirst
     double pace = 0;                 // s, of a normal lap in this session
     bool is_outlier = false;         // far off that pace
-    bool ended_out_lap = false;
-    bool is_deferred = false;     // the store was busy at the line
-    bool is_for_history = false;  // not a lap number that was counted already
+    bool is_deferred = false;        // the store was busy at the line
+    bool is_for_history = false;     // not a lap number that was counted already
 
     // Known once the lap has been written
     std::optional<database::PersonalBest> best_before;

@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/laps/completed_lap.h"
+#include "telemetry/story/drive_events.h"
 
 #include <deque>
 #include <optional>
@@ -13,7 +13,7 @@ public:
     explicit PaceReference(std::optional<float> track_length);
 
     // The new pace, when the lap was one that counts.
-    std::optional<float> lap_done(const CompletedLap& lap, bool is_valid);
+    std::optional<float> lap_done(const telemetry::DrivenLap& lap, bool is_valid);
     // The laps before it were driven on another fuel load: they only give the pace to start from.
     void race_entered();
     [[nodiscard]] float seconds() const { return seconds_; }

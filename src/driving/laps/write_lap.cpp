@@ -38,7 +38,7 @@ Result<> make_missing_rows(Database& db, database::SampleWriter& samples, LapRes
 
 Result<> complete_row(Database& db, const LapResult& lap) {
     const std::int64_t id = lap.row.id;
-    const CompletedLap& driven = lap.driven;
+    const telemetry::DrivenLap& driven = lap.driven;
     for (const database::SectorTime& sector : lap.notes.sectors) TRY(update_lap_sector(db, id, sector));
     TRY(complete_lap(db, id, {.lap_time = driven.lap_time, .visited_pit_lane = driven.visited_pit_lane}));
     TRY(record_lap_conditions(db, id, lap.notes.conditions));
@@ -128,7 +128,7 @@ std::optional<database::DriverTrackStats> count_in_history(Database& db, const L
 }
 
 void log_stored(const LapResult& lap) {
-    const CompletedLap& driven = lap.driven;
+    const telemetry::DrivenLap& driven = lap.driven;
     log_info("[LAP] Completed lap {} in {:.3f}s (last_lap_time_ms={}, was_valid={}, live_is_valid={})",
              driven.lap_number, driven.lap_time, lap.frame->last_lap_time_ms, lap.notes.is_valid,
              lap.frame->is_valid_lap);

@@ -2,6 +2,8 @@
 
 #include "base/log.h"
 
+#include <utility>
+
 namespace driving {
 namespace {
 
@@ -9,16 +11,15 @@ std::string text_of(std::optional<std::uint8_t> type) { return type ? std::to_st
 
 }
 
-bool follow_game_session(SessionFork& fork, SettleWindow& settle, bool is_recorded, const Tick& tick) {
+bool follow_game_session(std::uint32_t& known, SettleWindow& settle, bool is_recorded, const Tick& tick) {
     const auto type = text_of(tick.frame.session.session_type);
-    if (is_recorded && !settle.is_open() && fork.is_new(tick.frame, tick.track.key)) {
+    const std::uint32_t session = tick.frame_tick.events.session, before = std::exchange(known, session);
+    if (is_recorded && !settle.is_open() && before != 0 && before != session) {
         log_info(
-            "[SESSION] New game session detected (type {} -> {}, lap {} -> {}); holding 2000ms for the game "
-            "to settle",
-            text_of(fork.type), type, fork.lap, tick.frame.lap_number);
+            "[SESSION] New game session detected (type {}, lap {}); holding 2000ms for the game to settle",
+            type, tick.frame.lap_number);
         settle.session_changed(tick.at);
     }
-    fork.remember(tick.frame, tick.track.key);
     if (!settle.close_when_settled(tick.at)) return false;
     if (is_recorded)
         log_info("[SESSION] Settled on session type {} at lap {}; starting a new DB session", type,

@@ -28,7 +28,7 @@ namespace driving {
 
 // Until the game is gone
 struct PerConnection {
-    SessionFork fork;
+    std::uint32_t game_session = 0;  // none yet
     LapTiming timing;
     BrakePedal brake;
     telemetry::RaceClock race_clock;
@@ -91,8 +91,8 @@ struct DrivingState {
     DriverHistory history;
     QueueContext queue;
     std::shared_ptr<tracks::LiveTrackCorners> corner_sources;  // shared with the pool
-    std::uint64_t stint = 0;  // ends with the session, and with every stop in the box
-    bool was_in_box = false;
+    std::uint64_t stint = 0;  // begins with the session, and behind every stop in the box
+    std::uint32_t run = 0;
 
     // On their way to the store
     PendingWrites writes;

@@ -8,7 +8,6 @@
 #include "database/driving/sample_writer.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/baseline_tc.h"
-#include "telemetry/lap_phase.h"
 #include "tracks/section_data.h"
 
 #include <filesystem>
@@ -35,7 +34,6 @@ struct StepParts {
     database::SampleWriter& samples;
     BlockingPool& pool;  // for slow reads
     TryOnly<coaching::MessageQueue> queue;
-    TryOnly<telemetry::LapPhaseTracker> lap_phase;
     const Texts& texts;
     const tracks::SectionData& sections;
     std::filesystem::path home;  // where Steam is looked for

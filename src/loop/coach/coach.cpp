@@ -215,11 +215,10 @@ void Coach::reset(SessionBreak why) {
     if (why == SessionBreak::disconnected) say_parting_words();
 }
 
-// Neither who goes out on the first lap gets a second introduction, nor a game that changes its mind about
-// the session right after the start.
-void Coach::introduce_anew(bool another_session) {
+// A game may change its mind about the session right after the start.
+void Coach::introduce_anew() {
     constexpr double same_start_s = 30;
-    if (!intro_.done_at || (!another_session && !knows_driver())) return;
+    if (!intro_.done_at) return;
     if (now_ - *intro_.done_at >= same_start_s)
         intro_ = {};
     else
@@ -235,8 +234,8 @@ void Coach::say_parting_words() {
     });
 }
 
-void Coach::follow(const FrameTick& tick, const PhaseChange& phase, const RaceFinish& race) {
-    if (phase.changed()) {
+void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
+    if (const PhaseChange& phase = tick.events.phase; phase.changed()) {
         if (!tick.spectator) log_phase(tick, phase);
         react_to_phase(tick, phase, race);
     }

@@ -51,12 +51,11 @@ public:
     void see(const telemetry::FrameTick& tick, float lap_length);
 
     void react(Liveness::Change change, bool race_finish_announced);
-    void follow(const telemetry::FrameTick& tick, const telemetry::PhaseChange& phase,
-                const RaceFinish& race);
+    void follow(const telemetry::FrameTick& tick, const RaceFinish& race);
     void close(bool result_pending);
     void announce(const RaceFinish::Result& result);
     void reset(telemetry::SessionBreak why);
-    void introduce_anew(bool another_session);
+    void introduce_anew();
 
 private:
     using Queue = coaching::MessageQueue;

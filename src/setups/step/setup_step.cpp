@@ -94,8 +94,7 @@ void begin_session(StepState& state, const FrameTick& tick) {
 SessionWatch::News watch_session(StepState& state, const FrameTick& tick) {
     const telemetry::SessionContext& session = tick.frame->session;
     const Seat& seat = state.car->seat;
-    auto news = state.car->watch.step(*tick.frame, seat.game);
-    if (!news.why.empty()) step_log.info("[SETUP] {}", news.why);
+    const auto news = state.car->watch.step(*tick.frame, tick.events.session);
     if (news.new_session || news.weather_turned)
         step_log.info(
             "[SETUP] Telemetry loop: session_changed={}, weather_changed={}, ambient_temp={}, track_temp={}, "

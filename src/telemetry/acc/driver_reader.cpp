@@ -60,6 +60,7 @@ tl::expected<TelemetryData, TelemetryError> DriverReader::read_frame() {
     frame.timestamp =
         memory_.clock.timestamp(frame, {.game_clock = frame.timestamp, .is_live = is_live, .now = now});
     frame.session = memory_.session.context(pages_, client);
+    frame.signs.laps_from_line = memory_.crossings.step(frame);
     fill_standings(frame, now);
     memory_.diagnostics.log(pages_, frame, now);
     return frame;

@@ -6,6 +6,7 @@
 #include "telemetry/acc/track_length.h"
 #include "telemetry/shared/driving_clock.h"
 #include "telemetry/shared/liveness.h"
+#include "telemetry/shared/uncounted_crossings.h"
 
 namespace telemetry::acc {
 
@@ -38,6 +39,7 @@ private:
         TrackLength track_length;
         ColdPressures cold_pressures;
         SessionMemory session;
+        UncountedCrossings crossings;
         SessionCars cars;
         DriverStandings standings;
         Diagnostics diagnostics;

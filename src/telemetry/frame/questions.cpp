@@ -73,6 +73,10 @@ bool SessionContext::early_session_check() const {
     return session_type && *session_type < session_type::qualifying;
 }
 
+bool SessionContext::tells_weather() const {
+    return rain() != Rain::unknown || road() != Road::unknown || track_grip;
+}
+
 bool SessionContext::is_wet() const {
     const bool wet_surface = track_grip && *track_grip >= wet_track_grip;
     if (track_grip && track_grip_is_surface) return wet_surface;
@@ -193,6 +197,11 @@ bool TelemetryData::in_start_procedure() const {
 
 bool TelemetryData::driver_busy() const {
     return brake > 0.5F || (std::fabs(g_lat) > 1 && (throttle < 0.5F || speed > 180));
+}
+
+bool TelemetryData::is_torn() const {
+    return !std::isfinite(distance) || !std::isfinite(speed) || !std::isfinite(timestamp)
+           || !std::isfinite(normalized_position.value_or(0)) || lap_number < 0;
 }
 
 bool TelemetryData::is_empty() const {

@@ -109,7 +109,8 @@ struct SessionContext {
     [[nodiscard]] Road road() const;  // for who chooses tyres. Who is only careful in the wet asks `is_wet`
     [[nodiscard]] bool counts_laps() const;          // a race
     [[nodiscard]] bool early_session_check() const;  // practice
-    [[nodiscard]] bool is_wet() const;               // it rains, or the road is wet
+    [[nodiscard]] bool tells_weather() const;
+    [[nodiscard]] bool is_wet() const;  // it rains, or the road is wet
     [[nodiscard]] bool is_raining() const;
     [[nodiscard]] float wetness_level() const;  // 0 to 1
     [[nodiscard]] std::pair<float, float> track_grip_scales() const;

@@ -212,6 +212,7 @@ struct TelemetryData {
     [[nodiscard]] bool before_race_start() const;
     [[nodiscard]] bool in_start_procedure() const;
     [[nodiscard]] bool driver_busy() const;             // hard on the brakes or in a fast corner
+    [[nodiscard]] bool is_torn() const;                 // the game was writing it
     [[nodiscard]] bool is_empty() const;                // the game has not filled this frame
     [[nodiscard]] float brake_point_tolerance() const;  // m
     [[nodiscard]] double lap_time_tolerance() const;    // s

@@ -34,6 +34,8 @@ public:
     [[nodiscard]] virtual FeatureFlags feature_flags() const = 0;
 
     [[nodiscard]] virtual bool is_in_menus() const { return false; }
+    // It gives no frames, and has not said that its session is over: nothing ends then. The loop looks by
+    // itself whether the game still runs.
     [[nodiscard]] virtual bool is_paused() const { return false; }
     // Null: this game cannot be steered.
     [[nodiscard]] virtual SpectatorControls* spectator() { return nullptr; }

@@ -267,7 +267,7 @@ TEST_F(LapsInStore, a_practice_of_three_laps) {
     expected.emplace_back(4, std::nullopt, true, std::nullopt);
     EXPECT_EQ(laps(), expected);
     EXPECT_EQ(all<int>("SELECT session_id FROM sessions").size(), 1U);
-    EXPECT_EQ(lap_phase.lock()->phase(), telemetry::LapPhase::HotLap);
+    EXPECT_EQ(story.hang().phase.to, telemetry::LapPhase::HotLap);
     EXPECT_EQ(coaching_state.fuel.get()->samples().size(), 3U) << "also of the first";
 }
 
@@ -288,7 +288,7 @@ TEST_F(LapsInStore, a_lap_whose_time_never_comes_was_measured) {
     tick();
     drive_lap({30'000, 30'000, 30'000});
     frame.last_lap_time_ms = 93'000;
-    drive(2.1);
+    drive(2.6);
     EXPECT_NEAR(std::get<1>(laps()[1]).value(), 90, 0.1);
     EXPECT_TRUE(log.has("Lap 3 did not resolve within 2.0s"));
 }

@@ -1,6 +1,5 @@
 #include "base/log.h"
 #include "driving/laps/chassis_figures.h"
-#include "driving/laps/completed_lap.h"
 #include "driving/laps/sector_clock.h"
 #include "driving/laps/stint_tracker.h"
 
@@ -12,14 +11,6 @@
 using namespace driving;
 
 namespace {
-
-TEST(CompletedLap, has_a_time_that_a_lap_can_have) {
-    const LogCapture log;
-    for (const double time : {30.0, 1800.0}) EXPECT_TRUE(completed_lap_checked({.lap_time = time}));
-    for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
-        EXPECT_FALSE(completed_lap_checked({.lap_time = time}));
-    EXPECT_TRUE(log.has("Rejecting lap 0 with out-of-bounds time 29.999s (valid range: 30.0s - 1800.0s)"));
-}
 
 TEST(SectorClock, times_the_last_sector_although_it_came_in_the_middle_of_the_lap) {
     const LogCapture log;

@@ -21,10 +21,10 @@ struct Race : StepInStore {
         for (auto& [number, level] : config->coaching.levels)
             level = {.enabled = true, .intensity = "aggressive"};
         queue.lock()->apply_settings(config->coaching);
+        phase.reset();
     }
     void drive(telemetry::TelemetryData frame,
                std::chrono::milliseconds time = std::chrono::milliseconds(100)) {
-        phase = lap_phase.lock()->step(frame).to;
         const auto tick = next_tick(std::move(frame));
         run(tick);
         queue.lock()->next_message(tick.now);
@@ -147,7 +147,7 @@ TEST_F(DrivenStep, a_lap_gets_its_time_behind_its_samples_unless_their_file_is_h
 
     const auto held_again = samples.lock();
     drive_to_finish_line();
-    drive(1.2);
+    drive(1.7);
     EXPECT_EQ(timed_laps(), 2U);
 }
 

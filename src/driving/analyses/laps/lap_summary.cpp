@@ -86,7 +86,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
 void LapSummary::judge(const Tick& tick, Lines& lines) {
     const LapResult& lap = *tick.lap;
     if (!lap.sectors || !lap.notes.is_valid || tick.wet) return;
-    if (lap.ended_out_lap) {
+    if (lap.driven.was_out_lap) {
         if (!tick.race) lines.add(line("lap.outlap_done", Priority::low, 5, "lap_out_lap_complete"));
         return;
     }

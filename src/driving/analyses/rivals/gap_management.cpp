@@ -97,7 +97,7 @@ bool GapManagement::is_confirmed(Mode mode, double now) {
 void GapManagement::lap_done(const Tick& tick) {
     constexpr std::size_t most = 10;
     constexpr double standing_start = 50;  // km/h
-    const CompletedLap& lap = tick.lap->driven;
+    const telemetry::DrivenLap& lap = tick.lap->driven;
     const bool began_slow = lap.start_speed > 0 && lap.start_speed < standing_start;
     if (!tick.race || lap.lap_time <= 0 || lap.lap_number < 2 || lap.visited_pit_lane || began_slow) return;
     const auto time = static_cast<float>(lap.lap_time);

@@ -52,7 +52,7 @@ void RacePace::observe(const Tick& tick) {
 }
 
 void RacePace::judge(const Tick& tick, Lines& lines) {
-    const CompletedLap& lap = tick.lap->driven;
+    const telemetry::DrivenLap& lap = tick.lap->driven;
     if (lap.lap_number >= 2) own_.add(static_cast<float>(lap.lap_time));
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
         || tick.frame.is_finished() || (has_spoken_ && !rest_.is_due(tick.now)))

@@ -107,11 +107,11 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     tick.race = true;
     EXPECT_EQ(drive({30.3, 30.6, 30.3}), Keys{"lap.weakest_sector"});
     EXPECT_EQ(drive({30.4, 30.4, 30.4}), Keys{"lap.pace_summary"});
-    lap.ended_out_lap = true;
+    lap.driven.was_out_lap = true;
     EXPECT_EQ(drive({35, 30, 30}), Keys{});
     tick.race = false;
     EXPECT_EQ(drive({35, 30, 30}), Keys{"lap.outlap_done"});
-    lap.ended_out_lap = false;
+    lap.driven.was_out_lap = false;
     lap.celebrated = true;
     EXPECT_EQ(drive({29.5, 30, 30}), Keys{});
     lap.best_before.reset();

@@ -1,10 +1,10 @@
-#include "driving/laps/teleport.h"
+#include "telemetry/story/teleport.h"
 
 #include <utility>
 
-namespace driving {
+namespace telemetry {
 
-std::optional<Teleport::Jump> Teleport::step(const telemetry::TelemetryData& frame) {
+std::optional<CarriedOff> Teleport::step(const TelemetryData& frame) {
     if (!frame.normalized_position) return std::nullopt;
     const float here = *frame.normalized_position;
     if (frame.speed >= 5) {
@@ -17,12 +17,9 @@ std::optional<Teleport::Jump> Teleport::step(const telemetry::TelemetryData& fra
     if (moved <= -0.5F) moved += 1;
     const bool crept = moved >= -0.05F && moved <= 0.1F;
     const bool jumped_before = std::exchange(suspected_, !crept);
-    return !crept && jumped_before ? std::optional(Jump{*last_moving_, here}) : std::nullopt;
-}
-
-void Teleport::settled(const Jump& jump) {
-    last_moving_ = jump.to;
+    if (crept || !jumped_before) return std::nullopt;
     suspected_ = false;
+    return CarriedOff{*std::exchange(last_moving_, here), here};
 }
 
 }

@@ -1,44 +1,57 @@
-#include "driving/laps/lap_tracker.h"
+#include "telemetry/story/lap_tracker.h"
 
 #include "base/log.h"
 
 #include <utility>
 
-namespace driving {
+namespace telemetry {
 namespace {
 
 constexpr double pit_lane_confirmation_s = 1.0;
-constexpr double longest_wait_s = 2.0;  // for the lap time and for the pit lane
+constexpr double longest_wait_s = 2.5;  // for the lap time and for the pit lane
+constexpr double time_before_number_s = 0.15;
 constexpr std::int32_t most_laps_at_once = 100;
 
-bool in_pit_area(const telemetry::TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; }
+bool in_pit_area(const TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; }
 
 }
 
-std::optional<CompletedLap> LapTracker::step(const telemetry::TelemetryData& frame,
-                                             std::optional<std::int64_t> session, Instant now) {
+std::optional<DrivenLap> checked(const DrivenLap& lap) {
+    constexpr double shortest = 30, longest = 1800;
+    if (lap.lap_time >= shortest && lap.lap_time <= longest) return lap;
+    log_info(
+        "[LAP_TRACKER] Rejecting lap {} with out-of-bounds time {:.3f}s (valid range: {:.1f}s - {:.1f}s)",
+        lap.lap_number, lap.lap_time, shortest, longest);
+    return std::nullopt;
+}
+
+LapTracker::News LapTracker::step(const TelemetryData& frame, Instant now) {
     follow_pit_lane(frame, now);
-    const bool other_session = session_ && session && session_ != session;
-    if (session) session_ = session;
+    follow_game_time(frame, now);
+    News news;
     const bool jumped = lap_ > 0 && (frame.lap_number < lap_ || frame.lap_number - lap_ > most_laps_at_once);
-    std::optional<CompletedLap> lap;
-    if (other_session || jumped) {
-        log_info("[LAP_TRACKER] Re-baselining (session_changed={}, lap {} -> {})", other_session, lap_,
-                 frame.lap_number);
-        if (pending_) log_info("[LAP_TRACKER] Discarded pending lap from previous session on reset");
+    if (jumped) {
+        log_info("[LAP_TRACKER] Re-baselining (lap {} -> {})", lap_, frame.lap_number);
+        news.took_lap_back = true;
         reset(frame, now);
     } else if (pending_) {
-        lap = settle(frame, now);
+        news.lap = settle(frame, now);
     } else if (lap_ < 1) {
         reset(frame, now);
     } else if (frame.lap_number > lap_) {
-        lap = end_lap(frame, now);
+        news.ended_lap = true;
+        news.lap = end_lap(frame, now);
     }
-    last_game_time_ms_ = frame.last_lap_time_ms;
-    return lap ? completed_lap_checked(*lap) : std::nullopt;
+    if (news.lap) news.lap = checked(*news.lap);
+    return news;
 }
 
-void LapTracker::follow_pit_lane(const telemetry::TelemetryData& frame, Instant now) {
+void LapTracker::follow_game_time(const TelemetryData& frame, Instant now) {
+    if (std::exchange(game_time_ms_, frame.last_lap_time_ms) != frame.last_lap_time_ms && lap_ > 0)
+        game_time_came_at_ = now;
+}
+
+void LapTracker::follow_pit_lane(const TelemetryData& frame, Instant now) {
     if (!in_pit_area(frame)) {
         if (in_pit_lane_since_ && !pit_lane_confirmed_)
             log_info(
@@ -53,31 +66,33 @@ void LapTracker::follow_pit_lane(const telemetry::TelemetryData& frame, Instant 
     if (stay < pit_lane_confirmation_s) return;
     if (!std::exchange(in_lap_, true))
         log_info("[LAP_TRACKER] CVX-3872: pit lane confirmed after {:.2f}s continuous", stay);
-    if (!std::exchange(pit_lane_confirmed_, true)) from_finish_line_ = false;
+    if (!std::exchange(pit_lane_confirmed_, true)) from_line_ = false;
 }
 
-void LapTracker::reset(const telemetry::TelemetryData& frame, Instant now) {
+void LapTracker::reset(const TelemetryData& frame, Instant now) {
     pending_.reset();
     lap_ = frame.lap_number;
-    finish_line_crossed_at_ = now;
-    finish_line_speed_ = frame.speed;
+    crossed_line_at_ = now;
+    line_speed_ = frame.speed;
     in_lap_ = pit_lane_confirmed_;
-    from_finish_line_ = false;
+    from_line_ = false;
 }
 
 // The game's lap counter has moved on.
-std::optional<CompletedLap> LapTracker::end_lap(const telemetry::TelemetryData& frame, Instant now) {
-    const double measured = seconds_between(finish_line_crossed_at_, now);
+std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant now) {
+    const double measured = seconds_between(crossed_line_at_, now);
     const std::int32_t game_time = frame.last_lap_time_ms;
-    CompletedLap lap{.lap_time = game_time > 0 ? game_time / 1000.0 : measured,
-                     .start_speed = std::exchange(finish_line_speed_, frame.speed),
-                     .end_speed = frame.speed,
-                     .lap_number = std::exchange(lap_, frame.lap_number),
-                     .visited_pit_lane = std::exchange(in_lap_, pit_lane_confirmed_)};
-    finish_line_crossed_at_ = now;
-    from_finish_line_ = true;
+    DrivenLap lap{.lap_time = game_time > 0 ? game_time / 1000.0 : measured,
+                  .start_speed = std::exchange(line_speed_, frame.speed),
+                  .end_speed = frame.speed,
+                  .lap_number = std::exchange(lap_, frame.lap_number),
+                  .visited_pit_lane = std::exchange(in_lap_, pit_lane_confirmed_)};
+    crossed_line_at_ = now;
+    from_line_ = true;
 
-    const bool is_old_time = game_time > 0 && game_time == last_game_time_ms_ && measured > longest_wait_s;
+    const bool has_just_come =
+        game_time_came_at_ && seconds_between(*game_time_came_at_, now) <= time_before_number_s;
+    const bool is_old_time = game_time > 0 && !has_just_come && measured > longest_wait_s;
     const bool may_be_in_lap = in_pit_area(frame) && !pit_lane_confirmed_ && !lap.visited_pit_lane;
     if (!is_old_time && !may_be_in_lap) return lap;
     pending_ = Pending{.lap = lap,
@@ -90,7 +105,7 @@ std::optional<CompletedLap> LapTracker::end_lap(const telemetry::TelemetryData& 
 }
 
 // A lap that has ended waits for its time, and to see whether it led into the pits.
-std::optional<CompletedLap> LapTracker::settle(const telemetry::TelemetryData& frame, Instant now) {
+std::optional<DrivenLap> LapTracker::settle(const TelemetryData& frame, Instant now) {
     if (pending_->may_be_in_lap) {
         if (pit_lane_confirmed_) {
             pending_->lap.visited_pit_lane = true;
@@ -118,13 +133,12 @@ std::optional<CompletedLap> LapTracker::settle(const telemetry::TelemetryData& f
     return std::exchange(pending_, std::nullopt)->lap;
 }
 
-bool LapTracker::start_at_finish_line(float speed, Instant crossed_at) {
-    if (pending_ || from_finish_line_) return false;
-    finish_line_crossed_at_ = crossed_at;
-    finish_line_speed_ = speed;
-    in_lap_ =
-        in_pit_lane_since_ && seconds_between(*in_pit_lane_since_, crossed_at) >= pit_lane_confirmation_s;
-    from_finish_line_ = true;
+bool LapTracker::start_at_line(const TelemetryData& frame, Instant now) {
+    if (pending_ || from_line_) return false;
+    crossed_line_at_ = now;
+    line_speed_ = frame.speed;
+    in_lap_ = in_pit_lane_since_ && seconds_between(*in_pit_lane_since_, now) >= pit_lane_confirmation_s;
+    from_line_ = true;
     return true;
 }
 

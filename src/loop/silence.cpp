@@ -1,0 +1,28 @@
+#include "loop/silence.h"
+
+namespace loop {
+
+using namespace std::chrono_literals;
+
+bool Silence::is_pause(names::GameKind game, bool says_so, Instant now) {
+    if (!since_) since_ = now;
+    if (!says_so) return false;
+    if (const auto runs = look_.take(); runs && *runs) {
+        is_gone_ = was_seen_ && !**runs;
+        was_seen_ = was_seen_ || **runs;
+    }
+    if (!look_.is_pending() && (!looked_at_ || now - *looked_at_ >= 3s)) {
+        looked_at_ = now;
+        look_.start(pool_, [is_running = is_running_, game] { return is_running(game); });
+    }
+    constexpr auto longest_unseen = 10min;
+    return was_seen_ ? !is_gone_ : now - *since_ < longest_unseen;
+}
+
+void Silence::end() {
+    since_.reset();
+    looked_at_.reset();
+    is_gone_ = false;
+}
+
+}

@@ -1,0 +1,81 @@
+#include "telemetry/story/finishers.h"
+
+#include "telemetry/frame/session_codes.h"
+
+#include <algorithm>
+#include <functional>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+namespace telemetry {
+namespace {
+
+bool shows_flag(const SessionContext& session) {
+    return (session.session_phase >= session_phase::over && session.session_phase <= session_phase::results)
+           || session.flag_status == flag_status::chequered;
+}
+
+bool tells_finishers(const TelemetryData& frame) {
+    return std::ranges::any_of(frame.opponents.opponents,
+                               [](const OpponentData& car) { return car.has_finished.has_value(); });
+}
+
+}
+
+// Right at the line the games shuffle the places for a moment.
+void Finishers::note_leader(const TelemetryData& frame) {
+    constexpr float line_is_near = 0.95F;
+    const auto note = [&](std::int32_t car, std::int32_t lap, float lap_distance) {
+        if (lap_distance <= line_is_near) std::tie(leader_, leaders_lap_) = std::pair(car, lap);
+    };
+    if (frame.opponents.player_position == 1)
+        note(player, frame.lap_number, frame.normalized_position.value_or(0));
+    for (const OpponentData& car : frame.opponents.opponents)
+        if (car.race_position == 1) note(car.id, car.lap_number, car.lap_distance);
+}
+
+// Who has driven as far as the leader and is here before him has passed him on the last metres. Without
+// standings there is nobody to wait for.
+void Finishers::cross(std::int32_t car, std::int32_t lap) {
+    if (!leader_ || lap >= leaders_lap_) leader_is_home_ = true;
+    if (leader_is_home_) home_.insert(car);
+}
+
+void Finishers::step(TelemetryData& frame, bool player_crossed_line) {
+    std::optional<bool>& own = frame.signs.has_finished;
+    constexpr std::uint8_t finished = 1;
+    if (!own && frame.finish_status != 0) own = frame.finish_status == finished;
+    if (frame.session.kind() != SessionKind::race) {
+        *this = Finishers();
+        return;
+    }
+    if (own && tells_finishers(frame)) return;
+
+    const bool flag_is_out = shows_flag(frame.session);
+    if (!flag_is_out) {
+        home_.clear();
+        leader_is_home_ = false;
+    }
+    struct Crossing {
+        std::int32_t car, lap;
+    };
+    std::vector<Crossing> crossings;
+    if (player_crossed_line) crossings.push_back({player, before_[player].lap});
+    before_[player].lap = frame.lap_number;
+    for (const OpponentData& car : frame.opponents.opponents) {
+        const Seen seen = std::exchange(before_[car.id], {car.lap_number, car.lap_distance});
+        if (seen.lap_distance - car.lap_distance > 0.5F) crossings.push_back({car.id, seen.lap});
+    }
+    if (flag_is_out) {  // of those who cross the line in one tick, who has come farthest is the first
+        std::ranges::stable_sort(crossings, std::greater(), &Crossing::lap);
+        for (const Crossing& crossing : crossings) cross(crossing.car, crossing.lap);
+    }
+    if (!leader_is_home_) note_leader(frame);
+
+    if (!own) own = home_.contains(player);
+    for (OpponentData& car : frame.opponents.opponents)
+        if (!car.has_finished) car.has_finished = home_.contains(car.id);
+}
+
+}

@@ -1,0 +1,70 @@
+#include "telemetry/story/session_signs.h"
+
+#include "names/track_identity.h"
+
+#include <cmath>
+
+namespace telemetry {
+namespace {
+
+template <class T>
+void take(std::optional<T>& remembered, const std::optional<T>& told) {
+    if (told) remembered = told;
+}
+
+template <class T>
+bool differ(const std::optional<T>& one, const std::optional<T>& other) {
+    return one && other && *one != *other;
+}
+
+}
+
+bool SessionSigns::has_begun(const TelemetryData& frame, Instant now, bool is_watched) {
+    if (!connected_at_) connected_at_ = now;
+    const auto& number = frame.signs.session;
+    const bool is_numbered = number || number_;
+    // Just after a connection a game still changes its mind.
+    const bool settles = now - *connected_at_ < std::chrono::seconds(10);
+    const bool begun =
+        is_numbered ? differ(number_, number) : has_begun_anew(frame) || (!settles && is_another(frame));
+    take(number_, number);
+    take(type_, frame.session.session_type);
+    take(index_, frame.session.session_index);
+    if (!frame.track.empty()) {
+        track_ = frame.track;
+        layout_ = frame.track_layout.value_or("");
+    }
+    elapsed_ms_ = frame.session.session_elapsed_ms;
+    left_ms_ = frame.session.time_remaining_ms;
+    lap_ = is_watched ? 0 : frame.lap_number;
+    return begun;
+}
+
+bool SessionSigns::is_another(const TelemetryData& frame) const {
+    if (differ(type_, frame.session.session_type) || differ(index_, frame.session.session_index)) return true;
+    if (frame.track.empty() || track_.empty()) return false;
+    const std::string layout = frame.track_layout.value_or("");
+    if (frame.track == track_ && layout == layout_) return false;
+    // One track may have several names.
+    return names::resolve_track_alias(frame.track, layout).key
+           != names::resolve_track_alias(track_, layout_).key;
+}
+
+// Its clock has gone back. A lap number alone also falls with a flashback.
+bool SessionSigns::has_begun_anew(const TelemetryData& frame) const {
+    constexpr float second = 1000;
+    const auto gone = [](std::optional<float> from, std::optional<float> to) {
+        return from && to && std::isfinite(*to - *from) ? *to - *from : 0;
+    };
+    const bool lap_fell = lap_ >= 1 && frame.lap_number < lap_;
+    const float back = -gone(elapsed_ms_, frame.session.session_elapsed_ms);
+    if (back > (lap_fell ? second : 5 * second)) return true;
+    // At the end of a race some games count down anew, for the cars that are still out.
+    const float more_time =
+        frame.session.session_ending ? 0 : gone(left_ms_, frame.session.time_remaining_ms);
+    if (more_time > (lap_fell ? second : 60 * second)) return true;
+    const bool has_clock = frame.session.session_elapsed_ms || frame.session.time_remaining_ms;
+    return lap_fell && !has_clock && frame.lap_number <= 1;
+}
+
+}

@@ -1,0 +1,254 @@
+#include "telemetry/story/drive_story.h"
+
+#include "base/log.h"
+#include "telemetry/frame/session_codes.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+using namespace telemetry;
+using namespace std::chrono_literals;
+
+namespace {
+
+// A test writes what the game shows; some seconds may pass between two frames.
+struct Story : testing::Test {
+    Story() {
+        frame.lap_number = 1;
+        frame.speed = 180;
+        frame.track = "Spa";
+        frame.session.session_type = session_type::practice;
+        frame.game_session_status = GameSessionStatus::Active;
+    }
+    DriveEvents after(Instant::duration time) { return story.step(frame, now += time); }
+    DriveEvents next() { return after(33ms); }
+
+    LogCapture log;
+    DriveStory story;
+    TelemetryData frame;
+    Instant now = Instant() + 1h;
+};
+
+TEST_F(Story, a_lap_ends_at_the_line_and_is_complete_when_its_time_is_there) {
+    next();
+    after(100s);
+    frame.lap_number = 2;
+    frame.last_lap_time_ms = 99'900;
+    DriveEvents events = next();
+    EXPECT_TRUE(events.crossed_line && events.lap && !events.awaits_lap_time);
+    EXPECT_EQ(events.lap->lap_time, 99.9);
+
+    after(91s);
+    frame.lap_number = 3;
+    events = next();
+    EXPECT_TRUE(events.crossed_line && !events.lap && events.awaits_lap_time)
+        << "99.9 is that of the lap before";
+    EXPECT_FALSE(after(2s).crossed_line);
+    frame.last_lap_time_ms = 91'234;
+    events = next();
+    ASSERT_TRUE(events.lap);
+    EXPECT_EQ(events.lap->lap_time, 91.234);
+    EXPECT_EQ(events.lap->lap_number, 2);
+
+    after(92s);
+    frame.last_lap_time_ms = 92'345;  // some games renew it a moment before the number
+    next();
+    frame.lap_number = 4;
+    events = next();
+    ASSERT_TRUE(events.lap);
+    EXPECT_EQ(events.lap->lap_time, 92.345);
+}
+
+TEST_F(Story, a_lap_has_a_time_that_a_lap_can_have) {
+    for (const double time : {30.0, 1800.0}) EXPECT_TRUE(checked({.lap_time = time}));
+    for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
+        EXPECT_FALSE(checked({.lap_time = time}));
+    EXPECT_TRUE(log.has("Rejecting lap 0 with out-of-bounds time 29.999s (valid range: 30.0s - 1800.0s)"));
+}
+
+TEST_F(Story, the_way_out_of_the_pits_may_share_its_number_with_the_first_lap) {
+    EXPECT_EQ(next().phase.to, LapPhase::OutLap);
+    after(80s);
+    frame.signs.laps_from_line = 1;
+    DriveEvents events = next();
+    EXPECT_TRUE(events.lap_begins_anew && !events.crossed_line);
+    EXPECT_EQ(events.phase.to, LapPhase::HotLap);
+    after(98s);
+    frame.lap_number = 2;
+    frame.last_lap_time_ms = 98'033;
+    events = next();
+    ASSERT_TRUE(events.crossed_line && events.lap);
+    EXPECT_FALSE(events.lap->was_out_lap || events.lap->visited_pit_lane);
+    EXPECT_EQ(events.lap->start_speed, 180);
+}
+
+TEST_F(Story, a_race_times_its_first_lap_from_the_green_light) {
+    frame.session.session_type = session_type::race;
+    frame.session.session_phase = session_phase::formation_lap;
+    frame.normalized_position = 0.97F;
+    next();
+    after(90s);
+    frame.session.session_phase = session_phase::running;
+    EXPECT_TRUE(next().lap_begins_anew);
+    EXPECT_FALSE(after(3s).lap_begins_anew);
+    frame.normalized_position = 0.001F;
+    EXPECT_TRUE(next().lap_begins_anew) << "its samples begin at the line";
+    frame.normalized_position = 0.999F;
+    EXPECT_FALSE(after(100s).lap_begins_anew);
+    frame.normalized_position = 0.001F;
+    frame.lap_number = 2;
+    frame.last_lap_time_ms = 103'000;
+    const DriveEvents events = next();
+    EXPECT_TRUE(events.crossed_line && !events.lap_begins_anew);
+    EXPECT_EQ(events.lap.value().lap_time, 103);
+}
+
+TEST_F(Story, another_session_is_another_number_or_kind_or_a_clock_that_goes_back) {
+    using Change = void (*)(TelemetryData&);
+    const struct {
+        const char* what;
+        Change change;
+        bool is_numbered, begins;
+    } cases[] = {
+        {"next number", [](TelemetryData& f) { ++*f.signs.session; }, true, true},
+        {"flashback", [](TelemetryData& f) { f.lap_number = 4, *f.session.session_elapsed_ms -= 9000; }, true,
+         false},
+        {"qualifying", [](TelemetryData& f) { f.session.session_type = session_type::qualifying; }, false,
+         true},
+        {"not told for a moment", [](TelemetryData& f) { f.session.session_type.reset(); }, false, false},
+        {"other track", [](TelemetryData& f) { f.track = "Monza"; }, false, true},
+        {"same track, other name", [](TelemetryData& f) { f.track = "Spa-Francorchamps"; }, false, false},
+        {"restart", [](TelemetryData& f) { f.lap_number = 1, f.session.session_elapsed_ms = 0.0F; }, false,
+         true},
+        {"restart on the first lap", [](TelemetryData& f) { f.session.session_elapsed_ms = 0.0F; }, false,
+         true},
+        {"out of the car", [](TelemetryData& f) { f.lap_number = 0; }, false, false},
+        {"only the time left is told",
+         [](TelemetryData& f) {
+             f.session.session_elapsed_ms.reset();
+             f.session.time_remaining_ms = 3'600'000.0F;
+         },
+         false, true},
+        {"cars still out behind the flag",
+         [](TelemetryData& f) {
+             f.session.time_remaining_ms = 160'000.0F;
+             f.session.session_ending = true;
+         },
+         false, false},
+    };
+    for (const auto& c : cases) {
+        story = {};
+        TelemetryData shown = frame;
+        if (c.is_numbered) shown.signs.session = 77;
+        shown.lap_number = 5;
+        shown.session.session_elapsed_ms = 600'000.0F;
+        shown.session.time_remaining_ms = 20'000.0F;
+        const auto before = story.step(shown, now += 1s).session;
+        (void)story.step(shown, now += 20s);
+        c.change(shown);
+        const DriveEvents events = story.step(shown, now += 33ms);
+        EXPECT_EQ(events.session_begins, c.begins) << c.what;
+        EXPECT_EQ(events.session != before, c.begins) << c.what;
+    }
+}
+
+TEST_F(Story, a_game_that_has_just_connected_may_change_its_mind) {
+    next();
+    frame.session.session_type = session_type::qualifying;
+    EXPECT_FALSE(after(2s).session_begins);
+    frame.session.session_type = session_type::race;
+    EXPECT_TRUE(after(10s).session_begins);
+}
+
+TEST_F(Story, a_flashback_over_the_line_takes_the_lap_back) {
+    frame.signs.session = 77;
+    frame.lap_number = 5;
+    next();
+    frame.lap_number = 4;
+    EXPECT_TRUE(next().lap_begins_anew);
+    after(40s);
+    frame.lap_number = 5;
+    EXPECT_TRUE(next().crossed_line);
+}
+
+TEST_F(Story, a_pause_is_no_part_of_a_lap) {
+    next();
+    frame.lap_number = 2;
+    next();
+    after(50s);
+    frame.game_session_status = GameSessionStatus::Paused;
+    EXPECT_TRUE(after(1s).is_paused);
+    after(180s);
+    frame.game_session_status = GameSessionStatus::Active;
+    after(0s);
+    story.pause(now += 60s);  // another one, in which the game is silent
+    after(120s);
+    after(50s);
+    frame.lap_number = 3;
+    const DriveEvents events = next();  // the game tells no time
+    EXPECT_NEAR(events.lap.value().lap_time, 100, 0.2);
+}
+
+TEST_F(Story, a_race_ends_for_each_car_at_its_crossing_behind_the_leader) {
+    frame.session.session_type = session_type::race;
+    frame.session.session_phase = session_phase::running;
+    frame.opponents.player_position = 3;
+    frame.lap_number = 7;
+    frame.opponents.opponents = {{.id = 7, .lap_number = 9, .lap_distance = 0.6F, .race_position = 1},
+                                 {.id = 8, .lap_number = 8, .lap_distance = 0.9F, .race_position = 2}};
+    auto& cars = frame.opponents.opponents;
+    next();
+    frame.session.session_phase = session_phase::over;  // the clock is at 0, and everybody still drives
+    next();
+    frame.lap_number = 8;  // a lap behind: he crosses the line before the leader does
+    cars[1].lap_distance = 0.1F;
+    next();
+    EXPECT_FALSE(*frame.signs.has_finished || *cars[1].has_finished);
+    const auto next_with = [&](float leader, float other) {
+        for (auto& car : cars) car.has_finished.reset();
+        frame.signs.has_finished.reset();
+        cars[0].lap_distance = leader;
+        cars[1].lap_distance = other;
+        next();
+    };
+    next_with(0.94F, 0.6F);
+    next_with(0.01F, 0.7F);
+    EXPECT_TRUE(*cars[0].has_finished && !*cars[1].has_finished && !*frame.signs.has_finished);
+    frame.lap_number = 9;
+    next_with(0.1F, 0.8F);
+    EXPECT_TRUE(*frame.signs.has_finished && !*cars[1].has_finished);
+    next_with(0.2F, 0.01F);
+    EXPECT_TRUE(*cars[0].has_finished && *cars[1].has_finished && *frame.signs.has_finished);
+}
+
+TEST_F(Story, who_takes_the_lead_on_the_last_metres_wins) {
+    frame.session.session_type = session_type::race;
+    frame.session.session_phase = session_phase::over;
+    frame.lap_number = 9;
+    frame.normalized_position = 0.93F;
+    frame.opponents.player_position = 2;
+    frame.opponents.opponents = {{.id = 7, .lap_number = 9, .lap_distance = 0.94F, .race_position = 1}};
+    next();
+    frame.lap_number = 10;
+    frame.normalized_position = 0.001F;
+    frame.opponents.opponents[0].lap_distance = 0.999F;
+    frame.opponents.opponents[0].has_finished.reset();
+    frame.signs.has_finished.reset();
+    next();
+    EXPECT_TRUE(*frame.signs.has_finished && !*frame.opponents.opponents[0].has_finished);
+}
+
+TEST_F(Story, a_game_that_tells_who_has_finished_is_believed) {
+    frame.session.session_type = session_type::race;
+    frame.finish_status = 1;
+    next();
+    EXPECT_TRUE(*frame.signs.has_finished);
+    frame.signs.has_finished.reset();
+    frame.finish_status = 2;  // retired
+    next();
+    EXPECT_FALSE(*frame.signs.has_finished);
+}
+
+}
