@@ -459,7 +459,8 @@ TEST_F(SetupEngineer, a_session_without_a_lap_has_changed_nothing) {
 TEST_F(SetupEngineer, remembers_what_the_driver_has_dialled_in) {
     join();
     frame.tc_level = 7;
-    frame.engine_map = frame.tc2_level = 1;
+    frame.tc2_level = 1;
+    frame.engine_map = 1;
     leave_pits();
     run(3s);
     frame.brake_bias = 76;
