@@ -2,16 +2,16 @@
 
 #include "base/log.h"
 
-#include <cmath>
+#include <utility>
 
 namespace loop {
 
 bool FrozenData::step(const telemetry::TelemetryData& frame) {
     constexpr std::uint32_t frozen_from = 121;
-    const bool still = frame.speed > 5 && std::fabs(frame.distance - last_distance_) < 0.0001F;
+    const std::array now{frame.distance, frame.speed, frame.rpms};
+    const bool still = std::exchange(last_, now) == now && frame.speed > 5;
     const bool was_frozen = still_ticks_ >= frozen_from;
     still_ticks_ = still ? still_ticks_ + 1 : 0;
-    last_distance_ = frame.distance;
     if (was_frozen && !still) log_info("[TELEMETRY] Data resumed after frozen period");
     if (still_ticks_ == frozen_from)
         log_info(

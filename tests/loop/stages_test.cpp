@@ -51,6 +51,11 @@ TEST_F(Stages, data_is_frozen_from_the_121st_still_frame_until_the_car_moves) {
     frame.distance = 501;
     EXPECT_FALSE(frozen.step(frame));
     EXPECT_EQ(log.count("Data resumed"), 1U);
+    frame.distance = 0;  // on the way to the line some games tell no distance
+    for (int i = 0; i < 200; ++i) {
+        frame.speed = 120 + static_cast<float>(i);
+        ASSERT_FALSE(frozen.step(frame));
+    }
     frame.speed = 5;  // who stands may stand
     for (int i = 0; i < 200; ++i) ASSERT_FALSE(frozen.step(frame));
 }
