@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 
@@ -50,13 +51,30 @@ public:
 struct GameOf {
     std::string_view id;
     std::unique_ptr<Game> (*make)(const Outlets& outlets);
+    // How all its races are
+    bool by_time = false, standing_start = false;
+
+    [[nodiscard]] Plan plan(Plan wanted) const {
+        wanted.by_time |= by_time;
+        wanted.standing_start |= standing_start;
+        return wanted;
+    }
 };
 inline constexpr std::array games{
-    GameOf{"acc", acc},       GameOf{"ac", ac},
-    GameOf{"ac_evo", ac_evo}, GameOf{"raceroom", raceroom},
-    GameOf{"lmu", lmu},       GameOf{"iracing", iracing},
-    GameOf{"f1", f1},         GameOf{"ams2", ams2},
-    GameOf{"forza", forza},
+    GameOf{.id = "acc", .make = acc},
+    GameOf{.id = "ac", .make = ac},
+    GameOf{.id = "ac_evo", .make = ac_evo},
+    GameOf{.id = "raceroom", .make = raceroom},
+    GameOf{.id = "lmu", .make = lmu},
+    GameOf{.id = "iracing", .make = iracing},
+    GameOf{.id = "f1", .make = f1, .standing_start = true},
+    GameOf{.id = "ams2", .make = ams2, .standing_start = true},
+    GameOf{.id = "forza", .make = forza, .standing_start = true},
 };
+[[nodiscard]] constexpr const GameOf& game_of(std::string_view id) {
+    for (const GameOf& game : games)
+        if (game.id == id) return game;
+    throw std::invalid_argument(std::string(id));
+}
 
 }

@@ -174,7 +174,7 @@ int main(int count, char** words) {
 
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { told_to_quit = 1; });
     const std::unique_ptr<Game> game = row->make(outlets);
-    Session session(plan, *game, speed_up);
+    Session session(row->plan(plan), *game, speed_up);
     constexpr std::chrono::nanoseconds frame = 16'666'667ns;  // 60 a second
     auto next = std::chrono::steady_clock::now();
     while (!told_to_quit && !session.is_over(run_out_s)) {

@@ -22,6 +22,8 @@ struct Row {
     // laps begin, and it sees a frame every 100 ms here.
     float distance_error = 1;
     bool has_pressures = true, has_brake_bias = true, has_session_type = true;
+    bool counts_from_grid = false;  // the metres of the first lap
+    bool falls_silent = false;      // behind the driver's last line
 };
 constexpr std::array rows{
     Row{.game = "acc"},
@@ -30,7 +32,7 @@ constexpr std::array rows{
     Row{.game = "raceroom"},
     Row{.game = "lmu"},
     Row{.game = "iracing", .has_pressures = false},
-    Row{.game = "f1", .timed_sectors = 2},
+    Row{.game = "f1", .timed_sectors = 2, .falls_silent = true},
     Row{.game = "ams2"},
     Row{.game = "forza",
         .track = "forza_530",
@@ -39,7 +41,9 @@ constexpr std::array rows{
         .distance_error = 8,
         .has_pressures = false,
         .has_brake_bias = false,
-        .has_session_type = false},
+        .has_session_type = false,
+        .counts_from_grid = true,
+        .falls_silent = true},
 };
 
 std::int32_t distance(const std::set<std::int32_t>& times, std::int32_t from) {
@@ -97,14 +101,18 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     float fastest = 0, slowest = 1000;
     TelemetryData before;
     int lap = -2;
-    while (game.time < game.drive.end()) {
+    const double own_finish = game.drive.at(0).cars[player].finish_time,
+                 grid = game.drive.at(0).cars[player].run_up;  // m
+    while (game.time < (GetParam().falls_silent ? own_finish : game.drive.end())) {
         const auto read = game.step();
         ASSERT_TRUE(read) << read.error().text() << " at " << game.time;
         lap_times.insert(read->last_lap_time_ms);
         sector_times.insert(read->last_sector_time);
         const simulator::CarState truth = game.drive.at(game.time).cars[player];
         if (truth.completed_laps >= 0) {
-            ASSERT_NEAR(read->distance, truth.metres, GetParam().distance_error) << game.time;
+            const bool from_grid = GetParam().counts_from_grid && truth.completed_laps == 0;
+            ASSERT_NEAR(read->distance, truth.metres + (from_grid ? grid : 0), GetParam().distance_error)
+                << game.time;
         }
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
         if (truth.forward < -5) {  // m/s²: the driver brakes
@@ -116,8 +124,8 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         }
         ASSERT_FALSE(HasFailure()) << game.time;
         fastest = std::max(fastest, read->speed);
-        slowest = std::min(slowest, read->speed);
-        if (truth.completed_laps == lap) {
+        if (truth.completed_laps > 0) slowest = std::min(slowest, read->speed);  // some races start standing
+        if (truth.completed_laps == lap && lap >= 0) {
             ASSERT_GT(read->distance, before.distance) << game.time;
         }
         lap = truth.completed_laps;

@@ -56,12 +56,17 @@ void fill_controls(TelemetryData& frame, Fields page) {
 void fill_wheels(TelemetryData& frame, Fields page) {
     const auto treads =
         treads_from_inside(page[page::tread_left], page[page::tread_centre], page[page::tread_right]);
-    frame.tyre_inner_temp = treads;
-    frame.tyre_core_temp = frame.tyre_surface_temp = means(treads);
+    if (means(treads) != Wheels{}) {  // they are, back in the garage
+        frame.tyre_inner_temp = treads;
+        frame.tyre_core_temp = frame.tyre_surface_temp = means(treads);
+    }
     frame.tyre_pressure = times(page[page::tyre_pressure], psi_of_kpa);
     frame.tyre_wear = times(page[page::tyre_wear], 100);
     frame.tyre_compound_name = page[page::tyre_compound];
-    frame.wheel_slip = page[page::slip_speed];
+    // The game tells how fast a tyre slides over the road, along it and across.
+    constexpr float slowest = 5;  // m/s
+    if (const float speed = page[page::speed]; speed > slowest)
+        frame.wheel_slip = times(page[page::slip_speed], 1 / speed);
     frame.brake_temp = page[page::brake_temp];
     frame.suspension_travel = times(page[page::suspension_travel], mm_of_m);
     constexpr float mm_of_cm = 10;
@@ -96,7 +101,8 @@ void fill_place(TelemetryData& frame, Fields page) {
     const Fields car = page.row(page::participants, viewed_car(page));
     frame.player_world_position = car.as_published(participant::position);
     frame.distance = car[participant::lap_distance];
-    if (const float length = page[page::track_length]; length > 0)
+    // 0 on the grid and on the way from there to the line
+    if (const float length = page[page::track_length]; length > 0 && frame.distance != 0)
         frame.normalized_position = std::clamp(frame.distance / length, 0.0F, 1.0F);
     frame.lap_number = within_32_bits(car[participant::lap]);
     frame.sector_index = car[participant::sector];
@@ -127,12 +133,24 @@ void fill_race(TelemetryData& frame, Fields page) {
         page[page::game_state] == paused ? GameSessionStatus::Paused : GameSessionStatus::Active;
 }
 
-std::optional<std::uint8_t> session_phase_of(Count race, Count game) {
-    if (race == racing) return session_phase::running;
-    if (race == not_started) return session_phase::starting;
-    if (race >= finished && race <= did_not_finish) return session_phase::over;
-    if (game == paused) return session_phase::pre_session;
-    return game == playing ? std::optional(session_phase::running) : std::nullopt;
+// Each car has a race state of its own. A race is over once its leader is home, anything else when nobody
+// drives any more.
+std::optional<std::uint8_t> session_phase_of(Fields page) {
+    constexpr Count formation_lap = 4, race = 5;
+    const Count kind = page[page::session_state];
+    if (kind == formation_lap) return session_phase::formation_lap;
+    const auto states = page[page::race_states];
+    bool anybody_drives = false, anybody_is_home = false, leader_is_home = false;
+    for (std::size_t car = 0; car < states.size(); ++car) {
+        if (!takes_part(page, car)) continue;
+        const bool leads = page.row(page::participants, car)[participant::race_position] == 1;
+        anybody_drives |= states[car] == racing;
+        anybody_is_home |= states[car] == finished;
+        leader_is_home |= leads && states[car] == finished;
+    }
+    if (kind == race ? leader_is_home : anybody_is_home && !anybody_drives) return session_phase::over;
+    if (anybody_drives) return session_phase::running;
+    return page[page::race_state] == not_started ? std::optional(session_phase::starting) : std::nullopt;
 }
 
 std::optional<std::uint8_t> session_type_of(Count code) {
@@ -152,9 +170,8 @@ std::optional<std::uint8_t> flag_of(Count code) {
 
 void fill_weather(SessionContext& session, Fields page) {
     const float rain = page[page::rain];
-    session.rain_level = session.wetness = rain;
+    session.rain_level = rain;  // how wet the track is, the game does not tell
     session.rain_intensity = rain > 0.7F ? 4 : rain > 0.4F ? 3 : rain > 0.2F ? 2 : rain > 0 ? 1 : 0;
-    if (rain > 0) session.track_grip = wet_track_grip;
     session.ambient_temp = whole_degrees(page[page::air_temp]);
     session.track_temp = whole_degrees(page[page::track_temp]);
     session.wind_speed = page[page::wind_speed];
@@ -162,13 +179,24 @@ void fill_weather(SessionContext& session, Fields page) {
     session.clouds = std::clamp(1 - page[page::cloud_brightness], 0.0F, 1.0F);
 }
 
+// Behind the end it is -1, but the lap of a race goes on until the own car is home.
+std::optional<float> time_left(Fields page, const SessionContext& session) {
+    const float left = page[page::time_left];
+    if (left > 0) return left * 1000;
+    const bool is_on_last_laps = session.counts_laps() && !session.total_race_laps
+                                 && session.session_phase != session_phase::starting
+                                 && page[page::race_state] == racing;
+    return is_on_last_laps ? std::optional(0.0F) : std::nullopt;
+}
+
 SessionContext session_context(Fields page) {
     SessionContext session;
     fill_weather(session, page);
     session.session_type = session_type_of(page[page::session_state]);
-    session.session_phase = session_phase_of(page[page::race_state], page[page::game_state]);
+    session.session_phase = session_phase_of(page);
     session.total_race_laps = race_laps(page[page::laps_in_event]);
-    if (const float left = page[page::time_left]; left > 0) session.time_remaining_ms = left * 1000;
+    session.laps_after_zero = std::max(page[page::laps_after_zero], 0);
+    session.time_remaining_ms = time_left(page, session);
     session.flag_status = flag_of(page[page::flag]);
     const std::int32_t yellow = page[page::yellow_flag];
     session.global_yellow = yellow > 0;
@@ -202,7 +230,8 @@ TelemetryData car_frame(Fields page, const SectorTimes& sectors) {
     frame.is_valid_lap = page[page::lap_is_invalid] == 0;
     const SectorTimes::Moment now = sector_moment(page);
     frame.last_sector_time = sectors.last_sector(now);
-    frame.current_lap_time_ms = driven_milliseconds(now.lap_time).value_or(0);
+    const bool is_home = page[page::race_state] == finished;  // and the last lap's time stands still
+    if (!is_home) frame.current_lap_time_ms = driven_milliseconds(now.lap_time).value_or(0);
     frame.session = session_context(page);
     return frame;
 }

@@ -14,7 +14,7 @@ template <class T>
 using PerCar = std::array<T, most_cars>;
 using Count = std::uint32_t;
 
-enum GameState : Count { playing = 2, paused = 3, time_running_in_menu = 4 };
+enum GameState : Count { playing = 2, paused = 3, time_running_in_menu = 4, restarting = 5 };
 enum RaceState : Count {
     not_started = 1,
     racing = 2,
@@ -28,7 +28,6 @@ enum CarFlag : Count {
     engine_runs = 1 << 1,
     engine_too_hot = 1 << 2,
     pit_limiter = 1 << 3,
-    abs_on = 1 << 4,
     traction_control_on = 1 << 6
 };
 enum DrsFlag : Count { drs_available = 1 << 3, drs_active = 1 << 4 };
@@ -70,13 +69,14 @@ inline constexpr Field<Wheels> suspension_travel{7340}, tyre_pressure{7372};  //
 // Per participant
 inline constexpr Field<PerCar<float>> fastest_laps{8944}, last_laps{9200};  // s
 inline constexpr Field<PerCar<std::uint8_t>> laps_are_invalid{9456};
-inline constexpr Field<PerCar<Count>> pit_modes{9776};
+inline constexpr Field<PerCar<Count>> race_states{9520}, pit_modes{9776};
 inline constexpr Field<PerCar<Vec3>> orientations{10'036};  // rad; the first is the heading
 inline constexpr Field<PerCar<float>> speeds{10'800};       // m/s
-inline constexpr Rows car_names{11'056, 64, most_cars};
+inline constexpr Rows car_names{11'056, 64, most_cars}, car_classes{15'152, 64, most_cars};
 
 inline constexpr Field<float> brake_bias{19'380}, turbo_boost{19'384};
 inline constexpr Utf8Text tyre_compound{19'388, 40};
+inline constexpr Field<std::int32_t> laps_after_zero{20'580};  // of a race by time
 inline constexpr Field<Wheels> tread_left{20'584}, tread_centre{20'600}, tread_right{20'616};  // °C
 inline constexpr Field<Count> drs{20'632};
 inline constexpr Field<Wheels> ride_height{20'636};  // cm
@@ -89,9 +89,20 @@ inline constexpr Field<std::uint8_t> is_active{0};
 inline constexpr Utf8Text name{1, 64};
 inline constexpr Field<Vec3> position{68};       // m
 inline constexpr Field<float> lap_distance{80};  // m
-inline constexpr Field<Count> race_position{84}, lap{92};
+inline constexpr Field<Count> race_position{84}, laps_done{88}, lap{92};
 inline constexpr Field<std::int32_t> sector{96};
 
+}
+
+inline constexpr std::string_view safety_cars_class = "SafetyCar";
+
+[[nodiscard]] inline std::string class_of(Fields published, std::size_t car) {
+    return published.row(page::car_classes, car)[Utf8Text{0, 64}];
+}
+// The safety car is one of the participants, but no competitor.
+[[nodiscard]] inline bool takes_part(Fields published, std::size_t car) {
+    return published.row(page::participants, car)[participant::is_active] != 0
+           && class_of(published, car) != safety_cars_class;
 }
 
 // Whose eyes the game shows.

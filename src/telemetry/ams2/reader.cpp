@@ -4,9 +4,11 @@
 #include "telemetry/ams2/log_target.h"
 #include "telemetry/ams2/standings.h"
 #include "telemetry/shared/driving_clock.h"
+#include "telemetry/shared/lap_watch.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/now_and_then.h"
 #include "telemetry/shared/page.h"
+#include "telemetry/shared/units.h"
 
 namespace telemetry::ams2 {
 namespace {
@@ -26,17 +28,21 @@ public:
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = true, .grip_feedback = true};
     }
+    [[nodiscard]] bool is_paused() const override { return memory_.is_paused; }
 
 private:
     Outcome take_new_page(Instant now);
     void follow_session();
+    [[nodiscard]] DriveSigns signs(const TelemetryData& frame);
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
         bool is_connected = false;
         std::optional<Count> sequence;
         StaleTimer stale_timer;
+        bool is_paused = false;
         Count session_state = 0;
+        LapWatch laps;
         DrivingClock clock;
         SectorTimes sectors;
         Standings standings;
@@ -83,6 +89,7 @@ Outcome Reader::take_new_page(Instant now) {
 // Gaps and sectors of one session say nothing about the next.
 void Reader::follow_session() {
     const Count state = page_[page::session_state];
+    if (state == 0) return;  // for a moment, when a pit preset is saved
     const Count before = std::exchange(memory_.session_state, state);
     if (state == before) return;
     if (before != 0) target.info("[AMS2] Session transition {} -> {}, resetting gap data", before, state);
@@ -94,6 +101,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const Instant now = clock_.now();
     if (auto taken = take_new_page(now); !taken) return tl::unexpected(std::move(taken).error());
     const Count state = page_[page::game_state];
+    memory_.is_paused = state == paused || state == restarting;
     if (state != playing && state != paused && state != time_running_in_menu)
         return failed(Kind::GameInMenus);
     follow_session();
@@ -104,7 +112,21 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     TelemetryData frame = car_frame(page, memory_.sectors);
     frame.timestamp = memory_.clock.timestamp(frame, {.is_live = state != paused, .now = now});
     memory_.standings.fill(frame, page, now);
+    frame.signs = signs(frame);
     return frame;
+}
+
+DriveSigns Reader::signs(const TelemetryData& frame) {
+    const float lap_time = page_[page::lap_time];
+    memory_.laps.follow(
+        {.lap = frame.lap_number,
+         .lap_time_ms = lap_time >= 0 ? std::optional(whole_milliseconds(lap_time)) : std::nullopt,
+         .last_lap_ms = frame.last_lap_time_ms,
+         .is_race = frame.session.counts_laps(),
+         .in_pits = frame.is_in_pit_lane});
+    DriveSigns signs = memory_.laps.signs();
+    signs.has_finished = page_[page::race_state] == finished;
+    return signs;
 }
 
 void Reader::disconnect() {

@@ -22,26 +22,44 @@ std::optional<CarLocation> location_of(Count pit_mode) {
     }
 }
 
+// Places are over all classes.
+void fill_classes(SessionOpponents& standings, const std::string& own) {
+    const auto place = [&](const std::optional<std::string>& of_class, std::int32_t position) {
+        const auto is_ahead = [&](const OpponentData& car) {
+            return car.car_class == of_class && car.race_position < position;
+        };
+        const bool own_is_ahead = own == of_class && standings.player_position < position;
+        return static_cast<std::int32_t>(std::ranges::count_if(standings.opponents, is_ahead)) + own_is_ahead
+               + 1;
+    };
+    for (OpponentData& car : standings.opponents)
+        if (car.car_class) car.class_position = place(car.car_class, *car.race_position);
+    if (own.empty() || standings.player_position < 1) return;
+    standings.player_car_class = own;
+    standings.player_class_position = place(own, standings.player_position);
+}
+
 }
 
 OpponentData Standings::opponent(const Car& car, const Car& viewed, Fields page) const {
     const std::size_t i = car.index;
-    OpponentData opponent{
-        .id = car.id(),
-        .name = car.entry[participant::name],
-        .lap_number = within_32_bits(car.entry[participant::lap]),
-        .lap_distance = car.lap_fraction,
-        .is_active = true,
-        .race_position = within_32_bits(car.entry[participant::race_position]),
-        .world_position = car.entry.as_published(participant::position),
-        .heading = page[page::orientations][i][0],
-        .speed = page[page::speeds][i] * kmh_of_ms,
-        .last_lap_time_ms = driven_milliseconds(page[page::last_laps][i]),
-        .best_lap_time_ms = driven_milliseconds(page[page::fastest_laps][i]),
-        .pit_status = location_of(page[page::pit_modes][i]),
-        .current_sector = car.entry[participant::sector],
-        .lap_valid = page[page::laps_are_invalid][i] == 0,
-        .gap_to_player_seconds = static_cast<float>(car.laps() - viewed.laps()) * usual_lap};
+    OpponentData opponent{.id = car.id(),
+                          .name = car.entry[participant::name],
+                          .lap_number = within_32_bits(car.entry[participant::lap]),
+                          .lap_distance = car.lap_fraction,
+                          .is_active = true,
+                          .race_position = within_32_bits(car.entry[participant::race_position]),
+                          .world_position = car.entry.as_published(participant::position),
+                          .heading = page[page::orientations][i][0],
+                          .speed = page[page::speeds][i] * kmh_of_ms,
+                          .last_lap_time_ms = driven_milliseconds(page[page::last_laps][i]),
+                          .best_lap_time_ms = driven_milliseconds(page[page::fastest_laps][i]),
+                          .pit_status = location_of(page[page::pit_modes][i]),
+                          .current_sector = car.entry[participant::sector],
+                          .lap_valid = page[page::laps_are_invalid][i] == 0,
+                          .gap_to_player_seconds = static_cast<float>(car.laps() - viewed.laps()) * usual_lap,
+                          .has_finished = page[page::race_states][i] == finished};
+    if (std::string name = class_of(page, i); !name.empty()) opponent.car_class = std::move(name);
     if (std::string model = page.row(page::car_names, i)[Utf8Text{0, 64}]; !model.empty())
         opponent.car_model = std::move(model);
     return opponent;
@@ -70,8 +88,8 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
     const auto count = static_cast<std::size_t>(std::clamp(page[page::cars], 0, static_cast<int>(most_cars)));
     std::vector<Car> cars;
     for (std::size_t i = 0; i < count; ++i) {
+        if (!takes_part(page, i)) continue;
         const Fields entry = page.row(page::participants, i);
-        if (entry[participant::is_active] == 0) continue;
         cars.push_back({i, entry, std::clamp(entry[participant::lap_distance] / length, 0.0F, 1.0F)});
         tracker_.update(cars.back().id(), cars.back().lap_fraction,
                         static_cast<std::uint16_t>(entry[participant::lap]), clock);
@@ -97,6 +115,7 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
     standings.player_name = viewed.entry[participant::name];
     standings.player_best_lap_time_ms = driven_milliseconds(page[page::fastest_laps][index]);
     standings.player_position = within_32_bits(position);
+    fill_classes(standings, class_of(page, index));
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + 1;
 
     const Car *ahead = position > 1 ? at(position - 1) : nullptr, *behind = at(position + 1);

@@ -59,21 +59,23 @@ void fill_status(TelemetryData& frame, const Entry& car) {
     if (tank > 0) tell_share_of_tank(frame, kg / tank);
 }
 
-void fill_lap(TelemetryData& frame, const Entry& lap) {
+void fill_lap(TelemetryData& frame, const Packets& packets) {
     namespace l = lap_data;
+    const Entry lap = packets.car(PacketId::lap_data, packets.player());
     frame.last_lap_time_ms = within_32_bits(lap[l::last_lap]);
     frame.current_lap_time_ms = within_32_bits(lap[l::lap_time]);
-    frame.lap_number = lap[l::lap];
-    frame.distance = lap[l::distance];
+    frame.lap_number = lap[l::lap] + has_finished(packets, packets.player());
+    frame.distance = on_the_road(packets, packets.player()).distance;
     frame.sector_index = lap[l::sector];
     if (frame.sector_index == 1) frame.last_sector_time = milliseconds(lap, l::first_sector);
     if (frame.sector_index == 2) frame.last_sector_time = milliseconds(lap, l::second_sector);
     frame.is_valid_lap = lap[l::is_invalid] == 0;
-    frame.is_in_pit = lap[l::pit_status] == 2;
-    frame.is_in_pit_lane = lap[l::pit_lane_timer] == 1;
+    frame.is_in_pit = is_in_box(lap);
+    frame.is_in_pit_lane = lap[l::pit_status] != 0;  // the lane's timer does not run in the garage
     frame.penalty_time_seconds = lap[l::penalties];
     frame.penalty_type = static_cast<std::uint8_t>(std::min(lap[l::drive_throughs] + lap[l::stop_gos], 255));
-    frame.finish_status = static_cast<std::uint8_t>(std::max(lap[l::result] - 2, 0));
+    const int result = std::max(lap[l::result] - 2, 0);
+    frame.finish_status = has_finished(packets, packets.player()) ? 1 : static_cast<std::uint8_t>(result);
 }
 
 void fill_motion(TelemetryData& frame, const Packets& packets) {
@@ -114,13 +116,15 @@ void fill_weather(SessionContext& session, std::uint8_t weather) {
         {{0, 0, 0}, {0.3F, 0, 0}, {0.7F, 0, 0}, {1, 0.3F, 2}, {1, 0.7F, 4}, {1, 1, 5}}};
     const Weather now = weather < kinds.size() ? kinds[weather] : Weather{};
     session.clouds = now.clouds;
-    session.rain_level = session.wetness = now.rain;
+    session.rain_level = now.rain;  // how wet the track is, the game does not tell
     session.rain_intensity = now.intensity;
 }
 
-std::uint8_t session_type_of(std::uint8_t code) {
-    if (code >= 5 && code <= 14) return session_type::qualifying;  // from 10 the sprint shootouts
-    return code >= 15 && code <= 17 ? session_type::race : session_type::practice;
+std::uint8_t session_type_of(const Packets& packets) {
+    if (is_race(packets)) return session_type::race;
+    const std::uint8_t code = packets.of(PacketId::session)[session::type];
+    const bool is_qualifying = code >= 5 && code <= 14;  // from 10 the sprint shootouts
+    return is_qualifying ? session_type::qualifying : session_type::practice;
 }
 
 std::uint8_t safety_car_of(std::uint8_t code) {
@@ -144,9 +148,12 @@ SessionContext session_context(const Packets& packets) {
     if (!packets.has(PacketId::session)) return context;
     const Entry session = packets.of(PacketId::session);
     fill_weather(context, session[session::weather]);
-    context.time_remaining_ms = static_cast<float>(session[session::time_left]) * 1000;
-    context.total_race_laps = race_laps(session[session::laps]);
-    context.session_type = session_type_of(session[session::type]);
+    // The clock of a race runs down from two hours whatever its distance, and qualifying has one lap.
+    if (is_race(packets))
+        context.total_race_laps = race_laps(session[session::laps]);
+    else
+        context.time_remaining_ms = static_cast<float>(session[session::time_left]) * 1000;
+    context.session_type = session_type_of(packets);
     context.track_temp = whole_degrees(session[session::track_temp]);
     context.ambient_temp = whole_degrees(session[session::air_temp]);
     context.safety_car_status = safety_car_of(packets.safety_car());
@@ -166,7 +173,7 @@ TelemetryData car_frame(const Packets& packets) {
                         .surface_grip = 1};
     fill_controls(frame, packets.car(PacketId::car_telemetry, player));
     fill_status(frame, packets.car(PacketId::car_status, player));
-    fill_lap(frame, packets.car(PacketId::lap_data, player));
+    fill_lap(frame, packets);
     fill_motion(frame, packets);
     fill_damage(frame, packets.car(PacketId::car_damage, player));
     if (packets.has(PacketId::session)) {

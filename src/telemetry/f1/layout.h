@@ -46,9 +46,11 @@ enum class PacketId : std::uint8_t {
     motion = 0,
     session = 1,
     lap_data = 2,
+    event = 3,
     participants = 4,
     car_telemetry = 6,
     car_status = 7,
+    final_classification = 8,  // once, behind the last line
     car_damage = 10,
     motion_ex = 13
 };
@@ -70,6 +72,12 @@ inline constexpr std::array packet_types{
     PacketType{
         PacketId::car_telemetry, "car telemetry", "Telemetry packet", {1352, 1352, 1448}, 29, {60, 60, 59}},
     PacketType{PacketId::car_status, "car status", "Car status packet", {1239, 1239, 1445}, 29, {55, 55, 59}},
+    PacketType{PacketId::final_classification,
+               "final classification",
+               "Final classification packet",
+               {1020, 1042, 1134},
+               30,
+               {45, 46, 46}},
     PacketType{PacketId::car_damage, "car damage", "Car damage packet", {953, 1041, 1133}, 29, {42, 46, 46}},
     PacketType{PacketId::motion_ex, "motion ex", "MotionEx packet", {217, 217, 273}},
 };
@@ -86,6 +94,12 @@ inline constexpr Field<std::int16_t> lateral_mg{36}, longitudinal_mg{38};  // th
 inline constexpr MovedField<float> yaw{{48, 48, 42}};                      // rad
 
 }
+namespace event {
+
+inline constexpr Utf8Text code{29, 4};
+inline constexpr std::string_view session_ended = "SEND";
+
+}
 namespace lap_data {
 
 inline constexpr Field<std::uint32_t> last_lap{0}, lap_time{4};  // ms
@@ -96,13 +110,18 @@ struct SplitTime {
 };
 inline constexpr SplitTime first_sector{{8}, {10}}, second_sector{{11}, {13}};
 inline constexpr SplitTime to_front{{14}, {16}}, to_leader{{17}, {19}};
-inline constexpr Field<float> distance{20};  // m into the lap
+// m into the lap. Below 0 on the way to the line behind which the first one begins, out of the garage or from
+// the grid.
+inline constexpr Field<float> distance{20};
+// The lap's number rises at its end, but not at that of a race. The way out of the garage shares its number
+// with the lap behind it.
 inline constexpr Field<std::uint8_t> position{32}, lap{33};
-inline constexpr Field<std::uint8_t> pit_status{34};  // 0 none, 1 pitting, 2 in the pit area
+inline constexpr Field<std::uint8_t> pit_status{34};  // 0 none, 1 pitting or in the garage, 2 in the pit area
 inline constexpr Field<std::uint8_t> pit_stops{35}, sector{36}, is_invalid{37};
 inline constexpr Field<std::uint8_t> penalties{38};  // s
 inline constexpr Field<std::uint8_t> warnings{39}, drive_throughs{41}, stop_gos{42};
-inline constexpr Field<std::uint8_t> result{45};  // 2 active, 3 finished
+inline constexpr Field<std::uint8_t> driver_status{44};  // 0 in the garage
+inline constexpr Field<std::uint8_t> result{45};         // 2 active, 3 finished
 inline constexpr Field<std::uint8_t> pit_lane_timer{46};
 
 }
@@ -143,6 +162,12 @@ inline constexpr Field<std::int8_t> flag{28};     // 0 none, 1 green, 2 blue, 3 
 inline constexpr Field<float> hybrid_charge{37};  // J
 inline constexpr Field<std::uint8_t> hybrid_mode{41};
 inline constexpr MovedField<float> hybrid_deployed{{50, 50, 54}};  // J in this lap
+
+}
+namespace final_classification {
+
+inline constexpr Field<std::uint8_t> position{0}, laps{1}, result{5};
+inline constexpr MovedField<std::uint32_t> best_lap{{6, 7, 7}};  // ms
 
 }
 namespace car_damage {

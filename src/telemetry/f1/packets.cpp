@@ -22,12 +22,19 @@ Result<> Packets::take(std::span<const std::byte> datagram) {
     const auto* known = std::ranges::find(format_numbers, number);
     if (known == format_numbers.end())
         return fail("Unsupported packet format {}: this build reads 2024, 2025 and 2026.", number);
+    const std::uint64_t session = fields[header::session];
+    if (session == 0) {  // of the menus, or from behind a race's end
+        is_session_over_ = true;
+        return {};
+    }
     format_ = static_cast<Format>(known - format_numbers.begin());
     player_ = fields[header::player];
     frame_ = fields[header::frame];
-    follow_session(fields[header::session]);
+    follow_session(session);
+    const std::uint8_t id = fields[header::packet_id];
+    follow_end(static_cast<PacketId>(id), fields);
 
-    const PacketType* type = packet_type(fields[header::packet_id]);
+    const PacketType* type = packet_type(id);
     if (!type) return {};
     TRY(check_size(*type, format_, datagram.size()));
     Packet& packet = newest_[type->id];
@@ -45,6 +52,13 @@ void Packets::follow_session(std::uint64_t session) {
         safety_car_ = 0;
     }
     session_ = session;
+}
+
+void Packets::follow_end(PacketId id, Fields packet) {
+    if (id == PacketId::lap_data) is_session_over_ = false;
+    if (id == PacketId::final_classification
+        || (id == PacketId::event && packet[event::code] == event::session_ended))
+        is_session_over_ = true;
 }
 
 Entry Packets::of(PacketId id) const {

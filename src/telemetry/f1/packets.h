@@ -40,6 +40,9 @@ public:
     [[nodiscard]] Entry of(PacketId id) const;
     [[nodiscard]] Entry car(PacketId id, std::size_t index) const;
 
+    [[nodiscard]] std::uint64_t session() const { return session_; }
+    // The game has said so, or that the driver sits in its menus. Otherwise its silence is a pause.
+    [[nodiscard]] bool is_session_over() const { return is_session_over_; }
     [[nodiscard]] std::uint32_t frame() const { return frame_; }
     [[nodiscard]] std::size_t player() const { return player_; }
     [[nodiscard]] std::size_t cars() const { return in(format_, cars_of_format); }
@@ -47,6 +50,7 @@ public:
 
 private:
     void follow_session(std::uint64_t session);
+    void follow_end(PacketId id, Fields packet);
 
     struct Packet {
         Format format = Format::f1_24;
@@ -55,6 +59,7 @@ private:
     std::map<PacketId, Packet> newest_;
     Format format_ = Format::f1_24;
     std::uint64_t session_ = 0;
+    bool is_session_over_ = false;
     std::uint32_t frame_ = 0;
     std::size_t player_ = 0;
     std::uint8_t safety_car_ = 0;

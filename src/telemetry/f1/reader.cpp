@@ -2,9 +2,12 @@
 
 #include "telemetry/f1/frame.h"
 #include "telemetry/f1/log_target.h"
+#include "telemetry/f1/standings.h"
+#include "telemetry/shared/lap_watch.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/refusals.h"
 #include "telemetry/shared/udp_intake.h"
+#include "telemetry/shared/units.h"
 
 namespace telemetry::f1 {
 namespace {
@@ -23,9 +26,9 @@ public:
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = true, .grip_feedback = true};
     }
+    // The game is silent in a pause, however long that is.
     [[nodiscard]] bool is_paused() const override {
-        constexpr std::chrono::seconds longest_pause{60};
-        return memory_.frame_changed_at && clock_.now() - *memory_.frame_changed_at <= longest_pause;
+        return memory_.packets.session() != 0 && !memory_.packets.is_session_over();
     }
 
 private:
@@ -35,8 +38,8 @@ private:
     struct Memory {
         std::optional<UdpIntake> intake;
         Packets packets;
+        LapWatch laps;
         StaleTimer stale_timer;
-        std::optional<Instant> frame_changed_at;
     };
     const std::uint16_t port_;
     const Clock& clock_;
@@ -79,14 +82,22 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const auto drained = memory_.intake->drain(now, [this](auto datagram) { return take(datagram); });
     if (!drained) target.info("UDP recv error: {}", drained.error().text);
     const bool changed = packets.frame() != frame_before;
-    if (changed) memory_.frame_changed_at = now;
     if (memory_.stale_timer.check(changed, now, std::chrono::seconds(3)))
         return failed(is_paused() ? Kind::NoNewData : Kind::ConnectionStale);
 
     for (const PacketId needed : {PacketId::car_telemetry, PacketId::lap_data, PacketId::car_status})
         if (!packets.has(needed)) return failed(Kind::GameNotRunning);
     if (packets.player() >= packets.cars()) return failed(Kind::ParseError, "Invalid player car index");
-    return car_frame(packets);
+    TelemetryData frame = car_frame(packets);
+    memory_.laps.follow({.session = packets.session(),
+                         .lap = frame.lap_number,
+                         .lap_time_ms = when_positive(frame.current_lap_time_ms),
+                         .last_lap_ms = frame.last_lap_time_ms,
+                         .is_race = is_race(packets),
+                         .in_pits = frame.is_in_pit_lane});
+    frame.signs = memory_.laps.signs();
+    frame.signs.has_finished = has_finished(packets, packets.player());
+    return frame;
 }
 
 void Reader::disconnect() {

@@ -13,27 +13,27 @@ namespace l = lap_data;
 
 float track_length(const Packets& packets) { return packets.of(PacketId::session)[session::track_length]; }
 
+constexpr std::uint8_t active = 2, finished = 3;  // of a car's result
+
 // Laps and the part of the current one
-std::optional<float> progress(const Entry& lap, float length) {
+std::optional<float> progress(const Packets& packets, std::size_t car) {
+    const float length = track_length(packets);
     if (length <= 0) return std::nullopt;
-    return static_cast<float>(lap[l::lap]) + std::clamp(lap[l::distance] / length, 0.0F, 1.0F);
+    const OnTheRoad now = on_the_road(packets, car);
+    return static_cast<float>(now.lap) + std::clamp(now.distance / length, 0.0F, 1.0F);
 }
 
 std::optional<float> leaders_progress(const Packets& packets) {
     for (std::size_t i = 0; i < packets.cars(); ++i)
-        if (const Entry lap = packets.car(PacketId::lap_data, i); lap[l::position] == 1)
-            return progress(lap, track_length(packets));
+        if (packets.car(PacketId::lap_data, i)[l::position] == 1) return progress(packets, i);
     return std::nullopt;
 }
 
-bool takes_part(const Entry& lap) {
-    constexpr std::uint8_t active = 2, finished = 3;
-    return lap[l::result] == active || lap[l::result] == finished;
-}
+bool takes_part(const Entry& lap) { return lap[l::result] == active || lap[l::result] == finished; }
 
-CarLocation location_of(std::uint8_t pit_status) {
-    if (pit_status == 1) return CarLocation::PitEntry;
-    return pit_status == 2 ? CarLocation::InPitBox : CarLocation::OnTrack;
+CarLocation location_of(const Entry& lap) {
+    if (is_in_box(lap)) return CarLocation::InPitBox;
+    return lap[l::pit_status] == 0 ? CarLocation::OnTrack : CarLocation::PitEntry;
 }
 
 void fill_names(OpponentData& car, const Packets& packets, std::size_t index) {
@@ -49,40 +49,41 @@ void fill_names(OpponentData& car, const Packets& packets, std::size_t index) {
 
 // Seconds that the car is ahead of the player on the same lap
 std::optional<float> gap_to_player(const Packets& packets, std::size_t index) {
-    const auto entries = [&](std::size_t car) {
-        return std::pair(packets.car(PacketId::lap_data, car), packets.car(PacketId::car_telemetry, car));
+    const auto speed_of = [&](std::size_t car) {
+        return static_cast<float>(packets.car(PacketId::car_telemetry, car)[car_telemetry::speed]);
     };
-    const auto [lap, car] = entries(index);
-    const auto [player_lap, player_car] = entries(packets.player());
-    const float speed = static_cast<float>(car[car_telemetry::speed] + player_car[car_telemetry::speed]) / 2;
-    if (lap[l::lap] != player_lap[l::lap] || speed <= 0) return std::nullopt;
-    return (lap[l::distance] - player_lap[l::distance]) / (speed / kmh_of_ms);
+    const OnTheRoad car = on_the_road(packets, index), player = on_the_road(packets, packets.player());
+    const float speed = (speed_of(index) + speed_of(packets.player())) / 2;
+    if (car.lap != player.lap || speed <= 0) return std::nullopt;
+    return (car.distance - player.distance) / (speed / kmh_of_ms);
 }
 
 OpponentData opponent(const Packets& packets, std::size_t index, std::optional<float> leader) {
     constexpr float usual_length = 5000;
     const Entry lap = packets.car(PacketId::lap_data, index);
     const float length = packets.has(PacketId::session) ? track_length(packets) : usual_length;
+    const OnTheRoad now = on_the_road(packets, index);
     OpponentData car{.id = static_cast<std::int32_t>(index),
-                     .lap_number = lap[l::lap],
-                     .lap_distance = length > 0 ? lap[l::distance] / length : 0,
+                     .lap_number = now.lap,
+                     .lap_distance = length > 0 ? now.distance / length : 0,
                      .is_active = true,
                      .race_position = lap[l::position],
                      .speed = packets.car(PacketId::car_telemetry, index)[car_telemetry::speed],
                      .last_lap_time_ms = within_32_bits(lap[l::last_lap]),
                      .current_lap_time_ms = within_32_bits(lap[l::lap_time]),
                      .delta_to_leader_ms = milliseconds(lap, l::to_leader),
-                     .pit_status = location_of(lap[l::pit_status]),
+                     .pit_status = location_of(lap),
                      .pit_stops = lap[l::pit_stops],
                      .current_sector = lap[l::sector],
                      .gap_to_front_ms = milliseconds(lap, l::to_front),
                      .penalties_seconds = lap[l::penalties],
                      .lap_valid = lap[l::is_invalid] == 0,
                      .incidents = lap[l::warnings],
-                     .gap_to_player_seconds = gap_to_player(packets, index)};
+                     .gap_to_player_seconds = gap_to_player(packets, index),
+                     .has_finished = has_finished(packets, index)};
     if (leader)
         car.laps_behind_leader =
-            static_cast<std::int32_t>(std::max(std::floor(*leader - *progress(lap, length)), 0.0F));
+            static_cast<std::int32_t>(std::max(std::floor(*leader - *progress(packets, index)), 0.0F));
     if (packets.has(PacketId::motion)) {
         const Entry moving = packets.car(PacketId::motion, index);
         car.world_position = moving[motion::position];
@@ -101,9 +102,35 @@ std::optional<float> seconds_when_positive(std::int32_t ms) {
 
 }
 
-std::uint8_t team_of(const Entry& participant) {
-    if (!participant.is_f1_26()) return participant[participants::team];
-    return static_cast<std::uint8_t>(std::min<std::uint16_t>(participant[participants::wide_team], 255));
+std::uint16_t team_of(const Entry& participant) {
+    return participant.is_f1_26() ? participant[participants::wide_team] : participant[participants::team];
+}
+
+bool is_race(const Packets& packets) {
+    const std::uint8_t type = packets.of(PacketId::session)[session::type];
+    return type >= 15 && type <= 17;
+}
+
+// The classification still comes when the last packets of the laps were missed.
+bool has_finished(const Packets& packets, std::size_t car) {
+    return is_race(packets)
+           && (packets.car(PacketId::lap_data, car)[l::result] == finished
+               || packets.car(PacketId::final_classification, car)[final_classification::result] == finished);
+}
+
+bool is_in_box(const Entry& lap) {
+    return lap[l::pit_status] == 2 || (lap[l::pit_status] == 1 && lap[l::driver_status] == 0);
+}
+
+OnTheRoad on_the_road(const Packets& packets, std::size_t car) {
+    const Entry entry = packets.car(PacketId::lap_data, car);
+    const float length = track_length(packets), distance = entry[l::distance];
+    if (length > 0 && distance < 0) {
+        const float laps = std::floor(distance / length);
+        return {entry[l::lap] + static_cast<std::int32_t>(laps), distance - laps * length};
+    }
+    if (!has_finished(packets, car)) return {entry[l::lap], distance};
+    return {entry[l::lap] + 1, length > 0 ? std::fmod(distance, length) : distance};
 }
 
 std::int32_t milliseconds(const Entry& laps, const lap_data::SplitTime& time) {
@@ -119,6 +146,13 @@ SessionOpponents standings(const Packets& packets) {
     const Entry lap = packets.car(PacketId::lap_data, packets.player());
     standings.focused_car_id = static_cast<std::int32_t>(packets.player());
     standings.player_position = lap[l::position];
+    standings.player_lap = on_the_road(packets, packets.player()).lap;
+    if (packets.has(PacketId::final_classification)) {
+        const Entry result = packets.car(PacketId::final_classification, packets.player());
+        standings.player_position = result[final_classification::position];
+        standings.player_best_lap_time_ms =
+            when_positive(within_32_bits(result[final_classification::best_lap]));
+    }
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + 1;
     if (packets.has(PacketId::participants)) {
         const Entry player = packets.car(PacketId::participants, packets.player());

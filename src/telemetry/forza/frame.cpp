@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace telemetry::forza {
 namespace {
@@ -18,7 +19,7 @@ float mean(const Wheels& values) { return std::accumulate(values.begin(), values
 float fraction(std::uint8_t pedal) { return static_cast<float>(pedal) / 255; }
 
 std::string class_name(std::int32_t code) {
-    constexpr std::array<std::string_view, 8> classes{"D", "C", "B", "A", "S1", "S2", "X", "Open"};
+    constexpr std::array<std::string_view, 8> classes{"D", "C", "B", "A", "S", "R", "P", "X"};
     const auto index = static_cast<std::size_t>(code);
     return std::string(index < classes.size() ? classes[index] : "");
 }
@@ -41,7 +42,7 @@ void fill_controls(TelemetryData& frame, Fields datagram) {
     frame.clutch = fraction(datagram[d::clutch]);
     frame.steer_angle = static_cast<float>(datagram[d::steering]) / 127 * steering_lock;
     frame.local_acceleration = datagram[d::acceleration];
-    frame.g_lat = frame.local_acceleration[0] / standard_gravity;
+    frame.g_lat = -frame.local_acceleration[0] / standard_gravity;  // as all games have it: + to the left
     frame.g_lon = frame.local_acceleration[2] / standard_gravity;
     frame.local_velocity = datagram[d::velocity];
     frame.player_heading = datagram[d::yaw];
@@ -55,7 +56,10 @@ void fill_wheels(TelemetryData& frame, Fields datagram) {
     for (float& temperature : temperatures) temperature = (temperature - 32) * 5 / 9;
     frame.tyre_core_temp = frame.tyre_surface_temp = temperatures;
     frame.tyre_wear = times(datagram[d::tyre_wear], 100);
-    frame.slip_ratio = datagram[d::slip_ratio];
+    // The game tells slip as a share of the grip. Where that ends, the wheel's own speed differs by so much
+    // from the road's; for the angle there is no such figure.
+    constexpr float ratio_at_the_limit = 0.12F;
+    frame.slip_ratio = times(datagram[d::slip_ratio], ratio_at_the_limit);
     frame.wheel_slip = datagram[d::combined_slip];
     frame.suspension_travel = times(datagram[d::suspension_travel], mm_of_m);
     const auto strips = datagram[d::is_on_rumble_strip];
@@ -77,29 +81,42 @@ void fill_times(TelemetryData& frame, Fields datagram) {
 }
 
 void Laps::follow(Fields datagram) {
+    constexpr float just_begun = 10;  // s; a rewind goes back less far
     const std::int32_t lap = datagram[d::lap], ordinal = datagram[d::track];
-    const float travelled = datagram[d::distance_travelled];
-    if (lap != lap_) {
-        const bool is_next = lap_ && lap == *lap_ + 1;
-        if (is_next && beginning_seen_) judge_track(ordinal, travelled - began_at_);
-        if (lap < lap_) track_.reset();  // driven anew
-        beginning_seen_ = is_next;
-        began_at_ = travelled;
-        lap_ = lap;
+    const float race_time = datagram[d::race_time], time_before = std::exchange(race_time_, race_time);
+    if (!lap_ || (race_time < time_before && race_time < just_begun)) {
+        ++race_;
+        lap_.reset();
     }
+    if (!lap_ || lap < *lap_) track_.reset();  // driven anew
+    if (lap != lap_) begin_lap(datagram);
     if (!track_ || track_->ordinal != ordinal || (track_->name.layout && is_rejected(ordinal)))
         track_ = {ordinal, name_of_track(ordinal)};
 }
 
-float Laps::distance(Fields datagram) const {
-    return std::max(datagram[d::distance_travelled] - began_at_, 0.0F);
+void Laps::begin_lap(Fields datagram) {
+    constexpr float on_the_grid = 5;  // s of the lap, at most
+    const std::int32_t lap = datagram[d::lap];
+    const float travelled = datagram[d::distance_travelled];
+    const bool is_next = lap_ && lap == *lap_ + 1;
+    if (is_next && began_at_ && began_at_line_) judge_track(datagram[d::track], travelled - *began_at_);
+    const bool is_start = !lap_ && lap == 0 && datagram[d::lap_time] < on_the_grid;
+    began_at_ = is_next || is_start ? std::optional(travelled) : std::nullopt;
+    began_at_line_ = is_next;
+    lap_ = lap;
+}
+
+std::optional<float> Laps::distance(Fields datagram) const {
+    if (!began_at_) return std::nullopt;
+    return std::max(datagram[d::distance_travelled] - *began_at_, 0.0F);
 }
 
 TelemetryData car_frame(Fields datagram, const Laps& laps) {
     TelemetryData frame;
     frame.track = laps.track().key;
     frame.track_layout = laps.track().layout;
-    frame.distance = laps.distance(datagram);
+    frame.distance = laps.distance(datagram).value_or(0);  // as on the grid of other games
+    frame.signs.session = laps.race();
     frame.car = fmt::format("forza_{}", datagram[d::car]);
     frame.vehicle_class = class_name(datagram[d::car_class]);
     fill_controls(frame, datagram);

@@ -9,18 +9,24 @@ namespace telemetry::forza {
 class Laps {
 public:
     void follow(Fields datagram);
-    [[nodiscard]] float distance(Fields datagram) const;  // m into the lap
+    // m into the lap. None in the lap in which the program joined the race.
+    [[nodiscard]] std::optional<float> distance(Fields datagram) const;
     [[nodiscard]] const TrackName& track() const { return track_->name; }
+    [[nodiscard]] std::uint64_t race() const { return race_; }  // counts those that began
 
 private:
     struct Track {
         std::int32_t ordinal;
         TrackName name;
     };
+    void begin_lap(Fields datagram);
+
     std::optional<std::int32_t> lap_;
-    float began_at_ = 0;  // m of the whole drive
-    bool beginning_seen_ = false;
-    std::optional<Track> track_;  // one and the same through a session
+    float race_time_ = 0;  // s
+    std::uint64_t race_ = 0;
+    std::optional<float> began_at_;  // m of the whole drive; none: nobody saw it
+    bool began_at_line_ = false;     // and not on the grid
+    std::optional<Track> track_;     // one and the same through a session
 };
 
 [[nodiscard]] TelemetryData car_frame(Fields datagram, const Laps& laps);

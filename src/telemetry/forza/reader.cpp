@@ -38,6 +38,12 @@ public:
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Forza Durevarudu"; }
     [[nodiscard]] FeatureFlags feature_flags() const override { return {.grip_feedback = true}; }
+    // A pause looks like the end of a race, which no pause of this length is.
+    [[nodiscard]] bool is_paused() const override {
+        constexpr std::chrono::minutes longest_pause{10};
+        return memory_.paused_since && clock_.now() - *memory_.paused_since < longest_pause
+               && clock_.now() - memory_.heard_at < std::chrono::seconds(3);
+    }
 
 private:
     bool take(std::span<const std::byte> received);
@@ -47,6 +53,8 @@ private:
         std::optional<UdpIntake> intake;
         std::vector<std::byte> newest;  // while driving; none yet when it is empty
         std::optional<std::uint32_t> timestamp;
+        std::optional<Instant> paused_since;
+        Instant heard_at;
         StaleTimer stale_timer;
         Laps laps;
     };
@@ -71,7 +79,13 @@ bool Reader::take(std::span<const std::byte> received) {
         if (const auto count = refusals_.count(clock_.now())) log_refused(received.size(), *count);
         return false;
     }
-    if (Fields(received)[datagram::is_race_on] == 1) memory_.newest.assign(received.begin(), received.end());
+    memory_.heard_at = clock_.now();
+    if (Fields(received)[datagram::is_race_on] == 1) {
+        memory_.newest.assign(received.begin(), received.end());
+        memory_.paused_since.reset();
+    } else if (!memory_.newest.empty() && !memory_.paused_since) {
+        memory_.paused_since = memory_.heard_at;
+    }
     return true;
 }
 
@@ -87,7 +101,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
         changed = std::exchange(memory_.timestamp, timestamp) != timestamp;
     }
     if (memory_.stale_timer.check(changed, now, std::chrono::seconds(3)))
-        return failed(Kind::ConnectionStale);
+        return failed(is_paused() ? Kind::NoNewData : Kind::ConnectionStale);
     if (memory_.newest.empty()) return failed(Kind::GameNotRunning);
     memory_.laps.follow(newest);
     return car_frame(newest, memory_.laps);

@@ -24,6 +24,17 @@ struct Ams2Frame : testing::Test {
     simulator::WrittenFields fields{bytes};
 
     [[nodiscard]] TelemetryData frame() const { return car_frame(Fields(bytes), {}); }
+
+    void add_car(std::size_t index, Count position, Count race_state, std::string_view car_class) {
+        simulator::WrittenFields entry = fields.row(page::participants, index);
+        entry.set(participant::is_active, 1);
+        entry.set(participant::race_position, position);
+        fields.row(page::car_classes, index).set(Utf8Text{0, 64}, car_class);
+        auto states = Fields(bytes)[page::race_states];
+        states[index] = race_state;
+        fields.set(page::race_states, states);
+        fields.set(page::cars, static_cast<std::int32_t>(index) + 1);
+    }
 };
 
 TEST_F(Ams2Frame, is_converted_exactly) {
@@ -73,7 +84,7 @@ TEST_F(Ams2Frame, means_what_the_game_meant) {
 
 TEST_F(Ams2Frame, translates_the_codes_of_the_session) {
     fields.set(Whole{12}, 5);
-    fields.set(Whole{16}, 2);
+    add_car(0, 1, racing, "");
     fields.set(Whole{6800}, 2);
     fields.set(Whole{20'688}, 3);
     fields.set(Number{7300}, 0.5F);
@@ -83,7 +94,9 @@ TEST_F(Ams2Frame, translates_the_codes_of_the_session) {
     EXPECT_EQ(session.flag_status, flag_status::blue);
     EXPECT_EQ(session.pit_lane, PitLaneRule::LeadLapOnly);
     EXPECT_EQ(session.rain_intensity, 3);
-    EXPECT_TRUE(session.is_wet());
+    EXPECT_EQ(session.rain(), Rain::falls);
+    EXPECT_EQ(session.road(), Road::unknown);
+    add_car(0, 1, 77, "");
     for (const std::size_t code : {12U, 16U, 6800U, 20'688U}) fields.set(Whole{code}, -1);
     session = frame().session;
     EXPECT_FALSE(session.session_type || session.session_phase || session.pit_lane);
@@ -111,6 +124,58 @@ TEST_F(Ams2Frame, counts_the_garage_as_the_pit_box) {
         EXPECT_EQ(read.is_in_pit, row.in_box) << row.mode;
         EXPECT_EQ(read.opponents.opponents.at(0).pit_status, row.location) << row.mode;
     }
+}
+
+TEST_F(Ams2Frame, a_race_is_over_when_its_leader_is_home) {
+    struct Row {
+        Count kind, first, second, safety_car;
+        std::uint8_t phase;
+    };
+    constexpr Count practice = 1, race = 5;
+    using namespace session_phase;
+    for (const Row& row :
+         {Row{race, not_started, not_started, not_started, starting},
+          Row{race, racing, racing, not_started, running}, Row{race, racing, retired, not_started, running},
+          Row{race, finished, racing, racing, over}, Row{practice, finished, racing, not_started, running},
+          Row{practice, not_started, racing, not_started, running},
+          Row{practice, finished, finished, racing, over}}) {
+        fields.set(page::session_state, row.kind);
+        fields.set(page::race_state, row.second);  // of the car in the picture
+        add_car(0, 1, row.first, "GT3");
+        add_car(1, 2, row.second, "GT3");
+        add_car(2, 3, row.safety_car, "SafetyCar");
+        EXPECT_EQ(frame().session.session_phase, row.phase) << row.kind << row.first << row.second;
+    }
+}
+
+TEST_F(Ams2Frame, counts_the_last_laps_of_a_race_by_time) {
+    fields.set(page::session_state, 5);
+    fields.set(page::laps_after_zero, 1);
+    fields.set(page::race_state, racing);
+    fields.set(page::time_left, -1);
+    add_car(0, 1, finished, "");
+    EXPECT_EQ(frame().session.time_remaining_ms, 0);
+    EXPECT_EQ(frame().session.laps_after_zero, 1);
+    fields.set(page::race_state, finished);
+    fields.set(page::lap_time, 35.1F);  // the last lap's
+    EXPECT_FALSE(frame().session.time_remaining_ms);
+    EXPECT_EQ(frame().current_lap_time_ms, 0);
+}
+
+TEST_F(Ams2Frame, gives_places_within_the_class) {
+    // Seven formula cars ahead of six others, and the safety car, which is no competitor
+    for (std::size_t car = 0; car < 13; ++car)
+        add_car(car, static_cast<Count>(car) + 1, racing, car < 7 ? "F-Reiza" : "GT3");
+    add_car(13, 14, not_started, "SafetyCar");
+    fields.set(page::viewed_car, 7);
+    TelemetryData read = frame();
+    Standings().fill(read, Fields(bytes), Instant());
+    EXPECT_EQ(told(read.opponents.total_cars), 13);
+    EXPECT_EQ(read.opponents.player_position, 8);
+    const SpokenPosition spoken = read.opponents.spoken_position_and_field();
+    EXPECT_EQ(spoken.position, 1);
+    EXPECT_EQ(spoken.field, 6);
+    EXPECT_EQ(read.opponents.opponents.back().class_position, 6);
 }
 
 TEST_F(Ams2Frame, survives_anything_in_memory) {
@@ -165,8 +230,8 @@ TEST(Ams2Reader, measures_gaps_by_passing_the_same_points) {
     ASSERT_TRUE(game.connect());
     TelemetryData frame = game.after(0.1);
     EXPECT_LT(*frame.opponents.gap_to_leader, 60);  // seconds, though nobody has passed anything yet
-    game.after(20);
-    while (game.time < 120) {
+    game.after(40);                                 // from the grid on
+    while (game.time < 140) {
         frame = game.after(0.5);
         ASSERT_NEAR(*frame.opponents.gap_to_ahead, 1.4, 0.05) << game.time;
         ASSERT_NEAR(*frame.opponents.gap_to_leader, 2.8, 0.05) << game.time;

@@ -89,9 +89,54 @@ TEST_F(F1Frame, knows_the_sessions_tracks_and_teams) {
         EXPECT_EQ(frame().session.session_type, type) << code;
     }
     EXPECT_EQ(track_name(40), "Austria (Reverse)");
-    EXPECT_EQ(track_name(42), "Unknown");
-    EXPECT_EQ(team_name(9), "Sauber");
-    EXPECT_EQ(player_car_name(9), "Alfa Romeo");
+    EXPECT_EQ(track_name(42), "Madrid");
+    EXPECT_EQ(track_name(43), "Unknown");
+    struct Team {
+        std::uint16_t id;
+        std::string_view name, car;
+    };
+    for (const auto& [id, name, car] : {Team{9, "Sauber", "Alfa Romeo"},
+                                        {168, "Invicta", "Invicta F2 2024"},
+                                        {194, "Sauber", "Sauber 2024"},
+                                        {195, "Team 195", "Team 195"},
+                                        {255, "My Team", "My Team"},
+                                        {465, "ART", "ART F2 2025"},
+                                        {486, "Cadillac", "Cadillac 2026"},
+                                        {490, "Team 490", "Team 490"}}) {
+        EXPECT_EQ(team_name(id), name);
+        EXPECT_EQ(player_car_name(id), car);
+    }
+}
+
+TEST_F(F1Frame, tells_no_more_than_the_game) {
+    session.fields.set(f1::session::laps, 20);
+    session.fields.set(f1::session::time_left, 7'000);
+    session.fields.set(f1::session::weather, 3);  // light rain
+    session.fields.set(f1::session::type, 15);
+    SessionContext race = frame().session;
+    EXPECT_EQ(race.total_race_laps, 20);
+    EXPECT_FALSE(race.time_remaining_ms);  // it says nothing about the end
+    EXPECT_EQ(race.rain(), Rain::falls);
+    EXPECT_EQ(race.road(), Road::unknown);
+    session.fields.set(f1::session::type, 5);
+    const SessionContext qualifying = frame().session;
+    EXPECT_FALSE(qualifying.total_race_laps);
+    EXPECT_EQ(qualifying.time_remaining_ms, 7'000'000);
+}
+
+TEST_F(F1Frame, places_who_comes_out_of_the_garage_on_the_track) {
+    session.fields.set(f1::session::track_length, 5'000);
+    laps.fields.set(Byte{29 + 33}, 2);
+    for (const auto& [sent, lap, place] : {std::tuple{-4'900.0F, 1, 100.0F},
+                                           {-5'100.0F, 0, 4'900.0F},  // the garage lies before the line
+                                           {0.0F, 2, 0.0F},
+                                           {4'999.0F, 2, 4'999.0F}}) {
+        laps.fields.set(Number{29 + 20}, sent);
+        const TelemetryData read = frame();
+        EXPECT_EQ(read.distance, place);
+        EXPECT_EQ(read.lap_number, 2);
+        EXPECT_EQ(read.opponents.player_lap, lap);
+    }
 }
 
 TEST_F(F1Frame, lists_who_takes_part) {
@@ -151,7 +196,11 @@ TEST(F1Reader, makes_the_same_of_every_format) {
         F1Game game(static_cast<Format>(format));
         ASSERT_TRUE(game.connect());
         game.time = 100;
-        frames[format] = to_json(game.after(5));  // until it has named everybody
+        TelemetryData frame = game.after(5);  // until it has named everybody
+        EXPECT_EQ(frame.car, format < 2 ? "Aston Martin" : "Aston Martin 2026");
+        frame.car.clear();
+        for (OpponentData& car : frame.opponents.opponents) car.team_name = car.car_model = "";
+        frames[format] = to_json(frame);
     }
     EXPECT_NE(frames[0].find("\"name\":\"Chloé Castelli\""), std::string::npos) << frames[0];
     EXPECT_EQ(frames[0], frames[1]);
@@ -178,16 +227,57 @@ TEST(F1Reader, has_room_for_24_cars_in_the_newest_format) {
     EXPECT_EQ(game.step().error().text(), "Data parse error: Invalid player car index");
 }
 
-TEST(F1Reader, keeps_the_session_through_a_pause) {
+TEST(F1Reader, a_silent_game_is_paused_unless_it_has_said_that_the_session_is_over) {
     F1Game game(Format::f1_25);
     ASSERT_TRUE(game.connect());
     ASSERT_TRUE(game.step());
-    game.is_publishing = false;
+    game.screen = simulator::Screen::pause;
     EXPECT_TRUE(game.step(1));
-    EXPECT_EQ(game.step(5).error().kind, Kind::NoNewData);
+    EXPECT_EQ(game.step(180).error().kind, Kind::NoNewData);
     EXPECT_TRUE(game.active->reader->is_paused());
-    EXPECT_EQ(game.step(55).error().kind, Kind::ConnectionStale);
+    game.screen = simulator::Screen::driving;
+    EXPECT_TRUE(game.step());
+    game.screen = simulator::Screen::menu;
+    EXPECT_TRUE(game.step());
+    EXPECT_EQ(game.step(3).error().kind, Kind::ConnectionStale);
     EXPECT_FALSE(game.active->reader->is_paused());
+}
+
+TEST(F1Reader, the_last_lap_of_a_race_has_its_time_and_the_driver_his_place) {
+    F1Game game(Format::f1_25, {.cars = 6, .laps = 2});
+    ASSERT_TRUE(game.connect());
+    const simulator::CarState own = game.drive.at(game.drive.end()).cars[4];
+    game.time = own.finish_time - 3;
+    TelemetryData frame = game.after(2);
+    EXPECT_EQ(frame.lap_number, 2);
+    EXPECT_EQ(frame.signs.has_finished, false);
+    frame = game.after(3.5);  // and by now the game has fallen silent
+    EXPECT_EQ(frame.lap_number, 3);
+    EXPECT_NEAR(frame.last_lap_time_ms, *own.last_lap * 1000, 1);
+    EXPECT_EQ(frame.signs.has_finished, true);
+    EXPECT_EQ(frame.finish_status, 1);
+    EXPECT_EQ(frame.opponents.player_position, own.position);
+    EXPECT_NEAR(frame.opponents.player_best_lap_time_ms.value_or(0), *own.best_lap * 1000, 1);
+    EXPECT_FALSE(game.active->reader->is_paused());
+}
+
+TEST(F1Reader, a_flashback_over_the_line_takes_a_lap_back_and_a_restart_is_another_session) {
+    F1Game game(Format::f1_25, {.cars = 2, .laps = 4});
+    ASSERT_TRUE(game.connect());
+    const double second_lap = game.drive.at(0).started_at + 145;
+    game.time = second_lap;
+    const TelemetryData before = game.after(1);
+    EXPECT_EQ(before.lap_number, 2);
+    game.time = second_lap - 15;
+    const TelemetryData behind = game.after(1);
+    EXPECT_EQ(behind.lap_number, 1);
+    EXPECT_EQ(behind.signs.session, before.signs.session);
+    EXPECT_EQ(behind.signs.laps_taken_back, before.signs.laps_taken_back + 1);
+    game.time = 0;
+    game.game->begin_session();
+    const TelemetryData anew = game.after(1);
+    EXPECT_NE(anew.signs.session, before.signs.session);
+    EXPECT_EQ(anew.signs.laps_taken_back, behind.signs.laps_taken_back);
 }
 
 TEST(F1Reader, keeps_up_with_a_game_at_its_highest_rate) {

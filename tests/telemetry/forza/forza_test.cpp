@@ -38,6 +38,8 @@ TEST_F(ForzaFrame, is_converted_exactly) {
     fields.set(Field<Wheels>{132}, {1, 1, 1, 0});
     fields.set(Field<std::array<std::int32_t, 4>>{116}, {0, 0, 0, 1});
     fields.set(Field<std::int32_t>{216}, 4);
+    fields.set(Number{20}, 9.81F);
+    fields.set(Field<Wheels>{84}, {-2, 0.5F, 0, 0});
     fields.set(Number{284}, 90);
     fields.set(Number{292}, 91.5F);
     laps.follow(Fields(bytes));
@@ -49,7 +51,10 @@ TEST_F(ForzaFrame, is_converted_exactly) {
     EXPECT_EQ(read.session.wetness, 0.75F);
     EXPECT_EQ(read.surface_grip, 0.5F);
     EXPECT_EQ(read.kerb_vibration, 1);
-    EXPECT_EQ(read.vehicle_class, "S1");
+    EXPECT_EQ(read.vehicle_class, "S");
+    EXPECT_EQ(read.g_lat, -1);  // a right turn
+    EXPECT_EQ(told(read.slip_ratio), (Wheels{-0.24F, 0.06F, 0, 0}));
+    EXPECT_FALSE(read.delta_to_best_ms.is_told());
 }
 
 TEST_F(ForzaFrame, believes_a_track_that_is_as_long_as_it_should_be) {
@@ -92,6 +97,21 @@ TEST_F(ForzaFrame, measures_no_lap_that_it_has_not_seen_whole) {
     EXPECT_EQ(log.count("Track ordinal"), 0U);
 }
 
+TEST_F(ForzaFrame, has_a_place_on_the_lap_once_the_lap_was_seen_to_begin) {
+    const auto place_at = [&](std::uint16_t lap, float lap_time, float travelled) {
+        fields.set(datagram::lap_time, lap_time);
+        track_at(lap, travelled, 0);
+        return laps.distance(Fields(bytes));
+    };
+    EXPECT_EQ(place_at(0, 90, 3'000), std::nullopt);  // joined in mid-lap
+    EXPECT_EQ(place_at(0, 120, 4'000), std::nullopt);
+    EXPECT_EQ(place_at(1, 0, 5'000), 0);
+    EXPECT_EQ(place_at(1, 10, 5'400), 400);
+    laps = {};
+    EXPECT_EQ(place_at(0, 0, 3), 0);  // on the grid
+    EXPECT_EQ(place_at(0, 10, 203), 200);
+}
+
 TEST(ForzaReader, hints_now_and_then_at_another_format) {
     ManualClock clock;
     ReaderOptions options;
@@ -120,15 +140,38 @@ TEST(ForzaReader, hints_now_and_then_at_another_format) {
     send(331);  // in a menu
 }
 
-TEST(ForzaReader, keeps_the_last_frame_for_three_seconds) {
+TEST(ForzaReader, a_pause_lasts_ten_minutes_at_most_and_another_race_is_another_session) {
+    LockStep game("forza", {.cars = 2, .laps = 2});
+    ASSERT_TRUE(game.connect());
+    const TelemetryData before = game.after(30);
+    game.screen = simulator::Screen::pause;
+    EXPECT_TRUE(game.step());
+    EXPECT_EQ(game.step(3).error().kind, Kind::NoNewData);
+    for (int second = 0; second < 60; ++second) game.step(1);
+    EXPECT_TRUE(game.active->reader->is_paused());
+    game.screen = simulator::Screen::driving;
+    EXPECT_EQ(game.step()->signs.session, before.signs.session);
+    EXPECT_FALSE(game.active->reader->is_paused());
+
+    game.screen = simulator::Screen::pause;
+    game.step();
+    game.step(601);
+    EXPECT_EQ(game.step().error().kind, Kind::ConnectionStale);
+    EXPECT_FALSE(game.active->reader->is_paused());
+    game.screen = simulator::Screen::driving;
+    game.game->begin_session();
+    game.time = 0;
+    EXPECT_NE(game.step()->signs.session, before.signs.session);
+}
+
+TEST(ForzaReader, a_game_that_is_gone_is_not_paused) {
     LockStep game("forza", {.cars = 2, .laps = 1});
     ASSERT_TRUE(game.connect());
     ASSERT_TRUE(game.step());
-    game.screen = simulator::Screen::menu;
-    EXPECT_TRUE(game.step());
+    game.screen = simulator::Screen::pause;
+    game.step();
+    game.is_publishing = false;
     EXPECT_EQ(game.step(3).error().kind, Kind::ConnectionStale);
-    game.screen = simulator::Screen::driving;
-    EXPECT_TRUE(game.step());
 }
 
 }

@@ -2,11 +2,9 @@
 #include "simulator/game.h"
 #include "telemetry/reader/active_reader.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -14,11 +12,9 @@
 // Any stand-in game and its real reader on one clock, so that minutes of driving take a moment.
 struct LockStep {
     LockStep(std::string_view id, const simulator::Plan& plan)
-        : kind(names::game_id_from_str(id).value()), drive(plan) {
-        const auto* row = std::ranges::find(simulator::games, id, &simulator::GameOf::id);
-        if (row == simulator::games.end()) throw std::invalid_argument(std::string(id));
+        : kind(names::game_id_from_str(id).value()), drive(simulator::game_of(id).plan(plan)) {
         options.shared_memory_folder = folder;
-        game = row->make({.folder = folder});
+        game = simulator::game_of(id).make({.folder = folder});
     }
 
     // Connecting takes its time on the real clock; the game goes on meanwhile.
