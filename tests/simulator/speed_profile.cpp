@@ -42,7 +42,7 @@ SpeedProfiles drive_them() {
         return [=](double metres) { return metres == at ? 0 : limit(metres); };
     };
     const std::array way{free, free,      with_stop(into_lane, pit_box), out,
-                         free, into_lane, with_stop(out, garage_box),        free};
+                         free, into_lane, with_stop(out, garage_box),    free};
     const std::vector<SpeedProfile> laps = drive_laps(way);
     SpeedProfiles profiles{laps[1], laps[2], laps[3], laps[5], laps[6]};
     profiles.into_pit.stop_length = 20;

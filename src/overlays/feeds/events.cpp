@@ -1,6 +1,5 @@
 #include "overlays/feeds/events.h"
 
-
 namespace overlays {
 namespace {
 

@@ -19,7 +19,8 @@ SessionWatch::News SessionWatch::step(const telemetry::TelemetryData& frame, std
     const auto current = frame.session.session_phase;
     const bool is_live =
         current >= phase::starting && current <= phase::running && frame.session.session_type;
-    news.new_session = is_live && std::exchange(session_, session) != session;
+    const Key key{session, frame.session.session_type};
+    news.new_session = is_live && std::exchange(prepared_for_, key) != key;
     return news;
 }
 

@@ -13,13 +13,20 @@ public:
     struct News {
         bool new_session = false, weather_turned = false;
     };
-    // `session`: as the events of the drive count them
+    // `session`: as the events of the drive count them. Just after a connection a game may only correct its
+    // kind.
     [[nodiscard]] News step(const telemetry::TelemetryData& frame, std::uint32_t session);
     // Through the game's menus: the next one is new, however alike it looks.
-    void session_was_left() { session_.reset(); }
+    void session_was_left() { prepared_for_.reset(); }
 
 private:
-    std::optional<std::uint32_t> session_;  // that a setup was wanted for
+    struct Key {
+        std::uint32_t session;
+        std::optional<std::uint8_t> type;
+
+        bool operator==(const Key&) const = default;
+    };
+    std::optional<Key> prepared_for_;
     bool wet_ = false;
 };
 

@@ -24,7 +24,7 @@ bool SessionSigns::has_begun(const TelemetryData& frame, Instant now, bool is_wa
     const auto& number = frame.signs.session;
     const bool is_numbered = number || number_;
     // Just after a connection a game still changes its mind.
-    const bool settles = now - *connected_at_ < std::chrono::seconds(10);
+    const bool settles = now - *connected_at_ < std::chrono::seconds(5);
     const bool begun =
         is_numbered ? differ(number_, number) : has_begun_anew(frame) || (!settles && is_another(frame));
     take(number_, number);

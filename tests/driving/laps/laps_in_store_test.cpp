@@ -290,7 +290,7 @@ TEST_F(LapsInStore, a_lap_whose_time_never_comes_was_measured) {
     frame.last_lap_time_ms = 93'000;
     drive(2.6);
     EXPECT_NEAR(std::get<1>(laps()[1]).value(), 90, 0.1);
-    EXPECT_TRUE(log.has("Lap 3 did not resolve within 2.0s"));
+    EXPECT_TRUE(log.has("Lap 3 did not resolve within 2.5s"));
 }
 
 TEST_F(LapsInStore, a_game_that_measures_sectors_itself) {
