@@ -80,6 +80,8 @@ void fill_car(TelemetryData& frame, const CarState& car) {
     frame.player_heading = as_float(-car.direction);
     frame.fuel = as_float(car.fuel);
     frame.fuel_capacity = 120;
+    frame.tc = car.tc_works ? 1.0F : 0.0F;
+    frame.abs = car.abs_works ? 1.0F : 0.0F;
     frame.tyre_core_temp = frame.tyre_surface_temp = floats(car.tyre_temp);
     frame.tyre_pressure = floats(car.tyre_pressure);
     frame.brake_temp = floats(car.brake_temp);

@@ -73,6 +73,7 @@ void fill_lap(TelemetryData& frame, const Packets& packets) {
     frame.is_in_pit = is_in_box(lap);
     frame.is_in_pit_lane = lap[l::pit_status] != 0;  // the lane's timer does not run in the garage
     frame.penalty_time_seconds = lap[l::penalties];
+    frame.penalties_add_up = true;
     frame.penalty_type = static_cast<std::uint8_t>(std::min(lap[l::drive_throughs] + lap[l::stop_gos], 255));
     const int result = std::max(lap[l::result] - 2, 0);
     frame.finish_status = has_finished(packets, packets.player()) ? 1 : static_cast<std::uint8_t>(result);

@@ -178,6 +178,9 @@ struct TelemetryData {
     bool is_in_pit_lane = false;
     std::uint8_t penalty_type = 0;   // current penalty, a code (0 none)
     float penalty_time_seconds = 0;  // time penalty to serve, s
+    // Not in the JSON form: those two count all penalties and add their seconds up, where others tell one at
+    // a time.
+    bool penalties_add_up = false;
     // whether and how the player has finished the race, a code; 0 where the game gives none
     std::uint8_t finish_status = 0;
     std::int32_t scheduled_stops = 0;  // number of pit stops scheduled for the car

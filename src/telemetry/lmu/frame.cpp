@@ -43,6 +43,7 @@ void fill_lap(TelemetryData& frame, const Scene& scene) {
     frame.is_in_pit_lane = frame.is_in_pit || standing[scoring::in_pits] == 1;
     if (scene.has_player)
         frame.penalty_type = static_cast<std::uint8_t>(std::clamp<int>(standing[scoring::penalties], 0, 255));
+    frame.penalties_add_up = true;
     frame.finish_status = static_cast<std::uint8_t>(std::max<int>(standing[scoring::finish], 0));
     frame.scheduled_stops = car[motion::scheduled_stops];
 }

@@ -161,6 +161,7 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     const float delta = page[page::delta_to_best];
     if (delta > no_delta) frame.delta_to_best_ms = whole_milliseconds(delta);
     frame.delta_to_best_positive = delta > 0;
+    frame.penalties_add_up = true;
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
     frame.penalty_time_seconds = available(page[page::penalty_time]);
     frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));

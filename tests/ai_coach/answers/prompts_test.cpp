@@ -83,7 +83,8 @@ RECENT COACHING:
 TEST(Prompts, say_what_is_not_known) {
     SessionSummary session = race();
     session.track = std::string(300, '{');
-    session.personal_best = session.minutes = (*session.tyres->temperatures)[0] = NAN;
+    session.personal_best = session.minutes = NAN;
+    session.tyres->temperatures.reset();
     session.optimal_lap = session.fuel->laps = NAN;
     session.top_weakness->cost_is_clamped = true;
     const std::string prompt = build_session_summary_prompt(session, "en-us").value();

@@ -70,12 +70,11 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0L");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 0}), "voice.fuel_report_no_estimate");
 
-    const auto of_tyres = [](std::array<float, 4> core) {
+    const auto of_tyres = [](std::optional<std::array<float, 4>> core) {
         return answer(tires, {.tyres = Summary::Tyres{core}});
     };
-    EXPECT_EQ(of_tyres({80.4F, 81.6F, 83, 84}), "80 82 83 84");
+    EXPECT_EQ(of_tyres({{80.4F, 81.6F, 83, 84}}), "80 82 83 84");
     EXPECT_EQ(of_tyres({}), "voice.no_tire_data");
-    EXPECT_EQ(of_tyres({80, NAN, 80, 80}), "voice.no_tire_data");
 }
 
 TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {

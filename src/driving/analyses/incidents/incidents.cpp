@@ -64,7 +64,7 @@ void Incidents::observe(const Tick& tick) {
     if (!matter(tick)) waiting_.clear();
     if (std::exchange(has_begun_, true)) return;
     // What the car brings along is no news.
-    std::ignore = penalty_.step(tick.frame, tick.game);
+    std::ignore = penalty_.step(tick.frame);
     front_damage_ = front_damage(tick);
     suspension_damage_ = suspension_damage(tick.frame);
 }
@@ -140,7 +140,7 @@ void Incidents::look_at_penalty(const Tick& tick) {
         return incident(std::string(with_time), priority, what, 6,
                         {{"secs", fmt::format("{:.0f}", seconds)}});
     };
-    if (const auto added = penalty_.step(tick.frame, tick.game))
+    if (const auto added = penalty_.step(tick.frame))
         waiting_.push_back(
             line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high, "penalty"));
     else if (waiting_.empty() && tick.frame.penalty_type != 0 && is_past(last_line_at_, 60, tick.now))

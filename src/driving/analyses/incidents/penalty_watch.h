@@ -1,5 +1,4 @@
 #pragma once
-#include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <cstdint>
@@ -11,7 +10,7 @@ namespace driving {
 class PenaltyWatch {
 public:
     // The seconds that have come on top; 0 for one that is served otherwise, none when nothing is new.
-    [[nodiscard]] std::optional<float> step(const telemetry::TelemetryData& frame, names::GameKind game);
+    [[nodiscard]] std::optional<float> step(const telemetry::TelemetryData& frame);
 
 private:
     std::uint8_t type_ = 0;

@@ -55,13 +55,10 @@ CoachingMessage deployment(const Tick& tick, bool follows_virtual_one) {
 
 }
 
-// Whether the others have such a thing, or one can see it coming, they do not tell.
 bool SafetyCar::matters(const Tick& tick) {
-    using enum names::GameKind;
-    constexpr std::array games{RaceRoom, LMU, IRacing, F1, AMS2};
     const bool is_driving =
         tick.phase != telemetry::LapPhase::PreSession && tick.phase != telemetry::LapPhase::PostSession;
-    return tick.race && is_driving && std::ranges::find(games, tick.game) != games.end();
+    return tick.race && is_driving && tick.frame.session.safety_car_status;
 }
 
 void SafetyCar::judge(const Tick& tick, Lines& lines) {

@@ -91,21 +91,22 @@ TEST_F(AfterIncident, a_wheel_over_the_kerb_is_none) {
     EXPECT_EQ(drive(2), Keys{});
 }
 
-TEST(Penalties, each_game_in_its_way) {
-    using enum names::GameKind;
+TEST(Penalties, one_at_a_time_or_added_up) {
     const struct {
-        names::GameKind game;
+        bool add_up;
         std::uint8_t type;
         float seconds;
         std::optional<float> expected;
-    } cases[] = {{LMU, 1, 5, 5}, {LMU, 1, 10, 5},  {LMU, 1, 10, {}}, {LMU, 2, 10, 0}, {LMU, 0, 0, {}},
-                 {ACC, 1, 5, 5}, {ACC, 1, 10, {}}, {ACC, 3, 10, 10}, {ACC, 0, 0, {}}, {ACC, 3, 0, 0}};
+    } cases[] = {{true, 1, 5, 5},   {true, 1, 10, 5}, {true, 1, 10, {}},  {true, 2, 10, 0},
+                 {true, 0, 0, {}},  {false, 1, 5, 5}, {false, 1, 10, {}}, {false, 3, 10, 10},
+                 {false, 0, 0, {}}, {false, 3, 0, 0}};
     PenaltyWatch penalties;
     telemetry::TelemetryData frame;
-    for (const auto& [game, type, seconds, expected] : cases) {
+    for (const auto& [add_up, type, seconds, expected] : cases) {
+        frame.penalties_add_up = add_up;
         frame.penalty_type = type;
         frame.penalty_time_seconds = seconds;
-        EXPECT_EQ(penalties.step(frame, game), expected) << int{type} << ", " << seconds;
+        EXPECT_EQ(penalties.step(frame), expected) << int{type} << ", " << seconds;
     }
 }
 

@@ -87,7 +87,6 @@ TEST_F(WhenToStop, after_a_car_that_comes_in) {
 struct SafetyCarPeriod : StopOwed {
     SafetyCar analysis;
 
-    SafetyCarPeriod() { tick.game = names::GameKind::F1; }
     Keys drive(std::uint8_t status, double seconds = 1) {
         wait(seconds);
         frame.session.safety_car_status = status;

@@ -1,0 +1,126 @@
+#include "telemetry/stand_in/lock_step.h"
+
+#include <gtest/gtest.h>
+
+// What the nine readers tell of the driver's car. A rule that needs a field can look here which games give it
+// one.
+namespace {
+
+using names::GameKind;
+using simulator::CarState;
+using telemetry::TelemetryData, telemetry::Told;
+
+enum class When : std::uint8_t { never, in_pits, always };  // in_pits: as of the last stop, so not on the track
+constexpr When no = When::never, pits = When::in_pits, yes = When::always;
+
+double number(double value) { return value; }
+double number(const telemetry::Wheels& wheels) { return wheels[0]; }
+double number(const std::array<telemetry::Vec3, 4>& treads) { return treads[0][1]; }
+
+using Value = std::optional<double>;
+template <auto field>
+Value told(const TelemetryData& frame) {
+    const auto* value = (frame.*field).if_told();
+    return value ? Value(number(*value)) : std::nullopt;
+}
+
+struct Row {
+    const char* field;
+    std::array<When, names::games.size()> games;  // in the order of names::games
+    Value (*told)(const TelemetryData&);
+    // What it is in truth, in the field's unit, and how far off it may be. None: the stand-ins make it up.
+    Value (*truth)(const CarState&) = nullptr;
+    double error = 0;
+};
+
+using F = TelemetryData;
+constexpr Value (*core)(const CarState&) = [](const CarState& car) { return Value(car.tyre_temp[0]); };
+// clang-format off
+constexpr std::array rows{
+    //                        ACC   AC    EVO   R3E   LMU   iR    F1    AMS2  Forza
+    Row{"tyre_core_temp",    {yes,  yes,  yes,  yes,  yes,  pits, yes,  yes,  yes}, told<&F::tyre_core_temp>, core, 1},
+    Row{"tyre_surface_temp", {no,   yes,  yes,  yes,  yes,  pits, yes,  yes,  yes}, told<&F::tyre_surface_temp>, core, 1},
+    Row{"tyre_inner_temp",   {no,   yes,  yes,  yes,  yes,  pits, no,   yes,  no},  told<&F::tyre_inner_temp>, core, 1},
+    Row{"tyre_pressure",     {yes,  yes,  yes,  yes,  yes,  no,   yes,  yes,  no},  told<&F::tyre_pressure>,
+        [](const CarState& car) { return Value(car.tyre_pressure[0]); }, 0.1},
+    Row{"cold_tyre_pressure",{yes,  no,   no,   no,   yes,  yes,  no,   no,   no},  told<&F::cold_tyre_pressure>},
+    Row{"tyre_wear",         {no,   no,   yes,  yes,  yes,  pits, yes,  yes,  yes}, told<&F::tyre_wear>,
+        [](const CarState& car) { return Value(car.tyre_wear * 100); }, 0.1},
+    Row{"slip_ratio",        {yes,  no,   yes,  yes,  yes,  no,   yes,  no,   yes}, told<&F::slip_ratio>},
+    Row{"slip_angle",        {yes,  no,   yes,  no,   yes,  no,   yes,  no,   no},  told<&F::slip_angle>},
+    Row{"wheel_slip",        {yes,  yes,  yes,  yes,  yes,  no,   yes,  yes,  yes}, told<&F::wheel_slip>},
+    Row{"tc",                {yes,  no,   yes,  yes,  yes,  no,   no,   yes,  no},  told<&F::tc>},
+    Row{"abs",               {yes,  no,   yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::abs>},
+    Row{"tc_level",          {yes,  no,   yes,  yes,  no,   yes,  yes,  no,   no},  told<&F::tc_level>},
+    Row{"abs_level",         {yes,  no,   yes,  yes,  no,   yes,  yes,  no,   no},  told<&F::abs_level>},
+    Row{"fuel",              {yes,  yes,  yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::fuel>,
+        [](const CarState& car) { return Value(car.fuel); }, 0.5},
+    Row{"fuel_capacity",     {yes,  yes,  yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::fuel_capacity>},
+    Row{"delta_to_best_ms",  {yes,  no,   yes,  yes,  no,   yes,  no,   no,   no},  told<&F::delta_to_best_ms>,
+        [](const CarState& car) { return car.to_best ? Value(*car.to_best * 1000) : std::nullopt; }, 60},
+};
+// clang-format on
+
+struct WhatGamesTell : testing::TestWithParam<GameKind> {
+    const names::Game& game = names::game(GetParam());
+
+    [[nodiscard]] When when(std::string_view field) const {
+        return std::ranges::find(rows, field, &Row::field)->games[static_cast<std::size_t>(game.kind)];
+    }
+};
+
+// The second of two timed laps, from a garage and back into it
+TEST_P(WhatGamesTell, is_what_the_table_says) {
+    LockStep drive(game.id, {.kind = simulator::Kind::practice, .cars = 3, .runs = {2}});
+    ASSERT_TRUE(drive.connect());
+    const auto car = [&] {
+        const simulator::Moment now = drive.drive.at(drive.time);
+        return now.cars[static_cast<std::size_t>(now.player)];
+    };
+    while (drive.time < drive.drive.end()) {
+        drive.go_on(0.1);
+        const auto read = telemetry_read_frame(*drive.active, drive.clock.now());
+        const CarState truth = car();
+        if (truth.completed_laps < 1) continue;  // until then there is no best lap
+        const bool in_pits = truth.place == simulator::Place::box, on_track = truth.place == simulator::Place::track;
+        if (!read || !(in_pits || on_track)) continue;
+        for (const Row& row : rows) {
+            const When told_when = row.games[static_cast<std::size_t>(game.kind)];
+            const Value told = row.told(*read);
+            ASSERT_EQ(told.has_value(), told_when == yes || (told_when == pits && in_pits))
+                << row.field << (in_pits ? " in the box" : " on the track");
+            if (const Value real = row.truth && on_track ? row.truth(truth) : std::nullopt; real && told) {
+                ASSERT_NEAR(*told, *real, row.error) << row.field;
+            }
+        }
+    }
+}
+
+TEST_P(WhatGamesTell, holds_what_is_promised_before_a_game_runs) {
+    LockStep drive(game.id, {.cars = 3, .laps = 1});
+    ASSERT_TRUE(drive.connect());
+    const TelemetryData frame = drive.after(20);
+    const telemetry::SessionContext& session = frame.session;
+    if (game.can.wheel_slip) {
+        EXPECT_TRUE(frame.wheel_slip.is_told());
+    }
+    if (game.can.weather || game.can.pit_weather) {
+        EXPECT_TRUE(session.track_temp && session.ambient_temp);
+    }
+    if (game.can.endurance_timer) {
+        EXPECT_TRUE(session.time_remaining_ms || session.total_race_laps);
+    }
+    if (game.can.standings) {
+        EXPECT_GT(frame.opponents.player_position, 0);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, WhatGamesTell,
+                         testing::ValuesIn([] {
+                             std::vector<GameKind> kinds;
+                             for (const names::Game& game : names::games) kinds.push_back(game.kind);
+                             return kinds;
+                         }()),
+                         [](const auto& kind) { return std::string(names::game(kind.param).id); });
+
+}
