@@ -76,6 +76,7 @@ private:
 struct OverlayWindows {
     std::function<void()> hide_all = [] {};
     std::function<void()> restore = [] {};
+    std::function<void()> restore_after_pause = [] {};  // what the driver has hidden himself stays so
     std::function<void(bool ready)> layout_ready = [](bool) {};
     // "practice", "qualifying", "race" or none: told also while the driver arranges another layout
     std::function<void(std::optional<std::string> kind)> live_session =

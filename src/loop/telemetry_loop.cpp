@@ -96,7 +96,7 @@ void TelemetryLoop::follow_performance_mode() {
 // ---- a frame ----------------------------------------------------------------------------------------------
 
 void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
-    no_frame_ticks_ = 0;
+    if (std::exchange(no_frame_ticks_, 0) >= lost_after && had_frame_) parts_.windows.restore_after_pause();
     parts_.silence.end();
     have_finished_.reset();
     const bool frozen = frozen_data_.step(frame);
@@ -337,8 +337,9 @@ void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
     if (is_paused) story_.pause(now_);
     if (no_frame_ticks_ < lost_after || !had_frame_) return;
     if (!is_paused) return end_session(slot);
-    if (no_frame_ticks_ == lost_after)
-        log_info("[TELEMETRY] {} paused; keeping the session and its lap state", slot->reader->game_name());
+    if (no_frame_ticks_ != lost_after) return;
+    log_info("[TELEMETRY] {} paused; keeping the session and its lap state", slot->reader->game_name());
+    parts_.windows.hide_all();  // or they hang over its menus
 }
 
 void TelemetryLoop::end_session(std::optional<ActiveReader>& slot) {

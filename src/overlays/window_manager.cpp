@@ -70,6 +70,11 @@ void WindowManager::restore_overlays_on_reconnect() {
     hide_by_hotkey(false);
 }
 
+void WindowManager::restore_overlays_after_pause() {
+    game_is_there_ = true;
+    refresh();
+}
+
 void WindowManager::hide_by_hotkey(bool hidden) {
     hidden_by_hotkey_ = hidden;
     refresh();

@@ -28,6 +28,7 @@ public:
 
     void hide_overlays_on_disconnect();
     void restore_overlays_on_reconnect();
+    void restore_overlays_after_pause();
     void hide_by_hotkey(bool hidden);
     void set_ctrl_positioning(bool held);
     void emit_layout_ready(bool ready);

@@ -136,6 +136,7 @@ struct Loop : testing::Test {
                                           }}},
                 .windows = {.hide_all = count("hide"),
                             .restore = count("restore"),
+                            .restore_after_pause = count("restore_after_pause"),
                             .layout_ready = [this](bool) { ++calls["layout"]; },
                             .show_layout = [this](const std::string&) { ++calls["show_layout"]; }}};
     }
@@ -257,6 +258,11 @@ TEST_F(Loop, a_paused_game_keeps_its_session) {
     run(1000);
     EXPECT_TRUE(connection.reader.lock()->has_value());
     EXPECT_EQ(log.count("paused; keeping the session"), 1U);
+    EXPECT_EQ(calls["hide"], 1);
+    game.frame = practice(180);
+    run(10);
+    EXPECT_EQ(calls["restore_after_pause"], 1);
+    EXPECT_EQ(calls["restore"], 1);
 }
 
 TEST_F(Loop, frozen_data_reaches_the_overlays_but_not_the_coach) {

@@ -101,15 +101,17 @@ public:
 private:
     void set_session(const Moment& moment) {
         constexpr std::array<Count, 3> states{1, 3, 5};
-        constexpr Count formation_lap = 4, last_lap = 4, yellow = 6, chequered = 11;
+        constexpr Count formation_lap = 4, time_attack = 6, last_lap = 4, yellow = 6, chequered = 11;
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];
         const bool is_race = moment.kind == Kind::race;
-        page_.set(page::session_state, player.stage == Stage::formation
-                                           ? formation_lap
+        page_.set(page::session_state, player.stage == Stage::formation ? formation_lap
+                                       : moment.is_time_trial
+                                           ? time_attack
                                            : states[static_cast<std::size_t>(moment.kind)]);
         page_.set(page::race_state, race_state_of(player, moment));
         const int laps = is_race && !moment.by_time ? moment.laps : 0;
         page_.set(page::laps_in_event, static_cast<Count>(laps));
+        page_.set(page::laps_after_zero, moment.laps_after_zero);
         const int laps_left = laps - std::max(player.completed_laps, 0);
         page_.set(page::time_left, laps > 0               ? as_float(-1 - laps_left)
                                    : moment.time_left > 0 ? as_float(moment.time_left)
@@ -217,8 +219,8 @@ private:
         namespace p = ams2::participant;
         const Driver driver = driver_of(static_cast<int>(index));
         const int laps = std::max(car.completed_laps, 0);
-        // A race's cars have no place on the lap before they cross the line, nor has who was not out yet.
-        const bool has_place = moment.kind == Kind::race
+        // Not before the line in a race or a time trial, nor for who has not been out yet
+        const bool has_place = moment.kind == Kind::race || moment.is_time_trial
                                    ? !is_on_his_way_to_the_line(car)
                                    : car.stage != Stage::garage || car.laps_in_stint > 0;
         WrittenFields entry = page_.row(page::participants, index);

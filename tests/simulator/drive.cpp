@@ -236,7 +236,7 @@ Moment Drive::at(double time) const {
     constexpr double spare_time = 300;  // of a race over laps
     const bool race = plan_.kind == Kind::race, by_time = race && plan_.by_time;
     // A race by time goes on for so much of the first one's last lap.
-    const double beyond_time = 0.6 * speed_profiles().flying.duration();
+    const double beyond_time = (0.6 + plan_.laps_after_zero) * speed_profiles().flying.duration();
     const double last = first_finish_ + (by_time ? -beyond_time : race ? spare_time : 0);
     const double time_left = last - std::max(time, start_);
     Moment moment{.time = time,
@@ -244,6 +244,8 @@ Moment Drive::at(double time) const {
                   .kind = plan_.kind,
                   .laps = plan_.laps,
                   .by_time = by_time,
+                  .laps_after_zero = plan_.laps_after_zero,
+                  .is_time_trial = plan_.time_trial,
                   .until_start = std::max(0.0, start_ - time),
                   .started_at = start_,
                   .has_started = time >= start_,

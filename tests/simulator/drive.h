@@ -32,11 +32,13 @@ struct Plan {
     bool standing_start = false;  // and the first lap is timed from the green light
     // It ends with the lap on which its clock reaches 0; `laps` says which one that is.
     bool by_time = false;
+    int laps_after_zero = 0;  // it goes on for so many laps more
 
     // Practice and qualifying: how many timed laps there are in each run from the garage, between an out lap
     // and an in lap. None: one run of `laps`, and all are on their way to the line already.
     std::vector<int> runs = {};
     bool garage_before_line = false;
+    bool time_trial = false;  // a practice alone, without a garage
 };
 
 enum class Place : std::uint8_t { track, pit_entry, pit_lane, box, pit_exit };
@@ -106,7 +108,9 @@ struct Moment {
     double time_left = 0;  // s; of a race by time also below 0
     Kind kind = Kind::race;
     int laps = 0;
-    bool by_time = false;    // a race, and not by laps
+    bool by_time = false;  // a race, and not by laps
+    int laps_after_zero = 0;
+    bool is_time_trial = false;
     double until_start = 0;  // s
     double started_at = 0;   // s: the green light
     bool has_started = false, is_over = false;

@@ -94,7 +94,7 @@ F1Packet F1::session_packet(const Moment& moment) const {
     namespace s = telemetry::f1::session;
     namespace only = f1_only::session;
     constexpr std::array<std::uint8_t, 3> types{1, 5, 15};
-    constexpr std::uint8_t spa_of_the_game = 10, formation_lap = 3;
+    constexpr std::uint8_t time_trial = 18, spa_of_the_game = 10, formation_lap = 3;
     const bool is_race = moment.kind == Kind::race;
     F1Packet packet(PacketId::session, format_);
     WrittenFields fields = packet.fields();
@@ -103,7 +103,7 @@ F1Packet F1::session_packet(const Moment& moment) const {
     fields.set(s::air_temp, 22);
     fields.set(s::laps, static_cast<std::uint8_t>(is_race ? moment.laps : 1));
     fields.set(s::track_length, static_cast<std::uint16_t>(length));
-    fields.set(s::type, types[static_cast<std::size_t>(moment.kind)]);
+    fields.set(s::type, moment.is_time_trial ? time_trial : types[static_cast<std::size_t>(moment.kind)]);
     fields.set(s::track, spa_of_the_game);
     fields.set(s::time_left, static_cast<std::uint16_t>(std::min(time_left(moment), 65'535.0)));
     fields.set(only::duration, is_race ? 7'200 : 1'080);

@@ -17,6 +17,7 @@ public:
     void publish(const Moment& moment, Screen screen) override;
     void announce(const Happening& happening) override;
     void begin_session() override;
+    void restart() override { begin_session(); }  // which is another one for this game
 
 private:
     [[nodiscard]] F1Packet session_packet(const Moment& moment) const;

@@ -36,6 +36,7 @@ public:
     virtual void publish(const Moment& moment, Screen screen) = 0;  // 60 times a second
     virtual void announce(const Happening& happening) = 0;          // when it happens
     virtual void begin_session() = 0;  // the next moment is the first of another one
+    virtual void restart() {}          // ... of the same one, driven anew
 };
 
 [[nodiscard]] std::unique_ptr<Game> acc(const Outlets& outlets);

@@ -7,7 +7,8 @@
 namespace simulator {
 
 // --kind race --cars 20 --laps 5 --seed 1 --until-green 40 --scatter 1 --plant KIND,METRES,SIZE,FROM[-TO] ...
-// --by-time 1 --formation-lap 1 --standing-start 1; of a practice: --runs 2,1 --garage-before-line 1
+// --by-time 1 --laps-after-zero 1 --formation-lap 1 --standing-start 1; of a practice: --runs 2,1
+// --garage-before-line 1 --time-trial 1
 // The player's car keeps the pace of the field, unless one of the last two asks for its driver.
 inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     const std::string kind = arguments.text("--kind", std::string(name_of(plan.kind)));
@@ -20,6 +21,8 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     plan.formation_lap = arguments.number("--formation-lap", int{plan.formation_lap}) != 0;
     plan.standing_start = arguments.number("--standing-start", int{plan.standing_start}) != 0;
     plan.by_time = arguments.number("--by-time", int{plan.by_time}) != 0;
+    plan.laps_after_zero = arguments.number("--laps-after-zero", plan.laps_after_zero);
+    plan.time_trial = arguments.number("--time-trial", int{plan.time_trial}) != 0;
     plan.garage_before_line = arguments.number("--garage-before-line", int{plan.garage_before_line}) != 0;
     const std::string runs = arguments.text("--runs", "");
     for (const std::string_view run : split(runs, ','))

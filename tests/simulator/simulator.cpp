@@ -49,7 +49,12 @@ public:
             restart();
             game_.begin_session();
         }
-        if (line == "restart") restart();
+        if (line == "restart") {
+            restart();
+            game_.restart();
+        }
+        if (parts.size() == 2 && parts[0] == "flashback")  // by so many seconds
+            turn_back(number_from<double>(parts[1]).value_or(0));
         if (parts.size() == 2 && (parts[0] == "accident" || parts[0] == "penalty"))  // of that car
             tell({.what = *named<Happening::What>(parts[0]),
                   .at = moment().time,
@@ -71,6 +76,12 @@ public:
     [[nodiscard]] bool is_over(double run_out_s) const { return time_ >= drive_.end() + run_out_s; }
 
 private:
+    void turn_back(double seconds) {
+        time_ = std::max(0.0, time_ - seconds);
+        const auto& happenings = drive_.happenings();
+        told_ = static_cast<std::size_t>(std::ranges::upper_bound(happenings, time_, {}, &Happening::at)
+                                         - happenings.begin());
+    }
     void restart() {
         stood_ = time_ = 0;
         ends_at_.reset();

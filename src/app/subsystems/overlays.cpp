@@ -48,6 +48,7 @@ Overlays::Overlays(AppState& state, settings::SettingsStore& settings, Coaching&
     state.overlay_windows = {
         .hide_all = [this] { windows.hide_overlays_on_disconnect(); },
         .restore = [this] { windows.restore_overlays_on_reconnect(); },
+        .restore_after_pause = [this] { windows.restore_overlays_after_pause(); },
         .layout_ready = [this](bool ready) { windows.emit_layout_ready(ready); },
         .live_session =
             [this](std::optional<std::string> kind) { layouts.note_live_session(std::move(kind)); },

@@ -80,14 +80,19 @@ void fill_times(TelemetryData& frame, Fields datagram) {
 
 }
 
-void Laps::follow(Fields datagram) {
+bool Laps::is_another_race(Fields datagram) const {
     constexpr float just_begun = 10;  // s; a rewind goes back less far
+    const float race_time = datagram[d::race_time];
+    return !lap_ || (race_time < race_time_ && race_time < just_begun);
+}
+
+void Laps::follow(Fields datagram) {
     const std::int32_t lap = datagram[d::lap], ordinal = datagram[d::track];
-    const float race_time = datagram[d::race_time], time_before = std::exchange(race_time_, race_time);
-    if (!lap_ || (race_time < time_before && race_time < just_begun)) {
+    if (is_another_race(datagram)) {
         ++race_;
         lap_.reset();
     }
+    race_time_ = datagram[d::race_time];
     if (!lap_ || lap < *lap_) track_.reset();  // driven anew
     if (lap != lap_) begin_lap(datagram);
     if (!track_ || track_->ordinal != ordinal || (track_->name.layout && is_rejected(ordinal)))
@@ -101,7 +106,9 @@ void Laps::begin_lap(Fields datagram) {
     const bool is_next = lap_ && lap == *lap_ + 1;
     if (is_next && began_at_ && began_at_line_) judge_track(datagram[d::track], travelled - *began_at_);
     const bool is_start = !lap_ && lap == 0 && datagram[d::lap_time] < on_the_grid;
-    began_at_ = is_next || is_start ? std::optional(travelled) : std::nullopt;
+    began_at_ = is_next    ? std::optional(travelled)
+                : is_start ? std::optional(0.0F)  // the game counts from the grid
+                           : std::nullopt;
     began_at_line_ = is_next;
     lap_ = lap;
 }

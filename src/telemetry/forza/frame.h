@@ -9,6 +9,7 @@ namespace telemetry::forza {
 class Laps {
 public:
     void follow(Fields datagram);
+    [[nodiscard]] bool is_another_race(Fields datagram) const;  // or the same from its beginning
     // m into the lap. None in the lap in which the program joined the race.
     [[nodiscard]] std::optional<float> distance(Fields datagram) const;
     [[nodiscard]] const TrackName& track() const { return track_->name; }

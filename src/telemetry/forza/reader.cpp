@@ -54,6 +54,7 @@ private:
         std::vector<std::byte> newest;  // while driving; none yet when it is empty
         std::optional<std::uint32_t> timestamp;
         std::optional<Instant> paused_since;
+        bool is_over = false;  // another race has begun: this one is reviewed first, and then connected to
         Instant heard_at;
         StaleTimer stale_timer;
         Laps laps;
@@ -80,7 +81,10 @@ bool Reader::take(std::span<const std::byte> received) {
         return false;
     }
     memory_.heard_at = clock_.now();
-    if (Fields(received)[datagram::is_race_on] == 1) {
+    if (const Fields now(received); now[datagram::is_race_on] == 1) {
+        constexpr std::chrono::seconds noticed{10};  // a shorter pause begins the same race anew
+        const bool was_pause = !memory_.paused_since || memory_.heard_at - *memory_.paused_since < noticed;
+        memory_.is_over = memory_.is_over || (!was_pause && memory_.laps.is_another_race(now));
         memory_.newest.assign(received.begin(), received.end());
         memory_.paused_since.reset();
     } else if (!memory_.newest.empty() && !memory_.paused_since) {
@@ -94,6 +98,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const Instant now = clock_.now();
     const auto drained = memory_.intake->drain(now, [this](auto received) { return take(received); });
     if (!drained) target.info("[FORZA] UDP recv error: {}", drained.error().text);
+    if (memory_.is_over) return failed(Kind::ConnectionStale);
     const Fields newest(memory_.newest);
     bool changed = false;
     if (!memory_.newest.empty()) {

@@ -108,8 +108,8 @@ TEST_F(ForzaFrame, has_a_place_on_the_lap_once_the_lap_was_seen_to_begin) {
     EXPECT_EQ(place_at(1, 0, 5'000), 0);
     EXPECT_EQ(place_at(1, 10, 5'400), 400);
     laps = {};
-    EXPECT_EQ(place_at(0, 0, 3), 0);  // on the grid
-    EXPECT_EQ(place_at(0, 10, 203), 200);
+    EXPECT_EQ(place_at(0, 4, 60), 60);  // off the grid
+    EXPECT_EQ(place_at(0, 10, 200), 200);
 }
 
 TEST(ForzaReader, hints_now_and_then_at_another_format) {
@@ -140,28 +140,48 @@ TEST(ForzaReader, hints_now_and_then_at_another_format) {
     send(331);  // in a menu
 }
 
-TEST(ForzaReader, a_pause_lasts_ten_minutes_at_most_and_another_race_is_another_session) {
-    LockStep game("forza", {.cars = 2, .laps = 2});
+struct ForzaGame : LockStep {
+    ForzaGame() : LockStep("forza", {.cars = 2, .laps = 2}) {}
+    void pause(int seconds) {
+        screen = simulator::Screen::pause;
+        for (int second = 0; second < seconds; ++second) step(1);
+    }
+    auto begin_race() {
+        screen = simulator::Screen::driving;
+        game->begin_session();
+        time = 0;
+        return step();
+    }
+};
+
+TEST(ForzaReader, keeps_the_race_through_a_pause_of_ten_minutes_at_most) {
+    ForzaGame game;
     ASSERT_TRUE(game.connect());
     const TelemetryData before = game.after(30);
-    game.screen = simulator::Screen::pause;
-    EXPECT_TRUE(game.step());
-    EXPECT_EQ(game.step(3).error().kind, Kind::NoNewData);
-    for (int second = 0; second < 60; ++second) game.step(1);
+    game.pause(60);
+    EXPECT_EQ(game.step().error().kind, Kind::NoNewData);
     EXPECT_TRUE(game.active->reader->is_paused());
     game.screen = simulator::Screen::driving;
     EXPECT_EQ(game.step()->signs.session, before.signs.session);
     EXPECT_FALSE(game.active->reader->is_paused());
-
-    game.screen = simulator::Screen::pause;
-    game.step();
-    game.step(601);
+    game.pause(601);
     EXPECT_EQ(game.step().error().kind, Kind::ConnectionStale);
     EXPECT_FALSE(game.active->reader->is_paused());
-    game.screen = simulator::Screen::driving;
-    game.game->begin_session();
-    game.time = 0;
-    EXPECT_NE(game.step()->signs.session, before.signs.session);
+}
+
+TEST(ForzaReader, another_race_is_another_session_and_the_last_one_is_ended_first) {
+    ForzaGame game;
+    ASSERT_TRUE(game.connect());
+    const TelemetryData before = game.after(30);
+    game.pause(5);
+    EXPECT_NE(game.begin_race()->signs.session, before.signs.session);
+    game.after(30);
+    game.pause(60);
+    EXPECT_EQ(game.begin_race().error().kind, Kind::ConnectionStale);
+    EXPECT_FALSE(game.active->reader->is_paused());
+    game.active->reader->disconnect();
+    ASSERT_TRUE(game.active->reader->connect());
+    EXPECT_TRUE(game.step());
 }
 
 TEST(ForzaReader, a_game_that_is_gone_is_not_paused) {
