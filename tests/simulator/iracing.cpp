@@ -1,12 +1,15 @@
+#include "circuit.h"
 #include "floats.h"
 #include "game.h"
 #include "iracing_row.h"
+#include "iracing_text.h"
+#include "late.h"
 #include "published_block.h"
-
-#include <fmt/format.h>
+#include "race_timing.h"
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <utility>
 
 namespace simulator {
@@ -15,86 +18,140 @@ namespace {
 namespace iracing = telemetry::iracing;
 using iracing::PerCar;
 
-constexpr std::size_t variables_at = 4096, most_variables = 256, row_size = 16'384, rows = 3;
+constexpr std::size_t block_size = 1'191'936;
+constexpr std::size_t variables_at = 4096, most_variables = 400, row_size = 16'384, rows = 3;
 constexpr std::size_t rows_at = variables_at + most_variables * iracing::descriptor::size;
-constexpr std::size_t text_at = rows_at + rows * row_size, text_size = 262'144;
-constexpr float red_line = 9250;
+constexpr std::size_t text_at = rows_at + rows * row_size, text_size = 524'288;
 
-std::string_view session_name(Kind kind) {
-    constexpr std::array<std::string_view, 3> names{"Practice", "Lone Qualify", "Race"};
-    return names[static_cast<std::size_t>(kind)];
-}
+enum State : std::int32_t { getting_in = 1, warming_up, on_parade_lap, racing, chequered, cooling_down };
+enum Surface : std::int32_t { not_in_the_world = -1, off_track, pit_stall, approaching_pits, on_track };
 
-std::string results_text(const Moment& moment) {
-    std::string text;
-    for (std::size_t i = 0; i < moment.cars.size(); ++i) {
-        const CarState& car = moment.cars[i];
-        if (!car.last_lap) continue;
-        text += fmt::format(
-            "   - Position: {0}\n     ClassPosition: {1}\n     CarIdx: {2}\n     Lap: {3}\n     Time: "
-            "{4:.4f}\n"
-            "     FastestLap: 1\n     FastestTime: {4:.4f}\n     LastTime: {5:.4f}\n     LapsLed: 0\n"
-            "     LapsComplete: {3}\n     Incidents: 0\n     ReasonOutId: 0\n     ReasonOutStr: Running\n",
-            car.position, car.position - 1, i, car.completed_laps, *car.best_lap, *car.last_lap);
-    }
-    return text;
-}
+// What other programs read of the header
+constexpr telemetry::Field<std::int32_t> version{0}, rate{8};
 
-std::string drivers_text(const Moment& moment) {
-    std::string text;
-    for (int i = 0; i < static_cast<int>(moment.cars.size()); ++i) {
-        const Driver driver = driver_of(i);
-        text += fmt::format(
-            " - CarIdx: {0}\n   UserName: {1} {2}\n   AbbrevName: {2}, {1:.1}\n   UserID: {3}\n   TeamID: 0\n"
-            "   TeamName: {2} Racing\n   CarNumber: \"{4}\"\n   CarNumberRaw: {4}\n   CarPath: "
-            "porsche992rgt3\n"
-            "   CarClassID: 2708\n   CarIsPaceCar: 0\n   CarScreenName: Porsche 911 GT3 R (992)\n"
-            "   CarScreenNameShort: Porsche 992 GT3 R\n   CarClassShortName: GT3 Class\n"
-            "   CarClassColor: 0xff5888\n   IRating: 2345\n   LicString: B 3.45\n   IsSpectator: 0\n"
-            "   CarDesignStr: 4,ff0000,00ff00,0000ff\n   HelmetDesignStr: 2,ff0000,00ff00,0000ff\n"
-            "   SuitDesignStr: 2,ff0000,00ff00,0000ff\n   ClubName: Ardennes\n   CurDriverIncidentCount: 0\n",
-            i, driver.first_name, driver.last_name, 100'000 + i, driver.number);
-    }
-    return text;
-}
+constexpr double usual_lap = 140;  // s
 
-std::string session_text(const Moment& moment) {
-    const std::string results = results_text(moment);
-    return fmt::format(
-        "---\nWeekendInfo:\n TrackName: spa up\n TrackID: 163\n TrackLength: 7.00 km\n"
-        " TrackDisplayName: Circuit de Spa-Francorchamps\n TrackConfigName: Grand Prix Pits\n"
-        " WeekendOptions:\n  NumStarters: {0}\n  TimeOfDay: 2:10 pm\n\n"
-        "SessionInfo:\n Sessions:\n - SessionNum: 0\n   SessionLaps: {1}\n   SessionType: {2}\n"
-        "   ResultsPositions:\n{3}\n"
-        "DriverInfo:\n DriverCarIdx: {4}\n DriverCarRedLine: {5:.3f}\n DriverCarSLShiftRPM: 8600.000\n "
-        "Drivers:\n"
-        "{6}\n"
-        "SplitTimeInfo:\n Sectors:\n - SectorNum: 0\n   SectorStartPct: 0.000000\n"
-        " - SectorNum: 1\n   SectorStartPct: 0.333333\n - SectorNum: 2\n   SectorStartPct: 0.666667\n...\n",
-        moment.cars.size(), moment.kind == Kind::race ? std::to_string(moment.laps) : "unlimited",
-        session_name(moment.kind), results, moment.player, red_line, drivers_text(moment));
-}
+// What the game makes of a car's crossings of the line. Nothing else moves it in the standings of a race.
+struct Standing {
+    int laps = -1;          // done, where the way to the line is none
+    double crossed_at = 0;  // s; on the grid its place there
+    Late<int> laps_told{1.2}, place_told{1.5};
+    Late<std::optional<double>> clock_from{0.8}, last_lap{1.5}, best_lap{1.5};
+    // As the game shows them
+    int laps_done = -1, place = 0;
+    std::optional<double> lap_time, last, best;
+};
 
 class Iracing final : public Game {
 public:
-    explicit Iracing(const Outlets& outlets)
-        : block_(outlets.folder, "IRSDKMemMapFileName", text_at + text_size) {}
+    explicit Iracing(const Outlets& outlets) : block_(outlets.folder, "IRSDKMemMapFileName", block_size) {}
 
     void publish(const Moment& moment, Screen screen) override {
-        set_session(moment, screen);
-        set_car(moment.cars[static_cast<std::size_t>(moment.player)], screen);
-        set_cars(moment);
-        if (std::exchange(text_is_old_, false)) {
-            block_.set(iracing::header::text_update, ++text_update_);
-            block_.set(telemetry::Utf8Text{text_at, text_size}, session_text(moment));
+        if (is_another_session_ || moment.time < time_) begin(moment);
+        time_ = moment.time;
+        follow(moment);
+        const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        const bool drives =
+            (screen == Screen::driving || screen == Screen::pause) && own.stage != Stage::garage;
+        set_session(moment, drives);
+        set_car(moment, drives);
+        set_cars(moment, drives);
+        publish_text(moment);
+        publish_block();
+    }
+    void announce(const Happening& happening) override {
+        if (happening.what == Happening::What::lap) text_is_old_ = true;
+    }
+    void begin_session() override { is_another_session_ = true; }
+
+private:
+    // Another session, or the same one anew
+    void begin(const Moment& moment) {
+        if (std::exchange(is_another_session_, false)) weekend_.sessions.push_back(moment.kind);
+        ++unique_id_;
+        standings_.assign(moment.cars.size(), {});
+        over_since_.reset();
+        weekend_.grid.clear();
+        if (moment.kind == Kind::race) {
+            weekend_.grid.resize(moment.cars.size());
+            for (std::size_t i = 0; i < moment.cars.size(); ++i)
+                weekend_.grid[static_cast<std::size_t>(moment.cars[i].position) - 1] = static_cast<int>(i);
         }
+        text_at_.reset();
+        text_is_old_ = true;
+    }
+
+    void follow(const Moment& moment) {
+        for (std::size_t i = 0; i < moment.cars.size(); ++i) {
+            const CarState& car = moment.cars[i];
+            Standing& standing = standings_[i];
+            const int laps = lap_of(moment, car) - 1;
+            if (laps > standing.laps) standing.crossed_at = moment.time - car.lap_time;
+            if (laps < 0) standing.crossed_at = car.position;
+            standing.laps = laps;
+        }
+        const std::vector<int> places = places_of(moment);
+        for (std::size_t i = 0; i < moment.cars.size(); ++i) {
+            const CarState& car = moment.cars[i];
+            Standing& standing = standings_[i];
+            const LapClock clock = clock_from_green(moment, car);
+            const bool race = moment.kind == Kind::race;
+            std::optional<double> began_at;
+            if (moment.has_started && (race || standing.laps >= 0))
+                began_at = race && standing.laps < 1 ? moment.started_at : standing.crossed_at;
+            const auto begun = standing.clock_from.step(began_at, moment.time);
+            standing.lap_time = begun ? std::optional(moment.time - *begun) : std::nullopt;
+            standing.laps_done = standing.laps_told.step(standing.laps, moment.time);
+            standing.place = standing.place_told.step(places[i], moment.time);
+            standing.last = standing.last_lap.step(clock.last_lap, moment.time);
+            standing.best = standing.best_lap.step(clock.best_lap, moment.time);
+        }
+        if (moment.is_over && !over_since_) over_since_ = moment.time;
+    }
+
+    // The way to the line is lap 0, also behind the green light.
+    static int lap_of(const Moment& moment, const CarState& car) {
+        return moment.kind == Kind::race ? car.completed_laps + 1 : car.lines_crossed;
+    }
+
+    [[nodiscard]] std::vector<int> places_of(const Moment& moment) const {
+        const bool race = moment.kind == Kind::race;
+        std::vector<std::size_t> order(moment.cars.size());
+        std::iota(order.begin(), order.end(), std::size_t{0});
+        std::ranges::sort(order, {}, [&](std::size_t car) {
+            return race ? std::pair(static_cast<double>(-standings_[car].laps), standings_[car].crossed_at)
+                        : std::pair(moment.cars[car].best_lap.value_or(1e9), static_cast<double>(car));
+        });
+        std::vector<int> places(order.size());
+        for (std::size_t place = 0; place < order.size(); ++place) {
+            const bool has_one = race ? moment.has_started : moment.cars[order[place]].best_lap.has_value();
+            if (has_one) places[order[place]] = static_cast<int>(place) + 1;
+        }
+        return places;
+    }
+
+    // At most every two seconds, and only when something has changed
+    void publish_text(const Moment& moment) {
+        constexpr double pause = 2;
+        if (!text_is_old_ || (text_at_ && moment.time - *text_at_ < pause)) return;
+        text_is_old_ = false;
+        text_at_ = moment.time;
+        weekend_.places.clear();
+        for (const Standing& standing : standings_) weekend_.places.push_back(standing.place);
+        block_.set(iracing::header::text_update, ++text_update_);
+        block_.set(telemetry::Utf8Text{text_at, text_size}, iracing_text(moment, weekend_));
+    }
+
+    void publish_block() {
         namespace h = iracing::header;
         const std::size_t row = static_cast<std::size_t>(++tick_) % rows;
         publish_row(row);
         WrittenFields place = block_.row(h::row_places, row);
         place.set(h::row_tick, tick_);
         place.set(h::row_offset, static_cast<std::int32_t>(rows_at + row * row_size));
+        block_.set(version, 2);
         block_.set(h::status, 1);
+        block_.set(rate, 60);
         block_.set(h::text_length, text_size);
         block_.set(h::text_offset, text_at);
         block_.set(h::variables_offset, variables_at);
@@ -103,12 +160,6 @@ public:
         block_.set(h::row_length, row_size);
         block_.publish();
     }
-    void announce(const Happening& happening) override {
-        if (happening.what == Happening::What::lap) text_is_old_ = true;
-    }
-    void begin_session() override { text_is_old_ = true; }
-
-private:
     void publish_row(std::size_t row) {
         const telemetry::Rows places{rows_at, row_size, rows};
         for (std::size_t i = 0; i < row_.bytes.size(); ++i)
@@ -127,102 +178,192 @@ private:
         return static_cast<std::int32_t>(i);
     }
 
-    void set_session(const Moment& moment, Screen screen) {
-        constexpr std::int32_t getting_in = 1, parade = 3, racing = 4, chequered = 5;
-        constexpr std::int32_t yellow = 0x8;
-        const std::int32_t state = screen == Screen::menu ? getting_in
-                                   : moment.is_over       ? chequered
-                                   : moment.has_started   ? racing
-                                                          : parade;
+    [[nodiscard]] State state_of(const Moment& moment) const {
+        const bool all_home = std::ranges::all_of(moment.cars, &CarState::has_finished);
+        if (moment.is_over) return all_home ? cooling_down : chequered;
+        if (moment.kind != Kind::race || moment.has_started) return racing;
+        const bool all_stand =
+            std::ranges::all_of(moment.cars, [](const CarState& car) { return car.stage == Stage::grid; });
+        const bool some_stand =
+            std::ranges::any_of(moment.cars, [](const CarState& car) { return car.stage == Stage::grid; });
+        return all_stand ? getting_in : some_stand ? warming_up : on_parade_lap;
+    }
+    // To the start, of the session, and behind the leader's flag until the session closes
+    [[nodiscard]] double time_left(const Moment& moment, State state) const {
+        constexpr double until_it_closes = 160, not_told = -1;
+        if (over_since_) return std::max(0.0, *over_since_ + until_it_closes - moment.time);
+        if (state == on_parade_lap) return not_told;
+        return state < racing ? moment.until_start : moment.time_left;
+    }
+
+    void set_session(const Moment& moment, bool drives) {
+        constexpr std::int32_t chequered_flag = 0x1, yellow = 0x8, can_drive = 0x40000;
+        const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        const State state = state_of(moment);
+        const auto rain = as_float(moment.choices.rain);  // to 5
         row_.set("SessionTime", moment.time);
-        row_.set("SessionNum", 0);
-        row_.set("SessionState", state);
-        row_.set("SessionFlags", moment.flag == TrackFlag::yellow ? yellow : 0);
-        row_.set("SessionTimeRemain", moment.time_left);
+        row_.set("SessionTick", static_cast<std::int32_t>(moment.time * 60));
+        row_.set("SessionNum", static_cast<std::int32_t>(weekend_.sessions.size()) - 1);
+        row_.set("SessionUniqueID", unique_id_);
+        row_.set("SessionState", static_cast<std::int32_t>(state));
+        row_.set("SessionFlags", can_drive | (moment.flag == TrackFlag::yellow ? yellow : 0)
+                                     | (own.has_finished ? chequered_flag : 0));
+        row_.set("SessionTimeRemain", time_left(moment, state));
         row_.set("PlayerCarIdx", moment.player);
         row_.set("CamCarIdx", moment.player);
-        row_.set("AirTemp", 22.0F);
+        row_.set("IsReplayPlaying", !drives);
+        row_.set("PitsOpen", true);
+        row_.set("AirTemp", as_float(moment.choices.air));
         row_.set("TrackTemp", 30.0F);
         row_.set("Skies", 1);
-        row_.set("Precipitation", 0.0F);
-        row_.set("TrackWetness", 1);
+        row_.set("Precipitation", rain / 10);
+        row_.set("WeatherDeclaredWet", rain > 0);
+        row_.set("TrackWetness", 1 + static_cast<std::int32_t>(rain));
+        row_.set("PlayerTireCompound", rain > 0 ? 1 : 0);
         row_.set("WindVel", 3.0F);
     }
 
-    void set_car(const CarState& car, Screen screen) {
+    // Out of it, the game knows nothing of the car but its lap times.
+    void set_car(const Moment& moment, bool drives) {
+        const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        const CarState car = drives ? own : CarState{.gear = 0};
+        const Standing& standing = standings_[static_cast<std::size_t>(moment.player)];
+        const auto when_driving = [&](auto value) { return drives ? value : decltype(value){}; };
         row_.set("LapDistPct", as_float(car.lap_fraction));
         row_.set("LapDist", as_float(car.metres));
-        row_.set("Lap", std::max(car.completed_laps, 0) + 1);
-        row_.set("LapCurrentLapTime", as_float(car.completed_laps < 0 ? 0 : car.lap_time));
-        row_.set("LapLastLapTime", as_float(car.last_lap.value_or(-1)));
-        row_.set("LapBestLapTime", as_float(car.best_lap.value_or(-1)));
-        row_.set("IsOnTrack", screen == Screen::driving);
-        row_.set("OnPitRoad", car.place != Place::track);
-        constexpr std::int32_t pit_stall = 1, on_track = 3;
-        row_.set("PlayerTrackSurface", car.place == Place::box ? pit_stall : on_track);
+        row_.set("Lap", when_driving(lap_of(moment, own)));
+        row_.set("LapCompleted", when_driving(standing.laps_done));
+        row_.set("LapCurrentLapTime", as_float(standing.lap_time.value_or(0)));
+        const double no_time = own.completed_laps < 1 ? 0 : -1;
+        row_.set("LapLastLapTime", as_float(standing.last.value_or(no_time)));
+        row_.set("LapBestLapTime", as_float(standing.best.value_or(no_time)));
+        row_.set("LapDeltaToBestLap", as_float(car.to_best.value_or(0)));
+        row_.set("LapDeltaToBestLap_OK", car.to_best.has_value());
+        row_.set("IsOnTrack", drives);
+        row_.set("IsOnTrackCar", drives);
+        row_.set("IsInGarage", false);
+        row_.set("OnPitRoad", drives && own.place != Place::track);
+        row_.set("PlayerTrackSurface",
+                 static_cast<std::int32_t>(drives ? surface_of(own) : not_in_the_world));
         row_.set("Speed", as_float(car.speed));
         row_.set("Gear", car.gear);
         row_.set("RPM", as_float(car.rpm));
         row_.set("Throttle", as_float(car.throttle));
         row_.set("Brake", as_float(car.brake));
         row_.set("SteeringWheelAngle", as_float(-car.wheel_angle * std::numbers::pi / 180));
-        row_.set("Clutch", 1.0F);
+        row_.set("Clutch", when_driving(1.0F));
         row_.set("LatAccel", as_float(-car.to_right));
         row_.set("LongAccel", as_float(car.forward));
         row_.set("VelocityX", as_float(car.speed));
         row_.set("Yaw", as_float(-car.direction));
         row_.set("FuelLevel", as_float(car.fuel));
+        row_.set("FuelLevelPct", as_float(car.fuel / iracing_tank));
+        row_.set("EngineWarnings", 0);
         row_.set("WaterTemp", 88.0F);
-        row_.set("dcBrakeBias", 57.0F);
-        set_wheels(car);
+        row_.set("OilTemp", 102.0F);
+        row_.set("dcBrakeBias", when_driving(57.0F));
+        row_.set("dcABS", when_driving(5.0F));
+        row_.set("dcTractionControl", when_driving(4.0F));
+        row_.set("BrakeABSactive", car.abs_works);
+        set_wheels(own);
     }
 
-    // The live memory has neither hot pressures nor a place in the world.
+    static Surface surface_of(const CarState& car) {
+        if (car.place == Place::track) return on_track;
+        return car.place == Place::box ? pit_stall : approaching_pits;
+    }
+
+    // Looked at in the pits only. The live memory has neither hot pressures nor a place in the world.
     void set_wheels(const CarState& car) {
-        constexpr double kpa_of_psi = 6.89476;
+        constexpr double kpa_of_psi = 6.89476, in_the_garage = 47;
         constexpr std::array<std::string_view, 4> wheels{"LF", "RF", "LR", "RR"};
+        if (car.place == Place::box) tyres_ = {car.tyre_temp, car.tyre_wear};
+        const auto [temps, wear] = tyres_.value_or(
+            std::pair(Wheels{in_the_garage, in_the_garage, in_the_garage, in_the_garage}, 0.0));
         for (std::size_t i = 0; i < wheels.size(); ++i) {
             const std::string wheel(wheels[i]);
             for (const char* part : {"tempCL", "tempCM", "tempCR"})
-                row_.set(wheel + part, as_float(car.tyre_temp[i]));
-            for (const char* part : {"wearL", "wearM", "wearR"})
-                row_.set(wheel + part, as_float(1 - car.tyre_wear));
+                row_.set(wheel + part, as_float(temps[i]));
+            for (const char* part : {"wearL", "wearM", "wearR"}) row_.set(wheel + part, as_float(1 - wear));
             row_.set(wheel + "coldPressure", as_float(24.4 * kpa_of_psi));
             row_.set(wheel + "shockDefl", 0.04F);
         }
     }
 
-    void set_cars(const Moment& moment) {
-        PerCar<float> fraction{}, last{}, best{}, time{};
-        PerCar<std::int32_t> lap{}, position{}, surface{};
-        PerCar<bool> in_pit_lane{};
-        surface.fill(-1);
+    void set_cars(const Moment& moment, bool drives) {
+        PerCar<float> fraction{}, last{}, best{}, usual_time{}, behind_leader{};
+        PerCar<std::int32_t> lap{}, laps_done{}, position{}, car_class{}, surface{};
+        PerCar<bool> on_pit_road{};
+        for (PerCar<float>* none : {&fraction, &last, &best}) none->fill(-1);
+        for (PerCar<std::int32_t>* none : {&lap, &laps_done, &car_class, &surface}) none->fill(-1);
         for (std::size_t i = 0; i < std::min(moment.cars.size(), iracing::most_cars); ++i) {
             const CarState& car = moment.cars[i];
+            const Standing& standing = standings_[i];
+            last[i] = as_float(standing.last.value_or(-1));
+            best[i] = as_float(standing.best.value_or(-1));
+            position[i] = standing.place;
+            behind_leader[i] = as_float(time_told(moment, i));
+            car_class[i] = 2708;
+            const bool is_away = car.stage == Stage::garage || car.has_left;
+            if (is_away || (!drives && static_cast<int>(i) == moment.player)) continue;
             fraction[i] = as_float(car.lap_fraction);
-            last[i] = as_float(car.last_lap.value_or(-1));
-            best[i] = as_float(car.best_lap.value_or(-1));
-            time[i] = as_float(car.lap_time);
-            lap[i] = std::max(car.completed_laps, 0) + 1;
-            position[i] = car.position;
-            surface[i] = 3;
-            in_pit_lane[i] = car.place != Place::track;
+            usual_time[i] = as_float(car.lap_fraction * usual_lap);
+            lap[i] = lap_of(moment, car);
+            laps_done[i] = standing.laps_done;
+            surface[i] = surface_of(car);
+            on_pit_road[i] = car.place != Place::track;
         }
         row_.set("CarIdxLapDistPct", fraction);
         row_.set("CarIdxLastLapTime", last);
         row_.set("CarIdxBestLapTime", best);
-        row_.set("CarIdxEstTime", time);
+        row_.set("CarIdxEstTime", usual_time);
+        row_.set("CarIdxF2Time", behind_leader);
         row_.set("CarIdxLap", lap);
+        row_.set("CarIdxLapCompleted", laps_done);
         row_.set("CarIdxPosition", position);
         row_.set("CarIdxClassPosition", position);
+        row_.set("CarIdxClass", car_class);
         row_.set("CarIdxTrackSurface", surface);
-        row_.set("CarIdxOnPitRoad", in_pit_lane);
+        row_.set("CarIdxOnPitRoad", on_pit_road);
+        set_neighbours(moment, drives);
+    }
+
+    // Behind the leader, without whole laps; outside races the best lap
+    [[nodiscard]] double time_told(const Moment& moment, std::size_t index) const {
+        const Standing& standing = standings_[index];
+        if (moment.kind != Kind::race) return standing.best.value_or(0);
+        if (standing.laps_done < 1) return 0.001 * std::max(standing.place - 1, 0);
+        const auto leader = std::ranges::find(standings_, 1, &Standing::place);
+        const double laps =
+            leader == standings_.end() ? 0 : (standing.crossed_at - leader->crossed_at) / usual_lap;
+        return (laps - std::floor(laps)) * usual_lap;
+    }
+
+    // The next cars on the road, of whatever lap
+    void set_neighbours(const Moment& moment, bool drives) {
+        constexpr double nobody = 500'000;
+        double ahead = nobody, behind = nobody;
+        const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        for (const CarState& car : moment.cars) {
+            if (&car == &own || !drives) continue;
+            const double laps = car.lap_fraction - own.lap_fraction;
+            const double metres = (laps - std::floor(laps)) * spa().length();
+            ahead = std::min(ahead, metres);
+            behind = std::min(behind, spa().length() - metres);
+        }
+        row_.set("CarDistAhead", as_float(ahead));
+        row_.set("CarDistBehind", as_float(behind));
     }
 
     PublishedBlock block_;
     IracingRow row_;
-    std::int32_t tick_ = 0, text_update_ = 0;
-    bool text_is_old_ = true;
+    IracingWeekend weekend_;
+    std::vector<Standing> standings_;
+    std::optional<std::pair<Wheels, double>> tyres_;  // their temperatures and wear at the last stop
+    std::optional<double> over_since_, text_at_;
+    double time_ = 0;
+    std::int32_t tick_ = 0, text_update_ = 0, unique_id_ = 0;
+    bool text_is_old_ = true, is_another_session_ = true;
 };
 
 }

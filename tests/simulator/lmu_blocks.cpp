@@ -1,6 +1,7 @@
 #include "lmu_blocks.h"
 
 #include "circuit.h"
+#include "race_timing.h"
 #include "telemetry/lmu/buffers.h"
 
 #include <cmath>
@@ -12,6 +13,14 @@ using namespace telemetry::lmu;
 
 constexpr double kelvin = 273.15, kpa_per_psi = 6.894757;
 
+// What other programs read of a car
+constexpr telemetry::Field<double> difference_to_best{696};  // s
+constexpr telemetry::Utf8Text track{96, 64};
+constexpr telemetry::Field<double> wheel_rotation{40}, wheel_load{104};  // rad/s, N
+constexpr telemetry::Field<std::uint8_t> wheel_radius{179};              // cm
+constexpr telemetry::Field<std::int8_t> driven_by{197};                  // 0 the player, 1 the computer
+constexpr telemetry::Utf8Text player_name{128, 32};
+
 // The columns are the car's axes: to its left, up, and out of its back.
 Rotation orientation_of(double direction) {
     const double x = std::sin(direction), z = std::cos(direction);
@@ -20,23 +29,12 @@ Rotation orientation_of(double direction) {
 
 std::uint8_t phase_of(const Moment& moment) {
     if (moment.is_over) return session_over;
-    if (!moment.has_started) return formation_lap;
-    return moment.flag == TrackFlag::yellow ? full_course_yellow : green_flag;
+    return moment.has_started ? green_flag : formation_lap;
 }
 
 std::string driver_name(std::size_t car) {
     const Driver driver = driver_of(static_cast<int>(car));
     return driver.first_name + " " + driver.last_name;
-}
-
-// As far as a car at usual speed gets in that time
-double seconds_behind(const CarState& car, const CarState& other) {
-    constexpr double usual_lap = 140;
-    return (other.completed_laps - car.completed_laps + other.lap_fraction - car.lap_fraction) * usual_lap;
-}
-
-const CarState& at_position(const Moment& moment, int position) {
-    return *std::ranges::find(moment.cars, position, &CarState::position);
 }
 
 }
@@ -59,23 +57,21 @@ LmuBlocks::LmuBlocks(const std::string& folder)
       scoring(folder, "$rFactor2SMMP_Scoring$", scoring::size),
       camera(folder, "$rFactor2SMMP_Graphics$", camera::size) {}
 
+// Only the standings go on in a pause.
 void LmuBlocks::publish(const Moment& moment, Screen screen, int session) {
-    if (screen == Screen::pause) return;
+    constexpr double between_standings = 0.2, rounding = 1e-6;
     ++version_;
-    for (PublishedBlock* block : {&motion, &scoring, &camera}) {
-        block->set(version_begin, version_);
-        block->set(version_end, version_);
+    const bool is_due =
+        !scored_at_ || moment.time < *scored_at_ || moment.time - *scored_at_ >= between_standings - rounding;
+    if (is_due || screen != Screen::driving) set_standings(moment, screen, session);
+    if (screen != Screen::pause) {
+        motion.set(version_begin, version_);
+        motion.set(version_end, version_);
+        motion.set(motion::count, static_cast<std::int32_t>(moment.cars.size()));
+        for (std::size_t car = 0; car < moment.cars.size(); ++car) set_motion(moment, car);
     }
-    set_session(moment, session);
-    scoring.set(scoring::in_real_time, screen == Screen::driving);
-    if (screen == Screen::menu) scoring.set(scoring::phase, before_session);
-    const auto count = static_cast<std::int32_t>(moment.cars.size());
-    motion.set(motion::count, count);
-    scoring.set(scoring::count, count);
-    for (std::size_t car = 0; car < moment.cars.size(); ++car) {
-        set_standing(moment, car);
-        set_motion(moment, car);
-    }
+    camera.set(version_begin, version_);
+    camera.set(version_end, version_);
     camera.set(camera::car, moment.player);
     if (retouch) retouch();
     motion.publish();
@@ -83,16 +79,41 @@ void LmuBlocks::publish(const Moment& moment, Screen screen, int session) {
     camera.publish();
 }
 
+void LmuBlocks::set_standings(const Moment& moment, Screen screen, int session) {
+    scored_at_ = moment.time;
+    scoring.set(version_begin, version_);
+    scoring.set(version_end, version_);
+    set_session(moment, session);
+    set_flags(moment);
+    scoring.set(scoring::in_real_time, screen == Screen::driving);
+    if (screen == Screen::menu) scoring.set(scoring::phase, before_session);
+    if (screen == Screen::pause) scoring.set(scoring::phase, paused);
+    scoring.set(scoring::count, static_cast<std::int32_t>(moment.cars.size()));
+    for (std::size_t car = 0; car < moment.cars.size(); ++car) set_standing(moment, car);
+}
+
+// An accident is first a yellow flag in its sector, and a moment later one for all.
+void LmuBlocks::set_flags(const Moment& moment) {
+    constexpr double until_full_course = 5;
+    constexpr std::int8_t no_caution = 0, pits_closed = 2, shown = 1;
+    if (moment.flag != TrackFlag::yellow) yellow_since_.reset();
+    if (moment.flag == TrackFlag::yellow && !yellow_since_) yellow_since_ = moment.time;
+    const bool full_course = yellow_since_ && moment.time - *yellow_since_ >= until_full_course;
+    scoring.set(scoring::sector_flags, {0, yellow_since_ ? shown : no_caution, 0});
+    scoring.set(scoring::yellow, full_course ? pits_closed : no_caution);
+    if (full_course) scoring.set(scoring::phase, full_course_yellow);
+}
+
 void LmuBlocks::set_session(const Moment& moment, int session) {
     constexpr std::array<std::int32_t, 3> first_of_kind{1, 5, 10};
     scoring.set(scoring::track, "Circuit de Spa-Francorchamps");
     scoring.set(scoring::session, first_of_kind[static_cast<std::size_t>(moment.kind)] + session % 4);
+    scoring.set(player_name, driver_name(static_cast<std::size_t>(moment.player)));
     scoring.set(scoring::now, moment.time);
     scoring.set(scoring::end, moment.time + moment.time_left);
     scoring.set(scoring::max_laps, moment.kind == Kind::race ? moment.laps : 0x7FFF'FFFF);
     scoring.set(scoring::lap_length, spa().length());
     scoring.set(scoring::phase, phase_of(moment));
-    scoring.set(scoring::yellow, moment.flag == TrackFlag::yellow ? 2 : 0);
     scoring.set(scoring::ambient_temp, 22);
     scoring.set(scoring::track_temp, 30);
     scoring.set(scoring::wind_x, 3);
@@ -112,20 +133,23 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     row.set(scoring::vehicle, about.vehicle);
     row.set(scoring::car_class, about.car_class);
     row.set(scoring::is_player, static_cast<int>(index) == moment.player);
-    row.set(scoring::laps, static_cast<std::int16_t>(std::max(car.completed_laps, 0)));
+    row.set(driven_by, static_cast<int>(index) == moment.player ? 0 : 1);
+    row.set(scoring::laps, static_cast<std::int16_t>(car.lines_crossed));
     row.set(scoring::sector, static_cast<std::int8_t>((car.sector + 1) % 3));
     row.set(scoring::finish, car.has_finished ? finished : still_racing);
-    row.set(scoring::lap_distance, car.metres);
-    row.set(scoring::best_lap, car.best_lap.value_or(-1));
-    row.set(scoring::last_lap, car.last_lap.value_or(-1));
+    row.set(scoring::lap_distance, std::fmod(car.metres - distance_line + spa().length(), spa().length()));
+    const LapClock clock = clock_from_green(moment, car);
+    row.set(scoring::best_lap, clock.best_lap.value_or(-1));
+    row.set(scoring::last_lap, clock.last_lap.value_or(-1));
     row.set(scoring::last_sector_1, car.last_lap_sectors[0]);
     row.set(scoring::last_sectors_1_2, car.last_lap_sectors[0] + car.last_lap_sectors[1]);
     row.set(scoring::sector_1, sectors.first);
     row.set(scoring::sectors_1_2, sectors.second > 0 ? sectors.first + sectors.second : 0);
-    row.set(scoring::lap_start, moment.time - car.lap_time);
-    row.set(scoring::lap_time, car.lap_time);
+    row.set(scoring::lap_start, clock.began_at);
+    row.set(scoring::lap_time, moment.time - clock.began_at);
     row.set(scoring::pit_stops, static_cast<std::int16_t>(car.pit_stops));
     row.set(scoring::in_pits, car.place != Place::track);
+    row.set(scoring::in_garage, car.stage == Stage::garage);
     constexpr std::array<std::uint8_t, 5> pit_states{0, 2, 2, 3, 4};
     row.set(scoring::pit_state, pit_states[static_cast<std::size_t>(car.place)]);
     row.set(scoring::place, static_cast<std::uint8_t>(car.position));
@@ -143,8 +167,10 @@ void LmuBlocks::set_motion(const Moment& moment, std::size_t index) {
     WrittenFields row = motion.row(motion::cars, index);
     row.set(motion::id, static_cast<std::int32_t>(index));
     row.set(motion::time, moment.time);
-    row.set(motion::lap, std::max(car.completed_laps, 0) + 1);
+    row.set(motion::laps, car.lines_crossed);
+    row.set(motion::lap_start, clock_from_green(moment, car).began_at);
     row.set(motion::vehicle, lmu_car(index).vehicle);
+    row.set(track, "Circuit de Spa-Francorchamps");
     row.set(motion::position, car.coordinates);
     row.set(motion::velocity, {0, 0, -car.speed});
     row.set(motion::acceleration, {-car.to_right, 0, -car.forward});
@@ -164,12 +190,19 @@ void LmuBlocks::set_motion(const Moment& moment, std::size_t index) {
     row.set(motion::compound, "Medium");
     row.set(motion::pit_limiter, car.place != Place::track);
     row.set(motion::rear_brake_bias, 0.43);
-    if (lmu_car(index).car_class == "Hyper") row.set(motion::battery, 0.5);
+    row.set(difference_to_best, car.to_best.value_or(0));
+    if (lmu_car(index).car_class == "Hyper") {
+        row.set(motion::battery, 0.5);
+        row.set(motion::motor, car.throttle > 0.9 ? drives : car.brake > 0.1 ? recovers : idle);
+    }
+    row.set(motion::abs_acts, car.abs_works);
+    row.set(motion::tc_acts, car.tc_works);
     set_wheels(row, car);
 }
 
 void LmuBlocks::set_wheels(WrittenFields car_motion, const CarState& car) {
     namespace wheel = motion::wheel;
+    constexpr std::uint8_t radius = 34;
     for (std::size_t i = 0; i < 4; ++i) {
         WrittenFields row = car_motion.row(motion::wheels, i);
         const double tyre = car.tyre_temp[i] + kelvin;
@@ -181,6 +214,9 @@ void LmuBlocks::set_wheels(WrittenFields car_motion, const CarState& car) {
         row.set(wheel::inner_temp, {tyre, tyre, tyre});
         row.set(wheel::tread_left, 1 - car.tyre_wear);
         row.set(wheel::longitudinal_ground, car.speed);
+        row.set(wheel_rotation, -car.speed / (0.01 * radius));
+        row.set(wheel_radius, radius);
+        row.set(wheel_load, 3200);
     }
 }
 

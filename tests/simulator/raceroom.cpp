@@ -2,7 +2,11 @@
 #include "floats.h"
 #include "game.h"
 #include "published_block.h"
+#include "race_timing.h"
 #include "telemetry/raceroom/page.h"
+
+#include <map>
+#include <utility>
 
 namespace simulator {
 namespace {
@@ -14,8 +18,25 @@ using raceroom::Whole;
 constexpr double rad_of_rpm = 0.104719755;
 constexpr Whole frj_cup = 253, aquila = 252;
 
+// What other programs read
+constexpr telemetry::Field<Whole> all_drivers_offset{8};
+constexpr telemetry::Field<std::array<Whole, 4>> penalties_by_kind{1004};  // and their time
+constexpr telemetry::Field<std::array<Whole, 5>> drivers_penalties{232};
+
 float seconds(std::optional<double> time) { return as_float(time.value_or(-1)); }
 Whole published_sector(int sector) { return (sector + 1) % 3; }
+
+// Each from the start of the lap; -1 where none was driven
+telemetry::Vec3 sums(const std::array<double, 3>& sectors) {
+    if (sectors[2] <= 0) return {-1, -1, -1};
+    return {as_float(sectors[0]), as_float(sectors[0] + sectors[1]),
+            as_float(sectors[0] + sectors[1] + sectors[2])};
+}
+
+// The first crossing counts in practice alone.
+Whole laps_done(Kind kind, const CarState& car) {
+    return kind == Kind::practice ? car.lines_crossed : std::max(car.completed_laps, 0);
+}
 
 Whole pit_state_of(Place place) {
     using namespace raceroom;
@@ -28,7 +49,9 @@ class RaceRoom final : public Game {
 public:
     explicit RaceRoom(const Outlets& outlets)
         : page_(outlets.folder, std::string(raceroom::page_name), raceroom::page_size) {
-        page_.set(page::major_version, 2);
+        page_.set(page::major_version, 3);
+        page_.set(page::minor_version, 5);
+        page_.set(all_drivers_offset, static_cast<Whole>(page::cars.offset));
         page_.set(page::driver_data_size, raceroom::driver_size);
         page_.set(page::track, "Spa-Francorchamps");
         page_.set(page::layout, "Grand Prix");
@@ -43,6 +66,13 @@ public:
         page_.set(page::tyre_grip, all_wheels(1));
         page_.set(page::tyre_type, -1);
         page_.set(page::tyre_subtype, 3);
+        page_.set(page::abs_level, 4);
+        page_.set(page::traction_control_level, 3);
+        page_.set(page::traction_control, 1);
+        page_.set(penalties_by_kind, {-1, -1, -1, -1});
+        page_.set(page::penalty_time, -1);
+        page_.set(page::pit_window_begin, -1);
+        page_.set(page::pit_window_end, -1);
         for (const auto& condition : {page::engine, page::transmission, page::aerodynamics, page::suspension})
             page_.set(condition, 1);
     }
@@ -51,18 +81,19 @@ public:
         page_.set(page::is_in_menus, screen == Screen::menu);
         page_.set(page::is_paused, screen == Screen::pause);
         page_.set(page::is_in_replay, screen == Screen::replay);
-        page_.set(page::session_iteration, session_);
+        if (std::exchange(begins_, false)) ++iterations_[moment.kind];
+        page_.set(page::session_iteration, iterations_[moment.kind]);
         if (screen == Screen::driving) {
             set_session(moment);
-            set_lap(moment.cars[static_cast<std::size_t>(moment.player)]);
+            set_lap(moment);
             set_car(moment.cars[static_cast<std::size_t>(moment.player)]);
-            for (std::size_t i = 0; i < moment.cars.size(); ++i) set_driver(i, moment.cars[i]);
+            for (std::size_t i = 0; i < moment.cars.size(); ++i) set_driver(moment, i);
             set_player(moment.player);
         }
         page_.publish();
     }
     void announce(const Happening&) override {}
-    void begin_session() override { ++session_; }
+    void begin_session() override { begins_ = true; }
 
 private:
     void set_session(const Moment& moment) {
@@ -71,9 +102,11 @@ private:
         page_.set(page::session_phase, moment.is_over       ? raceroom::chequered_flag
                                        : moment.has_started ? raceroom::green_flag
                                                             : raceroom::formation);
-        page_.set(page::session_laps, moment.kind == Kind::race ? moment.laps : -1);
-        page_.set(page::session_duration, as_float(moment.time + moment.time_left));
-        page_.set(page::session_time_left, as_float(moment.time_left));
+        const bool by_laps = moment.kind == Kind::race && !moment.by_time;
+        page_.set(page::session_length, by_laps ? raceroom::by_laps : raceroom::by_time);
+        page_.set(page::session_laps, by_laps ? moment.laps : -1);
+        page_.set(page::session_duration, by_laps ? -1 : as_float(moment.time + moment.time_left));
+        page_.set(page::session_time_left, by_laps ? -1 : as_float(moment.time_left));
         page_.set(page::yellow_flag, moment.flag == TrackFlag::yellow);
         page_.set(page::cars, static_cast<Whole>(moment.cars.size()));
     }
@@ -85,13 +118,19 @@ private:
         page_.set(page::player_slot, player);
     }
 
-    void set_lap(const CarState& car) {
+    void set_lap(const Moment& moment) {
+        const CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
         page_.set(page::player_position, car.position);
         page_.set(page::player_class_position, car.position);
-        page_.set(page::completed_laps, std::max(car.completed_laps, 0));
+        page_.set(page::completed_laps, laps_done(moment.kind, car));
+        page_.set(page::finish_status, car.has_finished);
         page_.set(page::lap_is_valid, 1);
         page_.set(page::sector, published_sector(car.sector));
-        page_.set(page::sector_times[static_cast<std::size_t>(car.sector)], seconds(car.last_sector));
+        page_.set(page::last_sectors, sums(car.last_lap_sectors));
+        if (car.sector == 1)
+            sectors_ = {seconds(car.last_sector), -1, -1};  // until then those of the lap before
+        if (car.sector == 2) sectors_[1] = sectors_[0] + seconds(car.last_sector);
+        page_.set(page::sectors, sectors_);
         page_.set(page::lap_distance, as_float(car.metres));
         page_.set(page::best_lap, seconds(car.best_lap));
         page_.set(page::last_lap, seconds(car.last_lap));
@@ -114,6 +153,11 @@ private:
         page_.set(page::throttle, as_float(car.throttle));
         page_.set(page::brake, as_float(car.brake));
         page_.set(page::steering, as_float(car.wheel_angle / 240));
+        page_.set(page::abs, car.abs_works ? 5 : 1);
+        page_.set(page::suspension_deflection, {0.04, 0.04, 0.04, 0.04});
+        page_.set(page::ride_height, {0.055, 0.055, 0.07, 0.07});
+        page_.set(page::traction_control, car.tc_works ? 5 : 1);
+        page_.set(page::is_in_garage, car.stage == Stage::garage);
         page_.set(page::tyre_speed, all_wheels(as_float(car.speed)));
         page_.set(page::tyre_condition, all_wheels(as_float(1 - car.tyre_wear)));
         std::array<float, 4> pressure{};
@@ -121,18 +165,24 @@ private:
         std::array<std::array<float, 4>, 4> brakes{};
         for (std::size_t i = 0; i < 4; ++i) {
             pressure[i] = as_float(car.tyre_pressure[i] * kpa_of_psi);
-            tyres[i].fill(as_float(car.tyre_temp[i]));
-            brakes[i].fill(as_float(car.brake_temp[i]));
+            // The present ones, then the best, a cold and a hot one
+            const float tyre = as_float(car.tyre_temp[i]);
+            tyres[i] = {tyre, tyre, tyre, 85, 60, 110};
+            brakes[i] = {as_float(car.brake_temp[i]), 450, 150, 750};
         }
         page_.set(page::tyre_pressure, pressure);
         page_.set(page::tyre_temps, tyres);
         page_.set(page::brake_temps, brakes);
     }
 
-    void set_driver(std::size_t index, const CarState& car) {
+    void set_driver(const Moment& moment, std::size_t index) {
         namespace d = raceroom::driver;
         constexpr Whole engine_on = 3;
+        const CarState& car = moment.cars[index];
         const Driver driver = driver_of(static_cast<int>(index));
+        const auto behind = [&](const CarState& one, const CarState& other) {
+            return moment.kind == Kind::race ? as_float(std::max(seconds_behind(one, other), 0.0)) : -1;
+        };
         WrittenFields entry = page_.row(page::drivers, index);
         entry.set(d::name, driver.first_name + " " + driver.last_name);
         entry.set(d::number, driver.number);
@@ -145,12 +195,19 @@ private:
         entry.set(d::lap_distance, as_float(car.metres));
         entry.set(d::world_position, floats(car.coordinates));
         entry.set(d::sector, published_sector(car.sector));
-        entry.set(d::completed_laps, std::max(car.completed_laps, 0));
+        entry.set(d::completed_laps, laps_done(moment.kind, car));
         entry.set(d::lap_is_valid, 1);
         entry.set(d::lap_time, as_float(car.lap_time));
-        entry.set(d::last_sectors, floats(car.last_lap_sectors));
-        entry.set(d::gap_to_front, -1);
-        entry.set(d::gap_to_behind, -1);
+        entry.set(d::last_sectors, sums(car.last_lap_sectors));
+        const float best = seconds(car.best_lap);
+        entry.set(d::best_sectors,
+                  best > 0 ? telemetry::Vec3{best / 3, 2 * best / 3, best} : telemetry::Vec3{-1, -1, -1});
+        const bool is_last = car.position == static_cast<int>(moment.cars.size());
+        entry.set(d::gap_to_front,
+                  car.position == 1 ? -1 : behind(car, at_position(moment, car.position - 1)));
+        entry.set(d::gap_to_behind, is_last ? -1 : behind(at_position(moment, car.position + 1), car));
+        entry.set(d::mandatory_stop, -1);
+        entry.set(drivers_penalties, {-1, -1, -1, -1, -1});
         entry.set(d::is_in_pit_lane, car.place != Place::track);
         entry.set(d::pit_stops, car.pit_stops);
         entry.set(d::speed, as_float(car.speed));
@@ -159,7 +216,9 @@ private:
     }
 
     PublishedBlock page_;
-    Whole session_ = 1;
+    std::map<Kind, Whole> iterations_;  // how many sessions of that kind there were
+    bool begins_ = true;
+    telemetry::Vec3 sectors_{-1, -1, -1};
 };
 
 }

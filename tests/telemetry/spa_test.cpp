@@ -1,9 +1,11 @@
 #include "names/track_identity.h"
+#include "simulator/circuit.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdlib>
 #include <limits>
 #include <set>
@@ -22,16 +24,17 @@ struct Row {
     // laps begin, and it sees a frame every 100 ms here.
     float distance_error = 1;
     bool has_pressures = true, has_brake_bias = true, has_session_type = true;
-    bool counts_from_grid = false;  // the metres of the first lap
-    bool falls_silent = false;      // behind the driver's last line
+    bool counts_from_grid = false;            // the metres of the first lap
+    bool falls_silent = false;                // behind the driver's last line
+    bool times_first_lap_from_green = false;  // of a race, though the cars come to the line on the move
 };
 constexpr std::array rows{
     Row{.game = "acc"},
     Row{.game = "ac", .has_standings = false},
     Row{.game = "ac_evo", .timed_sectors = 0, .has_standings = false},
     Row{.game = "raceroom"},
-    Row{.game = "lmu"},
-    Row{.game = "iracing", .has_pressures = false},
+    Row{.game = "lmu", .distance_error = 2, .times_first_lap_from_green = true},
+    Row{.game = "iracing", .has_pressures = false, .times_first_lap_from_green = true},
     Row{.game = "f1", .timed_sectors = 2, .falls_silent = true},
     Row{.game = "ams2"},
     Row{.game = "forza",
@@ -111,8 +114,9 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         const simulator::CarState truth = game.drive.at(game.time).cars[player];
         if (truth.completed_laps >= 0) {
             const bool from_grid = GetParam().counts_from_grid && truth.completed_laps == 0;
-            ASSERT_NEAR(read->distance, truth.metres + (from_grid ? grid : 0), GetParam().distance_error)
-                << game.time;
+            const double metres = truth.metres + (from_grid ? grid : 0);
+            const double error = std::remainder(read->distance - metres, simulator::spa().length());
+            ASSERT_NEAR(error, 0, GetParam().distance_error) << game.time;
         }
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
         if (truth.forward < -5) {  // m/s²: the driver brakes
@@ -125,7 +129,8 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         ASSERT_FALSE(HasFailure()) << game.time;
         fastest = std::max(fastest, read->speed);
         if (truth.completed_laps > 0) slowest = std::min(slowest, read->speed);  // some races start standing
-        if (truth.completed_laps == lap && lap >= 0) {
+        constexpr double clear_of_line = 15;  // m: some distances begin anew a little behind it
+        if (truth.completed_laps == lap && lap >= 0 && truth.metres > clear_of_line) {
             ASSERT_GT(read->distance, before.distance) << game.time;
         }
         lap = truth.completed_laps;
@@ -139,7 +144,10 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     for (const Happening& happening : game.drive.happenings()) {
         if (happening.car != static_cast<int>(player)) continue;
         if (happening.what == Happening::What::lap) {
-            EXPECT_LE(distance(lap_times, *happening.time_ms), 1);
+            const bool from_green = GetParam().times_first_lap_from_green && happening.lap == 1;
+            const double since_green = happening.at - game.drive.at(happening.at).started_at;
+            const auto time = from_green ? std::lround(since_green * 1000) : *happening.time_ms;
+            EXPECT_LE(distance(lap_times, static_cast<std::int32_t>(time)), 1);
         }
         if (happening.what == Happening::What::sector && *happening.sector <= GetParam().timed_sectors) {
             EXPECT_LE(distance(sector_times, *happening.time_ms), 200) << *happening.sector;

@@ -31,7 +31,8 @@ float road_speed(const OpponentData& car, float track_length) {
 
 // Positive when the car is ahead
 float laps_ahead(const OpponentData& car, const TelemetryData& driver) {
-    return static_cast<float>(std::int64_t{car.lap_number} - driver.lap_number) + car.lap_distance
+    const std::int64_t own_lap = driver.opponents.player_lap.value_or(driver.lap_number);
+    return static_cast<float>(car.lap_number - own_lap) + car.lap_distance
            - driver.normalized_position.value_or(0);
 }
 

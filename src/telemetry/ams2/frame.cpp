@@ -36,7 +36,7 @@ void fill_controls(TelemetryData& frame, Fields page) {
     frame.g_lon = -frame.local_acceleration[2] / standard_gravity;  // z points backwards
     frame.oil_temp = page[page::oil_temp];
     frame.water_temp = page[page::water_temp];
-    frame.turbo_pressure = page[page::turbo_boost];
+    frame.turbo_pressure = page[page::turbo_boost] / pascal_of_bar;
     if (const float rear = page[page::brake_bias]; rear >= 0) frame.brake_bias = (1 - rear) * 100;
 
     const Count flags = page[page::car_flags], drs = page[page::drs];

@@ -41,6 +41,7 @@ void fill_controls(TelemetryData& frame, const Entry& car) {
 
 void fill_status(TelemetryData& frame, const Entry& car) {
     namespace c = car_status;
+    constexpr float full_battery = 4e6F;  // J
     frame.tc_level = car[c::traction_control];
     frame.abs_level = car[c::abs];
     frame.brake_bias = car[c::brake_bias];
@@ -51,7 +52,7 @@ void fill_status(TelemetryData& frame, const Entry& car) {
     frame.tyre_compound = car[c::compound];
     frame.tyre_compound_name = compound_name(car[c::visual_compound]);
     frame.tyre_age_laps = car[c::tyre_age];
-    frame.ers_store_energy = car[c::hybrid_charge];
+    frame.ers_store_energy = car[c::hybrid_charge] / full_battery;
     frame.ers_deploy_mode = car[c::hybrid_mode];
     frame.ers_deployed_this_lap = car[c::hybrid_deployed];
     // The game's "fuel laps" are its display's figure, in a race the surplus: no range.

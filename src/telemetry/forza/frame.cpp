@@ -47,7 +47,7 @@ void fill_controls(TelemetryData& frame, Fields datagram) {
     frame.local_velocity = datagram[d::velocity];
     frame.player_heading = datagram[d::yaw];
     frame.player_world_position = datagram.as_published(d::position);
-    frame.turbo_pressure = datagram[d::boost];
+    frame.turbo_pressure = datagram[d::boost] / psi_of_bar;
     tell_share_of_tank(frame, datagram[d::fuel]);
 }
 

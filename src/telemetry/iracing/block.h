@@ -60,7 +60,7 @@ struct Header {
 // Those whose values lie within a row. `descriptors` may end early.
 [[nodiscard]] Variables variables_of(std::span<const std::byte> descriptors, std::size_t row_length);
 
-inline constexpr std::size_t most_cars = 64;
+inline constexpr std::size_t most_cars = 72;  // 64 until the middle of 2026
 template <class T>
 using PerCar = std::array<T, most_cars>;
 
@@ -71,6 +71,7 @@ public:
     Row(const Variables& variables, std::span<const std::byte> bytes)
         : variables_(variables), bytes_(bytes) {}
 
+    [[nodiscard]] bool has(std::string_view name) const { return variables_.contains(name); }
     [[nodiscard]] float real(std::string_view name) const;
     [[nodiscard]] double wide_real(std::string_view name) const;  // any number, as it is published
     [[nodiscard]] std::int32_t whole(std::string_view name, std::int32_t otherwise = 0) const;

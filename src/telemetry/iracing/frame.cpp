@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "telemetry/iracing/session.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -44,9 +45,14 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.engine_overheating = (warnings & water_too_hot) != 0;
     frame.speed_limiter = (warnings & pit_limiter) != 0;
     frame.is_engine_running = (warnings & stalled) == 0 && frame.rpms > 0;
-    frame.brake_bias = row.real("dcBrakeBias");
-    frame.tc_level = saturated<std::int32_t>(row.real("dcTractionControl"));
-    frame.abs_level = saturated<std::int32_t>(row.real("dcABS"));
+    if (row.has("dcBrakeBias")) frame.brake_bias = row.real("dcBrakeBias");
+    if (row.has("dcTractionControl")) frame.tc_level = saturated<std::int32_t>(row.real("dcTractionControl"));
+    if (row.has("dcABS")) frame.abs_level = saturated<std::int32_t>(row.real("dcABS"));
+    if (row.has("BrakeABSactive")) {
+        const bool acts = row.flag("BrakeABSactive");
+        frame.abs_in_action = acts;
+        frame.abs = acts ? 1.0F : 0.0F;
+    }
     frame.p2p_active = row.flag("PushToPass");
 }
 
@@ -55,6 +61,7 @@ void fill_tyres(TelemetryData& frame, const Row& row) {
     const Wheels centre = of_wheels(row, "tempCM");
     frame.tyre_core_temp = frame.tyre_surface_temp = centre;
     frame.tyre_inner_temp = treads_from_inside(of_wheels(row, "tempCL"), centre, of_wheels(row, "tempCR"));
+    if (!row.has("LFwearM")) return;
     frame.tyre_wear = wear_of(
         means(treads_from_inside(of_wheels(row, "wearL"), of_wheels(row, "wearM"), of_wheels(row, "wearR"))));
 }
@@ -64,49 +71,90 @@ void fill_chassis(TelemetryData& frame, const Row& row) {
     frame.suspension_travel = times(of_wheels(row, "shockDefl"), mm_of_m);
 }
 
-void fill_lap(TelemetryData& frame, const Row& row) {
+void fill_lap(TelemetryData& frame, const Row& row, const LapCount& lap) {
     frame.timestamp = only_finite(row.wide_real("SessionTime"));
     frame.normalized_position = std::clamp(row.real("LapDistPct"), 0.0F, 1.0F);
     frame.distance = row.real("LapDist");
-    frame.lap_number = row.whole("Lap");
-    frame.last_lap_time_ms = whole_milliseconds(row.real("LapLastLapTime"));
-    const float lap_time = row.real("LapCurrentLapTime"), delta = row.real("LapDeltaToBestLap");
-    frame.current_lap_time_ms = whole_milliseconds(lap_time);
-    frame.is_valid_lap = lap_time >= 0;
+    frame.lap_number = lap.number();
+    frame.signs.laps_from_line = lap.from_line();
+    frame.last_lap_time_ms = driven_milliseconds(row.real("LapLastLapTime")).value_or(0);
+    frame.current_lap_time_ms = driven_milliseconds(lap.time()).value_or(0);
+    frame.is_valid_lap = lap.time() >= 0;
+    if (!row.flag("LapDeltaToBestLap_OK")) return;
+    const float delta = row.real("LapDeltaToBestLap");
     frame.delta_to_best_ms = whole_milliseconds(delta);
     frame.delta_to_best_positive = delta > 0;
+}
 
+// Who is out of his car has left it in its garage.
+void fill_place(TelemetryData& frame, const Row& row, bool drives) {
     constexpr std::int32_t off_track = 0, pit_stall = 1;
-    const bool drives = row.flag("IsOnTrack"), on_pit_road = row.flag("OnPitRoad");  // both during a stop
     frame.track_surface = row.whole("PlayerTrackSurface", -1);
-    frame.is_in_pit = on_pit_road && (!drives || frame.track_surface == pit_stall);
-    frame.is_in_pit_lane = on_pit_road;
-    frame.is_off_track = frame.track_surface == off_track || (!drives && !on_pit_road);
+    frame.is_in_pit_lane = !drives || row.flag("OnPitRoad");
+    frame.is_in_pit = !drives || (frame.is_in_pit_lane && frame.track_surface == pit_stall);
+    frame.is_off_track = drives && frame.track_surface == off_track;
     frame.surface_grip = 1;
 }
 
-void fill_names(TelemetryData& frame, const SessionText& text, std::int32_t player) {
+void fill_names(TelemetryData& frame, const SessionText& text, const Row& row) {
     frame.track = text.track();
     if (text.weekend && text.weekend->track_config_name)
         if (const auto layout = trim(*text.weekend->track_config_name); !layout.empty())
             frame.track_layout = std::string(layout);
-    if (const DriverEntry* driver = text.driver(player)) {
+    if (const DriverEntry* driver = text.driver(row.whole("PlayerCarIdx"))) {
         frame.car = driver->car.value_or("Unknown");
-        frame.vehicle_class = driver->known_class().value_or(driver->short_car.value_or(""));
+        frame.vehicle_class = text.class_of(*driver).value_or(driver->short_car.value_or(""));
     }
     if (!text.driver_info) return;
-    frame.max_rpms = static_cast<float>(text.driver_info->red_line.value_or(0));
-    const auto shift_rpm = static_cast<float>(text.driver_info->shift_rpm.value_or(0));
+    const DriverInfo& car = *text.driver_info;
+    frame.max_rpms = static_cast<float>(car.red_line.value_or(0));
+    const auto shift_rpm = static_cast<float>(car.shift_rpm.value_or(0));
     if (shift_rpm > 0) frame.shift_rpm = only_finite(shift_rpm);
+    if (car.tank) frame.fuel_capacity = only_finite(*car.tank * car.tank_allowed.value_or(1));
+    if (!car.tyres) return;
+    const auto fitted = std::ranges::find(*car.tyres, row.whole("PlayerTireCompound", -1), &TyreEntry::index);
+    if (fitted == car.tyres->end()) return;
+    frame.tyre_compound = static_cast<std::uint8_t>(std::clamp(fitted->index, 0, 255));
+    frame.tyre_compound_name = fitted->compound.value_or("");
 }
 
 }
 
+void LapCount::step(const Row& row, bool race, std::optional<std::int32_t> laps_in_results) {
+    constexpr double news_takes = 3;  // s, for the game's clock to begin anew
+    const double now = row.wide_real("SessionTime");
+    time_ = 0;
+    if (!row.flag("IsOnTrack")) {
+        if (!number_ && laps_in_results > 0) number_ = *laps_in_results + 1;
+        return;
+    }
+    const std::int32_t lap = std::max(row.whole("Lap"), 0);
+    const std::int32_t before = std::exchange(counted_, lap).value_or(lap);
+    // A race's first lap is timed from the green light, not from the line.
+    if (before == 0 && lap == 1 && !race) ++from_line_;
+    if (lap > before && (before > 0 || !race)) began_at_ = now;
+    number_ = std::max(lap, 1);
+    time_ = row.real("LapCurrentLapTime");
+    if (began_at_ && now - *began_at_ < news_takes) time_ = static_cast<float>(now - *began_at_);
+}
+
+void LapCount::begin_session() {
+    const std::uint32_t from_line = from_line_;
+    *this = {};
+    from_line_ = from_line;
+}
+
+// A lap behind the pace car takes half as much: it is the lap in the middle that counts.
 float FuelUse::laps_left(std::int32_t lap, float fuel) {
-    if (start_ && lap > start_->lap && start_->fuel > fuel) per_lap_ = start_->fuel - fuel;
-    if (start_ && lap < start_->lap) per_lap_ = 0;  // another session
+    constexpr std::size_t laps_looked_at = 5;
+    if (start_ && lap > start_->lap && start_->fuel > fuel) used_.push_back(start_->fuel - fuel);
+    if (used_.size() > laps_looked_at) used_.pop_front();
+    if (start_ && lap < start_->lap) used_.clear();  // another session
     if (!start_ || lap != start_->lap) start_ = {lap, fuel};
-    return per_lap_ > 0 && fuel > 0 ? fuel / per_lap_ : 0;
+    if (used_.empty() || fuel <= 0) return 0;
+    std::vector<float> sorted(used_.begin(), used_.end());
+    std::ranges::sort(sorted);
+    return fuel / sorted[sorted.size() / 2];
 }
 
 std::int32_t SectorClock::last_sector(std::int32_t sector, std::int32_t lap_time) {
@@ -146,13 +194,21 @@ std::optional<Vec3> Ground::position(const Row& row) {
 
 TelemetryData car_frame(const Row& row, const SessionText* text, const std::optional<SectorStarts>& sectors,
                         CarMemory& memory) {
+    const std::int32_t player = row.whole("PlayerCarIdx"), session = row.whole("SessionNum", -1);
+    const ResultsEntry* results = text ? text->results(session, player) : nullptr;
+    const bool drives = row.flag("IsOnTrack");
+    memory.lap.step(row, text && is_race(text->session(session)),
+                    results ? results->laps_done : std::nullopt);
+
     TelemetryData frame;
     frame.track = frame.car = "Unknown";
-    if (text) fill_names(frame, *text, row.whole("PlayerCarIdx"));
-    fill_controls(frame, row);
-    fill_lap(frame, row);
+    if (text) fill_names(frame, *text, row);
+    fill_lap(frame, row, memory.lap);
+    fill_place(frame, row, drives);
     if (frame.is_in_pit) fill_tyres(frame, row);
     fill_chassis(frame, row);
+    if (!drives) return frame;  // the game knows no more of a car that nobody sits in
+    fill_controls(frame, row);
     const float fuel = row.real("FuelLevel");
     frame.fuel = fuel;
     frame.fuel_estimated_laps = memory.fuel.laps_left(frame.lap_number, fuel);

@@ -3,9 +3,28 @@
 #include "telemetry/iracing/block.h"
 #include "telemetry/iracing/session_text.h"
 
+#include <deque>
 #include <optional>
 
 namespace telemetry::iracing {
+
+// The game counts the way to the line as lap 0, knows no lap while the driver is out of his car, and shows
+// the clock of the lap before for up to two seconds behind the line. Here a lap has one number and one clock.
+class LapCount {
+public:
+    void step(const Row& row, bool race, std::optional<std::int32_t> laps_in_results);
+    void begin_session();  // but for `from_line`
+
+    [[nodiscard]] std::int32_t number() const { return number_.value_or(1); }
+    [[nodiscard]] std::uint32_t from_line() const { return from_line_; }  // see DriveSigns
+    [[nodiscard]] float time() const { return time_; }                    // s, below 0 when it does not count
+
+private:
+    std::optional<std::int32_t> counted_, number_;
+    std::optional<double> began_at_;  // s
+    std::uint32_t from_line_ = 0;
+    float time_ = 0;
+};
 
 // Counts how much fuel a lap takes, since the simulator does not.
 class FuelUse {
@@ -19,7 +38,7 @@ private:
         float fuel;
     };
     std::optional<LapStart> start_;
-    float per_lap_ = 0;
+    std::deque<float> used_;  // by the last laps, l
 };
 
 // Times the sectors, since the simulator does not.
@@ -47,6 +66,13 @@ private:
 };
 
 struct CarMemory {
+    void begin_session() {
+        lap.begin_session();
+        fuel = {};
+        sectors = {};
+    }
+
+    LapCount lap;
     FuelUse fuel;
     SectorClock sectors;
 };

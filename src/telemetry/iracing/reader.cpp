@@ -35,7 +35,7 @@ Guarded<StillBlock> still_block;
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : clock_(clock), block_(block_name, options.block_source()) {}
+        : clock_(clock), block_(block_name, options.block_source()), watches_(options.spectator_mode) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -49,8 +49,16 @@ private:
     Outcome read_variables(const Header& header);
     void follow_session_text(const Header& header);
     std::optional<std::vector<std::byte>> copy(std::size_t from, std::size_t size);
+    void follow_session(const Row& row);
+    [[nodiscard]] std::optional<bool> has_finished(const Row& row, const SessionEntry* entry) const;
     const SessionOpponents& standings_at(Instant now, const Row& row);
 
+    struct Session {
+        std::int32_t id = -1, number = -1;
+        std::uint32_t restarts = 0;
+        double time = 0;  // of the last frame, s
+        [[nodiscard]] std::uint64_t sign() const;
+    };
     // What one connection to the game remembers from frame to frame
     struct Memory {
         bool is_connected = false;
@@ -61,14 +69,17 @@ private:
         CarMemory car;
         std::int32_t last_tick = -1;
         StaleTimer stale_timer;
+        RaceOrder order;
         SessionOpponents standings;
         std::optional<Instant> standings_made_at;
-        double session_time = 0;  // of the last frame, s
+        std::int32_t standings_lap = 0;
+        Session session;
         NowAndThen tells_of_long_text{std::chrono::seconds(10)};
     };
 
     const Clock& clock_;
     platform::SharedBlock block_;
+    bool watches_;
     Ground ground_;
     Memory memory_;
 };
@@ -183,27 +194,63 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!values) return failed(Kind::GameNotRunning);
 
     const Row row(memory_.variables, *values);
+    follow_session(row);
     const SessionText* text = memory_.text ? &*memory_.text : nullptr;
-    const std::int32_t session = row.whole("SessionNum", -1);
+    const SessionEntry* entry = text ? text->session(memory_.session.number) : nullptr;
     TelemetryData frame = car_frame(row, text, memory_.sectors, memory_.car);
     frame.player_world_position = ground_.position(row);
-    frame.session = session_context(row, text ? text->session(session) : nullptr);
-    frame.game_session_status = game_session_status(row);
-    const ResultsEntry* results = text ? text->results(session, row.whole("PlayerCarIdx")) : nullptr;
-    constexpr std::uint8_t retired = 2;
-    frame.finish_status = results && results->reason_out.value_or(0) != 0 ? retired : 0;
+    frame.session = session_context(row, entry);
+    frame.game_session_status = game_session_status(row, watches_);
     frame.opponents = standings_at(now, row);
+    frame.signs.session = memory_.session.sign();
+    frame.signs.has_finished = has_finished(row, entry);
+    const ResultsEntry* results =
+        text ? text->results(memory_.session.number, row.whole("PlayerCarIdx")) : nullptr;
+    constexpr std::uint8_t finished = 1, retired = 2;
+    frame.finish_status = results && results->reason_out.value_or(0) != 0 ? retired
+                          : frame.signs.has_finished == true              ? finished
+                                                                          : 0;
     return frame;
 }
 
-// Looks up everything about every car, which is not worth doing for each frame. A new session begins at once
-// with its own order, though: the grid is read out from its first frame.
+std::uint64_t Reader::Session::sign() const {
+    return std::uint64_t{static_cast<std::uint32_t>(id)} << 32U
+           | (static_cast<std::uint64_t>(number) & 0xFFFFU) << 16U | (restarts & 0xFFFFU);
+}
+
+// Another one, or the same one anew
+void Reader::follow_session(const Row& row) {
+    Session& session = memory_.session;
+    const Session before = session;
+    session.id = row.whole("SessionUniqueID", -1);
+    session.number = row.whole("SessionNum", -1);
+    session.time = row.wide_real("SessionTime");
+    const bool is_another = session.id != before.id || session.number != before.number;
+    if (!is_another && !(session.time < before.time)) return;
+    if (!is_another) ++session.restarts;
+    memory_.car.begin_session();
+    memory_.order = {};
+    memory_.standings_made_at.reset();  // the grid is read out from the first frame
+}
+
+// Whoever came when the flag was out goes by the one that the game shows him.
+std::optional<bool> Reader::has_finished(const Row& row, const SessionEntry* entry) const {
+    constexpr std::int32_t chequered_flag = 0x1;
+    if (!is_race(entry)) return std::nullopt;
+    const std::int32_t player = row.whole("PlayerCarIdx");
+    if (player < 0 || player >= static_cast<std::int32_t>(most_cars)) return std::nullopt;
+    return memory_.order.has_finished(static_cast<std::size_t>(player))
+           || (!memory_.order.has_seen_the_race() && (row.whole("SessionFlags") & chequered_flag) != 0);
+}
+
+// Looks up everything about every car, which is not worth doing for each frame. A crossing of the line is
+// told at once, though.
 const SessionOpponents& Reader::standings_at(Instant now, const Row& row) {
     constexpr std::chrono::milliseconds lifetime{166};
-    const double session_time = row.wide_real("SessionTime");
-    const bool is_another_session = session_time < std::exchange(memory_.session_time, session_time);
-    if (!memory_.standings_made_at || is_another_session || now - *memory_.standings_made_at >= lifetime) {
-        memory_.standings = standings(row, memory_.text ? &*memory_.text : nullptr);
+    const std::int32_t lap = row.whole("Lap");
+    const bool has_crossed = std::exchange(memory_.standings_lap, lap) != lap;
+    if (!memory_.standings_made_at || has_crossed || now - *memory_.standings_made_at >= lifetime) {
+        memory_.standings = standings(row, memory_.text ? &*memory_.text : nullptr, memory_.order);
         memory_.standings_made_at = now;
     }
     return memory_.standings;

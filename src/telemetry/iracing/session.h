@@ -5,9 +5,22 @@
 
 namespace telemetry::iracing {
 
+// The chequered flag is out a moment before the leader comes home.
+enum class State : std::int32_t {
+    none,
+    getting_in,  // of a race: on the grid, for minutes
+    warming_up,
+    parade_lap,
+    racing,
+    chequered,
+    cooling_down
+};
+[[nodiscard]] State state_of(const Row& row);
+
 // `entry` may be null: what the session text says of the current session.
 [[nodiscard]] SessionContext session_context(const Row& row, const SessionEntry* entry);
-[[nodiscard]] GameSessionStatus game_session_status(const Row& row);
+// `watches`: somebody follows the cars of others, and needs none of his own.
+[[nodiscard]] GameSessionStatus game_session_status(const Row& row, bool watches);
 [[nodiscard]] bool is_race(const SessionEntry* entry);
 
 }

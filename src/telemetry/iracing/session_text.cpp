@@ -1,5 +1,6 @@
 #include "telemetry/iracing/session_text.h"
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "telemetry/iracing/log_target.h"
 #include "telemetry/iracing/yaml.h"
@@ -87,14 +88,16 @@ SectorStarts three_sectors(const SplitTimeInfo& info) {
     return three;
 }
 
-std::optional<std::string> DriverEntry::known_class() const {
-    const std::string_view name = trim(car_class ? std::string_view(*car_class) : std::string_view());
-    return name.empty() ? std::nullopt : std::optional(std::string(name));
-}
-
 std::string SessionText::track() const {
     if (!weekend) return "Unknown";
     return weekend->track_display_name.value_or(weekend->track_name.value_or("Unknown"));
+}
+
+std::optional<float> SessionText::track_length() const {
+    if (!weekend || !weekend->track_length) return std::nullopt;
+    const auto parts = words(*weekend->track_length);
+    const auto kilometres = parts.empty() ? std::nullopt : number_from<float>(parts[0]);
+    return kilometres > 0.0F ? std::optional(*kilometres * 1000) : std::nullopt;
 }
 
 const SessionEntry* SessionText::session(std::int32_t number) const {
@@ -109,6 +112,25 @@ const ResultsEntry* SessionText::results(std::int32_t session_number, std::int32
     const SessionEntry* entry = session(session_number);
     if (!entry && session_info && !session_info->sessions.empty()) entry = &session_info->sessions.back();
     return entry && entry->results ? find_in(*entry->results, &ResultsEntry::car_index, car_index) : nullptr;
+}
+
+const GridEntry* SessionText::on_grid(std::int32_t session_number, std::int32_t car_index) const {
+    if (const SessionEntry* heat = session(session_number); heat && heat->grid)
+        return find_in(*heat->grid, &GridEntry::car_index, car_index);
+    return qualifying && qualifying->results ? find_in(*qualifying->results, &GridEntry::car_index, car_index)
+                                             : nullptr;
+}
+
+// Races against the computer leave the names of the classes empty: one that drives a single model is called
+// like it.
+std::optional<std::string> SessionText::class_of(const DriverEntry& driver) const {
+    const std::string_view name = trim(driver.car_class ? std::string_view(*driver.car_class) : "");
+    if (!name.empty()) return std::string(name);
+    if (!driver.class_id || !driver_info) return std::nullopt;
+    const bool one_model = std::ranges::all_of(driver_info->drivers, [&](const DriverEntry& other) {
+        return other.class_id != driver.class_id || other.short_car == driver.short_car;
+    });
+    return one_model && driver.short_car ? driver.short_car : fmt::format("Class {}", *driver.class_id);
 }
 
 }

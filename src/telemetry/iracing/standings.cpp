@@ -5,28 +5,43 @@
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace telemetry::iracing {
 namespace {
 
-// Per car, by its index
-struct Cars {
-    explicit Cars(const Row& row)
-        : lap_fraction(row.reals("CarIdxLapDistPct")),
-          last_lap(row.reals("CarIdxLastLapTime")),
-          best_lap(row.reals("CarIdxBestLapTime")),
-          lap_time(row.reals("CarIdxEstTime")),
-          behind_leader(row.reals("CarIdxF2Time")),
-          lap(row.wholes("CarIdxLap")),
-          position(row.wholes("CarIdxPosition")),
-          class_position(row.wholes("CarIdxClassPosition")),
-          surface(row.wholes("CarIdxTrackSurface")),
-          is_on_pit_road(row.flags("CarIdxOnPitRoad")) {}
+// What every figure here is worked out from
+struct Scene {
+    Scene(const Row& values, const SessionText* session_text);
+    [[nodiscard]] const ResultsEntry* results(std::int32_t car) const {
+        return text ? text->results(session, car) : nullptr;
+    }
 
-    PerCar<float> lap_fraction, last_lap, best_lap, lap_time, behind_leader;  // s
-    PerCar<std::int32_t> lap, position, class_position, surface;
-    PerCar<bool> is_on_pit_road;
+    const Row& row;
+    const SessionText* text;
+    Cars cars;
+    std::int32_t session, player;
+    bool race, is_under_way;  // from the green light on
+    std::vector<const DriverEntry*> racers;
+    const DriverEntry* driver;  // the player's; null: not known
 };
+
+bool is_a_car(std::int32_t index) { return index >= 0 && index < static_cast<std::int32_t>(most_cars); }
+std::size_t index_of(const DriverEntry& driver) { return static_cast<std::size_t>(driver.car_index); }
+
+Scene::Scene(const Row& values, const SessionText* session_text)
+    : row(values),
+      text(session_text),
+      cars(values),
+      session(values.whole("SessionNum", -1)),
+      player(values.whole("PlayerCarIdx")),
+      race(session_text && is_race(session_text->session(session))),
+      is_under_way(state_of(values) >= State::racing),
+      driver(session_text && is_a_car(player) ? session_text->driver(player) : nullptr) {
+    if (!text || !text->driver_info) return;
+    for (const DriverEntry& each : text->driver_info->drivers)
+        if (each.competes() && is_a_car(each.car_index)) racers.push_back(&each);
+}
 
 // The live value, or that of the results.
 std::optional<std::int32_t> lap_time(float live, const ResultsEntry* results, float ResultsEntry::*time) {
@@ -35,104 +50,143 @@ std::optional<std::int32_t> lap_time(float live, const ResultsEntry* results, fl
     return results ? driven_milliseconds(results->*time) : std::nullopt;
 }
 
-// The same for a place. `first`: what the results count this one from.
-std::optional<std::int32_t> place(std::int32_t live, const ResultsEntry* results,
-                                  std::int32_t ResultsEntry::*position, std::int32_t first) {
-    if (live > 0) return live;
-    return results ? std::optional(within_32_bits(std::int64_t{results->*position} + 1 - first))
-                   : std::nullopt;
+struct Places {
+    std::optional<std::int32_t> overall, in_class;
+};
+
+Places places_on_the_road(const Scene& scene, const DriverEntry& driver, const RaceOrder& order) {
+    const std::int32_t place = order.place(index_of(driver));
+    if (place == 0) return {};
+    const auto ahead = std::ranges::count_if(scene.racers, [&](const DriverEntry* other) {
+        const std::int32_t theirs = order.place(index_of(*other));
+        return other->class_id == driver.class_id && theirs > 0 && theirs < place;
+    });
+    return {place, static_cast<std::int32_t>(ahead) + 1};
 }
 
-OpponentData opponent(const DriverEntry& driver, const ResultsEntry* results, const Cars& cars, bool race) {
-    constexpr std::int32_t not_in_the_world = -1;
-    const auto car = static_cast<std::size_t>(driver.car_index);
+// Until the green light the grid is in the text alone; in other sessions a place is that of the best lap.
+Places places_of(const Scene& scene, const DriverEntry& driver, const RaceOrder& order) {
+    const auto counted = [](std::int32_t position, std::int32_t first) {
+        return std::optional(within_32_bits(std::int64_t{position} + 1 - first));
+    };
+    if (scene.race && scene.is_under_way) return places_on_the_road(scene, driver, order);
+    if (scene.race) {
+        const GridEntry* entry = scene.text->on_grid(scene.session, driver.car_index);
+        return entry ? Places{counted(entry->position, 0), counted(entry->class_position, 0)} : Places();
+    }
+    const std::size_t car = index_of(driver);
+    Places places{when_positive(scene.cars.position[car]), when_positive(scene.cars.class_position[car])};
+    if (const ResultsEntry* results = scene.results(driver.car_index)) {
+        if (!places.overall) places.overall = counted(results->position, 1);
+        if (!places.in_class) places.in_class = counted(results->class_position, 0);
+    }
+    return places;
+}
+
+// s. The game leaves out whole laps, and moves the time only at the line.
+float behind_leader(const Scene& scene, std::size_t car, std::optional<std::size_t> leader) {
+    const float told = scene.cars.behind_leader[car];
+    if (!leader || *leader == car || !scene.cars.is_in_the_world(car)) return told;
+    const float lap = scene.cars.last_lap[*leader];
+    const double laps = scene.cars.laps(*leader) - scene.cars.laps(car);
+    if (lap <= 0 || !scene.cars.is_in_the_world(*leader)) return told;
+    return told + std::max(std::round(static_cast<float>(laps) - told / lap), 0.0F) * lap;
+}
+
+OpponentData opponent(const Scene& scene, const DriverEntry& driver, const Places& places) {
+    const std::size_t car = index_of(driver);
+    const ResultsEntry* results = scene.results(driver.car_index);
+    const Cars& cars = scene.cars;
     OpponentData opponent{
         .id = driver.car_index,
         .name = driver.name,
         .lap_number = std::max(cars.lap[car], 0),
-        .lap_distance = cars.lap_fraction[car],
-        .is_active = cars.surface[car] > not_in_the_world,
-        .race_position = place(cars.position[car], results, &ResultsEntry::position, 1),
+        .lap_distance = std::max(cars.lap_fraction[car], 0.0F),
+        .is_active = cars.is_in_the_world(car),
+        .race_position = places.overall,
         .last_lap_time_ms = lap_time(cars.last_lap[car], results, &ResultsEntry::last_time),
         .best_lap_time_ms = lap_time(cars.best_lap[car], results, &ResultsEntry::fastest_time),
         .current_lap_time_ms = driven_milliseconds(cars.lap_time[car]),
         .pit_status = cars.is_on_pit_road[car] ? CarLocation::InPitLane : CarLocation::OnTrack,
         .car_number = driver.car_number,
-        .class_position = place(cars.class_position[car], results, &ResultsEntry::class_position, 0),
-        .car_class = driver.known_class(),
+        .class_position = places.in_class,
+        .car_class = scene.text->class_of(driver),
         .team_name = driver.team,
         .car_model = driver.short_car};
-    if (race) opponent.delta_to_leader_ms = driven_milliseconds(cars.behind_leader[car]);
     if (results && results->incidents)
         opponent.incidents = static_cast<std::uint8_t>(std::clamp(*results->incidents, 0, 255));
     return opponent;
 }
 
-void fill_player(SessionOpponents& standings, const Row& row, const DriverEntry* driver,
-                 const ResultsEntry* results) {
+void fill_player(SessionOpponents& standings, const Scene& scene, const RaceOrder& order) {
+    const Row& row = scene.row;
+    const ResultsEntry* results = scene.results(scene.player);
     standings.player_last_lap_time_ms =
         lap_time(row.real("LapLastLapTime"), results, &ResultsEntry::last_time);
     standings.player_best_lap_time_ms =
         lap_time(row.real("LapBestLapTime"), results, &ResultsEntry::fastest_time);
-    if (!driver) return;
-    standings.player_name = driver->name;
-    standings.player_car_class = driver->known_class();
-    if (!trim(driver->car_number).empty()) standings.player_car_number = driver->car_number;
+    if (const std::int32_t shown = row.whole("CamCarIdx", scene.player); is_a_car(shown))
+        standings.focused_car_id = shown;
+    if (!scene.driver) return;
+    const Places places = places_of(scene, *scene.driver, order);
+    standings.player_position = places.overall.value_or(0);
+    standings.player_class_position = places.in_class;
+    standings.player_lap = std::max(scene.cars.lap[index_of(*scene.driver)], 0);
+    standings.player_name = scene.driver->name;
+    standings.player_car_class = scene.text->class_of(*scene.driver);
+    if (!trim(scene.driver->car_number).empty()) standings.player_car_number = scene.driver->car_number;
 }
 
-// Seconds to a car so far away, at the player's speed
-std::optional<float> gap(double metres, float speed) {
+// Seconds from one car to another, at the player's speed
+std::optional<float> gap(const Scene& scene, std::size_t behind, std::size_t ahead) {
     constexpr float slowest = 2.8F, longest = 600;
-    if (!(metres > 0) || speed < slowest) return std::nullopt;
-    const float seconds = static_cast<float>(metres) / speed;
+    const auto lap_length = scene.text->track_length();
+    const auto laps = static_cast<float>(scene.cars.laps(ahead) - scene.cars.laps(behind));
+    const float speed = scene.row.real("Speed");
+    if (!lap_length || !(laps > 0) || speed < slowest) return std::nullopt;
+    const float seconds = laps * *lap_length / speed;
     return seconds < longest ? std::optional(seconds) : std::nullopt;
 }
 
-void fill_gaps(SessionOpponents& standings, const Row& row) {
-    const auto gap_to = [&](std::int32_t position, std::string_view distance) {
-        const bool is_there =
-            std::ranges::find(standings.opponents, std::optional(position), &OpponentData::race_position)
-            != standings.opponents.end();
-        return is_there ? gap(row.wide_real(distance), row.real("Speed")) : std::nullopt;
+void fill_gaps(SessionOpponents& standings, const Scene& scene) {
+    if (!scene.race || !scene.is_under_way || !scene.driver || standings.player_position == 0) return;
+    const auto at = [&](std::int32_t position) -> std::optional<std::size_t> {
+        const auto car =
+            std::ranges::find(standings.opponents, std::optional(position), &OpponentData::race_position);
+        if (car == standings.opponents.end() || !car->is_active) return std::nullopt;
+        return static_cast<std::size_t>(car->id);
     };
-    standings.gap_to_ahead = gap_to(standings.player_position - 1, "CarDistAhead");
-    standings.gap_to_behind = gap_to(standings.player_position + 1, "CarDistBehind");
+    const std::size_t own = index_of(*scene.driver);
+    if (const auto ahead = at(standings.player_position - 1))
+        standings.gap_to_ahead = gap(scene, own, *ahead);
+    if (const auto behind = at(standings.player_position + 1))
+        standings.gap_to_behind = gap(scene, *behind, own);
+
+    const auto leader = standings.player_position == 1 ? std::optional(own) : at(1);
+    standings.gap_to_leader = when_positive(behind_leader(scene, own, leader));
+    for (OpponentData& car : standings.opponents)
+        car.delta_to_leader_ms =
+            driven_milliseconds(behind_leader(scene, static_cast<std::size_t>(car.id), leader));
 }
 
 }
 
-SessionOpponents standings(const Row& row, const SessionText* text) {
-    const Cars cars(row);
-    const std::int32_t player = row.whole("PlayerCarIdx"), session = row.whole("SessionNum", -1);
-    const bool race = text && is_race(text->session(session));
-    const auto in_range = [](std::int32_t car) {
-        return car >= 0 && car < static_cast<std::int32_t>(most_cars);
-    };
-
-    SessionOpponents standings{.player_position = 1};
-    bool player_found = false;
-    if (text && text->driver_info)
-        for (const DriverEntry& driver : text->driver_info->drivers) {
-            if (!in_range(driver.car_index)) continue;
-            if (driver.car_index == player) {
-                player_found = true;
-                standings.player_position = cars.position[static_cast<std::size_t>(player)];
-            } else if (driver.competes()) {
-                standings.opponents.push_back(
-                    opponent(driver, text->results(session, driver.car_index), cars, race));
-            }
-        }
-    if (const std::int32_t shown = row.whole("CamCarIdx", player); in_range(shown))
-        standings.focused_car_id = shown;
-    standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + (player_found ? 1 : 0);
-    fill_player(standings, row, text ? text->driver(player) : nullptr,
-                text ? text->results(session, player) : nullptr);
-    if (in_range(player)) {
-        const auto car = static_cast<std::size_t>(player);
-        standings.player_class_position = when_positive(cars.class_position[car]);
-        if (race && cars.behind_leader[car] > 0) standings.gap_to_leader = cars.behind_leader[car];
+SessionOpponents standings(const Row& row, const SessionText* text, RaceOrder& order) {
+    const Scene scene(row, text);
+    if (scene.race && scene.is_under_way) {
+        std::vector<std::size_t> racers;
+        for (const DriverEntry* racer : scene.racers) racers.push_back(index_of(*racer));
+        order.step(scene.cars, racers, state_of(row) > State::racing, row.wide_real("SessionTime"));
     }
-    fill_gaps(standings, row);
+    SessionOpponents standings;
+    for (const DriverEntry* racer : scene.racers) {
+        if (racer->car_index == scene.player) continue;
+        standings.opponents.push_back(opponent(scene, *racer, places_of(scene, *racer, order)));
+        if (scene.race) standings.opponents.back().has_finished = order.has_finished(index_of(*racer));
+    }
+    standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + (scene.driver ? 1 : 0);
+    fill_player(standings, scene, order);
+    fill_gaps(standings, scene);
     return standings;
 }
 

@@ -22,8 +22,9 @@ inline constexpr Field<std::int32_t> count{12};
 inline constexpr Rows cars{16, 1888, most_cars};
 
 inline constexpr Field<std::int32_t> id{0};
-inline constexpr Field<double> time{12};  // s on the session's clock
-inline constexpr Field<std::int32_t> lap{20};
+inline constexpr Field<double> time{12};        // s on the session's clock
+inline constexpr Field<std::int32_t> laps{20};  // done
+inline constexpr Field<double> lap_start{24};   // s
 inline constexpr Utf8Text vehicle{32, 64};
 inline constexpr Field<Vector> position{160}, velocity{184}, acceleration{208};  // m, m/s, m/s²
 inline constexpr Field<Rotation> orientation{232};
@@ -43,11 +44,12 @@ inline constexpr Field<std::uint8_t> pit_limiter{604}, compound_index{606};
 inline constexpr Field<double> tank{608};  // l
 inline constexpr Utf8Text compound{620, 18};
 inline constexpr Field<double> rear_brake_bias{664};  // 0 to 1
-inline constexpr Field<double> turbo_boost{672};
-inline constexpr Field<float> steering_range{692};  // degrees from lock to lock
-inline constexpr Field<double> battery{696};        // 0 to 1
-inline constexpr Field<double> boost_torque{704};
-inline constexpr Field<std::uint8_t> boost_state{736};
+inline constexpr Field<double> turbo_boost{672};      // Pa
+inline constexpr Field<float> steering_range{692};    // degrees from lock to lock
+inline constexpr Field<double> battery{704};          // 0 to 1
+inline constexpr Field<double> motor_torque{712};
+inline constexpr Field<std::uint8_t> motor{744};  // ElectricMotor
+inline constexpr Field<std::uint8_t> abs_acts{746}, tc_acts{747};
 inline constexpr Rows wheels{848, 260, 4};
 
 namespace wheel {
@@ -77,8 +79,9 @@ inline constexpr Field<double> now{80}, end{88};  // s
 inline constexpr Field<std::int32_t> max_laps{96};
 inline constexpr Field<double> lap_length{100};  // m
 inline constexpr Field<std::int32_t> count{116};
-inline constexpr Field<std::uint8_t> phase{120};  // GamePhase
-inline constexpr Field<std::int8_t> yellow{121};  // shared/caution.h
+inline constexpr Field<std::uint8_t> phase{120};                       // GamePhase
+inline constexpr Field<std::int8_t> yellow{121};                       // shared/caution.h
+inline constexpr Field<std::array<std::int8_t, 3>> sector_flags{122};  // 1: yellow
 inline constexpr Field<std::uint8_t> in_real_time{127};
 inline constexpr Field<double> clouds{224}, rain{232};              // 0 to 1
 inline constexpr Field<double> ambient_temp{240}, track_temp{248};  // °C
@@ -114,7 +117,7 @@ inline constexpr Field<std::uint8_t> in_garage{507};
 }
 
 namespace camera {
-inline constexpr std::size_t size = 276;
+inline constexpr std::size_t size = 272;
 inline constexpr Field<std::int32_t> car{136};  // id of the one that it follows
 }
 
@@ -124,6 +127,8 @@ inline constexpr Field<std::int32_t> car{136};  // id of the one that it follows
     return standing[scoring::pit_state] == stopped || standing[scoring::in_garage] == 1;
 }
 
+inline constexpr std::int32_t first_race = 10;  // of the numbers of the sessions
+
 enum GamePhase : std::uint8_t {
     before_session,
     reconnaissance,
@@ -132,9 +137,11 @@ enum GamePhase : std::uint8_t {
     countdown,
     green_flag,
     full_course_yellow,
-    session_stopped,
-    session_over
+    session_stopped,  // by a red flag; the race goes on later
+    session_over,
+    paused
 };
+enum ElectricMotor : std::uint8_t { no_motor, idle, drives, recovers };
 enum FinishStatus : std::int8_t { still_racing, finished, did_not_finish, disqualified };
 
 struct Blocks {

@@ -19,11 +19,6 @@ inline constexpr double psi_per_kpa = 0.145038;
 // The sector that the game counts: 1, 2, and 0 for the third. Its highest bit means something else.
 [[nodiscard]] constexpr int counted_sector(std::int8_t sector) { return sector & 0x7F; }
 
-// The lap that a car is on, from 1, whether the motion block counts it or only those that are done.
-[[nodiscard]] constexpr std::int32_t lap_number(std::int32_t in_motion_block, std::int32_t completed) {
-    return std::max({in_motion_block, completed + 1, 1});
-}
-
 // 0 for a time that has not been driven
 [[nodiscard]] std::int32_t lap_milliseconds(double seconds);
 [[nodiscard]] std::optional<std::int32_t> driven_milliseconds(double seconds);

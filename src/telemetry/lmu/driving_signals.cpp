@@ -88,7 +88,6 @@ Wheels BrakeThermometer::celsius_of(const Fields& motion) {
 }
 
 void HybridSystem::step(const Scene& scene) {
-    constexpr double noise = 0.01;
     const std::string car_class = scene.standing[scoring::car_class];
     if (car_class != car_class_) {
         car_class_ = car_class;
@@ -99,12 +98,10 @@ void HybridSystem::step(const Scene& scene) {
             car_class, scene.standing[scoring::vehicle],
             fmt::join(scene.standing[scoring::class_bytes], " "));
     }
-    const double battery = scene.motion[motion::battery],
-                 torque = std::fabs(scene.motion[motion::boost_torque]);
-    if (is_fitted_ || (battery <= noise && torque <= noise)) return;
+    if (is_fitted_ || scene.motion[motion::motor] == no_motor) return;
     is_fitted_ = true;
     target.info("[LMU] Hybrid system detected for vehicle class '{}' (battery={:.3f}, boost_torque={:.3f})",
-                car_class, battery, torque);
+                car_class, scene.motion[motion::battery], scene.motion[motion::motor_torque]);
 }
 
 }

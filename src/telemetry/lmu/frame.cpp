@@ -28,23 +28,25 @@ Wheels each_wheel(const Fields& car, Field<double> field, double unit = 1) {
     return each_wheel(car, [&](const Fields& wheel) { return wheel[field] * unit; });
 }
 
-void fill_lap(TelemetryData& frame, const Scene& scene) {
+void fill_lap(TelemetryData& frame, const Scene& scene, const RoadPositions& road) {
     const Fields &standing = scene.standing, &car = scene.motion;
+    const double metres = road.of(standing[scoring::id]).metres;
     frame.timestamp = car[motion::time];
-    frame.lap_number = lap_number(car[motion::lap], standing[scoring::laps]);
+    frame.lap_number = scene.laps_done(standing) + 1;
     frame.sector_index = sector_index(standing[scoring::sector]);
-    frame.current_lap_time_ms = lap_milliseconds(car[motion::time] - standing[scoring::lap_start]);
+    frame.current_lap_time_ms = scene.lap_time(standing);
     frame.last_lap_time_ms = lap_milliseconds(standing[scoring::last_lap]);
     frame.is_valid_lap = standing[scoring::counting] == 2;
-    frame.distance = number(standing[scoring::lap_distance]);
-    frame.normalized_position =
-        lap_fraction(standing[scoring::lap_distance], scene.session[scoring::lap_length]);
+    frame.distance = number(metres);
+    frame.normalized_position = lap_fraction(metres, scene.session[scoring::lap_length]);
     frame.is_in_pit = is_in_box(standing);
     frame.is_in_pit_lane = frame.is_in_pit || standing[scoring::in_pits] == 1;
     if (scene.has_player)
         frame.penalty_type = static_cast<std::uint8_t>(std::clamp<int>(standing[scoring::penalties], 0, 255));
     frame.penalties_add_up = true;
-    frame.finish_status = static_cast<std::uint8_t>(std::max<int>(standing[scoring::finish], 0));
+    if (scene.finishes_count)
+        frame.finish_status = static_cast<std::uint8_t>(std::max<int>(standing[scoring::finish], 0));
+    frame.signs.has_finished = frame.finish_status == finished;
     frame.scheduled_stops = car[motion::scheduled_stops];
 }
 
@@ -80,19 +82,20 @@ void fill_movement(TelemetryData& frame, const Scene& scene) {
 }
 
 void fill_engine(TelemetryData& frame, const Fields& car) {
-    constexpr double battery = 2'000'000;  // J
     frame.rpms = number(car[motion::rpm]);
     frame.max_rpms = number(car[motion::max_rpm]);
     frame.is_engine_running = car[motion::rpm] > 0;
     frame.water_temp = number(car[motion::water_temp]);
     frame.oil_temp = number(car[motion::oil_temp]);
-    frame.turbo_pressure = number(car[motion::turbo_boost]);
+    frame.turbo_pressure = number(car[motion::turbo_boost] / pascal_of_bar);
     frame.engine_overheating = car[motion::overheating] != 0;
     frame.fuel = number(car[motion::fuel]);
     frame.fuel_capacity = number(car[motion::tank]);
-    frame.ers_store_energy = number(car[motion::battery] * battery);
-    frame.ers_deploy_mode = car[motion::boost_state];
-    frame.p2p_active = car[motion::boost_state] != 0;
+    if (const std::uint8_t motor = car[motion::motor]; motor != no_motor) {
+        frame.ers_store_energy = number(car[motion::battery]);
+        frame.ers_deploy_mode = motor;
+        frame.p2p_active = motor == drives;
+    }
     frame.front_downforce = number(car[motion::front_downforce]);
     frame.rear_downforce = number(car[motion::rear_downforce]);
     frame.aero_drag = number(car[motion::drag]);
@@ -206,7 +209,7 @@ void fill_condition(TelemetryData& frame, const LiveValues& live) {
 
 }
 
-TelemetryData car_frame(const Scene& scene, const LiveValues& live) {
+TelemetryData car_frame(const Scene& scene, const RoadPositions& road, const LiveValues& live) {
     TelemetryData frame;
     frame.track = scene.session[scoring::track];
     frame.car = scene.motion[motion::vehicle];
@@ -214,7 +217,7 @@ TelemetryData car_frame(const Scene& scene, const LiveValues& live) {
     frame.surface_grip = std::clamp(1 - number(scene.session[scoring::wetness]), 0.0F, 1.0F);
     frame.game_session_status = scene.session[scoring::in_real_time] == 1 ? GameSessionStatus::Active
                                                                           : GameSessionStatus::MenuOrInactive;
-    fill_lap(frame, scene);
+    fill_lap(frame, scene, road);
     fill_controls(frame, scene.motion);
     fill_movement(frame, scene);
     fill_engine(frame, scene.motion);

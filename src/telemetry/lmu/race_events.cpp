@@ -135,20 +135,17 @@ RaceEvents::Events RaceEvents::since_before(const Cars& cars, std::optional<doub
 
 const std::deque<BroadcastEvent>& RaceEvents::step(const Scene& scene) {
     const double now = scene.session.as_published(scoring::now);
-    Session session{.track = scene.session[scoring::track],
-                    .number = scene.session[scoring::session],
-                    .start = scene.session[scoring::start_bits]};
-    const bool has_clock = std::isfinite(now) && now >= 0;
-    if (!has_clock || session != session_ || last_time_ > now) *this = {};
-    if (!has_clock) return recent_.all();
-    session_ = std::move(session);
+    if (!std::isfinite(now) || now < 0) {
+        *this = {};
+        return recent_.all();
+    }
 
     Cars cars = cars_of(scene);
     std::optional<double> best_lap;
     for (const auto& [id, car] : cars)
         if (car.best_lap) best_lap = std::min(*car.best_lap, best_lap.value_or(*car.best_lap));
 
-    const std::uint8_t phase = scene.session[scoring::phase];
+    const std::uint8_t phase = scene.phase;
     Events events;
     if (phase != green_flag && phase != full_course_yellow)
         passes_.clear();

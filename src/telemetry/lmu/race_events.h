@@ -8,7 +8,8 @@
 
 namespace telemetry::lmu {
 
-// The game announces nothing, but one look at the standings after another tells what has happened.
+// The game announces nothing, but one look at the standings after another tells what has happened. Of one
+// session.
 class RaceEvents {
 public:
     // The events of the last minutes, oldest first
@@ -33,13 +34,6 @@ private:
         int place_before;
         bool is_told = false;
     };
-    struct Session {
-        std::string track;
-        std::int32_t number;
-        std::uint32_t start;
-        bool operator==(const Session&) const = default;
-    };
-
     [[nodiscard]] static Cars cars_of(const Scene& scene);
     [[nodiscard]] static BroadcastEvent event(BroadcastEventType type, const Cars::value_type& car);
     [[nodiscard]] Events since_before(const Cars& cars, std::optional<double> best_lap, double now);
@@ -48,7 +42,6 @@ private:
     void find_passes(const Cars& cars, double now);
     [[nodiscard]] Events settled_passes(const Cars& cars, double now);
 
-    std::optional<Session> session_;
     std::optional<double> last_time_, best_lap_;
     Cars before_;
     std::map<std::pair<std::int32_t, std::int32_t>, Pass> passes_;  // by who passed whom

@@ -7,6 +7,7 @@
 #include "telemetry/lmu/standings.h"
 #include "telemetry/shared/log_text.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace telemetry::lmu {
@@ -43,9 +44,10 @@ tl::expected<void, Kind> Reader::copy_blocks(Instant now) {
     if (!blocks_.motion.copy_frame() || !blocks_.scoring.copy_frame())
         return tl::unexpected(Kind::SharedMemoryNotFound);
     if (!is_whole(blocks_.motion) || !is_whole(blocks_.scoring)) return tl::unexpected(Kind::NoNewData);
-    const std::uint32_t version = blocks_.motion[version_begin];
-    memory_.is_new = std::exchange(memory_.version, version) != version;
-    if (memory_.stale_timer.check(memory_.is_new, now, std::chrono::seconds(10)))
+    const std::uint32_t motion = blocks_.motion[version_begin], scoring = blocks_.scoring[version_begin];
+    memory_.is_new = std::exchange(memory_.motion_version, motion) != motion;
+    const bool scores = std::exchange(memory_.scoring_version, scoring) != scoring;  // in a pause, too
+    if (memory_.stale_timer.check(memory_.is_new || scores, now, std::chrono::seconds(10)))
         return tl::unexpected(Kind::ConnectionStale);
     return {};
 }
@@ -71,18 +73,25 @@ tl::expected<Scene, Kind> Reader::look(Instant now) {
 
 tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const Instant now = clock_.now();
-    const auto scene = look(now);
+    auto scene = look(now);
     if (!scene) return tl::unexpected(TelemetryError{scene.error()});
-    if (scene->session[scoring::phase] == before_session) {
+    if (memory_.session.step(*scene)) {
+        memory_.events = {};
+        memory_.road = {};
+    }
+    if (scene->phase == before_session) {
         leave_session();
         return tl::unexpected(TelemetryError{Kind::GameInMenus});
     }
     if (!std::isfinite(kmh(scene->motion.as_published(motion::velocity))))
         return tl::unexpected(TelemetryError{Kind::NoNewData});
 
+    memory_.road.step(*scene);
     if (memory_.is_new) rest_.follow(*scene, now);
     const LiveValues live = rest_.values(now);
-    TelemetryData frame = car_frame(*scene, live);
+    TelemetryData frame = car_frame(*scene, memory_.road, live);
+    frame.signs.session = memory_.session.sign();
+    if (memory_.session.is_paused()) frame.game_session_status = GameSessionStatus::Paused;
     fill_signals(frame, *scene, now);
     fill_session(frame, *scene, live, now);
     return frame;
@@ -96,21 +105,38 @@ void Reader::leave_session() {
 }
 
 void Reader::fill_signals(TelemetryData& frame, const Scene& scene, Instant now) {
-    frame.tc = memory_.throttle_cut.step(scene.motion, now);
     frame.last_sector_time =
         memory_.sectors.step(scene.standing, frame.lap_number, frame.current_lap_time_ms);
     frame.brake_temp = memory_.brakes.celsius_of(scene.motion);
     memory_.hybrid.step(scene);
+    fill_aids(frame, scene, now);
+}
+
+// Older plug-ins do not pass on whether TC and ABS act: until one of them was seen at work, pedals and wheels
+// have to tell.
+void Reader::fill_aids(TelemetryData& frame, const Scene& scene, Instant now) {
+    constexpr float least_cut = 0.05F;
+    const bool tc_acts = scene.motion[motion::tc_acts] != 0, abs_acts = scene.motion[motion::abs_acts] != 0;
+    memory_.tells_aids |= tc_acts || abs_acts;
+    const float cut = memory_.throttle_cut.step(scene.motion, now);
+    if (memory_.tells_aids) {
+        frame.tc_in_action = tc_acts;
+        frame.tc = tc_acts ? std::max(cut, least_cut) : 0;
+        frame.abs_in_action = abs_acts;
+        frame.abs = abs_acts ? 1.0F : 0.0F;
+        return;
+    }
     const auto values_of = [this](const std::string& car) { return rest_.garage_values(car); };
-    frame.abs = scene.has_player && memory_.abs.step(frame, values_of, now) ? 1 : 0;
+    frame.tc = cut;
+    frame.abs = scene.has_player && memory_.abs.step(frame, values_of, now) ? 1.0F : 0.0F;
 }
 
 void Reader::fill_session(TelemetryData& frame, const Scene& scene, const LiveValues& live, Instant now) {
     if (memory_.says_which_session.is_due(now))
         target.info("[LMU] Raw session value: {}, game_phase: {}", scene.session[scoring::session],
-                    scene.session[scoring::phase]);
+                    scene.phase);
     frame.session = session_context(scene, live);
-    Standings cars = standings(scene, *live.standings);
+    Standings cars = standings(scene, memory_.road, *live.standings);
     if (cars.unmatched > 0 && memory_.misses_cars.is_due(now))
         target.info("[LMU_API] standings join: {} of {} cars unmatched ({} rows)", cars.unmatched,
                     cars.opponents.opponents.size(), live.standings->size());

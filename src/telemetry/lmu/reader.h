@@ -3,6 +3,8 @@
 #include "telemetry/lmu/driving_signals.h"
 #include "telemetry/lmu/race_events.h"
 #include "telemetry/lmu/rest_coupling.h"
+#include "telemetry/lmu/road_positions.h"
+#include "telemetry/lmu/session_follower.h"
 #include "telemetry/reader/reader_options.h"
 #include "telemetry/reader/telemetry_reader.h"
 #include "telemetry/shared/liveness.h"
@@ -22,6 +24,10 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Le Mans Ultimate"; }
+    [[nodiscard]] bool is_paused() const override {
+        const bool is_silent = memory_.stale_timer.stands_still(clock_.now());
+        return is_connected_ && !memory_.session.is_over() && (memory_.session.is_paused() || is_silent);
+    }
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = memory_.hybrid.is_fitted(), .grip_feedback = true};
     }
@@ -32,12 +38,16 @@ private:
     tl::expected<Scene, TelemetryError::Kind> look(Instant now);
     void leave_session();
     void fill_signals(TelemetryData& frame, const Scene& scene, Instant now);
+    void fill_aids(TelemetryData& frame, const Scene& scene, Instant now);
     void fill_session(TelemetryData& frame, const Scene& scene, const LiveValues& live, Instant now);
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
-        std::uint32_t version = 0;
+        std::uint32_t motion_version = 0, scoring_version = 0;
         bool is_new = false;  // the last copy
+        SessionFollower session;
+        RoadPositions road;
+        bool tells_aids = false;  // the game, of TC and ABS
         StaleTimer stale_timer;
         ThrottleCut throttle_cut;
         AbsDetection abs;

@@ -24,12 +24,12 @@ void RestCoupling::follow(const Scene& scene, Instant now) {
 
 void RestCoupling::publish_heartbeat(const Scene& scene, Instant now) {
     Heartbeat heartbeat{.at = now,
-                        .phase = scene.session[scoring::phase],
+                        .phase = scene.phase,
                         .in_real_time = scene.session[scoring::in_real_time] == 1,
                         .is_spectator = !scene.has_player};
     if (scene.has_player) {
         heartbeat.driver = scene.standing[scoring::driver];
-        heartbeat.lap = scene.motion[motion::lap];
+        heartbeat.lap = scene.laps_done(scene.standing) + 1;
         heartbeat.slot = scene.standing[scoring::id];
         heartbeat.in_garage = scene.standing[scoring::in_garage] == 1;
         heartbeat.in_pits = scene.standing[scoring::in_pits] == 1;

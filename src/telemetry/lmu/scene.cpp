@@ -1,5 +1,8 @@
 #include "telemetry/lmu/scene.h"
 
+#include "telemetry/lmu/conversions.h"
+#include "telemetry/shared/units.h"
+
 #include <algorithm>
 
 namespace telemetry::lmu {
@@ -22,6 +25,7 @@ tl::expected<Scene, TelemetryError::Kind> Scene::of(const Blocks& blocks,
     Scene scene;
     scene.session = blocks.scoring.fields();
     scene.motion_block_ = blocks.motion.fields();
+    scene.phase = scene.session[scoring::phase];
     scene.cars_ = cars_among(scene.session[scoring::count]);
     const std::size_t moving = cars_among(scene.motion_block_[motion::count]);
     if (scene.cars_ == 0 || moving == 0) return tl::unexpected(TelemetryError::Kind::GameNotRunning);
@@ -39,6 +43,19 @@ tl::expected<Scene, TelemetryError::Kind> Scene::of(const Blocks& blocks,
     scene.motion_is_known = motion.has_value();
     scene.motion = motion.value_or(scene.motion_block_.row(motion::cars, 0));
     return scene;
+}
+
+std::int32_t Scene::laps_done(const Fields& standing) const {
+    const auto motion = motion_of(standing[scoring::id]);
+    const std::int32_t early = motion ? std::min((*motion)[motion::laps], 100'000) : 0;
+    return std::max<std::int32_t>({early, standing[scoring::laps], 0});
+}
+
+std::int32_t Scene::lap_time(const Fields& standing) const {
+    const auto motion = motion_of(standing[scoring::id]);
+    if (!motion) return whole_milliseconds(standing[scoring::lap_time]);
+    const double start = std::max((*motion)[motion::lap_start], standing[scoring::lap_start]);
+    return lap_milliseconds((*motion)[motion::time] - start);
 }
 
 std::optional<Fields> Scene::motion_of(std::int32_t id) const {

@@ -10,7 +10,7 @@
 namespace telemetry::lmu {
 namespace {
 
-constexpr std::int32_t first_practice = 1, first_qualifying = 5, warm_up = 9, first_race = 10, last_race = 13;
+constexpr std::int32_t first_practice = 1, first_qualifying = 5, warm_up = 9, last_race = 13;
 
 std::uint8_t session_type_of(std::int32_t session) {
     if (session >= first_race) return session_type::race;
@@ -22,8 +22,8 @@ std::uint8_t session_type_of(std::int32_t session) {
 std::uint8_t session_phase_of(std::uint8_t phase) {
     if (phase <= green_flag) return phase;
     switch (phase) {
-        case full_course_yellow: return session_phase::running;
-        case session_stopped: return session_phase::after_session;
+        case full_course_yellow:
+        case session_stopped: return session_phase::running;
         case session_over: return session_phase::over;
         default: return 0;
     }
@@ -49,9 +49,13 @@ std::optional<std::int32_t> rain_in(double seconds, const Fields& session, const
     return std::max(after->rain_chance > before->rain_chance ? after->sky : before->sky, 1);
 }
 
-std::uint8_t flag_of(std::uint8_t flag) {
+// Which byte is which sector is not known: a yellow flag in any of them is one ahead somewhere.
+std::uint8_t flag_of(const Scene& scene) {
     constexpr std::uint8_t green = 0, blue = 6;
+    const std::uint8_t flag = scene.standing[scoring::flag];
     if (flag == blue) return flag_status::blue;
+    const auto sectors = scene.session[scoring::sector_flags];
+    if (std::ranges::find(sectors, 1) != sectors.end()) return flag_status::yellow;
     return flag == green ? flag_status::green : flag_status::none;
 }
 
@@ -61,11 +65,11 @@ SessionContext session_context(const Scene& scene, const LiveValues& live) {
     const Fields& game = scene.session;
     const auto number = [&](Field<double> field) { return only_finite(static_cast<float>(game[field])); };
     const std::int8_t yellow = game[scoring::yellow];
-    const bool is_yellow = yellow == 1 || yellow == 2 || game[scoring::phase] == full_course_yellow;
+    const bool is_yellow = yellow == 1 || yellow == 2 || scene.phase == full_course_yellow;
 
     SessionContext session;
     session.session_type = session_type_of(game[scoring::session]);
-    session.session_phase = session_phase_of(game[scoring::phase]);
+    session.session_phase = session_phase_of(scene.phase);
     session.session_elapsed_ms = number(scoring::now) * 1000;
     if (const double end = game[scoring::end]; end > 0)
         session.time_remaining_ms =
@@ -74,7 +78,7 @@ SessionContext session_context(const Scene& scene, const LiveValues& live) {
     session.safety_car_status = is_yellow ? safety_car::full : safety_car::none;
     session.global_yellow = is_yellow;
     session.pit_lane = pit_lane_under_caution(yellow);
-    session.flag_status = flag_of(scene.standing[scoring::flag]);
+    session.flag_status = flag_of(scene);
 
     session.track_temp = whole_degrees(number(scoring::track_temp));
     session.ambient_temp = whole_degrees(number(scoring::ambient_temp));

@@ -23,23 +23,23 @@ std::optional<float> gap_between(const Fields& player, const Fields& other) {
     return only_finite(static_cast<float>(*own - *theirs));
 }
 
-OpponentData opponent_of(const Scene& scene, const Fields& car) {
+OpponentData opponent_of(const Scene& scene, const RoadPositions& road, const Fields& car) {
     const auto motion = scene.motion_of(car[scoring::id]);
+    const RoadPositions::Place place = road.of(car[scoring::id]);
     const auto milliseconds = [&](Field<double> field) { return whole_milliseconds(car[field]); };
     OpponentData opponent{
         .id = car[scoring::id],
         .name = car[scoring::driver],
-        .lap_number = lap_number(motion ? (*motion)[motion::lap] : 0, car[scoring::laps]),
-        .lap_distance =
-            lap_fraction(car[scoring::lap_distance], scene.session[scoring::lap_length]).value_or(0),
-        .is_active = true,
+        .lap_number = place.lap,
+        .lap_distance = lap_fraction(place.metres, scene.session[scoring::lap_length]).value_or(0),
+        .is_active = car[scoring::in_garage] != 1,
         .race_position = car[scoring::place],
         .world_position = floats(motion ? (*motion)[motion::position] : car[scoring::position]),
         .heading = heading_of(car[scoring::orientation]),
         .speed = kmh(car[scoring::velocity]),
         .last_lap_time_ms = driven_milliseconds(car[scoring::last_lap]),
         .best_lap_time_ms = driven_milliseconds(car[scoring::best_lap]),
-        .current_lap_time_ms = milliseconds(scoring::lap_time),
+        .current_lap_time_ms = scene.lap_time(car),
         .delta_to_leader_ms = milliseconds(scoring::behind_leader),
         .laps_behind_leader = car[scoring::laps_behind_leader],
         .pit_status = is_in_box(car)               ? CarLocation::InPitBox
@@ -52,20 +52,20 @@ OpponentData opponent_of(const Scene& scene, const Fields& car) {
         .lap_valid = car[scoring::counting] == 2,
         .car_model = if_any(car[scoring::vehicle]),
         .gap_to_player_seconds = gap_between(scene.standing, car)};
-    if (motion) {
-        opponent.current_lap_time_ms = lap_milliseconds((*motion)[motion::time] - car[scoring::lap_start]);
-        opponent.tyre_compound_name = if_any(std::string(trim((*motion)[motion::compound])));
-    }
+    if (motion) opponent.tyre_compound_name = if_any(std::string(trim((*motion)[motion::compound])));
+    opponent.has_finished = scene.finishes_count && car[scoring::finish] == finished;
     return opponent;
 }
 
-std::vector<OpponentData> other_cars(const Scene& scene) {
+// Who is in his garage keeps his place, but in a race he has given up.
+std::vector<OpponentData> other_cars(const Scene& scene, const RoadPositions& road) {
     std::vector<OpponentData> opponents;
     for (std::size_t i = 0; i < scene.cars(); ++i) {
         const Fields car = scene.standing_of(i);
-        const bool is_gone = car[scoring::finish] > finished || car[scoring::in_garage] == 1;
+        const bool is_gone =
+            car[scoring::finish] > finished || (scene.is_race() && car[scoring::in_garage] == 1);
         if (is_gone || (scene.has_player && i == scene.car)) continue;
-        opponents.push_back(opponent_of(scene, car));
+        opponents.push_back(opponent_of(scene, road, car));
     }
     return opponents;
 }
@@ -126,13 +126,14 @@ void fill_gaps(SessionOpponents& block, const Fields& car) {
 
 }
 
-Standings standings(const Scene& scene, const StandingRows& rows) {
+Standings standings(const Scene& scene, const RoadPositions& road, const StandingRows& rows) {
     const Fields& car = scene.standing;
     Standings result;
     SessionOpponents& block = result.opponents;
-    block.opponents = other_cars(scene);
+    block.opponents = other_cars(scene, road);
     result.unmatched = join(block.opponents, rows);
     block.player_position = car[scoring::place];
+    block.player_lap = road.of(car[scoring::id]).lap;
     block.total_cars = static_cast<std::int32_t>(block.opponents.size()) + (scene.has_player ? 1 : 0);
     block.focused_car_id = scene.watched;
     block.player_name = car[scoring::driver];

@@ -1,6 +1,6 @@
 #pragma once
 #include "telemetry/lmu/rest/live_values.h"
-#include "telemetry/lmu/scene.h"
+#include "telemetry/lmu/road_positions.h"
 
 namespace telemetry::lmu {
 
@@ -8,6 +8,6 @@ struct Standings {
     SessionOpponents opponents;
     std::size_t unmatched = 0;  // cars that the rows do not know
 };
-[[nodiscard]] Standings standings(const Scene& scene, const StandingRows& rows);
+[[nodiscard]] Standings standings(const Scene& scene, const RoadPositions& road, const StandingRows& rows);
 
 }

@@ -31,18 +31,7 @@ float lost(float condition) { return condition < 0 ? 0 : 1 - std::min(condition,
 
 float mean(const Wheels& values) { return std::accumulate(values.begin(), values.end(), 0.0F) / 4; }
 
-// The game says 5 while an aid acts, and its setting otherwise.
-struct Aid {
-    bool acts;
-    std::int32_t level;
-};
-Aid aid(Whole published, std::int32_t& last_level) {
-    constexpr Whole acting = 5;
-    if (published != acting) last_level = std::clamp(published, 0, acting - 1);
-    return {published == acting, last_level};
-}
-
-void fill_controls(TelemetryData& frame, Fields page, CarMemory& memory) {
+void fill_controls(TelemetryData& frame, Fields page) {
     constexpr float rpm_of_rad = 9.549296F;
     frame.speed = page[page::speed] * kmh_of_ms;
     frame.gear = page[page::gear] < -1 ? 0 : page[page::gear];
@@ -60,16 +49,24 @@ void fill_controls(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.local_acceleration = floats(page[page::local_acceleration]);
     frame.water_temp = available(page[page::water_temp]);
     frame.oil_temp = available(page[page::oil_temp]);
-    frame.turbo_pressure = available(page[page::turbo_pressure]) * 100;
+    frame.turbo_pressure = available(page[page::turbo_pressure]);
 
-    const Aid abs = aid(page[page::abs], memory.abs),
-              traction = aid(page[page::traction_control], memory.traction_control);
-    frame.abs_level = abs.level;
-    frame.abs_in_action = abs.acts;
-    frame.abs = abs.acts ? 1.0F : 0.0F;
-    frame.tc_level = traction.level;
-    frame.tc_in_action = traction.acts;
-    frame.tc = traction.acts ? 1.0F : 0.0F;
+    if (const double percent = page[page::battery]; percent >= 0)
+        frame.ers_store_energy = static_cast<float>(percent / 100);
+}
+
+void fill_aids(TelemetryData& frame, Fields page) {
+    constexpr Whole acts = 5;
+    if (const Whole abs = page[page::abs]; abs >= 0) {
+        frame.abs_in_action = abs == acts;
+        frame.abs = abs == acts ? 1.0F : 0.0F;
+    }
+    if (const Whole traction = page[page::traction_control]; traction >= 0) {
+        frame.tc_in_action = traction == acts;
+        frame.tc = traction == acts ? 1.0F : 0.0F;
+    }
+    if (const Whole level = page[page::abs_level]; level >= 0) frame.abs_level = level;
+    if (const Whole level = page[page::traction_control_level]; level >= 0) frame.tc_level = level;
     frame.speed_limiter = page[page::pit_limiter] > 0;
     frame.drs_available = page[page::drs_available] > 0;
     frame.drs_active = page[page::drs_engaged] > 0;
@@ -142,19 +139,25 @@ void fill_place(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.is_off_track = std::ranges::any_of(page[page::surfaces],
                                              [](Whole material) { return material >= 2 && material <= 4; });
     const Whole pit = page[page::pit_state];
-    frame.is_in_pit = pit == stopped || page[page::session_phase] == garage;
+    frame.is_in_pit = pit == stopped || page[page::is_in_garage] > 0;
     frame.is_in_pit_lane = page[page::is_in_pit_lane] > 0 || (pit >= entering && pit <= leaving);
+}
+
+// s. The game counts from the start of the lap, and -1 is none.
+float last_sector(Fields page, std::int32_t sector) {
+    const Vec3 before = page[page::last_sectors], now = page[page::sectors];
+    const auto between = [](float from, float to) { return from > 0 && to > 0 ? to - from : 0; };
+    if (sector == 0) return between(before[1], before[2]);
+    return sector == 1 ? now[0] : between(now[0], now[1]);
 }
 
 void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     constexpr float no_delta = -999;
     frame.timestamp = page[page::simulation_time];
-    frame.lap_number = within_32_bits(std::int64_t{std::max(page[page::completed_laps], 0)} + 1);
+    frame.lap_number = std::clamp(page[page::completed_laps], 0, 100'000) + 1;
     const auto sector = sector_index(page[page::sector]);
     frame.sector_index = memory.sector = sector.value_or(memory.sector);
-    if (sector)
-        frame.last_sector_time =
-            driven_milliseconds(page[page::sector_times[static_cast<std::size_t>(*sector)]]).value_or(0);
+    if (sector) frame.last_sector_time = driven_milliseconds(last_sector(page, *sector)).value_or(0);
     frame.last_lap_time_ms = driven_milliseconds(page[page::last_lap]).value_or(0);
     frame.current_lap_time_ms = driven_milliseconds(page[page::lap_time]).value_or(0);
     frame.is_valid_lap = page[page::lap_is_valid] != 0;
@@ -165,6 +168,7 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
     frame.penalty_time_seconds = available(page[page::penalty_time]);
     frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));
+    frame.signs.has_finished = page[page::finish_status] == finished;
     const float fuel = page[page::fuel], tank = page[page::fuel_capacity], per_lap = page[page::fuel_per_lap];
     if (fuel >= 0) frame.fuel = fuel;
     if (tank > 0) frame.fuel_capacity = tank;
@@ -172,15 +176,15 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
 }
 
 std::optional<std::uint8_t> session_type_of(Whole code) {
-    using namespace session_type;
-    constexpr std::array types{practice, qualifying, race, practice};
+    namespace type = session_type;
+    constexpr std::array types{type::practice, type::qualifying, type::race, type::practice};
     const auto index = static_cast<std::size_t>(code);
     return index < types.size() ? std::optional(types[index]) : std::nullopt;
 }
 
 std::optional<std::uint8_t> session_phase_of(Whole phase) {
     switch (phase) {
-        case garage: return std::uint8_t{0};
+        case before_race: return session_phase::pre_session;
         case grid_walk:
         case countdown: return session_phase::starting;
         case formation: return session_phase::formation_lap;
@@ -196,11 +200,26 @@ std::uint8_t flag_of(Fields page) {
     return page[page::chequered] > 0 ? flag_status::chequered : flag_status::none;
 }
 
+// The frame has no field for a window in laps.
+void fill_mandatory_stop(SessionContext& session, Fields page) {
+    constexpr std::int32_t minute = 60;
+    const Whole window = page[page::pit_window];
+    if (window < window_closed || window > stop_done) return;
+    session.mandatory_pit_done = window == stop_done;
+    session.missing_mandatory_pits = window == stop_done ? 0 : 1;
+    const Whole begin = page[page::pit_window_begin], end = page[page::pit_window_end];
+    if (page[page::session_length] == by_laps || begin < 0 || end <= begin || end > 10'000) return;
+    session.pit_window_start_seconds = begin * minute;
+    session.pit_window_end_seconds = end * minute;
+}
+
 SessionContext session_context(Fields page) {
     SessionContext session;
     session.session_type = session_type_of(page[page::session_type]);
     session.session_phase = session_phase_of(page[page::session_phase]);
     session.total_race_laps = race_laps(page[page::session_laps]);
+    fill_mandatory_stop(session, page);
+    if (page[page::session_length] == by_time_and_a_lap) session.laps_after_zero = 1;
     const float left = page[page::session_time_left], duration = page[page::session_duration];
     if (left >= 0) session.time_remaining_ms = left * 1000;
     if (left >= 0 && duration > 0) session.session_elapsed_ms = (duration - left) * 1000;
@@ -216,11 +235,15 @@ SessionContext session_context(Fields page) {
 TelemetryData car_frame(Fields page, const Names& names, CarMemory& memory) {
     TelemetryData frame;
     frame.vehicle_class = names.class_name(page[page::player_class]);
-    fill_controls(frame, page, memory);
+    fill_controls(frame, page);
+    fill_aids(frame, page);
     fill_wheels(frame, page);
     fill_damage(frame, page);
     fill_place(frame, page, memory);
     fill_lap(frame, page, memory);
+    // In qualifying the way to the line shares its number with the first timed lap.
+    if (page[page::session_type] != race) memory.laps_from_line = memory.crossings.step(frame);
+    frame.signs.laps_from_line = memory.laps_from_line;
     frame.session = session_context(page);
     frame.game_session_status = GameSessionStatus::Active;
     return frame;

@@ -2,13 +2,16 @@
 #include "telemetry/frame/telemetry_data.h"
 #include "telemetry/raceroom/names.h"
 #include "telemetry/raceroom/page.h"
+#include "telemetry/shared/uncounted_crossings.h"
 
 namespace telemetry::raceroom {
 
 // What the page does not say at all times, from the last time that it did
 struct CarMemory {
-    std::int32_t sector = 0, traction_control = 0, abs = 0;
+    std::int32_t sector = 0;
     float heading = 0;
+    UncountedCrossings crossings;
+    std::uint32_t laps_from_line = 0;  // see DriveSigns
 };
 
 // All but the names and the other cars.

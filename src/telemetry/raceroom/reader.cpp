@@ -23,6 +23,10 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "RaceRoom Racing Experience"; }
+    [[nodiscard]] bool is_paused() const override {
+        const bool is_silent = memory_.stale_timer.stands_still(clock_.now());
+        return memory_.is_connected && memory_.phase != chequered_flag && (memory_.is_paused || is_silent);
+    }
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = true, .grip_feedback = true};
     }
@@ -30,17 +34,25 @@ public:
 private:
     void check_driver_size(Instant now);
     void follow_session();
+    [[nodiscard]] bool is_restarted();
     void take_names();
 
+    struct Session {
+        Whole type, iteration;
+        bool operator==(const Session&) const = default;
+    };
     // What one connection to the game remembers from frame to frame
     struct Memory {
-        bool is_connected = false;
-        std::optional<Whole> session;  // iteration
-        MenuContext names;             // as the session began: in its menus the game may have none
+        bool is_connected = false, is_paused = false;
+        std::optional<Session> session;
+        std::uint64_t sessions = 0;  // that have begun
+        MenuContext names;           // as the session began: in its menus the game may have none
+        Whole phase = 0;
+        float time_left = -1;  // s
         double simulation_time = -1;
         StaleTimer stale_timer;
         CarMemory car;
-        Headings headings;
+        CarsMemory cars;
         NowAndThen tells_of_driver_size{std::chrono::seconds(60)};
     };
     const Clock& clock_;
@@ -86,14 +98,29 @@ void Reader::check_driver_size(Instant now) {
 }
 
 void Reader::follow_session() {
-    const Whole session = page_[page::session_iteration];
+    const Session session{page_[page::session_type], page_[page::session_iteration]};
     const auto before = std::exchange(memory_.session, session);
     const MenuContext& names = memory_.names;
     if (before != session || names.car.empty() || names.track.empty()) take_names();
-    if (before == session) return;
-    if (before) target.info("RaceRoom session changed (iteration {} -> {})", *before, session);
+    const bool is_restart = is_restarted() && before == session;
+    if (before == session && !is_restart) return;
+    if (before && !is_restart)
+        target.info("RaceRoom session changed (iteration {} -> {})", before->iteration, session.iteration);
+    ++memory_.sessions;
     memory_.car.sector = 0;
     memory_.car.heading = 0;
+    memory_.cars = {};
+}
+
+// A restart is the same session to the game: its clock jumps up, or the green light is yet to come again.
+bool Reader::is_restarted() {
+    constexpr float jump = 5;  // s
+    const Whole phase = page_[page::session_phase];
+    const float left = page_[page::session_time_left];
+    const Whole phase_before = std::exchange(memory_.phase, phase);
+    const float left_before = std::exchange(memory_.time_left, left);
+    return (phase_before >= green_flag && phase >= before_race && phase < green_flag)
+           || (left_before >= 0 && left > left_before + jump);
 }
 
 void Reader::take_names() {
@@ -107,6 +134,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!page_.copy()) return failed(Kind::SharedMemoryNotFound);
     check_driver_size(now);
     follow_session();
+    memory_.is_paused = page_[page::is_paused] > 0;
     for (const auto& away : {page::is_paused, page::is_in_menus, page::is_in_replay})
         if (page_[away] > 0) return tl::unexpected(TelemetryError{Kind::GameInMenus, {}, memory_.names});
     const double time = page_[page::simulation_time];
@@ -121,7 +149,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     frame.track = memory_.names.track;
     frame.track_layout = memory_.names.extra;
     frame.is_engine_running = is_engine_running(page);
-    frame.opponents = standings(page, names_, memory_.headings);
+    frame.signs.session = memory_.sessions;
+    frame.opponents = standings(page, names_, memory_.cars);
     return frame;
 }
 

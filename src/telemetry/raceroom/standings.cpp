@@ -12,9 +12,8 @@ template <class T>
 std::optional<T> when_not_empty(T text) {
     return text.empty() ? std::nullopt : std::optional(std::move(text));
 }
-std::optional<std::int32_t> lap_time(const Vec3& sectors) {
-    return driven_milliseconds(sectors[0] + sectors[1] + sectors[2]);
-}
+// Each counts from the start of the lap.
+std::optional<std::int32_t> lap_time(const Vec3& sectors) { return driven_milliseconds(sectors[2]); }
 std::optional<std::int32_t> available_ms(float seconds) {
     return seconds >= 0 ? std::optional(whole_milliseconds(seconds)) : std::nullopt;
 }
@@ -23,11 +22,14 @@ std::optional<float> seconds(std::optional<std::int32_t> ms) {
 }
 std::uint8_t byte(std::int32_t number) { return static_cast<std::uint8_t>(std::clamp(number, 0, 255)); }
 
-OpponentData opponent(Fields entry, const Names& names, float layout_length) {
+float lap_fraction(float metres, float layout_length) {
+    return layout_length > 0 ? std::clamp(metres / layout_length, 0.0F, 1.0F) : 0;
+}
+
+OpponentData opponent(Fields entry, const Names& names) {
     OpponentData car{
         .id = entry[driver::slot],
         .name = entry[driver::name],
-        .lap_number = within_32_bits(std::int64_t{std::max(entry[driver::completed_laps], 0)} + 1),
         .is_active = true,
         .race_position = entry[driver::position],
         .world_position = entry.as_published(driver::world_position),
@@ -47,9 +49,8 @@ OpponentData opponent(Fields entry, const Names& names, float layout_length) {
         .lap_valid = entry[driver::lap_is_valid] != 0,
         .team_name = names.team_name(entry[driver::team]),
         .car_model = names.car_name(entry[driver::model]),
-        .gap_to_behind_ms = available_ms(entry[driver::gap_to_behind])};
-    if (layout_length > 0)
-        car.lap_distance = std::clamp(entry[driver::lap_distance] / layout_length, 0.0F, 1.0F);
+        .gap_to_behind_ms = available_ms(entry[driver::gap_to_behind]),
+        .has_finished = entry[driver::finish_status] == finished};
     if (const Whole stops = entry[driver::pit_stops]; stops >= 0) car.pit_stops = byte(stops);
     return car;
 }
@@ -101,19 +102,26 @@ std::optional<float> Headings::of(std::int32_t id, const Vec3& position) {
     return car.heading;
 }
 
-SessionOpponents standings(Fields page, const Names& names, Headings& headings) {
+SessionOpponents standings(Fields page, const Names& names, CarsMemory& memory) {
+    const bool before_green = page[page::session_type] == race && page[page::session_phase] < green_flag;
     SessionOpponents standings{.total_cars = std::max(page[page::cars], 0)};
     for (std::size_t i = 0; i < driver_count(page); ++i) {
         const Fields entry = page.row(page::drivers, i);
         const Whole slot = entry[driver::slot];
-        if (entry[driver::state] < 0 || slot < 0) continue;
+        if (entry[driver::finish_status] < 0 || slot < 0) continue;
+        const auto fraction = lap_fraction(entry[driver::lap_distance], page[page::layout_length]);
+        const std::int32_t lap = memory.laps[slot].step(std::clamp(entry[driver::completed_laps], 0, 100'000),
+                                                        fraction, before_green);
         if (slot == page[page::player_slot]) {
+            standings.player_lap = lap;
             standings.focused_car_id = slot;
             standings.player_name = entry[driver::name];  // not the user's while he watches another's car
             continue;
         }
-        standings.opponents.push_back(opponent(entry, names, page[page::layout_length]));
-        standings.opponents.back().heading = headings.of(slot, entry[driver::world_position]);
+        OpponentData& car = standings.opponents.emplace_back(opponent(entry, names));
+        car.lap_number = lap;
+        car.lap_distance = fraction;
+        car.heading = memory.headings.of(slot, entry[driver::world_position]);
     }
     fill_player(standings, page, names);
     fill_gaps(standings, page);

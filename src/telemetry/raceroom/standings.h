@@ -2,6 +2,7 @@
 #include "telemetry/frame/telemetry_data.h"
 #include "telemetry/raceroom/names.h"
 #include "telemetry/raceroom/page.h"
+#include "telemetry/shared/lap_on_road.h"
 
 #include <unordered_map>
 
@@ -20,7 +21,12 @@ private:
     std::unordered_map<std::int32_t, Car> cars_;
 };
 
-[[nodiscard]] SessionOpponents standings(Fields published, const Names& names, Headings& headings);
+// What one frame after another tells of the cars, by their slots
+struct CarsMemory {
+    Headings headings;
+    std::unordered_map<std::int32_t, LapOnRoad> laps;
+};
+[[nodiscard]] SessionOpponents standings(Fields published, const Names& names, CarsMemory& memory);
 [[nodiscard]] bool is_engine_running(Fields published);
 
 }

@@ -9,7 +9,7 @@
 namespace telemetry {
 
 inline constexpr float kmh_of_ms = 3.6F;
-inline constexpr float psi_of_kpa = 0.145038F;
+inline constexpr float psi_of_kpa = 0.145038F, psi_of_bar = 14.5038F, pascal_of_bar = 100'000;
 inline constexpr float mm_of_m = 1000;
 inline constexpr float standard_gravity = 9.81F;  // m/s²
 

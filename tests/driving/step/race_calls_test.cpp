@@ -67,7 +67,7 @@ struct RaceEngineer : CoachedStep {
 };
 
 TEST_F(RaceEngineer, a_safety_car_is_heard_whatever_was_just_said_and_with_fuel_to_the_end) {
-    frame.ers_store_energy = 4e6F;
+    frame.ers_store_energy = 1;
     frame.ers_deploy_mode = 1;
     race(10);
     ASSERT_THAT(keys("drs."), ElementsAre("drs.ers_full_clear"));

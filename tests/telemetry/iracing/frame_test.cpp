@@ -20,12 +20,13 @@ constexpr float no_number = std::numeric_limits<float>::quiet_NaN();
 struct IracingFrame : testing::Test {
     simulator::IracingRow values;
     CarMemory memory;
+    RaceOrder order;
 
+    IracingFrame() { values.set("IsOnTrack", true); }
     TelemetryData frame() { return car_frame(values.row(), nullptr, {}, memory); }
 };
 
 TEST_F(IracingFrame, is_converted_exactly) {
-    values.set("OnPitRoad", true);  // where the tyres are looked at
     values.set("LFtempCL", 80.0F);
     values.set("LFtempCM", 85.0F);
     values.set("LFtempCR", 99.0F);
@@ -39,11 +40,13 @@ TEST_F(IracingFrame, is_converted_exactly) {
     values.set("RPM", 4000.0F);
     values.set("PushToPass", true);
     values.set("Gear", 3.0F);  // of another type than it should be
+    values.set("OnPitRoad", true);
+    values.set("PlayerTrackSurface", 1);  // in its stall
     const TelemetryData read = frame();
     EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
     EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{99, 0, 0}));
     EXPECT_FALSE(read.is_valid_lap);
-    EXPECT_EQ(read.current_lap_time_ms, -1000);
+    EXPECT_EQ(read.current_lap_time_ms, 0);
     EXPECT_EQ(read.last_lap_time_ms, 101'100);
     EXPECT_EQ(told(read.tc_level), 3);
     EXPECT_EQ(told(read.abs_level), 0);
@@ -52,6 +55,54 @@ TEST_F(IracingFrame, is_converted_exactly) {
     EXPECT_TRUE(read.p2p_active && !read.p2p_activations_remaining);
     EXPECT_EQ(read.gear, 0);
     EXPECT_EQ(read.track, "Unknown");
+    EXPECT_FALSE(read.tyre_wear.is_told()) << "a car without that variable";
+
+    values.set("PlayerTrackSurface", 3);
+    EXPECT_FALSE(frame().tyre_core_temp.is_told()) << "on the track the game shows those of the last stop";
+}
+
+// Out of the garage, two timed laps, a look at the setup, and on
+TEST_F(IracingFrame, a_lap_has_one_number_from_line_to_line) {
+    struct Moment {
+        double at;
+        bool drives;
+        std::int32_t counted;
+        float clock;
+        std::int32_t lap;
+        std::uint32_t laps_from_line;
+        std::int32_t lap_time;
+    };
+    for (const Moment& moment : {Moment{10, true, 0, 0, 1, 0, 0},
+                                 {70, true, 1, 0, 1, 1, 0},
+                                 {71, true, 1, 0, 1, 1, 1000},
+                                 {73, true, 1, 3, 1, 1, 3000},
+                                 {170, true, 2, 100, 2, 1, 0},
+                                 {171, true, 2, 101, 2, 1, 1000},
+                                 {173, true, 2, 3, 2, 1, 3000},
+                                 {200, false, 0, 30, 2, 1, 0},
+                                 {300, true, 2, 130, 2, 1, 130'000}}) {
+        values.set("SessionTime", moment.at);
+        values.set("IsOnTrack", moment.drives);
+        values.set("Lap", moment.counted);
+        values.set("LapCurrentLapTime", moment.clock);
+        const TelemetryData read = frame();
+        EXPECT_EQ(read.lap_number, moment.lap) << moment.at;
+        EXPECT_EQ(read.signs.laps_from_line, moment.laps_from_line) << moment.at;
+        EXPECT_EQ(read.current_lap_time_ms, moment.lap_time) << moment.at;
+        EXPECT_EQ(read.is_in_pit, !moment.drives);
+        EXPECT_FALSE(read.is_off_track);
+    }
+}
+
+TEST_F(IracingFrame, takes_tank_and_tyre_from_the_text) {
+    const SessionText text{
+        .driver_info = {{.tank = 45,
+                         .tank_allowed = 0.5F,
+                         .tyres = {{{.index = 0, .compound = "Hard"}, {.index = 1, .compound = "Wet"}}}}}};
+    values.set("PlayerTireCompound", 1);
+    const TelemetryData read = car_frame(values.row(), &text, {}, memory);
+    EXPECT_EQ(told(read.fuel_capacity), 22.5F);
+    EXPECT_EQ(read.tyre(), Tyre::wet);
 }
 
 TEST_F(IracingFrame, sees_a_stop_while_the_driver_stays_in_the_car) {
@@ -107,6 +158,8 @@ TEST(IracingFuelUse, counts_what_a_lap_took) {
     EXPECT_EQ(use.laps_left(3, 39), 0);
     EXPECT_EQ(use.laps_left(4, 37.5F), 15);
     EXPECT_EQ(use.laps_left(5, 90), 36);  // filled up
+    EXPECT_EQ(use.laps_left(6, 87.5F), 35);
+    EXPECT_EQ(use.laps_left(7, 86.5F), 34.6F) << "a lap behind the pace car";
     EXPECT_EQ(use.laps_left(0, 90), 0);
 }
 
@@ -136,18 +189,20 @@ TEST_F(IracingFrame, knows_rain_and_wetness) {
         std::int32_t track_wetness;
         float rain;
         int intensity;
-        float wetness;
+        std::optional<float> wetness;
     };
-    for (const Row& row : {Row{0.3F, false, 0, 0.6F, 2, 0.6F}, Row{30, false, 0, 0.6F, 2, 0.6F},
-                           Row{0, true, 1, 0.4F, 1, 0.4F}, Row{0, false, 4, 0, 0, 0.5F}}) {
+    for (const Row& row : {Row{0.3F, false, 0, 0.6F, 2, {}}, Row{30, false, 1, 0.6F, 2, 0},
+                           Row{0, true, 3, 0, 0, 0.25F}, Row{0, false, 4, 0, 0, 0.5F}}) {
         values.set("Precipitation", row.precipitation);
         values.set("WeatherDeclaredWet", row.declared_wet);
         values.set("TrackWetness", row.track_wetness);
         const SessionContext session = session_context(values.row(), nullptr);
         EXPECT_FLOAT_EQ(*session.rain_level, row.rain);
         EXPECT_EQ(session.rain_intensity, row.intensity);
-        EXPECT_FLOAT_EQ(*session.wetness, row.wetness);
+        EXPECT_EQ(session.wetness, row.wetness);
     }
+    values.set("TrackWetness", 3);
+    EXPECT_FALSE(session_context(values.row(), nullptr).is_wet()) << "declared wet, and still for slicks";
 }
 
 TEST_F(IracingFrame, knows_the_session_by_its_state_and_name) {
@@ -159,35 +214,57 @@ TEST_F(IracingFrame, knows_the_session_by_its_state_and_name) {
     EXPECT_EQ(session(4, "Lone Qualify").session_type, session_type::qualifying);
     EXPECT_EQ(session(4, "Offline Testing").session_type, session_type::practice);
     EXPECT_EQ(session(4, "Race").session_type, session_type::race);
-    EXPECT_EQ(session(4, {}).session_type, session_type::race);
-    EXPECT_TRUE(session(3, "Race").counts_laps());
+    EXPECT_FALSE(session(4, {}).kind());
+    for (const std::int32_t state : {1, 2, 3}) {
+        const auto phase = session(state, "Race").session_phase;
+        EXPECT_TRUE(phase >= session_phase::starting && phase <= session_phase::formation_lap) << state;
+        EXPECT_EQ(game_session_status(values.row(), false), GameSessionStatus::Active);
+    }
     EXPECT_EQ(session(5, "Race").session_phase, session_phase::over);
     EXPECT_TRUE(session(5, "Race").counts_laps()) << "whoever is behind the leader still races";
     EXPECT_EQ(session(4, "Race", " 25 ").total_race_laps, 25);
     EXPECT_FALSE(session(4, "Race", "unlimited").total_race_laps);
-    values.set("SessionTimeRemain", 604'800.0);
-    EXPECT_FALSE(session(4, "Race").time_remaining_ms);
+}
+
+// To the start, of the race, and until the session closes
+TEST_F(IracingFrame, has_a_clock_that_only_runs_down) {
+    struct Moment {
+        std::int32_t state;
+        double seconds;
+        std::optional<float> left;
+    };
+    const SessionEntry race{.type = "Race"};
+    for (const Moment& moment : {Moment{1, 40, {}},
+                                 {3, -1, {}},
+                                 {4, 604'800, {}},
+                                 {4, 5, 5000},
+                                 {4, 0, 0},
+                                 {5, 158, 0},
+                                 {6, 20, 0}}) {
+        values.set("SessionState", moment.state);
+        values.set("SessionTimeRemain", moment.seconds);
+        const SessionContext session = session_context(values.row(), &race);
+        EXPECT_EQ(session.time_remaining_ms, moment.left) << moment.state << " " << moment.seconds;
+        EXPECT_EQ(session.session_ending, moment.state > 4);
+    }
 }
 
 TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
     SessionText text{
         .session_info =
             {{{{.number = 0,
-                .type = "Race",
+                .type = "Practice",
                 .results = {{{.car_index = 1, .position = 7, .last_time = 92.5F, .incidents = 300}}}}}}},
         .driver_info = {{.drivers = {{.car_index = 0, .name = "Me"},
                                      {.car_index = 1, .name = "Other", .car_class = " "},
                                      {.car_index = 2, .name = "Watcher", .is_spectator = 1},
                                      {.car_index = 3, .name = "Pace Car", .is_pace_car = 1},
-                                     {.car_index = 64, .name = "Nowhere"}}}}};
+                                     {.car_index = 72, .name = "Nowhere"}}}}};
     values.set("PlayerCarIdx", 0);
     values.set("CamCarIdx", 1);
     values.set("SessionNum", 0);
     values.set("CarIdxPosition", PerCar<std::int32_t>{6});
-    values.set("CarIdxF2Time", PerCar<float>{12.5F});
-    values.set("CarDistBehind", 50.0F);
-    values.set("Speed", 25.0F);
-    SessionOpponents found = standings(values.row(), &text);
+    const SessionOpponents found = standings(values.row(), &text, order);
     ASSERT_EQ(found.opponents.size(), 1U);
     const OpponentData& other = found.opponents[0];
     EXPECT_EQ(other.race_position, 7);
@@ -195,13 +272,76 @@ TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
     EXPECT_EQ(other.incidents, 255);
     EXPECT_FALSE(other.car_class || other.best_lap_time_ms);
     EXPECT_EQ(found.focused_car_id, other.id);
+    EXPECT_EQ(found.player_position, 6);
     EXPECT_TRUE(found.total_cars.is(2));
-    EXPECT_EQ(found.gap_to_behind, 2);
-    EXPECT_EQ(found.gap_to_leader, 12.5F);
-    EXPECT_FALSE(found.gap_to_ahead);
-    values.set("Speed", 1.0F);
-    EXPECT_FALSE(standings(values.row(), &text).gap_to_behind);
-    EXPECT_EQ(standings(values.row(), nullptr).player_position, 1);
+    EXPECT_EQ(standings(values.row(), nullptr, order).player_position, 0);
+}
+
+// A race of five on a track of 5 km; the last car is a lap behind, and of another class.
+struct IracingRace : IracingFrame {
+    SessionText text{.weekend = {{.track_length = "5.00 km"}},
+                     .session_info = {{{{.type = "Race"}}}},
+                     .driver_info = DriverInfo(),
+                     .qualifying = {{.results = std::vector<GridEntry>()}}};
+    PerCar<std::int32_t> laps{5, 5, 5, 5, 4}, places{1, 2, 3, 4, 5};
+    PerCar<float> fractions{0.9F, 0.5F, 0.49F, 0.3F, 0.4F}, behind_leader{0, 40, 41, 60, 65};
+    double now = 600;
+
+    IracingRace() {
+        for (std::int32_t car = 0; car < 5; ++car) {
+            text.driver_info->drivers.push_back({.car_index = car,
+                                                 .short_car = car < 4 ? "BMW M4 GT4" : "MX-5",
+                                                 .class_id = car < 4 ? 7 : 8});
+            text.qualifying->results->push_back({.car_index = car, .position = 4 - car});
+        }
+        values.set("PlayerCarIdx", 2);
+        values.set("SessionNum", 0);
+        values.set("Speed", 50.0F);
+        values.set("CarIdxLastLapTime", PerCar<float>{100, 100, 100, 100, 100});
+    }
+    SessionOpponents look(std::int32_t state, double later = 0.2) {
+        now += later;
+        values.set("SessionState", state);
+        values.set("SessionTime", now);
+        values.set("CarIdxLap", laps);
+        values.set("CarIdxLapDistPct", fractions);
+        values.set("CarIdxPosition", places);
+        values.set("CarIdxF2Time", behind_leader);
+        return standings(values.row(), &text, order);
+    }
+};
+
+TEST_F(IracingRace, stands_on_its_grid_until_the_green_light) {
+    for (const std::int32_t state : {1, 2, 3}) EXPECT_EQ(look(state).player_position, 3);
+    laps.fill(0), fractions = {0.95F, 0.96F, 0.97F, 0.98F, 0.99F}, places.fill(0);
+    EXPECT_EQ(look(4).player_position, 3);
+}
+
+TEST_F(IracingRace, sees_a_pass_where_it_happens) {
+    EXPECT_EQ(look(4).player_position, 3);
+    fractions = {0.95F, 0.55F, 0.56F, 0.35F, 0.45F};
+    const SessionOpponents passed = look(4);
+    EXPECT_EQ(passed.player_position, 2);
+    EXPECT_EQ(passed.opponents[1].race_position, 3);
+    EXPECT_NEAR(*passed.gap_to_behind, 1, 0.01) << "50 m at 50 m/s";
+    EXPECT_EQ(passed.opponents[3].car_class, "MX-5") << "a class without a name";
+    EXPECT_EQ(passed.opponents[3].class_position, 1);
+    EXPECT_EQ(passed.opponents[3].delta_to_leader_ms, 165'000) << "with the whole lap";
+}
+
+TEST_F(IracingRace, keeps_the_place_of_the_last_crossing_until_the_game_knows_it) {
+    look(4);
+    fractions = {0.99F, 0.97F, 0.98F, 0.6F, 0.5F};
+    look(5);
+    laps = {6, 5, 5, 5, 4}, fractions[0] = 0.01F;
+    EXPECT_TRUE(look(5).opponents[0].has_finished == true && !order.has_finished(2));
+    laps = {6, 6, 6, 5, 4}, fractions = {0.05F, 0.01F, 0.02F, 0.7F, 0.6F};
+    EXPECT_EQ(look(5).player_position, 2) << "he has won a place on the last lap";
+    EXPECT_TRUE(order.has_finished(2) && !order.has_finished(3));
+    fractions = {0.1F, 0.08F, 0.05F, 0.8F, 0.7F};
+    EXPECT_EQ(look(5, 2).player_position, 2) << "who slows down behind the line loses none";
+    places = {1, 3, 2, 4, 5};
+    EXPECT_EQ(look(5, 2).player_position, 2);
 }
 
 }

@@ -39,7 +39,10 @@ struct LmuFrame : testing::Test {
         Blocks blocks(folder);
         blocks.motion.copy_frame();
         blocks.scoring.copy_frame();
-        return car_frame(*Scene::of(blocks, {}), live);
+        const Scene scene = *Scene::of(blocks, {});
+        RoadPositions road;
+        road.step(scene);
+        return car_frame(scene, road, live);
     }
 };
 
@@ -66,10 +69,11 @@ TEST_F(LmuFrame, is_converted_exactly) {
                   {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}});
     telemetry.set(Number{car + 436}, 0.5);
     telemetry.set(Number{car + 664}, 0.44);
-    telemetry.set(Number{car + 696}, 0.5);
+    telemetry.set(Number{car + 672}, 180'000);
     telemetry.set(Field<std::array<std::uint8_t, 8>>{car + 544}, {1, 0, 1, 0, 0, 0, 2, 2});
     telemetry.set(Number{car + 12}, 100);
-    scoring.set(Number{standing + 256}, 40.5);
+    telemetry.set(Number{car + 24}, 40.5);
+    scoring.set(Number{80}, 100);
     scoring.set(Number{standing + 104}, 1750);
     scoring.set(Number{100}, 7000);
     scoring.set(Field<std::int8_t>{standing + 102}, static_cast<std::int8_t>(0x82));
@@ -84,7 +88,7 @@ TEST_F(LmuFrame, is_converted_exactly) {
     EXPECT_NEAR(*read.player_heading, std::acos(0), 1e-6);
     EXPECT_EQ(read.steer_angle, 112.5F);
     EXPECT_EQ(read.brake_bias, 56);
-    EXPECT_EQ(read.ers_store_energy, 1'000'000);
+    EXPECT_FLOAT_EQ(read.turbo_pressure, 1.8F);
     EXPECT_EQ(read.car_damage_front, 1);
     EXPECT_EQ(read.car_damage_left, 0.5F);
     EXPECT_EQ(read.car_damage_right, 1);
@@ -132,11 +136,23 @@ TEST_F(LmuFrame, knows_the_wheels) {
     EXPECT_EQ(told(frame().slip_ratio), (Wheels{}));
 }
 
-TEST_F(LmuFrame, counts_the_lap_that_is_driven_whichever_block_does) {
-    for (const auto& [in_motion, completed, lap] : {std::array{0, 0, 1}, {1, 0, 1}, {1, 1, 2}, {2, 1, 2}}) {
+TEST_F(LmuFrame, counts_the_lap_that_is_driven_from_the_line_on) {
+    for (const auto& [in_motion, completed, lap] : {std::array{0, 0, 1}, {1, 0, 2}, {1, 1, 2}, {0, 1, 2}}) {
         telemetry.set(Field<std::int32_t>{car + 20}, in_motion);
         scoring.set(Field<std::int16_t>{standing + 100}, static_cast<std::int16_t>(completed));
         EXPECT_EQ(frame().lap_number, lap);
+    }
+}
+
+TEST_F(LmuFrame, has_no_battery_without_a_motor) {
+    enum : std::uint8_t { none, idle, drives };
+    telemetry.set(Number{car + 696}, -0.3);  // to the best lap
+    EXPECT_EQ(frame().ers_store_energy, 0);
+    telemetry.set(Number{car + 704}, 0.95);
+    for (const auto motor : {none, idle, drives}) {
+        telemetry.set(Byte{car + 744}, motor);
+        EXPECT_EQ(frame().ers_store_energy, motor == none ? 0 : 0.95F);
+        EXPECT_EQ(frame().p2p_active, motor == drives);
     }
 }
 

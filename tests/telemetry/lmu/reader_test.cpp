@@ -2,10 +2,12 @@
 
 #include "base/log.h"
 #include "base/record/json.h"
+#include "simulator/circuit.h"
 #include "stand_in_game.h"
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 #include <set>
 
@@ -45,6 +47,30 @@ TEST(LmuReader, sees_every_lap_and_sector_of_a_practice) {
     EXPECT_EQ(sectors, (std::vector<std::int32_t>{2, 0, 1, 2, 0, 1, 2, 0}));
 }
 
+// Laps are timed at one line and the distance begins anew at another, five times a second.
+TEST(LmuReader, knows_at_every_moment_where_the_cars_are) {
+    constexpr double between_lines = 100;
+    LmuGame game({.kind = simulator::Kind::race, .cars = 3, .laps = 2});
+    game.blocks.distance_line = between_lines;
+    ASSERT_TRUE(game.connect());
+    const auto laps = [](std::int32_t lap, float fraction) { return static_cast<float>(lap) + fraction; };
+    while (game.time < game.drive.end()) {
+        const TelemetryData frame = game.step(0.033).value();
+        const simulator::Moment truth = game.drive.at(game.time);
+        const simulator::CarState& own = truth.cars[static_cast<std::size_t>(truth.player)];
+        const double metres = own.metres - between_lines;
+        if (std::fabs(metres) > 20) {
+            ASSERT_NEAR(frame.distance, metres < 0 ? metres + simulator::spa().length() : metres, 2)
+                << game.time;
+        }
+        for (const OpponentData& other : frame.opponents.opponents) {
+            const float apart = laps(other.lap_number, other.lap_distance)
+                                - laps(*frame.opponents.player_lap, *frame.normalized_position);
+            ASSERT_LT(std::fabs(apart), 0.2) << game.time;
+        }
+    }
+}
+
 TEST(LmuReader, finds_no_game_an_old_one_and_a_closed_one) {
     LogCapture log;
     const ManualClock clock;
@@ -54,18 +80,18 @@ TEST(LmuReader, finds_no_game_an_old_one_and_a_closed_one) {
 
     LmuGame game({.cars = 2, .laps = 1});
     game.go_on(0.1);
-    game.screen = simulator::Screen::pause;  // stops writing
+    game.is_publishing = false;
     EXPECT_EQ(game.connect().error().kind, Kind::GameNotRunning);
     EXPECT_TRUE(log.has("Shared memory found but game not running (stale data from previous session)"));
 
-    game.screen = simulator::Screen::driving;
+    game.is_publishing = true;
     ASSERT_TRUE(game.connect());
     ASSERT_TRUE(game.step());
-    game.screen = simulator::Screen::pause;
+    game.is_publishing = false;
     EXPECT_TRUE(game.step());
     EXPECT_TRUE(game.step(9.9));
     EXPECT_EQ(game.step(0.1).error().kind, Kind::ConnectionStale);
-    game.screen = simulator::Screen::driving;
+    game.is_publishing = true;
     EXPECT_TRUE(game.step());
     game.screen = simulator::Screen::menu;
     EXPECT_EQ(game.step().error().kind, Kind::GameInMenus);
@@ -131,18 +157,18 @@ TEST(LmuReader, follows_the_player_or_the_camera) {
 TEST(LmuReader, finds_out_which_class_has_a_hybrid_system) {
     LmuGame game({.cars = 6, .laps = 1});
     ASSERT_TRUE(game.connect());
-    const auto has_boost = [&](std::string_view car_class, double battery) {
-        game.blocks.retouch = [&, car_class, battery] {
+    const auto has_boost = [&](std::string_view car_class, ElectricMotor motor) {
+        game.blocks.retouch = [&, car_class, motor] {
             game.blocks.scoring.row(scoring::cars, 4).set(scoring::car_class, car_class);
-            game.blocks.motion.row(motion::cars, 4).set(motion::battery, battery);
+            game.blocks.motion.row(motion::cars, 4).set(motion::motor, motor);
         };
         EXPECT_TRUE(game.step());
         return game.active->reader->feature_flags().boost_systems;
     };
-    EXPECT_FALSE(has_boost("GT3", 0));
-    EXPECT_TRUE(has_boost("Hyper", 0.5));
-    EXPECT_TRUE(has_boost("Hyper", 0));
-    EXPECT_FALSE(has_boost("GT3", 0));
+    EXPECT_FALSE(has_boost("GT3", no_motor));
+    EXPECT_TRUE(has_boost("Hyper", drives));
+    EXPECT_TRUE(has_boost("Hyper", idle));
+    EXPECT_FALSE(has_boost("GT3", no_motor));
 }
 
 }

@@ -167,7 +167,9 @@ struct LmuSession : testing::Test {
     SessionContext context(const std::function<void()>& change) { return look(change, session_context); }
     SessionOpponents cars(const std::function<void()>& change) {
         return look<SessionOpponents>(change, [](const Scene& scene, const LiveValues& values) {
-            return standings(scene, *values.standings).opponents;
+            RoadPositions road;
+            road.step(scene);
+            return standings(scene, road, *values.standings).opponents;
         });
     }
 };
@@ -183,8 +185,8 @@ TEST_F(LmuSession, translates_the_games_codes) {
         std::optional<std::int32_t> expected_laps;
     };
     constexpr std::array cases{Case{5, 6, 0.4, 0, 4, 5, {}, {}}, Case{9, 8, -3, 1001, 0, 6, {}, {}},
-                               Case{10, 7, 300, 1000, 10, 7, 255, 1000},
-                               Case{13, 9, 25.9, -1, 10, 0, 25, {}}};
+                               Case{10, 7, 300, 1000, 10, 5, 255, 1000},
+                               Case{13, 3, 25.9, -1, 10, 3, 25, {}}};
     for (const Case& each : cases) {
         const SessionContext session = context([&] {
             game.blocks.scoring.set(scoring::session, each.session);
@@ -268,16 +270,52 @@ TEST_F(LmuSession, takes_numbers_and_teams_from_the_games_own_standings) {
     EXPECT_EQ(joined.opponents[1].car_number, std::nullopt);
 }
 
-TEST_F(LmuSession, leaves_out_who_has_retired_but_not_who_has_finished) {
-    const SessionOpponents left = cars([&] {
-        auto& scoring = game.blocks.scoring;
-        scoring.row(scoring::cars, 0).set(scoring::finish, finished);
-        scoring.row(scoring::cars, 1).set(scoring::finish, did_not_finish);
-        scoring.row(scoring::cars, 2).set(scoring::in_garage, 1);
+TEST_F(LmuSession, leaves_out_who_has_retired_but_not_who_is_done_with_qualifying) {
+    for (const std::int32_t session : {5, first_race}) {
+        const SessionOpponents left = cars([&] {
+            auto& scoring = game.blocks.scoring;
+            scoring.set(scoring::session, session);
+            scoring.row(scoring::cars, 0).set(scoring::finish, finished);
+            scoring.row(scoring::cars, 1).set(scoring::finish, did_not_finish);
+            scoring.row(scoring::cars, 2).set(scoring::in_garage, 1);
+        });
+        const bool race = session == first_race;
+        ASSERT_EQ(left.opponents.size(), race ? 1U : 2U);
+        EXPECT_TRUE(left.opponents[0].id == 0 && left.opponents[0].has_finished == true);
+        EXPECT_TRUE(left.total_cars.is(race ? 2 : 3));
+        if (race) continue;
+        EXPECT_FALSE(left.opponents[1].is_active) << "it stands beside the road";
+        EXPECT_EQ(left.opponents[1].pit_status, CarLocation::InPitBox);
+    }
+}
+
+TEST_F(LmuSession, tells_a_yellow_flag_in_one_sector_from_one_for_all) {
+    const SessionContext session = context([&] {
+        game.blocks.scoring.set(scoring::sector_flags, {0, 0, 1});
     });
-    ASSERT_EQ(left.opponents.size(), 1U);
-    EXPECT_EQ(left.opponents[0].id, 0);
-    EXPECT_TRUE(left.total_cars.is(2));
+    EXPECT_EQ(session.flag_status, flag_status::yellow);
+    EXPECT_EQ(session.safety_car_status, safety_car::none);
+}
+
+// Frames of a race in which the phases change
+TEST(LmuPhases, neither_a_pause_nor_a_red_flag_ends_a_race) {
+    LmuGame game({.kind = simulator::Kind::race, .cars = 3, .laps = 3});
+    ASSERT_TRUE(game.connect());
+    game.after(15);
+    std::uint8_t phase = green_flag;
+    game.blocks.retouch = [&] { game.blocks.scoring.set(scoring::phase, phase); };
+    const auto session = game.step()->signs.session;
+    for (const auto& [next, status] : {std::pair(paused, GameSessionStatus::Paused),
+                                       {green_flag, GameSessionStatus::Active},
+                                       {session_stopped, GameSessionStatus::Active},
+                                       {green_flag, GameSessionStatus::Active}}) {
+        phase = next;
+        const TelemetryData frame = game.step().value();
+        EXPECT_EQ(frame.session.session_phase, session_phase::running) << int{next};
+        EXPECT_EQ(frame.game_session_status, status) << int{next};
+        EXPECT_EQ(frame.signs.session, session);
+        EXPECT_EQ(game.active->reader->is_paused(), next == paused);
+    }
 }
 
 }

@@ -24,10 +24,10 @@ struct RaceRoomFrame : testing::Test {
     std::vector<std::byte> bytes = std::vector<std::byte>(43'996);
     simulator::WrittenFields fields{bytes};
     CarMemory memory;
-    Headings headings;
+    CarsMemory cars;
 
     TelemetryData frame() { return car_frame(Fields(bytes), built_in_names(), memory); }
-    SessionOpponents others() { return standings(Fields(bytes), built_in_names(), headings); }
+    SessionOpponents others() { return standings(Fields(bytes), built_in_names(), cars); }
     void set_driver(int index, std::size_t offset, std::int32_t value) {
         fields.set(Field<Whole>{2012 + 328 * static_cast<std::size_t>(index) + offset}, value);
     }
@@ -39,13 +39,15 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     fields.set(Field<Vec3>{1768}, {80, 85, 90});
     fields.set(Number{1392}, 10);
     fields.set(Field<Wheels>{1648}, {11, 10, 90, 9});
-    fields.set(Field<Whole>{1540}, 3);
+    fields.set(Field<Whole>{1540}, 1);
+    fields.set(Field<Whole>{1936}, 3);
     fields.set(Field<Whole>{1536}, 5);
+    fields.set(Field<Whole>{1616}, 7);
     fields.set(Number{1524}, 0.5F);
     fields.set(Field<Whole>{1532}, 480);
     fields.set(Number{1132}, -1000);
     fields.set(Field<Whole>{1036}, 0);
-    fields.set(Number{1108}, 29.7F);
+    fields.set(Field<Vec3>{1104}, {30, 60.5F, -1});
     TelemetryData read = frame();
     EXPECT_FLOAT_EQ(read.brake_bias, 55);
     EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
@@ -54,11 +56,12 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     EXPECT_FLOAT_EQ(told(read.slip_ratio)[3], -0.1F);
     EXPECT_EQ(told(read.slip_ratio)[2], 1);
     EXPECT_EQ(told(read.tc_level), 3);
+    EXPECT_EQ(told(read.abs_level), 7);
     EXPECT_TRUE(read.abs_in_action.is(true) && read.tc_in_action.is(false));
     EXPECT_EQ(read.steer_angle, 120);
     EXPECT_FALSE(read.delta_to_best_ms.is_told());
     EXPECT_EQ(read.sector_index, 2);
-    EXPECT_EQ(read.last_sector_time, 29'700);
+    EXPECT_EQ(read.last_sector_time, 30'500);
 
     fields.set(Field<Whole>{1036}, -1);
     fields.set(Field<Whole>{1540}, 5);
@@ -67,6 +70,49 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     EXPECT_EQ(read.last_sector_time, 0);
     EXPECT_EQ(told(read.tc_level), 3);
     EXPECT_TRUE(read.tc_in_action.is(true));
+}
+
+TEST_F(RaceRoomFrame, takes_a_sector_out_of_the_sum) {
+    fields.set(Field<Vec3>{1088}, {30, 60, 92});    // of the last lap
+    fields.set(Field<Vec3>{1104}, {31, 60.5F, 0});  // of this one
+    for (const auto& [sector, time] : {std::pair(1, 32'000), {2, 31'000}, {0, 29'500}}) {
+        fields.set(page::sector, sector);
+        EXPECT_EQ(frame().last_sector_time, time) << sector;
+    }
+}
+
+TEST_F(RaceRoomFrame, times_the_first_lap_of_a_qualifying_from_the_line) {
+    fields.set(page::speed, 50);
+    fields.set(page::session_type, qualifying);
+    const auto at_line_with = [&](Whole laps) {
+        fields.set(page::sector, 0);
+        for (int i = 0; i < 5; ++i) (void)frame();
+        fields.set(page::sector, 1);
+        fields.set(page::completed_laps, laps);
+        for (int i = 0; i < 5; ++i) (void)frame();
+        return frame().signs.laps_from_line;
+    };
+    EXPECT_EQ(at_line_with(0), 1U);
+    EXPECT_EQ(at_line_with(1), 1U) << "that one counts";
+    fields.set(page::session_type, race);
+    EXPECT_EQ(at_line_with(1), 1U) << "a race is timed from the green light";
+}
+
+TEST_F(RaceRoomFrame, knows_the_mandatory_stop) {
+    fields.set(page::session_type, race);
+    fields.set(page::session_phase, green_flag);
+    EXPECT_FALSE(frame().session.missing_mandatory_pits);
+    fields.set(page::pit_window_begin, 20);
+    fields.set(page::pit_window_end, 40);
+    for (const Whole state : {window_closed, window_open, in_window_stop, stop_done}) {
+        fields.set(page::pit_window, state);
+        const SessionContext session = frame().session;
+        EXPECT_EQ(session.pit_window_start_seconds, 1200);
+        EXPECT_EQ(session.pit_window_end_seconds, 2400);
+        EXPECT_EQ(session.missing_mandatory_pits_count(), state == stop_done ? 0 : 1);
+    }
+    fields.set(page::session_length, by_laps);
+    EXPECT_FALSE(frame().session.pit_window_start_seconds) << "laps are no minutes";
 }
 
 TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {
@@ -109,11 +155,11 @@ TEST_F(RaceRoomFrame, lists_the_other_drivers) {
         set_driver(i, 68, i == 2 ? 253 : 9999);
     }
     set_driver(3, 128, -1);  // not there
-    fields.set(Field<Vec3>{2012 + 188}, {30.1F, 31.2F, 29.7F});
+    fields.set(Field<Vec3>{2012 + 188}, {30, 60, 90});
     fields.set(Field<Vec3>{2012 + 2 * 328 + 212}, {1.5F, -1, 0});
     const SessionOpponents read = others();
     ASSERT_EQ(read.opponents.size(), 2U);
-    EXPECT_EQ(read.opponents[0].last_lap_time_ms, 91'000);
+    EXPECT_EQ(read.opponents[0].last_lap_time_ms, 90'000);
     EXPECT_FALSE(read.opponents[0].best_lap_time_ms);
     EXPECT_EQ(read.opponents[0].car_class, "Class 9999");
     EXPECT_EQ(read.opponents[1].car_class, "FRJ Cup");

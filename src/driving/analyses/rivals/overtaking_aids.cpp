@@ -17,12 +17,6 @@ constexpr float in_reach_s = 1, threat_s = 1.5F;
 
 bool is_within(const std::optional<Neighbour>& car, float seconds) { return car && car->gap <= seconds; }
 
-// Assetto Corsa tells the share of a full battery, the others joules.
-float charge_percent(const Tick& tick) {
-    const bool is_share = tick.game == GameKind::AC || tick.game == GameKind::ACEvo;
-    return 100 * tick.frame.ers_store_energy / (is_share ? 1.0F : 4'000'000.0F);
-}
-
 }
 
 bool OvertakingAids::matter(const Tick& tick) {
@@ -92,7 +86,7 @@ std::string_view OvertakingAids::about_drs(const Tick& tick, Battle battle) {
 
 std::string_view OvertakingAids::about_battery(const Tick& tick, Battle battle) {
     constexpr std::uint8_t off = 0, overtake = 3;
-    const float percent = charge_percent(tick);
+    const float percent = 100 * tick.frame.ers_store_energy;
     if (percent == 0 || !std::isfinite(percent) || !battery_line_.is_due(tick.now)) return {};
     if (percent < 15 && std::exchange(told_charge_, Charge::low) != Charge::low) return "drs.ers_low";
     if (percent > 90 && std::exchange(told_charge_, Charge::full) != Charge::full)

@@ -6,12 +6,13 @@ namespace driving {
 
 void TurboLag::watch(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
     using Sample = ThrottleHistory::Sample;
+    constexpr float least_boost = 0.2F, least_drop = 0.5F;  // bar
     const auto samples = history.newest(15);
-    if (samples.empty() || samples.back().boost < 20 || samples.back().throttle < 0.8F) return;
+    if (samples.empty() || samples.back().boost < least_boost || samples.back().throttle < 0.8F) return;
     const float highest = std::ranges::max(samples, {}, &Sample::boost).boost;
     const float drop = highest - samples.back().boost;
     const auto is_low = [&](const Sample& sample) { return sample.boost <= 0.95F * highest; };
-    if (drop <= 50 || !std::ranges::all_of(samples.last(5), is_low)) return;
+    if (drop <= least_drop || !std::ranges::all_of(samples.last(5), is_low)) return;
     const double percent = 100.0 * drop / highest;
     const char* key = percent > 40 ? "throttle.turbo_severe" : "throttle.turbo_mild";
     if (same_.is_due(tick.now)) tick.technique.add_fault(key, {"boost_drop", "%", percent});

@@ -46,16 +46,15 @@ TEST_F(Aids, the_battery_is_low_and_full_in_turn) {
                                                                            {10, {}},
                                                                            {95, {"drs.ers_full_clear"}},
                                                                            {10, {"drs.ers_low"}}}) {
-        frame.ers_store_energy = percent * 40'000;
+        frame.ers_store_energy = percent / 100;
         EXPECT_EQ(later(), keys) << percent;
     }
-    frame.ers_store_energy = 3e6F;
+    frame.ers_store_energy = 0.75F;
     frame.ers_deploy_mode = 0;
     EXPECT_EQ(later(), Keys{"drs.ers_mode_off"});
     aids = {};
     tick.game = names::GameKind::AC;
-    frame.ers_store_energy = 0.7F;
-    EXPECT_EQ(later(), Keys{}) << "a share, and its first mode";
+    EXPECT_EQ(later(), Keys{}) << "its first mode";
 }
 
 TEST_F(Aids, push_to_pass_goes_by_what_is_left) {

@@ -192,10 +192,15 @@ TEST_F(Accelerating, wants_an_open_wheel) {
 }
 
 TEST_F(Accelerating, keeps_the_turbo_awake) {
-    frame.turbo_pressure = 200;
+    frame.turbo_pressure = 1.8F;
     frame.throttle = 1;
     drive(1);
-    frame.turbo_pressure = 130;
+    frame.turbo_pressure = 1.6F;
+    drive(1);
+    EXPECT_EQ(heard(), Keys{}) << "so little is nothing";
+    frame.turbo_pressure = 1.8F;
+    drive(1);
+    frame.turbo_pressure = 1.1F;
     drive(0.1);
     EXPECT_EQ(heard(), Keys{}) << "it may be a gear change";
     drive(0.2);

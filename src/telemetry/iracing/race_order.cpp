@@ -1,0 +1,62 @@
+#include "telemetry/iracing/race_order.h"
+
+#include <algorithm>
+
+namespace telemetry::iracing {
+
+Cars::Cars(const Row& row)
+    : lap_fraction(row.reals("CarIdxLapDistPct")),
+      last_lap(row.reals("CarIdxLastLapTime")),
+      best_lap(row.reals("CarIdxBestLapTime")),
+      lap_time(row.reals("CarIdxEstTime")),
+      behind_leader(row.reals("CarIdxF2Time")),
+      lap(row.wholes("CarIdxLap")),
+      position(row.wholes("CarIdxPosition")),
+      class_position(row.wholes("CarIdxClassPosition")),
+      class_id(row.wholes("CarIdxClass")),
+      surface(row.wholes("CarIdxTrackSurface")),
+      is_on_pit_road(row.flags("CarIdxOnPitRoad")) {}
+
+// Everybody's race ends at his first crossing behind the leader's last one.
+void RaceOrder::find_finishers(const Cars& cars, const std::vector<std::size_t>& racers, double now) {
+    const auto has_crossed = [&](std::size_t car) { return laps_[car] > 0 && cars.lap[car] > laps_[car]; };
+    for (const std::size_t car : racers) leader_is_home_ |= has_crossed(car) && cars.lap[car] > furthest_lap_;
+    for (const std::size_t car : racers) {
+        if (!leader_is_home_ || !has_crossed(car) || finishes_[car]) continue;
+        finishes_[car] = now - double{cars.lap_fraction[car]};  // of two at once the farther one was first
+        laps_[car] = cars.lap[car];
+    }
+}
+
+// In laps. Who has finished stays where he crossed the line, before all who do so later.
+double RaceOrder::progress(const Cars& cars, std::size_t car) const {
+    constexpr double second = 1e-9;  // so little that only equal laps notice
+    return finishes_[car] ? laps_[car] - *finishes_[car] * second : cars.laps(car);
+}
+
+void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, bool flag_is_out, double now) {
+    constexpr double news_takes = 3;  // s, from a crossing to the game's own place for it
+    if (flag_is_out) find_finishers(cars, racers, now);
+    std::vector<std::size_t> moving;
+    std::vector<std::int32_t> taken;
+    for (const std::size_t car : racers) {
+        if (!flag_is_out) furthest_lap_ = std::max(furthest_lap_, cars.lap[car]);
+        const bool is_settled = finishes_[car] && now - *finishes_[car] > news_takes;
+        if (cars.is_in_the_world(car) && !is_settled) {
+            if (!finishes_[car]) laps_[car] = cars.lap[car];
+            moving.push_back(car);
+        } else {
+            places_[car] = std::max(cars.position[car], 0);
+            taken.push_back(places_[car]);
+        }
+    }
+    std::ranges::sort(moving, std::greater(), [&](std::size_t car) { return progress(cars, car); });
+    std::int32_t place = 0;
+    for (const std::size_t car : moving) {
+        do ++place;
+        while (std::ranges::find(taken, place) != taken.end());
+        places_[car] = place;
+    }
+}
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include "drive.h"
+
+// What several simulators reckon alike
+namespace simulator {
+
+// As far as a car at usual speed gets in that time
+inline double seconds_behind(const CarState& car, const CarState& other) {
+    constexpr double usual_lap = 140;
+    return (other.completed_laps - car.completed_laps + other.lap_fraction - car.lap_fraction) * usual_lap;
+}
+
+inline const CarState& at_position(const Moment& moment, int position) {
+    return *std::ranges::find(moment.cars, position, &CarState::position);
+}
+
+// A race's first lap, where it is timed from the green light also for who comes to the line on the move
+struct LapClock {
+    double began_at = 0;  // s
+    std::optional<double> last_lap, best_lap;
+};
+inline LapClock clock_from_green(const Moment& moment, const CarState& car) {
+    LapClock clock{moment.time - car.lap_time, car.last_lap, car.best_lap};
+    if (moment.kind != Kind::race) return clock;
+    if (car.completed_laps == 1) clock.last_lap = clock.best_lap = clock.began_at - moment.started_at;
+    if (car.completed_laps < 1) clock.began_at = moment.started_at;
+    return clock;
+}
+
+}
