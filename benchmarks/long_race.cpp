@@ -50,7 +50,8 @@ public:
         : drive_({.kind = simulator::Kind::race,
                   .cars = 60,
                   .laps = hours * 26,
-                  .habits = simulator::Habits{.mistakes = {{.metres = 360, .size = 30, .last_lap = 12}}}}),
+                  .habits = simulator::Habits{.mistakes = {{.metres = 360, .size = 30, .last_lap = 12}}},
+                  .by_time = true}),
           game_(simulator::acc({})) {
         const auto folders = app::create_app_folders(edition).value();
         simulator::write_voice_model(folders.data / "models/supertonic");

@@ -144,7 +144,7 @@ FrameTick TelemetryLoop::make_tick(TelemetryData frame, const telemetry::DriveEv
     if (frame.track != track_ || frame.track_layout != layout_name_) {
         track_ = frame.track;
         layout_name_ = frame.track_layout;
-        lap_length_ = names::resolve_track_alias(track_, layout_name_).known_length().value_or(lap_length_);
+        lap_length_ = frame.circuit().known_length().value_or(lap_length_);
     }
     return {.frame = std::make_shared<const TelemetryData>(std::move(frame)),
             .settings = settings_,

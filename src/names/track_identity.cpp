@@ -164,6 +164,30 @@ constexpr std::array<Rule, 61> rules{{
 }};
 // clang-format on
 
+// Layouts that share their key with the whole circuit
+struct Layout {
+    std::string_view key, word;
+    float length_m;
+};
+constexpr std::array<Layout, 6> short_layouts{{{"suzuka", "east", 2243},
+                                               {"suzuka", "west", 3475},
+                                               {"red_bull_ring", "national", 2336},
+                                               {"oulton_park", "foster", 2672},
+                                               {"watkins_glen", "short", 3943},
+                                               {"donington", "national", 3149}}};
+
+// A simulator may name the layout in a text of its own. The key stays that of the circuit, since laps are
+// stored under it.
+float length_of(const Rule& track, const Query& query) {
+    const Query both{query.name + " " + query.layout, query.layout};
+    const auto layout = std::ranges::find_if(rules, [&](const Rule& r) { return r.fits(both); });
+    const Rule& rule = layout != rules.end() && layout->key.starts_with(track.key) ? *layout : track;
+    const auto named = std::ranges::find_if(
+        short_layouts, [&](const Layout& each) { return each.key == rule.key && both.names(each.word); });
+    if (named != short_layouts.end()) return named->length_m;
+    return rule.length_of ? rule.length_of(query) : rule.length_m;
+}
+
 std::string display_name_of_unknown(std::string_view name) {
     const std::string_view trimmed = trim(name);
     if (trimmed.find_first_of("_-") == std::string_view::npos && starts_with_capital(trimmed))
@@ -187,10 +211,8 @@ TrackIdentity resolve_track_alias(std::string_view name, std::optional<std::stri
         return {std::string(whole->key), std::string(whole->display_name), whole->length_m, true};
 
     const auto rule = std::ranges::find_if(rules, [&](const Rule& r) { return r.fits(query); });
-    if (rule != rules.end()) {
-        const float length = rule->length_of ? rule->length_of(query) : rule->length_m;
-        return {std::string(rule->key), std::string(rule->display_name), length, true};
-    }
+    if (rule != rules.end())
+        return {std::string(rule->key), std::string(rule->display_name), length_of(*rule, query), true};
     return {.key = std::move(lowered), .display_name = display_name_of_unknown(name)};
 }
 

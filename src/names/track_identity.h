@@ -13,7 +13,7 @@ namespace names {
 struct TrackIdentity {
     std::string key;           // "red_bull_ring"; of an unknown track its name in lower case
     std::string display_name;  // "Red Bull Ring"
-    float length_m = 5000;     // of a lap; 5000 stands in for an unknown one
+    float length_m = 5000;     // of a lap in its layout; 5000 stands in for an unknown one
     bool is_known = false;
 
     [[nodiscard]] std::optional<float> known_length() const {

@@ -25,7 +25,8 @@ std::chrono::seconds how_long() {
 
 // Comes and goes, as if the driver restarted it again and again.
 void play(const std::stop_token& stop) {
-    const simulator::Drive drive({.kind = simulator::Kind::race, .cars = 20, .laps = 40, .until_green = 2});
+    const simulator::Drive drive(
+        {.kind = simulator::Kind::race, .cars = 20, .laps = 40, .until_green = 2, .by_time = true});
     constexpr double speed_up = 20, frame_s = 1.0 / 60;
     for (double time = 0; !stop.stop_requested();) {
         const auto game = simulator::acc({});

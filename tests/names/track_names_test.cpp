@@ -43,7 +43,11 @@ TEST(TrackIdentity, finds_the_circuit_behind_a_name) {
         {"Circuit Ricardo Tormo", nullptr, "valencia", 4005},
         {"Circuit Paul Ricard", nullptr, "paul_ricard", 5842},
         {"Autódromo José Carlos Pace", nullptr, "interlagos", 4309},
-        {"Bahrain International Circuit", "Outer", "bahrain", 5412},
+        {"Bahrain International Circuit", "Outer", "bahrain", 3543},
+        {"Brands Hatch", "Indy", "brands_hatch", 1929},
+        {"Circuit of the Americas", "National", "cota", 3644},
+        {"Suzuka", "East", "suzuka", 2243},
+        {"Red Bull Ring", "National", "red_bull_ring", 2336},
         {"Bahrain Outer", nullptr, "bahrain_outer", 3543},
         {"Mugello", "GP", "mugello", 5245},
     };

@@ -10,6 +10,7 @@ from program import BUILD, Program, wait_until
 from service import Service
 
 PORT, PIN = 5175, "4711"
+FIRST_CAR = 1000  # the game's id of the car that the stand-in calls 0
 # Whoever connects to STUDIO comes from TABLET: see tools/isolated
 HERE, STUDIO, TABLET = "127.0.0.1", "192.168.1.20", "192.168.1.30"
 

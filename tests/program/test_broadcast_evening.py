@@ -3,7 +3,7 @@ pages tell of one race."""
 import unittest
 
 from program import wait_until
-from studio import PIN, Studio
+from studio import FIRST_CAR, PIN, Studio
 from test_models import WRITER, install_language_model
 from test_served_pages import REMEMBER
 from test_voice import Speaking
@@ -71,7 +71,7 @@ class BroadcastEvening(Studio):
 
         game.tell("set speed_up 4")  # more, and the winner's call is stale before the one on air is over
         winner = wait_until(lambda: [told["car"] for told in game.happenings if told["what"] == "lap"], what="the finish")[0]
-        self.wait_for_call(next(car["name"] for car in cars if car["id"] == winner), "finisher", "race_finish")
+        self.wait_for_call(next(car["name"] for car in cars if car["id"] - FIRST_CAR == winner), "finisher", "race_finish")
         for page in *ON_AIR, CAMERAS, STEWARDS:
             self.assertEqual(self.outside("return kept[given[0]].faults", page), [], page)
         self.assertNotRegex(self.program.log(), r"\b(WARN|ERROR)\b")

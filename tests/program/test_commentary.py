@@ -4,7 +4,7 @@ import unittest
 
 from hub import held
 from program import Refused, wait_until
-from studio import PIN, Studio
+from studio import FIRST_CAR, PIN, Studio
 from test_models import WRITER, go_to, install_language_model, press, wait_for_words
 from test_voice import Speaking
 
@@ -33,7 +33,7 @@ class Commentary(Studio):
         cars = self.wait_for_cars("viewer", field)
         game.tell("new-session race")
         self.began = time.time() * 1000
-        return game, {car["id"]: car for car in cars}
+        return game, {car["id"] - FIRST_CAR: car for car in cars}
 
     def calls(self, variant=None):
         """The lead commentator's, without his last words: the transcript itself forgets. Ask often."""
@@ -64,7 +64,7 @@ class Commentary(Studio):
 
         winner = next(told["car"] for told in game.happenings if told["what"] == "lap" and told["lap"] == 3)
         first = self.calls("finisher")[0]
-        self.assertEqual(first["car_index"], winner)
+        self.assertEqual(first["car_index"] - FIRST_CAR, winner)
         self.assertIn(cars[winner]["name"], first["text"])
         order = [line["variant"] for line in self.calls()]
         self.assertEqual(order[:3], ["starting_grid", "formation_lap", "race_start"])

@@ -87,6 +87,22 @@ TEST(Limits, ALeverIsFixedOnlyWhenItsRangeSaysSo) {
     EXPECT_FALSE(is_fixed("unknown", P::Splitter));
 }
 
+TEST(Limits, ACarOfEvoKeepsWhatItsGarageHas) {
+    struct Row {
+        std::string_view car;
+        bool front_arb, rear_wing, rear_ride_height;  // is missing
+    };
+    for (const Row& row :
+         {Row{"ks_abarth_695_biposto", true, true, true}, Row{"Porsche 992 GT3 R", true, true, false},
+          Row{"Alfa Romeo Giulia GTAm", true, true, true}, Row{"unknown", false, false, false}}) {
+        const auto limits = param_range_for_car(ACEvo, row.car);
+        EXPECT_EQ(lever_is_fixed(limits, P::FrontArb), row.front_arb) << row.car;
+        EXPECT_EQ(lever_is_fixed(limits, P::RearWing), row.rear_wing) << row.car;
+        EXPECT_EQ(lever_is_fixed(limits, P::RearRideHeight), row.rear_ride_height) << row.car;
+        EXPECT_FALSE(lever_is_fixed(limits, P::TirePressureFL)) << row.car;
+    }
+}
+
 TEST(Limits, EachGameAnswersInItsOwnWay) {
     EXPECT_EQ(param_range_for_car(IRacing, "any").error(), (Error{"No setup-limits table for IRacing", 1}));
     EXPECT_EQ(param_range_for_car(LMU, "kart").error().code, car_unknown);

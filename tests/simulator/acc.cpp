@@ -7,11 +7,12 @@ namespace {
 class Acc final : public Game {
 public:
     explicit Acc(const Outlets& outlets)
-        : pages_(outlets.folder, outlets.car),
+        : pages_(outlets.folder, outlets.car, track_of(outlets)),
           broadcast_(outlets.port ? outlets.port : usual_port, outlets.password) {
         broadcast_.is_read_only = outlets.is_read_only;
         broadcast_.first_driver = outlets.first_driver;
         broadcast_.on_command = outlets.on_command;
+        broadcast_.track = track_of(outlets);
     }
 
     void publish(const Moment& driven, Screen screen) override {
@@ -26,6 +27,9 @@ public:
 
 private:
     static constexpr std::uint16_t usual_port = 9000;
+    static const AccTrack& track_of(const Outlets& outlets) {
+        return outlets.track == "silverstone" ? acc_silverstone : acc_spa;
+    }
     AccPages pages_;
     AccBroadcast broadcast_;
     int session_ = 0, frame_ = 0;

@@ -22,7 +22,7 @@ enum Request {
     focus_change,
     instant_replay
 };
-enum Answer { enrolled = 1, session_state, car_state, entries, track, entry, event };
+enum Answer { enrolled = 1, session_state, car_state, entries, track_info, entry, event };
 
 // Reads what a client sends; well-formed, since only ours do.
 class Letter {
@@ -53,9 +53,11 @@ std::int32_t milliseconds(std::optional<double> seconds) {
     return seconds ? static_cast<std::int32_t>(std::lround(*seconds * 1000)) : no_time;
 }
 
-void write_lap(ByteWriter& out, std::optional<double> time, int car,
+std::uint16_t id_of(std::size_t car) { return static_cast<std::uint16_t>(acc_car_id(car)); }
+
+void write_lap(ByteWriter& out, std::optional<double> time, std::size_t car,
                const std::array<double, 3>* sectors = nullptr) {
-    out.number(milliseconds(time)).number(static_cast<std::uint16_t>(car)).number(std::uint16_t{0});
+    out.number(milliseconds(time)).number(id_of(car)).number(std::uint16_t{0});
     out.byte(sectors ? 3 : 0);
     if (sectors)
         for (const double sector : *sectors) out.number(milliseconds(sector));
@@ -63,20 +65,28 @@ void write_lap(ByteWriter& out, std::optional<double> time, int car,
     out.byte(invalid).byte(may_be_best).byte(out_lap).byte(in_lap);
 }
 
+std::string as_text(int time) {
+    return fmt::format("{:02}:{:02}.{:03}", time / 60'000, time / 1000 % 60, time % 1000);
+}
+
 int location_code(Place place) {
     constexpr std::array codes{1, 3, 2, 2, 4};
     return codes[static_cast<std::size_t>(place)];
 }
 
+// The clock ends the session, wherever the cars are.
 int phase_code(const Moment& moment) {
     enum { pre_formation = 2, formation_lap, pre_session, session, session_over, post_session };
-    if (moment.is_over) {
-        const bool all_home = std::ranges::all_of(moment.cars, &CarState::has_finished);
+    const bool race = moment.kind == Kind::race;
+    if (moment.has_started && (moment.time_left <= 0 || moment.is_over)) {
+        const bool all_home = std::ranges::all_of(
+            moment.cars, [](const CarState& car) { return car.has_finished || car.has_left; });
         return all_home ? post_session : session_over;
     }
     if (moment.has_started) return session;
-    if (moment.kind != Kind::race || moment.until_start < 3) return pre_session;
-    return moment.time < moment.until_start / 2 ? pre_formation : formation_lap;
+    if (!race || moment.until_start < 3) return pre_session;
+    return moment.cars[0].stage == Stage::grid || moment.time < moment.until_start / 2 ? pre_formation
+                                                                                       : formation_lap;
 }
 
 int session_code(Kind kind) {
@@ -151,13 +161,13 @@ void AccBroadcast::send_to_all(std::span<const std::byte> datagram) const {
 void AccBroadcast::send_entries(const sockaddr_in& to) const {
     ByteWriter list;
     list.byte(entries).number(std::int32_t{0}).number(static_cast<std::uint16_t>(cars_));
-    for (std::size_t car = 0; car < cars_; ++car) list.number(static_cast<std::uint16_t>(car));
+    for (std::size_t car = 0; car < cars_; ++car) list.number(id_of(car));
     server_.send(to, list.bytes);
     for (std::size_t car = 0; car < cars_; ++car) {
         Driver driver = driver_of(static_cast<int>(car));
         if (car == 0 && !first_driver.empty()) driver.last_name = first_driver;
         ByteWriter out;
-        out.byte(entry).number(static_cast<std::uint16_t>(car)).byte(model_of(car));
+        out.byte(entry).number(id_of(car)).byte(model_of(car));
         out.text("Team " + driver.last_name).number(driver.number).byte(0).byte(0).number(std::uint16_t{0});
         out.byte(1).text(driver.first_name).text(driver.last_name).text(driver.last_name.substr(0, 3));
         out.byte(0).number(std::uint16_t{0});
@@ -167,7 +177,7 @@ void AccBroadcast::send_entries(const sockaddr_in& to) const {
 
 void AccBroadcast::send_track(const sockaddr_in& to, std::int32_t connection) const {
     ByteWriter out;
-    out.byte(track).number(connection).text("Spa-Francorchamps").number(std::int32_t{16});
+    out.byte(track_info).number(connection).text(track.full_name).number(track.id);
     out.number(static_cast<std::int32_t>(spa().length()));
     out.byte(2).text("Drivable").byte(2).text("Cockpit").text("Chase");
     out.text("set1").byte(2).text("Cam1").text("Cam2");
@@ -180,11 +190,13 @@ void AccBroadcast::send(const Moment& moment, int session) {
     time_ = moment.time;
     if (clients_.empty()) return;
     send_session(moment, session);
-    for (int car = 0; car < static_cast<int>(cars_); ++car) send_car(moment, car);
+    for (int car = 0; car < static_cast<int>(cars_); ++car)
+        if (!moment.cars[static_cast<std::size_t>(car)].has_left) send_car(moment, car);
 }
 
 void AccBroadcast::send_session(const Moment& moment, int session) {
-    if (focused_car < 0) focused_car = moment.player;
+    if (focused_car < 0) focused_car = acc_car_id(static_cast<std::size_t>(moment.player));
+    if (!first_session_) first_session_ = session;
     const double replayed = replay_ ? (time_ - replay_->begun_at) * 1000 : 0;
     if (replay_ && replayed >= replay_->length) replay_.reset();
 
@@ -192,10 +204,12 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
     for (const CarState& car : moment.cars)
         if (car.best_lap) best = std::min(best.value_or(*car.best_lap), *car.best_lap);
     ByteWriter out;
-    out.byte(session_state).number(std::uint16_t{0}).number(static_cast<std::uint16_t>(session));
+    out.byte(session_state)
+        .number(std::uint16_t{0})
+        .number(static_cast<std::uint16_t>(session - *first_session_));
     out.byte(session_code(moment.kind)).byte(phase_code(moment));
     out.number(moment.has_started ? static_cast<float>(time_ * 1000) : 0.0F)
-        .number(static_cast<float>(moment.time_left * 1000));
+        .number(static_cast<float>(std::max(moment.time_left, 0.0) * 1000));
     out.number(focused_car).text(camera_set).text(camera).text(hud_page).byte(replay_.has_value());
     if (replay_)
         out.number(static_cast<float>(replay_->start + replayed))
@@ -211,20 +225,25 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
     send_to_all(out.bytes);
 }
 
-void AccBroadcast::send_car(const Moment& moment, int index) const {
-    const CarState& car = moment.cars[static_cast<std::size_t>(index)];
+void AccBroadcast::send_car(const Moment& moment, int number) const {
+    constexpr std::int32_t no_delta = 32'767;  // in the pit lane
+    const auto index = static_cast<std::size_t>(number);
+    const CarState& car = moment.cars[index];
     const auto word = [](int value) { return static_cast<std::uint16_t>(value); };
+    const bool is_running = car.place == Place::track || car.place == Place::pit_exit;
     ByteWriter out;
-    out.byte(car_state).number(word(index)).number(word(0)).byte(1).byte(car.gear + 2);
+    out.byte(car_state).number(id_of(index)).number(word(0)).byte(1).byte(car.speed > 0 ? car.gear + 1 : 1);
     out.number(static_cast<float>(car.coordinates[0])).number(static_cast<float>(car.coordinates[2]));
     out.number(static_cast<float>(-car.direction)).byte(location_code(car.place));
     out.number(word(static_cast<int>(car.speed * 3.6)));
-    out.number(word(car.position)).number(word(car.position)).number(word(car.position));
-    out.number(static_cast<float>(car.lap_fraction)).number(word(std::max(car.completed_laps, 0)));
-    out.number(std::int32_t{0});
+    out.number(word(car.position)).number(word(car.position)).number(word(0));
+    out.number(static_cast<float>(track.place(car.lap_fraction)))
+        .number(word(std::max(car.completed_laps, 0)));
+    out.number(is_running ? static_cast<std::int32_t>(std::lround(car.to_best.value_or(0) * 1000))
+                          : no_delta);
     write_lap(out, car.best_lap, index);
     write_lap(out, car.last_lap, index, car.last_lap ? &car.last_lap_sectors : nullptr);
-    write_lap(out, car.lap_time, index);
+    write_lap(out, is_running ? std::optional(car.lap_time) : std::nullopt, index);
     send_to_all(out.bytes);
 }
 
@@ -235,12 +254,11 @@ void AccBroadcast::send_event(const Happening& happening) {
     std::string message;
     if (happening.what == lap) {
         code = lap_completed;
-        message = driver_of(*happening.car).last_name + " " + std::to_string(*happening.time_ms);
+        message = as_text(*happening.time_ms);
     }
     if (happening.what == best_lap) {
-        const int time = *happening.time_ms;
         code = best_session_lap;
-        message = fmt::format("{}:{:02}.{:03}", time / 60'000, time / 1000 % 60, time % 1000);
+        message = as_text(*happening.time_ms);
     }
     if (happening.what == accident) code = crash;
     if (happening.what == penalty) {
@@ -252,7 +270,7 @@ void AccBroadcast::send_event(const Happening& happening) {
     if (code == 0) return;
     ByteWriter out;
     out.byte(event).byte(code).text(message).number(static_cast<std::int32_t>(happening.at * 1000));
-    out.number(happening.car.value_or(-1));
+    out.number(happening.car ? acc_car_id(static_cast<std::size_t>(*happening.car)) : -1);
     send_to_all(out.bytes);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "acc_track.h"
 #include "byte_writer.h"
 #include "game.h"
 #include "udp_server.h"
@@ -30,6 +31,7 @@ public:
     bool is_read_only =
         false;                 // as with a command password: it registers clients, and ignores their commands
     std::string first_driver;  // another name for car 0
+    AccTrack track = acc_spa;
     std::function<void(std::span<const std::byte>)> on_command;  // for the camera, the display or a replay
 
 private:
@@ -46,6 +48,7 @@ private:
     std::map<std::int32_t, sockaddr_in> clients_;  // by connection
     std::int32_t next_connection_ = 5;
     std::size_t cars_ = 0;
+    std::optional<int> first_session_;  // from which it counts
     double time_ = 0;
     std::optional<Replay> replay_;
 };

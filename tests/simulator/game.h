@@ -21,7 +21,7 @@ struct Outlets {
     std::string folder = "/dev/shm";
     std::uint16_t port = 0;  // 0: the game's usual one
     std::string password;
-    std::string track = "spa";  // its name in Assetto Corsa, where anybody may add a track
+    std::string track = "spa";  // its name in AC, where anybody may add a track; in ACC also "silverstone"
     std::string car = {};       // of ACC, AC and RaceRoom. Empty: the usual one
     // Of ACC's broadcasting server: see acc_broadcast.h
     bool is_read_only = false;
@@ -62,9 +62,9 @@ struct GameOf {
     }
 };
 inline constexpr std::array games{
-    GameOf{.id = "acc", .make = acc},
-    GameOf{.id = "ac", .make = ac},
-    GameOf{.id = "ac_evo", .make = ac_evo},
+    GameOf{.id = "acc", .make = acc, .by_time = true},
+    GameOf{.id = "ac", .make = ac, .standing_start = true},
+    GameOf{.id = "ac_evo", .make = ac_evo, .standing_start = true},
     GameOf{.id = "raceroom", .make = raceroom},
     GameOf{.id = "lmu", .make = lmu},
     GameOf{.id = "iracing", .make = iracing},

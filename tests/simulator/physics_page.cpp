@@ -3,14 +3,33 @@
 #include "floats.h"
 #include "telemetry/shared/physics_page.h"
 
+#include <cmath>
+
 namespace simulator {
 
 namespace physics = telemetry::physics_page;
 
-void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t packet, float brake_bias,
-                     float air_temp) {
-    constexpr double g = 9.81, steering_lock = 240, kmh = 3.6;
-    page.set(physics::packet, packet);
+Slip slip_of(const CarState& car) {
+    constexpr double per_ms2 = 0.004;  // with the tyre far from its limit
+    Slip slip;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        const bool is_driven = wheel >= 2;
+        slip.ratio[wheel] = car.forward < 0 || is_driven ? as_float(car.forward * per_ms2) : 0;
+        slip.angle[wheel] = as_float(car.to_right * per_ms2);
+    }
+    return slip;
+}
+
+void set_physics(PublishedBlock& page, const CarState& car, const Physics& of) {
+    constexpr double g = 9.81, steering_lock = 240, kmh = 3.6, wheel_radius = 0.33;
+    constexpr telemetry::Field<telemetry::Wheels> wheel_speed{104};  // rad/s
+    const Slip slip = slip_of(car);
+    telemetry::Wheels rotation{}, wheel_slip{};
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        rotation[wheel] = as_float(car.speed / wheel_radius) * (1 + slip.ratio[wheel]);
+        wheel_slip[wheel] = 5 * std::hypot(slip.ratio[wheel], slip.angle[wheel]);  // 1: the limit
+    }
+    page.set(physics::packet, of.packet);
     page.set(physics::throttle, as_float(car.throttle));
     page.set(physics::brake, as_float(car.brake));
     page.set(physics::fuel, as_float(car.fuel));
@@ -22,24 +41,16 @@ void publish_physics(PublishedBlock& page, const CarState& car, std::int32_t pac
     page.set(physics::acceleration, {as_float(-car.to_right / g), 0, as_float(car.forward / g)});
     page.set(physics::local_velocity, {0, 0, as_float(car.speed)});
     page.set(physics::heading, as_float(-car.direction));
+    page.set(physics::wheel_slip, wheel_slip);
+    page.set(wheel_speed, rotation);
     page.set(physics::tyre_pressure, floats(car.tyre_pressure));
     page.set(physics::tyre_core_temp, floats(car.tyre_temp));
-    for (const auto& layer : {physics::tyre_surface_temp, physics::tyre_temp_inner, physics::tyre_temp_middle,
-                              physics::tyre_temp_outer})
-        page.set(layer, floats(car.tyre_temp));
-    page.set(physics::tyre_wear, all_wheels(as_float(car.tyre_wear)));
     page.set(physics::suspension_travel, all_wheels(0.04F));
-    page.set(physics::ride_height, {0.055F, 0.07F});
     page.set(physics::brake_temp, floats(car.brake_temp));
-    page.set(physics::brake_bias, brake_bias);
-    page.set(physics::pad_life, all_wheels(29));
-    page.set(physics::disc_life, all_wheels(32));
+    page.set(physics::brake_bias, of.brake_bias);
     page.set(physics::pit_limiter, car.place != Place::track);
-    page.set(physics::air_temp, air_temp);
-    page.set(physics::road_temp, air_temp > 0 ? air_temp + 8 : 0);
-    page.set(physics::water_temp, 88);
-    page.set(physics::engine_runs, car.place != Place::box);
-    page.publish();
+    page.set(physics::air_temp, of.air_temp);
+    page.set(physics::road_temp, of.air_temp > 0 ? of.air_temp + 8 : 0);
 }
 
 }

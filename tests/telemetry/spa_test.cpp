@@ -1,4 +1,5 @@
 #include "names/track_identity.h"
+#include "simulator/acc_track.h"
 #include "simulator/circuit.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
@@ -25,17 +26,19 @@ struct Row {
     float distance_error = 1;
     bool has_pressures = true, has_brake_bias = true, has_session_type = true;
     bool counts_from_grid = false;            // the metres of the first lap
-    bool falls_silent = false;                // behind the driver's last line
     bool times_first_lap_from_green = false;  // of a race, though the cars come to the line on the move
+    double shown_behind_finish = 1000;        // s: so long is the driver still seen on the track
+    double line = 0;                          // its place on the lap, as the game measures that
+    int first_car = 0;                        // whose id that is
 };
 constexpr std::array rows{
-    Row{.game = "acc"},
-    Row{.game = "ac", .has_standings = false},
+    Row{.game = "acc", .line = simulator::acc_spa.line, .first_car = simulator::acc_car_id(0)},
+    Row{.game = "ac", .has_standings = false, .shown_behind_finish = 4},
     Row{.game = "ac_evo", .timed_sectors = 0, .has_standings = false},
     Row{.game = "raceroom"},
     Row{.game = "lmu", .distance_error = 2, .times_first_lap_from_green = true},
     Row{.game = "iracing", .has_pressures = false, .times_first_lap_from_green = true},
-    Row{.game = "f1", .timed_sectors = 2, .falls_silent = true},
+    Row{.game = "f1", .timed_sectors = 2, .shown_behind_finish = 0},
     Row{.game = "ams2"},
     Row{.game = "forza",
         .track = "forza_530",
@@ -46,7 +49,7 @@ constexpr std::array rows{
         .has_brake_bias = false,
         .has_session_type = false,
         .counts_from_grid = true,
-        .falls_silent = true},
+        .shown_behind_finish = 0},
 };
 
 std::int32_t distance(const std::set<std::int32_t>& times, std::int32_t from) {
@@ -55,12 +58,13 @@ std::int32_t distance(const std::set<std::int32_t>& times, std::int32_t from) {
     return nearest;
 }
 
-void expect_standings(const TelemetryData& frame, const simulator::Moment& truth) {
+void expect_standings(const Row& row, const TelemetryData& frame, const simulator::Moment& truth) {
     EXPECT_EQ(frame.opponents.player_position, truth.cars[static_cast<std::size_t>(truth.player)].position);
     ASSERT_EQ(frame.opponents.opponents.size(), truth.cars.size() - 1);
     for (const telemetry::OpponentData& car : frame.opponents.opponents) {
-        const simulator::CarState& there = truth.cars[static_cast<std::size_t>(car.id)];
-        const simulator::Driver driver = simulator::driver_of(car.id);
+        const int index = car.id - row.first_car;
+        const simulator::CarState& there = truth.cars[static_cast<std::size_t>(index)];
+        const simulator::Driver driver = simulator::driver_of(index);
         EXPECT_TRUE(car.is_active);
         EXPECT_EQ(car.name, driver.first_name + " " + driver.last_name);
         EXPECT_EQ(car.race_position, there.position);
@@ -102,20 +106,23 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     const auto player = static_cast<std::size_t>(game.drive.at(0).player);
     std::set<std::int32_t> lap_times, sector_times;
     float fastest = 0, slowest = 1000;
+    double place_before = 0;
     TelemetryData before;
     int lap = -2;
     const double own_finish = game.drive.at(0).cars[player].finish_time,
                  grid = game.drive.at(0).cars[player].run_up;  // m
-    while (game.time < (GetParam().falls_silent ? own_finish : game.drive.end())) {
+    while (game.time < std::min(own_finish + GetParam().shown_behind_finish, game.drive.end())) {
         const auto read = game.step();
         ASSERT_TRUE(read) << read.error().text() << " at " << game.time;
         lap_times.insert(read->last_lap_time_ms);
         sector_times.insert(read->last_sector_time);
         const simulator::CarState truth = game.drive.at(game.time).cars[player];
+        const double lap_length = simulator::spa().length();
+        const double place = std::fmod(truth.metres + GetParam().line * lap_length, lap_length);
         if (truth.completed_laps >= 0) {
             const bool from_grid = GetParam().counts_from_grid && truth.completed_laps == 0;
-            const double metres = truth.metres + (from_grid ? grid : 0);
-            const double error = std::remainder(read->distance - metres, simulator::spa().length());
+            const double metres = place + (from_grid ? grid : 0);
+            const double error = std::remainder(read->distance - metres, lap_length);
             ASSERT_NEAR(error, 0, GetParam().distance_error) << game.time;
         }
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
@@ -130,9 +137,10 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         fastest = std::max(fastest, read->speed);
         if (truth.completed_laps > 0) slowest = std::min(slowest, read->speed);  // some races start standing
         constexpr double clear_of_line = 15;  // m: some distances begin anew a little behind it
-        if (truth.completed_laps == lap && lap >= 0 && truth.metres > clear_of_line) {
+        if (truth.completed_laps == lap && lap >= 0 && truth.metres > clear_of_line && place > place_before) {
             ASSERT_GT(read->distance, before.distance) << game.time;
         }
+        place_before = place;
         lap = truth.completed_laps;
         before = *read;
     }
@@ -153,7 +161,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
             EXPECT_LE(distance(sector_times, *happening.time_ms), 200) << *happening.sector;
         }
     }
-    if (GetParam().has_standings) expect_standings(before, game.drive.at(game.time));
+    if (GetParam().has_standings) expect_standings(GetParam(), before, game.drive.at(game.time));
 }
 
 INSTANTIATE_TEST_SUITE_P(Game, InEveryGame, testing::ValuesIn(rows),

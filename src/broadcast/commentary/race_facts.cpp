@@ -61,8 +61,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
 
 std::optional<TrackPosition> RaceFacts::place_on_lap(const overlays::Car& car) const {
     if (!(car.lap_distance >= 0 && car.lap_distance <= 1)) return std::nullopt;
-    return TrackPosition{names::resolve_track_alias(frame.track, frame.track_layout).known_length(),
-                         car.lap_distance};
+    return TrackPosition{frame.circuit().known_length(), car.lap_distance};
 }
 
 std::optional<std::uint16_t> car_index(const overlays::Car& car) {

@@ -20,7 +20,7 @@ bool LiveContext::step(const telemetry::TelemetryData& frame, names::GameKind cu
         return false;
     }
     if (!is_known_track(frame.track)) return false;
-    if (!same_track) track = names::resolve_track_alias(frame.track, frame.track_layout);
+    if (!same_track) track = frame.circuit();
     track_name = frame.track;
     layout = frame.track_layout;
     if (car_known) car = frame.car;

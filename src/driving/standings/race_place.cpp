@@ -60,9 +60,7 @@ RacePlace race_place(const SessionOpponents& standings) {
                     .car_class = class_that_counts(standings)};
     if (!place.car_class.empty()) {
         place.position = *standings.player_class_position;
-        place.field = 1
-                      + static_cast<std::int32_t>(
-                          std::ranges::count(standings.opponents, place.car_class, &OpponentData::car_class));
+        place.field = cars_in_class(standings, place.car_class);
     }
     place.ahead = neighbour(1, place, standings);
     place.behind = neighbour(-1, place, standings);

@@ -67,6 +67,25 @@ CarSetupLimits with_evo_limits(CarSetupLimits of_any_car, const RawCarLimits& ca
     return of_any_car;
 }
 
+CarSetupLimits without_missing(CarSetupLimits limits, std::string_view car) {
+    using Table = std::map<std::string, std::vector<std::string>>;
+    static const Table table =
+        or_empty(read_table<Table>("evo_settings"), "[EVO_LIMITS] Failed to parse evo_settings.json");
+    // The game shows "Porsche 992 GT3 R" for ks_porsche_992_gt3_r_rennsport.
+    std::string key = names::normalize_car_key(car);
+    if (!key.starts_with("ks_")) key.insert(0, "ks_");
+    auto found = table.find(key);
+    if (found == table.end()) {
+        const auto is_longer = [&](auto row) {
+            return row != table.end() && row->first.starts_with(key + "_");
+        };
+        found = table.lower_bound(key + "_");
+        if (!is_longer(found) || is_longer(std::next(found))) return limits;
+    }
+    CarSetupLimits known = limits;
+    return set_available(known, found->second) ? known : limits;
+}
+
 std::optional<std::int32_t> ac_param_value_to_click(EvoSetting setting, std::size_t index, float value) {
     const auto range = index < setting.size() ? field_limits_click_range(setting[index]) : std::nullopt;
     if (!range) return std::nullopt;

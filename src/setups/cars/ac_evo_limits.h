@@ -51,6 +51,9 @@ struct EvoLimitsTable {
 
 [[nodiscard]] CarSetupLimits with_evo_limits(CarSetupLimits of_any_car, const RawCarLimits& car);
 
+// Of the 71 cars that are known, which settings their garages have. Any other keeps them all.
+[[nodiscard]] CarSetupLimits without_missing(CarSetupLimits limits, std::string_view car);
+
 // `setting` is one of a car's lists. None where it has no usable entry at `index`.
 using EvoSetting = std::span<const FieldLimits>;
 [[nodiscard]] std::optional<std::int32_t> ac_param_value_to_click(EvoSetting setting, std::size_t index,

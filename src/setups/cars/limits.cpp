@@ -94,6 +94,24 @@ Result<> set_ranges(CarSetupLimits& limits, const NamedRanges& ranges) {
     return {};
 }
 
+Result<> set_available(CarSetupLimits& limits, const std::vector<std::string>& available) {
+    limits.missing.set();
+    for (const std::string& name : available) {
+        const auto is_half = [&](const Setting& each, std::string_view axle) {
+            return each.places == 4 && name == fmt::format("{}{}", each.name, axle);
+        };
+        const auto setting = std::ranges::find_if(settings, [&](const Setting& each) {
+            return name == each.name || is_half(each, "_front") || is_half(each, "_rear");
+        });
+        if (setting == settings.end()) return fail("no setting `{}`", name);
+        const std::size_t first = is_half(*setting, "_rear") ? 2 : 0;
+        const std::size_t end = is_half(*setting, "_front") ? 2 : setting->places;
+        for (std::size_t place = first; place < end; ++place)
+            limits.missing.reset(static_cast<std::size_t>(setting->slot + place));
+    }
+    return {};
+}
+
 Result<CarSetupLimits> param_range_for_car(GameKind game, std::string_view car, const GarageValues* garage) {
     switch (game) {
         case GameKind::ACC:
@@ -102,7 +120,8 @@ Result<CarSetupLimits> param_range_for_car(GameKind game, std::string_view car, 
         case GameKind::AC:
         case GameKind::RaceRoom: return limits_of_any_car(game);
         case GameKind::ACEvo:
-            return with_evo_limits(limits_of_any_car(game), evo_setup_limits_table().of(car));
+            return without_missing(with_evo_limits(limits_of_any_car(game), evo_setup_limits_table().of(car)),
+                                   car);
         case GameKind::LMU:
             if (garage) return limits_in_garage(*garage);
             if (names::lmu_car_class(car)) return limits_of_any_car(game);
@@ -115,7 +134,9 @@ Result<CarSetupLimits> param_range_for_car(GameKind game, std::string_view car, 
 }
 
 bool lever_is_fixed(const Result<CarSetupLimits>& limits, SetupParameter parameter) {
-    return limits && (*limits)[parameter] && (*limits)[parameter]->is_fixed();
+    if (!limits) return false;
+    const auto& range = (*limits)[parameter];
+    return limits->missing[static_cast<std::size_t>(lever(parameter).range)] || (range && range->is_fixed());
 }
 
 }

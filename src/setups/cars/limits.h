@@ -18,6 +18,7 @@ struct CarSetupLimits {
     std::optional<float> brake_bias_offset;  // ACC reports and stores this much more than it shows
     std::array<std::optional<ParamRange>, slot_count> ranges;
     std::bitset<slot_count> guessed;  // for any car of the game: real values may lie far outside
+    std::bitset<slot_count> missing;  // the car has no such setting
 
     [[nodiscard]] auto& operator[](Slot slot) { return ranges[static_cast<std::size_t>(slot)]; }
     [[nodiscard]] const auto& operator[](Slot slot) const { return ranges[static_cast<std::size_t>(slot)]; }
@@ -35,6 +36,9 @@ struct CarSetupLimits {
 using NamedRanges = std::map<std::string, std::vector<ParamRange>>;
 // One range stands for all wheels, two for the axles.
 [[nodiscard]] Result<> set_ranges(CarSetupLimits& limits, const NamedRanges& ranges);
+
+// Marks all other settings as missing. "camber_rear" is what the rear wheels have of "camber".
+[[nodiscard]] Result<> set_available(CarSetupLimits& limits, const std::vector<std::string>& settings);
 
 enum LimitsMissing : std::uint8_t { game_unsupported = 1, car_unknown };  // the code of the error
 

@@ -70,7 +70,7 @@ RaceFacts race_facts(const telemetry::TelemetryData& frame, float green_at_ms) {
     const telemetry::SessionContext& session = frame.session;
     RaceFacts race{.laps = session.total_race_laps.value_or(0),
                    .mandatory_stops = session.missing_mandatory_pits_count().value_or(0),
-                   .lap_length_m = names::resolve_track_alias(frame.track, frame.track_layout).known_length(),
+                   .lap_length_m = frame.circuit().known_length(),
                    .tank_l = or_zero(frame.fuel_capacity.if_told())};
     race.pace_s = driving::PaceReference(race.lap_length_m).seconds();
     if (session.time_remaining_ms > 0.0F) race.time_remaining_s = *session.time_remaining_ms / 1000;

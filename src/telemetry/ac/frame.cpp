@@ -15,14 +15,14 @@ void fill_car(TelemetryData& frame, const Page& physics) {
     namespace p = physics_page;
     constexpr int idle = 100;  // rpm
     p::fill(frame, physics);
-    p::fill_boost_systems(frame, physics);
+    p::fill_chassis(frame, physics);
+    frame.clutch = 1 - physics[p::clutch];  // 1 with the pedal released
     frame.fuel = physics[p::fuel];
     const Vec3 acceleration = physics[p::acceleration];
     frame.g_lat = acceleration[0];
     frame.g_lon = acceleration[2];
     frame.player_heading = p::heading_of(physics[p::velocity], physics[p::heading]);
-    frame.is_engine_running = physics[p::engine_runs] || physics[p::rpm] > idle;
-    frame.is_off_track = physics[p::wheels_off_track] >= 2;
+    frame.is_engine_running = physics[p::rpm] > idle;
     const auto damage = physics[p::damage];
     frame.car_damage_front = frame.car_damage_aero = damage[0];
     frame.car_damage_rear = damage[1];
@@ -41,9 +41,6 @@ void fill_wheels(TelemetryData& frame, const Page& physics) {
     frame.tyre_inner_temp = tread;
     frame.tyre_surface_temp = means(tread);
     frame.tyre_core_temp = physics[p::tyre_core_temp];
-    frame.brake_pressure = physics[p::brake_pressure];
-    frame.pad_life = physics[p::pad_life];
-    frame.disc_life = physics[p::disc_life];
 }
 
 void fill_lap(TelemetryData& frame, const Page& page) {
@@ -55,6 +52,7 @@ void fill_lap(TelemetryData& frame, const Page& page) {
     frame.is_in_pit = page[g::in_pit];
     frame.is_in_pit_lane = page[g::in_pit_lane];
     frame.player_world_position = page.fields().as_published(g::car_position);
+    frame.penalty_time_seconds = std::max(page[g::penalty_time], 0.0F);
     frame.opponents.player_position = page[g::position];
 
     frame.tyre_compound_name = page[g::tyre_compound];
@@ -74,12 +72,12 @@ void fill_from_statics(TelemetryData& frame, const Pages& pages) {
     frame.distance = usual_length * *frame.normalized_position;
     if (!is_filled(page)) return;
     frame.sector_index = sector_of_three(frame.sector_index, page[statics::sectors]);
-    frame.distance = page[statics::track_length] * *frame.normalized_position;
+    frame.opponents.total_cars = page[statics::cars];
+    frame.track_length = when_positive(page[statics::track_length]);
+    if (frame.track_length) frame.distance = *frame.track_length * *frame.normalized_position;
     frame.max_rpms = static_cast<float>(page[statics::max_rpm]);
     frame.fuel_capacity = page[statics::tank];
     frame.max_suspension_travel = times(page[statics::max_suspension_travel], mm_of_m);
-    frame.session.pit_window_start_seconds = when_positive(page[statics::pit_window_start]);
-    frame.session.pit_window_end_seconds = when_positive(page[statics::pit_window_end]);
 }
 
 std::optional<std::uint8_t> session_type_of(std::int32_t code) {
@@ -102,18 +100,33 @@ GameSessionStatus status_of(std::int32_t status) {
     return status == status_pause ? GameSessionStatus::Paused : GameSessionStatus::Unknown;
 }
 
+// Of a race by time, whose pit window is told in minutes; otherwise it is told in laps.
+void fill_race_by_time(SessionContext& session, const Pages& pages) {
+    const auto seconds = [&](Field<std::int32_t> minutes) -> std::optional<std::int32_t> {
+        const std::int64_t told = pages.statics[minutes];
+        return told > 0 ? std::optional(within_32_bits(told * 60)) : std::nullopt;
+    };
+    session.time_remaining_ms = std::max(pages.graphics[graphics::session_time_left], 0.0F);
+    session.laps_after_zero = pages.statics[statics::one_more_lap] ? 1 : 0;
+    session.pit_window_start_seconds = seconds(statics::pit_window_start);
+    session.pit_window_end_seconds = seconds(statics::pit_window_end);
+}
+
 void fill_session(SessionContext& session, const Pages& pages) {
     namespace g = graphics;
     const Page& page = pages.graphics;
     session.session_type = session_type_of(page[g::session_type]);
     session.session_phase = page[g::status] <= status_pause ? session_phase::running : 0;
     session.total_race_laps = race_laps(page[g::race_laps]);
+    session.time_remaining_ms = when_positive(page[g::session_time_left]);
+    if (session.session_type == session_type::race && page[g::race_laps] == 0)
+        fill_race_by_time(session, pages);
     session.flag_status = flag_of(page[g::flag]);
     session.track_grip = track_grip(page[g::surface_grip]);
     session.track_temp = whole_degrees(pages.physics[physics_page::road_temp]);
     session.ambient_temp = whole_degrees(pages.physics[physics_page::air_temp]);
-    session.wind_speed = page[g::wind_speed];
-    session.wind_direction = page[g::wind_direction];
+    session.wind_speed = page[g::wind_speed] / kmh_of_ms;
+    session.wind_direction = page[g::wind_direction] * std::numbers::pi_v<float> / 180;
     session.mandatory_pit_done = page[g::mandatory_stop_done];
     session.penalty_time_seconds = when_positive(page[g::penalty_time]);
 }
@@ -136,10 +149,20 @@ bool LapValidity::check(std::int32_t completed_laps, std::int32_t wheels_off_tra
     return is_valid_;
 }
 
-std::optional<float> TimeLeft::ms(float reading) {
-    constexpr float day = 86'400;  // s
-    if (reading > day) counts_ms_ = true;
-    return when_positive(counts_ms_ ? reading : reading * 1000);
+bool OwnFinish::step(const Page& graphics, std::uint64_t session, Instant now) {
+    constexpr std::int32_t race = 2, chequered = 5;
+    constexpr std::chrono::seconds just_now{1};
+    if (session != session_) {
+        *this = {};
+        session_ = session;
+    }
+    const std::int32_t laps = graphics[graphics::completed_laps];
+    if (std::exchange(laps_, laps) != laps) crossed_at_ = now;
+    const bool is_shown = graphics[graphics::session_type] == race && graphics[graphics::flag] == chequered;
+    // Who stands in his box is home as well. The results take the flag away.
+    has_finished_ |=
+        is_shown && (graphics[graphics::in_pit] || (crossed_at_ && now - *crossed_at_ <= just_now));
+    return has_finished_;
 }
 
 std::optional<std::int32_t> track_grip(float surface_grip) {

@@ -18,19 +18,22 @@ private:
     bool is_valid_ = true;
 };
 
-// Seconds, or ms as in the sister game: the real game has not confirmed it yet. No session lasts longer than
-// a day, so a reading above that settles it.
-class TimeLeft {
+// In a race the chequered flag is shown from the driver's own finish on. A patch of the game can show it as
+// soon as the leader is home.
+class OwnFinish {
 public:
-    std::optional<float> ms(float reading);
+    bool step(const Page& graphics, std::uint64_t session, Instant now);
 
 private:
-    bool counts_ms_ = false;
+    std::uint64_t session_ = 0;
+    std::int32_t laps_ = 0;
+    std::optional<Instant> crossed_at_;
+    bool has_finished_ = false;
 };
 
 [[nodiscard]] std::optional<std::int32_t> track_grip(float surface_grip);
 
-// Everything but the times of the session, and whether the lap counts.
+// Everything but whether the lap counts, and the signs of how the drive goes on.
 [[nodiscard]] TelemetryData car_frame(const Pages& pages);
 
 }

@@ -9,6 +9,7 @@
 #include "telemetry/shared/log_text.h"
 #include "telemetry/shared/now_and_then.h"
 #include "telemetry/shared/probes.h"
+#include "telemetry/shared/session_count.h"
 
 #include <atomic>
 #include <cmath>
@@ -31,6 +32,9 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa"; }
+    [[nodiscard]] bool is_paused() const override {
+        return pages_.graphics[graphics::status] == status_pause && !memory_.has_finished;
+    }
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = true, .grip_feedback = true};
     }
@@ -47,7 +51,9 @@ private:
         StaleTimer stale_timer;
         LapValidity lap_validity;
         DrivingClock clock;
-        TimeLeft time_left;
+        SessionCount<std::int32_t> sessions;  // by their kind
+        OwnFinish finish;
+        bool has_finished = false;
         std::optional<std::int32_t> grip;  // percent, as it was last logged
         NowAndThen tells_of_statics{std::chrono::seconds(5)};
     };
@@ -114,7 +120,13 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     TelemetryData frame = car_frame(pages_);
     const bool is_live = changed && pages_.graphics[graphics::status] == status_live;
     frame.timestamp = memory_.clock.timestamp(frame, {.is_live = is_live, .now = now});
-    frame.session.time_remaining_ms = memory_.time_left.ms(pages_.graphics[graphics::session_time_left]);
+    const std::uint64_t session =
+        memory_.sessions.step({.identity = pages_.graphics[graphics::session_type],
+                               .laps = pages_.graphics[graphics::completed_laps],
+                               .elapsed_ms = -pages_.graphics[graphics::session_time_left]});
+    frame.signs.session = session;
+    memory_.has_finished = memory_.finish.step(pages_.graphics, session, now);
+    frame.signs.has_finished = memory_.has_finished;
     const std::int32_t wheels_off_track = pages_.physics[physics_page::wheels_off_track];
     frame.is_valid_lap =
         memory_.lap_validity.check(pages_.graphics[graphics::completed_laps], wheels_off_track, now);
@@ -128,8 +140,8 @@ void Reader::follow_statics(Instant now) {
     if (is_filled(pages_.statics)) return;
     pages_.statics.copy();
     if (!is_filled(pages_.statics) && memory_.tells_of_statics.is_due(now))
-        target.info("[AC] statics not ready: track_spline_length={:.1f} (track={}), retrying",
-                    pages_.statics[statics::track_length], pages_.statics[statics::track]);
+        target.info("[AC] statics not ready: max_fuel={:.1f} (track={}), retrying",
+                    pages_.statics[statics::tank], pages_.statics[statics::track]);
 }
 
 void Reader::log_grip() {

@@ -26,13 +26,12 @@ void fill_controls(TelemetryData& frame, const Pages& pages, SteeringDegrees& st
     constexpr int idle = 100;  // rpm
     const Page &physics = pages.physics, &page = pages.graphics;
     p::fill(frame, physics);
-    p::fill_boost_systems(frame, physics);
+    p::fill_newer_fields(frame, physics);
+    p::fill_chassis(frame, physics);
     frame.steer_angle = steering.update(page[graphics::steering_degrees], frame.steer_angle);
     frame.max_rpms = static_cast<float>(physics[p::max_rpm]);
     frame.is_engine_running = physics[p::engine_runs] || physics[p::rpm] > idle;
     frame.player_heading = physics[p::heading];
-    frame.is_off_track = physics[p::wheels_off_track] >= 2;
-    frame.kerb_vibration_published = true;
     frame.tc = physics[p::traction_control];
     frame.abs = physics[p::abs];
     frame.tc_in_action = physics[p::traction_control_acts];
@@ -55,8 +54,6 @@ void fill_wheels(TelemetryData& frame, const Pages& pages, CoreTemps& core_temps
     const Page& physics = pages.physics;
     frame.wheel_load = physics[p::wheel_load];
     frame.tyre_lateral_force = physics[p::lateral_force];
-    frame.slip_ratio = physics[p::slip_ratio];
-    frame.slip_angle = physics[p::slip_angle];
     frame.tyre_wear = times(physics[p::tyre_wear], 100);
     frame.tyre_core_temp = core_temps.update(physics[p::tyre_core_temp]);
     frame.tyre_compound_name = pages.graphics[graphics::tyre_compound];
@@ -64,15 +61,16 @@ void fill_wheels(TelemetryData& frame, const Pages& pages, CoreTemps& core_temps
     const Wheels inner = physics[p::tyre_temp_inner], middle = physics[p::tyre_temp_middle],
                  outer = physics[p::tyre_temp_outer];
     const bool has_physics = inner != Wheels{} || middle != Wheels{} || outer != Wheels{};
+    Wheels surface{}, brake_pressure{};
     std::array<Vec3, 4> treads{};
-    Wheels surface{};
     for (std::size_t i = 0; i < 4; ++i) {
         const Fields block = pages.graphics.fields().row(graphics::wheels, i);
         const Vec3 tread = block[wheel::tread];
-        frame.brake_pressure[i] = block[wheel::brake_pressure];
+        brake_pressure[i] = block[wheel::brake_pressure];
         surface[i] = (tread[0] + tread[1] + tread[2]) / 3;
         treads[i] = has_physics ? Vec3{inner[i], middle[i], outer[i]} : tread_from_inside(i, tread);
     }
+    frame.brake_pressure = brake_pressure;
     frame.tyre_surface_temp = surface;
     frame.tyre_inner_temp = treads;
 }
@@ -85,6 +83,8 @@ void fill_damage(TelemetryData& frame, const Pages& pages) {
     frame.car_damage_right = damage[3];
     const auto all = pages.physics[physics_page::damage];
     frame.damage_total = std::accumulate(all.begin(), all.end(), 0.0F);
+    frame.suspension_damage = pages.physics[physics_page::suspension_damage];
+    frame.car_damage_suspension = std::ranges::max(pages.physics[physics_page::suspension_damage]);
 }
 
 void fill_lap(TelemetryData& frame, const Pages& pages) {
@@ -97,9 +97,9 @@ void fill_lap(TelemetryData& frame, const Pages& pages) {
     frame.timestamp = page[graphics::clock];
     const float fraction = std::clamp(page[graphics::lap_fraction], 0.0F, 1.0F);
     frame.normalized_position = fraction;
-    frame.distance = fraction * (is_filled(statics) ? statics[statics::track_length] : usual_length);
+    frame.track_length = when_positive(statics[statics::track_length]);
+    frame.distance = fraction * frame.track_length.value_or(usual_length);
     frame.sector_index = std::min(static_cast<std::int32_t>(3 * fraction), 2);
-    frame.lap_number = within_32_bits(std::int64_t{page[graphics::completed_laps]} + 1);
     frame.current_lap_time_ms = page[graphics::lap_time];
     frame.last_lap_time_ms = page[graphics::last_lap];
     frame.delta_to_best_ms = page[graphics::delta_to_best];
@@ -109,6 +109,17 @@ void fill_lap(TelemetryData& frame, const Pages& pages) {
     frame.is_in_pit_lane = page[graphics::in_pit_lane] != 0;
 }
 
+// The player's place in the list of positions. An old version of the game does not say whose they are.
+std::size_t place_of_player(const Page& page) {
+    const CarId own = page[graphics::players_car];
+    for (const auto& ids : graphics::car_ids) {
+        const auto owners = page[ids];
+        const auto* found = std::ranges::find(owners, own);
+        if (own != CarId{} && found != owners.end()) return static_cast<std::size_t>(found - owners.begin());
+    }
+    return 0;
+}
+
 // Where the others are is all that the game says of them.
 void fill_standings(TelemetryData& frame, const Page& page) {
     SessionOpponents& standings = frame.opponents;
@@ -116,17 +127,20 @@ void fill_standings(TelemetryData& frame, const Page& page) {
     standings.player_position = std::max(page[graphics::position], 1);
     standings.total_cars = std::max(cars, 1);
     const auto positions = page.fields().as_published(graphics::car_positions);
-    if (cars != 0) frame.player_world_position = positions[0];
-    for (std::int32_t i = 1; i < std::min(cars, static_cast<std::int32_t>(graphics::most_cars)); ++i)
-        standings.opponents.push_back({.id = i, .world_position = positions[static_cast<std::size_t>(i)]});
+    const std::size_t own = place_of_player(page);
+    if (cars != 0) frame.player_world_position = positions[own];
+    for (std::int32_t i = 0; i < std::min(cars, static_cast<std::int32_t>(graphics::most_cars)); ++i)
+        if (const auto place = static_cast<std::size_t>(i); place != own)
+            standings.opponents.push_back({.id = i, .world_position = positions[place]});
     if (standings.player_position >= 2 && cars >= 2)
         standings.gap_to_ahead = when_positive(page[graphics::gap_ahead]);
     if (standings.player_position < cars) standings.gap_to_behind = when_positive(page[graphics::gap_behind]);
 }
 
+// A red flag and the rarer ones have no like in the frame.
 std::uint8_t flag_of(std::int32_t code) {
     using namespace flag_status;
-    constexpr std::array flags{none, white, green, black, blue, yellow, none, none, chequered};
+    constexpr std::array flags{none, white, green, none, blue, yellow, black, none, chequered};
     const auto index = static_cast<std::size_t>(code);
     return index < flags.size() ? flags[index] : none;
 }
@@ -177,8 +191,10 @@ SessionContext session_context(const Pages& pages) {
     SessionContext session;
     session.session_type = type_of_session(pages);
     session.session_ending = is_ending(page[graphics::phase]);
-    if (const std::int32_t left = page[graphics::time_left]; left > 0)
-        session.time_remaining_ms = static_cast<float>(left);
+    const auto left = static_cast<float>(page[graphics::time_left]);
+    const bool is_race_by_time =
+        session.session_type == session_type::race && pages.statics[statics::is_by_time] != 0;
+    session.time_remaining_ms = is_race_by_time ? std::max(left, 0.0F) : when_positive(left);
     session.total_race_laps = race_laps(page[graphics::race_laps]);
     session.flag_status = flag_of(page[graphics::flag]);
     session.global_yellow = page[graphics::yellow_flag] == full_yellow;

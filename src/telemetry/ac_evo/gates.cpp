@@ -53,7 +53,7 @@ void ShownCar::log_change(const Page& graphics, CarId shown, CarId players) {
                 graphics[graphics::completed_laps], graphics[graphics::is_waiting] != 0);
 }
 
-bool FinishLock::lets_through(const Pages& pages) {
+bool FinishLock::lets_through(const Pages& pages, std::int32_t lap) {
     if (!is_after_finish(pages)) {
         kept_.reset();
         return true;
@@ -61,7 +61,6 @@ bool FinishLock::lets_through(const Pages& pages) {
     const Page& page = pages.graphics;
     const auto& names = graphics::car_names;
     const std::string car = fmt::format("{} {}|{}", page[names[0]], page[names[1]], page[names[2]]);
-    const std::int32_t lap = page[graphics::completed_laps];
     if (!kept_) kept_ = {.car = car, .lap = lap};
     if (car == kept_->car && lap == kept_->lap) return true;
     if (car == kept_->car && lap == std::int64_t{kept_->lap} + 1 && !kept_->has_driven_on) {

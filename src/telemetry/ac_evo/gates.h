@@ -38,7 +38,8 @@ private:
 // does. The player may cross the line once more.
 class FinishLock {
 public:
-    bool lets_through(const Pages& pages);
+    // `laps`: the game's number, see LapCount::published
+    bool lets_through(const Pages& pages, std::int32_t laps);
     [[nodiscard]] bool has_driven_on() const { return kept_ && kept_->has_driven_on; }
 
 private:

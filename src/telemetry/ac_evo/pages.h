@@ -16,7 +16,7 @@ inline constexpr std::size_t most_cars = 60;
 
 inline constexpr Field<std::int32_t> packet{0}, status{4};
 inline constexpr Field<CarId> shown_car{8}, players_car{24};
-inline constexpr Field<std::uint8_t> air_temp{117};
+inline constexpr Field<std::int8_t> air_temp{117};
 inline constexpr Field<float> oil_temp{120}, exhaust_temp{128};
 inline constexpr Field<float> lateral_g{132}, longitudinal_g{136};
 inline constexpr Field<std::int32_t> steering_degrees{156};
@@ -31,16 +31,20 @@ inline constexpr Field<std::int8_t> tc_level{1872}, tc_cut_level{1873}, abs_leve
 inline constexpr Field<std::int32_t> completed_laps{2384}, position{2388}, cars{2392};
 inline constexpr Field<std::int32_t> last_lap{2396};  // ms
 inline constexpr Field<std::int32_t> flag{2404}, yellow_flag{2408};
+inline constexpr Field<std::uint8_t> is_last_lap{2421};
 inline constexpr Utf8Text phase{2476, 33};
 inline constexpr Field<std::int32_t> time_left{2524};  // ms
 inline constexpr Field<std::int32_t> race_laps{2544};
-inline constexpr Field<std::uint8_t> is_waiting{2588};  // for players, or after the finish
+inline constexpr Field<std::int32_t> session_ends{2564};  // not 0
+inline constexpr Field<std::uint8_t> is_waiting{2588};    // for players, or after the finish
 inline constexpr std::array<Utf8Text, 3> car_names{
     {{3020, 33}, {3053, 33}, {3086, 33}}};  // the last: its model
 inline constexpr Field<std::uint8_t> in_pit{3119}, in_pit_lane{3120}, lap_is_valid{3121};
-inline constexpr Field<std::array<Vec3, most_cars>> car_positions{3124};  // m; the player's first
+inline constexpr Field<std::array<Vec3, most_cars>> car_positions{3124};  // m
 inline constexpr Field<float> gap_ahead{3844}, gap_behind{3848};          // s
 inline constexpr Field<float> fuel_laps{3860}, tank{3928};                // l
+// Whose each position is. Where they begin depends on how the game's compiler packed them.
+inline constexpr std::array<Field<std::array<CarId, most_cars>>, 2> car_ids{{{3940}, {3944}}};
 
 }
 namespace wheel {
@@ -56,8 +60,10 @@ inline constexpr std::size_t size = 208;
 inline constexpr Utf8Text memory_version{0, 15}, game_version{15, 15};
 inline constexpr Field<std::int32_t> session_index{32};
 inline constexpr Utf8Text session_name{36, 33};
+inline constexpr Field<std::uint8_t> event_id{69}, session_id{70};
 inline constexpr Field<float> road_temp{80};
-inline constexpr Field<std::uint8_t> names_its_end{86};  // the phase's name says when a session has ended
+inline constexpr Field<std::uint8_t> is_by_time{85};  // of a race
+inline constexpr Field<std::uint8_t> is_online{86};
 inline constexpr Utf8Text track{136, 33}, layout{169, 33};
 inline constexpr Field<float> track_length{204};  // m
 

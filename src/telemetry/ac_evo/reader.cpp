@@ -3,10 +3,14 @@
 #include "telemetry/ac_evo/diagnostics.h"
 #include "telemetry/ac_evo/frame.h"
 #include "telemetry/ac_evo/gates.h"
+#include "telemetry/ac_evo/lap_count.h"
 #include "telemetry/ac_evo/log_target.h"
 #include "telemetry/ac_evo/session_phase.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/shared/driving_clock.h"
+#include "telemetry/shared/session_count.h"
+
+#include <tuple>
 
 namespace telemetry::ac_evo {
 namespace {
@@ -23,6 +27,9 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa EVO"; }
+    [[nodiscard]] bool is_paused() const override {
+        return pages_.graphics[graphics::status] == status_pause && !memory_.laps.has_finished();
+    }
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = true, .grip_feedback = true};
     }
@@ -31,11 +38,15 @@ private:
     Outcome check_alive();
     Outcome pass_gates(Instant now);
     void follow_statics(Instant now);
+    void follow_session();
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
         Liveness liveness;
         ShownCar shown_car;
+        SessionCount<std::tuple<std::string, std::uint8_t, std::uint8_t>> sessions;
+        std::uint64_t session = 0;
+        LapCount laps;
         FinishLock finish;
         NowAndThen reads_statics{std::chrono::seconds(2)};
         CarMemory car;
@@ -81,7 +92,23 @@ Outcome Reader::pass_gates(Instant now) {
     if (!is_in_the_car(pages_.physics)) return failed(Kind::GameInMenus);
     if (memory_.liveness.is_stale(pages_, now)) return failed(Kind::ConnectionStale);
     if (!memory_.shown_car.is_players(pages_.graphics)) return failed(Kind::GameInMenus);
-    return memory_.finish.lets_through(pages_) ? Outcome() : failed(Kind::GameInMenus);
+    follow_statics(now);
+    follow_session();
+    memory_.laps.step(pages_.graphics, memory_.session, now);
+    return memory_.finish.lets_through(pages_, memory_.laps.published()) ? Outcome()
+                                                                         : failed(Kind::GameInMenus);
+}
+
+// Outside of races the game may use a lap's number again.
+void Reader::follow_session() {
+    const Page &page = pages_.graphics, &statics = pages_.statics;
+    if (!is_filled(statics)) return;
+    const bool is_race = type_of_session(pages_) == session_type::race;
+    memory_.session =
+        memory_.sessions.step({.identity = {statics[statics::session_name], statics[statics::event_id],
+                                            statics[statics::session_id]},
+                               .laps = is_race ? page[graphics::completed_laps] : 0,
+                               .elapsed_ms = -static_cast<float>(page[graphics::time_left])});
 }
 
 void Reader::follow_statics(Instant now) {
@@ -95,10 +122,13 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!pages_.graphics.copy_what_is_there() || !pages_.physics.copy_what_is_there())
         return failed(Kind::GameNotRunning);
     if (auto passed = pass_gates(now); !passed) return tl::unexpected(std::move(passed).error());
-    follow_statics(now);
 
     TelemetryData frame = car_frame(pages_, memory_.car);
+    frame.lap_number = memory_.laps.number();
+    if (memory_.session > 0) frame.signs.session = memory_.session;
+    frame.signs.laps_from_line = memory_.laps.laps_from_line();
     frame.session = session_context(pages_);
+    frame.signs.has_finished = frame.session.counts_laps() && memory_.laps.has_finished();
     const bool is_live = pages_.graphics[graphics::status] == status_live,
                hidden = hides_overlays(pages_, memory_.finish.has_driven_on());
     frame.session.session_phase = is_live && !hidden ? session_phase::running : 0;

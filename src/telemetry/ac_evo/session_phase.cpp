@@ -31,9 +31,8 @@ std::optional<std::uint8_t> type_named(std::string_view name) {
     return found == words.end() ? std::nullopt : std::optional(found->type);
 }
 
-bool names_its_end(const Page& statics) {
-    return !is_filled(statics) || statics[statics::names_its_end] != 0;
-}
+// Online the phase's name says when a session has ended.
+bool names_its_end(const Page& statics) { return !is_filled(statics) || statics[statics::is_online] != 0; }
 
 }
 

@@ -65,8 +65,13 @@ bool SessionCars::begin_if_new(const broadcasting::RealtimeUpdate& session) {
 
 void SessionCars::merge(const std::vector<const broadcasting::Car*>& active,
                         const CarTable<broadcasting::EntryListCar>& entries) {
+    // A car that leaves the server falls silent, and the others go on.
+    constexpr std::chrono::seconds longest_silence{2};
     for (SessionCar& car : cars_) car.is_active = false;
+    Instant newest;
+    for (const broadcasting::Car* heard : active) newest = std::max(newest, heard->arrived);
     for (const broadcasting::Car* heard : active) {
+        if (newest - heard->arrived > longest_silence) continue;
         SessionCar& car = cars_[heard->car_index];
         car.is_active = true;
         if (car.last_heard == 0) car.is_seen_late = heard->laps > 0;

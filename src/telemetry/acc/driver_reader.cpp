@@ -54,6 +54,8 @@ tl::expected<TelemetryData, TelemetryError> DriverReader::read_frame() {
 
     TelemetryData frame = car_frame(pages_, track_length, memory_.heading);
     memory_.heading = *frame.player_heading;
+    frame.last_sector_time =
+        memory_.sectors.step(frame.sector_index, pages_.graphics[graphics::last_sector_time]);
     frame.cold_tyre_pressure = memory_.cold_pressures.update(pages_.graphics, frame.speed);
     frame.game_session_status = game_session_status(pages_.graphics[graphics::status]);
     const bool is_live = frame.game_session_status == GameSessionStatus::Active;
@@ -61,6 +63,11 @@ tl::expected<TelemetryData, TelemetryError> DriverReader::read_frame() {
         memory_.clock.timestamp(frame, {.game_clock = frame.timestamp, .is_live = is_live, .now = now});
     frame.session = memory_.session.context(pages_, client);
     frame.signs.laps_from_line = memory_.crossings.step(frame);
+    memory_.session_ends = frame.session.session_ending;
+    frame.signs.session = memory_.sessions.step(
+        {.identity = {pages_.graphics[graphics::session_type], pages_.graphics[graphics::session_index]},
+         .laps = pages_.graphics[graphics::completed_laps],
+         .elapsed_ms = frame.session.session_elapsed_ms});
     fill_standings(frame, now);
     memory_.diagnostics.log(pages_, frame, now);
     return frame;

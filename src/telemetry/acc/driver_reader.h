@@ -1,11 +1,13 @@
 #pragma once
 #include "telemetry/acc/base_reader.h"
 #include "telemetry/acc/diagnostics.h"
+#include "telemetry/acc/frame.h"
 #include "telemetry/acc/session.h"
 #include "telemetry/acc/standings.h"
 #include "telemetry/acc/track_length.h"
 #include "telemetry/shared/driving_clock.h"
 #include "telemetry/shared/liveness.h"
+#include "telemetry/shared/session_count.h"
 #include "telemetry/shared/uncounted_crossings.h"
 
 namespace telemetry::acc {
@@ -21,6 +23,9 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] bool is_in_menus() const override { return memory_.stale_status == status_off; }
+    [[nodiscard]] bool is_paused() const override {
+        return pages_.graphics[graphics::status] == status_pause && !memory_.session_ends;
+    }
 
 private:
     tl::expected<void, TelemetryError> take_new_pages(Instant now);
@@ -38,7 +43,10 @@ private:
         DrivingClock clock;
         TrackLength track_length;
         ColdPressures cold_pressures;
+        SectorTimes sectors;
         SessionMemory session;
+        bool session_ends = false;
+        SessionCount<std::pair<std::int32_t, std::int32_t>> sessions;  // kind, index
         UncountedCrossings crossings;
         SessionCars cars;
         DriverStandings standings;

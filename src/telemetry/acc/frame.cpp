@@ -22,9 +22,11 @@ void fill_controls(TelemetryData& frame, const Pages& pages) {
     frame.g_lon = acceleration[2];
     frame.local_acceleration = times(acceleration, standard_gravity);
     frame.exhaust_temperature = pages.graphics[graphics::exhaust_temp];
-    frame.kerb_vibration_published = true;
+    // Both are above 0 while the aid works, and nothing else tells that.
     frame.tc = physics[p::traction_control];
     frame.abs = physics[p::abs];
+    frame.tc_in_action = physics[p::traction_control] > 0;
+    frame.abs_in_action = physics[p::abs] > 0;
     frame.tc_level = pages.graphics[graphics::tc_level];
     frame.tc2_level = pages.graphics[graphics::tc_cut_level];
     frame.engine_map = pages.graphics[graphics::engine_map];
@@ -35,13 +37,10 @@ void fill_wheels(TelemetryData& frame, const Pages& pages) {
     namespace p = physics_page;
     const Page& physics = pages.physics;
     frame.tyre_core_temp = physics[p::tyre_core_temp];
-    frame.slip_ratio = physics[p::slip_ratio];
-    frame.slip_angle = physics[p::slip_angle];
     const bool wet = lower(pages.graphics[graphics::tyre_compound]).find("wet") != std::string::npos;
     frame.tyre_compound = wet ? 1 : 0;
     frame.tyre_compound_name = wet ? "WET" : "DRY";
     frame.tyre_set = pages.graphics[graphics::tyre_set];
-    frame.max_suspension_travel = times(pages.statics[statics::max_suspension_travel], mm_of_m);
     frame.brake_pressure = physics[p::brake_pressure];
     frame.pad_life = physics[p::pad_life];
     frame.disc_life = physics[p::disc_life];
@@ -76,8 +75,6 @@ void fill_lap(TelemetryData& frame, const Pages& pages, float track_length) {
     frame.distance = track_length * page[g::lap_fraction];
     frame.lap_number = within_32_bits(std::int64_t{page[g::completed_laps]} + 1);
     frame.sector_index = sector_of_three(page[g::sector], pages.statics[statics::sectors]);
-    const std::int32_t sector_time = page[g::last_sector_time];
-    frame.last_sector_time = sector_time >= 1 && sector_time <= 300'000 ? sector_time : 0;
     frame.current_lap_time_ms = lap_time(page[g::current_lap_time]);
     frame.last_lap_time_ms = lap_time(page[g::last_lap_time]);
     frame.is_valid_lap = page[g::lap_is_valid];
@@ -95,12 +92,25 @@ void fill_lap(TelemetryData& frame, const Pages& pages, float track_length) {
 
 }
 
+std::int32_t SectorTimes::step(std::int32_t sector, std::int32_t published) {
+    constexpr std::int32_t longest = 600'000;
+    if (published < 1 || published > longest) published = 0;
+    if (!published_) {  // whoever joins behind the second sector cannot know where it began
+        time_ = sector == 1 ? published : 0;
+    } else if (published != *published_) {
+        time_ = sector != 1 && published > *published_ ? published - *published_ : published;
+    }
+    published_ = published;
+    return time_;
+}
+
 TelemetryData car_frame(const Pages& pages, float track_length, float last_heading) {
     TelemetryData frame;
     frame.track = known(pages.statics[statics::track]);
     frame.car = known(pages.statics[statics::car]);
     frame.player_heading = physics_page::heading_of(pages.physics[physics_page::velocity], last_heading);
     physics_page::fill(frame, pages.physics);
+    physics_page::fill_newer_fields(frame, pages.physics);
     fill_controls(frame, pages);
     fill_wheels(frame, pages);
     fill_damage(frame, pages.physics);

@@ -22,8 +22,7 @@ inline constexpr Field<std::int32_t> current_lap_time{140}, last_lap_time{144}; 
 inline constexpr Field<float> session_time_left{152};                            // ms
 inline constexpr Flag in_pit{160};
 inline constexpr Field<std::int32_t> sector{164};            // counting from 0
-inline constexpr Field<std::int32_t> last_sector_time{168};  // ms
-inline constexpr Field<std::int32_t> session_laps{172};
+inline constexpr Field<std::int32_t> last_sector_time{168};  // ms; see SectorTimes
 inline constexpr Utf16Text tyre_compound{176, 33};
 inline constexpr Field<float> lap_fraction{248};
 inline constexpr Field<std::int32_t> active_cars{252};
@@ -71,10 +70,9 @@ inline constexpr Utf16Text car{68, 33}, track{134, 33};
 inline constexpr Utf16Text player_first_name{200, 33}, player_surname{266, 33};
 inline constexpr Field<std::int32_t> sectors{400};
 inline constexpr Field<std::int32_t> max_rpm{412};
-inline constexpr Field<float> tank{416};                    // l
-inline constexpr Field<Wheels> max_suspension_travel{420};  // m
+inline constexpr Field<float> tank{416};  // l
 inline constexpr Field<float> fuel_use_rate{468}, tyre_wear_rate{472};
-inline constexpr Field<float> track_length{520};  // m
+inline constexpr Field<float> track_length{520};  // m; 0 in all versions known
 inline constexpr Field<std::int32_t> pit_window_start{676}, pit_window_end{680};
 
 }

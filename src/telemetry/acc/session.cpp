@@ -119,11 +119,14 @@ Told<Wheels> ColdPressures::update(const Page& graphics, float speed) {
 }
 
 void fill_from_broadcast(SessionContext& session, const broadcasting::RealtimeUpdate& update) {
-    constexpr std::uint8_t known_types = 13;
+    constexpr std::uint8_t last_known_type = 13;
     const auto tenths = [](std::uint8_t value) { return static_cast<float>(std::min<int>(value, 10)) / 10; };
     const auto is_time = [](float ms) { return ms > 0 && ms < longest_day_ms; };
-    if (update.session_type < known_types)
-        session.session_type = std::max(update.session_type, session.session_type.value_or(0));
+    // A hotlap, a hotstint and a hotlap superpole come behind the races, and are none.
+    const std::uint8_t type =
+        update.session_type > session_type::race ? session_type::practice : update.session_type;
+    if (update.session_type <= last_known_type)
+        session.session_type = std::max(type, session.session_type.value_or(0));
     session.session_phase = update.session_phase;
     session.session_index = update.session_index;
     session.rain_level = tenths(update.rain_level);
@@ -148,14 +151,20 @@ SessionContext SessionMemory::context(const Pages& pages, const broadcasting::Cl
     session.flag_status = flag_of(flag);
     session.global_yellow = page[graphics::global_yellow];
     session.time_remaining_ms = clock_.time_left_ms(index, page[graphics::session_time_left]);
-    session.total_race_laps = race_laps(page[graphics::session_laps]);
     fill_pit_rules(session, pages);
     fill_weather(session, pages);
 
     const auto* update = client && client->heard().session ? &*client->heard().session : nullptr;
     session.broadcasting_connected = client && client->is_registered();
+    // The two number the sessions differently, so a silent broadcast must not change what it has said.
+    const std::pair paged(page[graphics::session_type], index);
+    if (!update && broadcast_ && broadcast_->paged == paged) {
+        session.session_type = broadcast_->type;
+        session.session_index = broadcast_->index;
+    }
     if (update) {
         fill_from_broadcast(session, *update);
+        broadcast_ = {paged, session.session_type, session.session_index};
         if (update->track_temp != 0) session.track_temp = update->track_temp;
         if (update->ambient_temp != 0) session.ambient_temp = update->ambient_temp;
     }

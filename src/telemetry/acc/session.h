@@ -4,6 +4,7 @@
 #include "telemetry/frame/telemetry_data.h"
 
 #include <optional>
+#include <utility>
 
 namespace telemetry::acc {
 
@@ -45,7 +46,13 @@ public:
     SessionContext context(const Pages& pages, const broadcasting::Client* client);
 
 private:
+    struct Broadcast {
+        std::pair<std::int32_t, std::int32_t> paged;  // the page's kind and index at that time
+        std::optional<std::uint8_t> type;
+        std::optional<std::int32_t> index;
+    };
     SessionClock clock_;
+    std::optional<Broadcast> broadcast_;
     std::optional<std::int32_t> session_index_;
     bool chequered_flag_seen_ = false;
 };

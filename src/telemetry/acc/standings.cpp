@@ -48,6 +48,7 @@ const SessionCar* find_player(const CarTable<SessionCar>& cars, const std::strin
 void fill_player(SessionOpponents& block, const Runner& own, const Ranking& ranking) {
     OpponentData self = opponent_of(own);
     block.player_position = own.position;
+    block.player_lap = own.laps + 1;
     block.player_last_lap_time_ms = self.last_lap_time_ms;
     block.player_best_lap_time_ms = self.best_lap_time_ms;
     block.player_class_position = self.class_position;
@@ -69,7 +70,7 @@ OpponentData opponent_of(const Runner& runner) {
     const SessionCar& car = *runner.car;
     OpponentData opponent{.id = car.car_index,
                           .name = name_of(car),
-                          .lap_number = car.laps + 1,
+                          .lap_number = runner.laps + 1,
                           .lap_distance = car.spline_position,
                           .is_active = car.is_active,
                           .race_position = runner.position,
@@ -90,7 +91,10 @@ OpponentData opponent_of(const Runner& runner) {
         opponent.car_number = std::to_string(car.entry->race_number);
         if (const auto model = names::acc_car_model_key(car.entry->car_model)) opponent.car_model = *model;
     }
-    if (car.current_lap.valid && lap_time(car.current_lap.time_ms)) opponent.live_delta_ms = car.delta;
+    // In the pit lane the game tells no difference, but some number.
+    if (car.location == broadcasting::Location::on_track && car.current_lap.valid
+        && lap_time(car.current_lap.time_ms))
+        opponent.live_delta_ms = car.delta;
     return opponent;
 }
 
@@ -197,7 +201,10 @@ Standings DriverStandings::update(const CarTable<SessionCar>& cars, const Pages&
     log_player(player, block.player_name, cars.size(), graphics, circumstances.now);
     Ranking ranking = official_order(cars);
     const PlayerGaps gaps = gaps_.measure(ranking, player, circumstances);
-    block.total_cars = static_cast<std::int32_t>(ranking.runners.size());
+    // Who has left stands in the list until the session ends. When nobody is heard, the broadcast is silent.
+    const auto there = std::ranges::count_if(cars, &SessionCar::is_active);
+    if (there > 0 || field_ == 0) field_ = static_cast<std::int32_t>(there);
+    block.total_cars = field_;
     for (const Runner& runner : ranking.runners) {
         if (runner.car == player) continue;
         OpponentData& opponent = block.opponents.emplace_back(opponent_of(runner));

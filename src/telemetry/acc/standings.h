@@ -56,7 +56,7 @@ private:
 
     GapMeter gaps_;
     SpokenPosition spoken_;
-    std::int32_t logged_position_ = 0;
+    std::int32_t logged_position_ = 0, field_ = 0;
     NowAndThen misses_player_{std::chrono::seconds(5)};
 };
 

@@ -141,18 +141,34 @@ std::string class_that_counts(const SessionOpponents& standings) {
     return others ? own : std::string();
 }
 
+std::int32_t cars_in_class(const SessionOpponents& standings, const std::string& car_class) {
+    return 1
+           + static_cast<std::int32_t>(
+               std::ranges::count_if(standings.opponents, [&](const OpponentData& car) {
+                   return car.car_class == car_class && (car.is_active || car.class_position);
+               }));
+}
+
 SpokenPosition SessionOpponents::spoken_position_and_field() const {
     const std::string own_class = class_that_counts(*this);
     const std::int32_t* cars = total_cars.if_told();
     if (own_class.empty()) return {spoken_position.value_or(player_position), cars ? *cars : 0};
-    const auto classmates = std::ranges::count(opponents, own_class, &OpponentData::car_class);
-    return {*player_class_position, static_cast<std::int32_t>(classmates) + 1};
+    return {*player_class_position, cars_in_class(*this, own_class)};
 }
 
 Tyre TelemetryData::tyre() const {
     if (has_wet_compound_word()) return Tyre::intermediate;
     if (on_wet_compound()) return Tyre::wet;
     return any_word(tyre_compound_name, is_dry_word) ? Tyre::dry : Tyre::unknown;
+}
+
+names::TrackIdentity TelemetryData::circuit() const {
+    names::TrackIdentity circuit = names::resolve_track_alias(track, track_layout);
+    if (track_length) {
+        circuit.length_m = *track_length;
+        circuit.is_known = true;
+    }
+    return circuit;
 }
 
 bool TelemetryData::on_wet_compound() const {

@@ -1,4 +1,5 @@
 #pragma once
+#include "names/track_identity.h"
 #include "telemetry/frame/drive_signs.h"
 #include "telemetry/frame/session.h"
 #include "telemetry/frame/told.h"
@@ -49,7 +50,8 @@ struct TelemetryData {
     std::string track;  // track name
     // layout or configuration of the track, where the game names one
     std::optional<std::string> track_layout;
-    std::string car;  // car model name
+    std::optional<float> track_length;  // m, where the game tells it; not in the JSON form
+    std::string car;                    // car model name
     std::string vehicle_class;
 
     // Speed, engine, pedals and forces
@@ -202,6 +204,8 @@ struct TelemetryData {
     DriveSigns signs;
 
     // Questions that everybody asks of a frame, answered once
+    [[nodiscard]] names::TrackIdentity circuit()
+        const;  // and how long a lap is, by the game before any table
     [[nodiscard]] Tyre tyre() const;
     [[nodiscard]] bool on_wet_compound() const;
     [[nodiscard]] bool has_wet_compound_word() const;  // an intermediate

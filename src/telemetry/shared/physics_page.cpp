@@ -12,33 +12,38 @@ void physics_page::fill(TelemetryData& frame, const Page& physics) {
     frame.gear = within_32_bits(std::int64_t{physics[gear]} - 1);
     frame.throttle = physics[throttle];
     frame.brake = physics[brake];
-    frame.clutch = physics[clutch];
     frame.rpms = static_cast<float>(physics[rpm]);
     frame.steer_angle = physics[steering] * steering_lock;
     frame.speed_limiter = physics[pit_limiter];
     frame.local_velocity = physics[local_velocity];
-    frame.water_temp = physics[water_temp];
     frame.turbo_pressure = physics[turbo_boost];
-    frame.performance_meter = physics[performance_meter];
-    frame.kers_current_kj = physics[kinetic_energy];
-    frame.kerb_vibration = physics[kerb_vibration];
 
-    Wheels pressures = physics[tyre_pressure];
-    for (float& psi : pressures) psi = std::clamp(psi, 0.0F, 50.0F);
-    frame.tyre_pressure = pressures;
-    frame.tyre_dirty_level = physics[tyre_dirt];
+    Wheels pressure = physics[tyre_pressure];
+    for (float& psi : pressure) psi = std::clamp(psi, 0.0F, 50.0F);
+    frame.tyre_pressure = pressure;
     frame.wheel_slip = physics[wheel_slip];
     frame.suspension_travel = times(physics[suspension_travel], mm_of_m);
-    frame.ride_height = times(physics[ride_height], mm_of_m);
     frame.brake_temp = physics[brake_temp];
     frame.brake_bias = physics[brake_bias] * 100;
-    frame.brake_compound_front = physics[front_pad_compound];
-    frame.brake_compound_rear = physics[rear_pad_compound];
-    frame.suspension_damage = physics[suspension_damage];
-    frame.car_damage_suspension = std::ranges::max(frame.suspension_damage);
 }
 
-void physics_page::fill_boost_systems(TelemetryData& frame, const Page& physics) {
+void physics_page::fill_newer_fields(TelemetryData& frame, const Page& physics) {
+    frame.clutch = physics[clutch];
+    frame.water_temp = physics[water_temp];
+    frame.kerb_vibration = physics[kerb_vibration];
+    frame.kerb_vibration_published = true;
+    frame.slip_ratio = physics[slip_ratio];
+    frame.slip_angle = physics[slip_angle];
+    frame.brake_compound_front = physics[front_pad_compound];
+    frame.brake_compound_rear = physics[rear_pad_compound];
+}
+
+void physics_page::fill_chassis(TelemetryData& frame, const Page& physics) {
+    frame.ride_height = times(physics[ride_height], mm_of_m);
+    frame.tyre_dirty_level = physics[tyre_dirt];
+    frame.performance_meter = physics[performance_meter];
+    frame.kers_current_kj = physics[kinetic_energy];
+    frame.is_off_track = physics[wheels_off_track] >= 2;
     frame.drs_available = physics[drs_available];
     frame.drs_active = physics[drs_open];
     frame.ers_store_energy = physics[hybrid_charge];

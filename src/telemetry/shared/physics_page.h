@@ -61,8 +61,10 @@ inline constexpr Field<float> kerb_vibration{784};
 
 // What all three mean alike.
 void fill(TelemetryData& frame, const Page& physics);
-// What only the two whose cars may have DRS, a hybrid system or push-to-pass publish.
-void fill_boost_systems(TelemetryData& frame, const Page& physics);
+// What Assetto Corsa writes no more: the rest of its page is 0.
+void fill_newer_fields(TelemetryData& frame, const Page& physics);
+// What Assetto Corsa Competizione leaves at 0: the chassis, and DRS, hybrid system and push-to-pass.
+void fill_chassis(TelemetryData& frame, const Page& physics);
 
 // Where the car moves to; `standing` while it does not.
 [[nodiscard]] float heading_of(const Vec3& velocity, float standing);

@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 using namespace telemetry;
 using namespace telemetry::ac_evo;
 using namespace std::chrono_literals;
@@ -66,6 +68,76 @@ TEST_F(AcEvoPages, are_converted_exactly) {
     EXPECT_EQ(session.track_temp, 31);
 }
 
+TEST_F(AcEvoPages, tell_flags_frost_and_whose_each_place_is) {
+    using namespace flag_status;
+    CarMemory memory;
+    for (const auto& [code, flag] : {std::pair(3, none), std::pair(6, black), std::pair(8, chequered)}) {
+        graphics.set(Whole{2404}, code);
+        EXPECT_EQ(session_context(pages()).flag_status, flag) << code;
+    }
+    graphics.set(Byte{117}, 253);
+    EXPECT_FALSE(session_context(pages()).ambient_temp);
+
+    simulator::PublishedBlock whole(folder, "acevo_pmf_graphics", 4904);
+    whole.set(Whole{2392}, 3);
+    whole.set(Field<CarId>{24}, {7, 1});
+    for (std::size_t car = 0; car < 3; ++car)
+        whole.set(Field<Vec3>{3124 + 12 * car}, {static_cast<float>(car), 0, 0});
+    for (const std::size_t ids : {3940, 3944}) {
+        whole.set(Field<std::array<CarId, 3>>{ids}, {{{5, 1}, {6, 1}, {7, 1}}});
+        whole.publish();
+        Pages read(folder);
+        read.graphics.copy_what_is_there();
+        const TelemetryData frame = car_frame(read, memory);
+        EXPECT_EQ(frame.player_world_position, (Vec3{2, 0, 0}));
+        EXPECT_EQ(frame.opponents.opponents[1].id, 1);
+        whole.set(Field<std::array<CarId, 3>>{ids}, {});
+    }
+}
+
+TEST_F(AcEvoPages, tell_that_the_time_is_up_only_in_a_race_by_time) {
+    statics.set(Utf8Text{136, 33}, "Spa");
+    statics.set(Utf8Text{36, 33}, "Race 1");
+    EXPECT_FALSE(session_context(pages()).time_remaining_ms);
+    statics.set(Byte{85}, 1);
+    EXPECT_EQ(session_context(pages()).time_remaining_ms, 0);
+    statics.set(Utf8Text{36, 33}, "Practice");
+    EXPECT_FALSE(session_context(pages()).time_remaining_ms);
+}
+
+// The number follows the line by seconds, stays behind an out lap, and comes again after the garage.
+TEST(AcEvoReader, counts_each_lap_at_the_line) {
+    LockStep game("ac_evo", {.kind = simulator::Kind::practice, .cars = 1, .runs = {3, 1}});
+    ASSERT_TRUE(game.connect());
+    std::map<std::int32_t, std::int32_t> times;  // by the lap's number
+    std::vector<double> from_line;               // s: laps that began although the number stayed
+    TelemetryData before = game.step().value();
+    while (game.time < game.drive.end()) {
+        const TelemetryData frame = game.step(0.033).value();
+        EXPECT_EQ(frame.signs.session, 1U);
+        if (frame.lap_number != before.lap_number) times[before.lap_number] = frame.last_lap_time_ms;
+        if (frame.signs.laps_from_line != before.signs.laps_from_line) from_line.push_back(game.time);
+        before = frame;
+    }
+    std::vector<std::int32_t> told, driven;
+    for (const auto& [lap, time] : times) told.push_back(time);
+    for (const simulator::Happening& happening : game.drive.happenings())
+        if (happening.what == simulator::Happening::What::lap) driven.push_back(*happening.time_ms);
+    EXPECT_EQ(told, driven);
+    EXPECT_EQ(from_line.size(), 2U);
+}
+
+TEST(AcEvoReader, knows_the_drivers_own_finish) {
+    for (const bool by_time : {false, true}) {
+        LockStep game("ac_evo", {.cars = 6, .laps = 2, .by_time = by_time});
+        ASSERT_TRUE(game.connect());
+        double told_at = 0;
+        while (told_at == 0 && game.time < game.drive.end())
+            if (game.step(0.033)->signs.has_finished == true) told_at = game.time;
+        EXPECT_NEAR(told_at, game.drive.at(0).cars[4].finish_time, 0.1);
+    }
+}
+
 TEST_F(AcEvoPages, tell_the_session_by_its_names) {
     const auto type = [&](const char* phase, const char* session, std::int32_t index) {
         set_phase(phase, false);
@@ -90,8 +162,7 @@ TEST_F(AcEvoPages, stay_with_the_player_after_the_finish) {
     FinishLock lock;
     const auto lets_through = [&](const char* car, std::int32_t lap) {
         graphics.set(Utf8Text{3086, 33}, car);
-        graphics.set(Whole{2384}, lap);
-        return lock.lets_through(pages());
+        return lock.lets_through(pages(), lap);
     };
     set_phase("running", false);
     EXPECT_TRUE(lets_through("Porsche", 4) && lets_through("Ferrari", 9));
@@ -172,6 +243,7 @@ TEST(AcEvoReader, drops_what_is_not_the_drivers_own) {
     ASSERT_TRUE(game.step());
     game.screen = simulator::Screen::pause;
     EXPECT_EQ(game.step(600).error().kind, Kind::GameInMenus);
+    EXPECT_TRUE(game.active->reader->is_paused());
     game.screen = simulator::Screen::driving;
     EXPECT_TRUE(game.step());
     game.is_publishing = false;

@@ -55,7 +55,7 @@ TEST_F(AccClient, learns_who_drives_and_forgets_it_with_the_session) {
     enrol();
     EXPECT_EQ(client->heard().entries.size(), 3U);
     EXPECT_EQ(client->active_cars().size(), 3U);
-    EXPECT_EQ(client->driver_name(1), "Bruno Bergström");
+    EXPECT_EQ(client->driver_name(simulator::acc_car_id(1)), "Bruno Bergström");
     EXPECT_EQ(client->track()->length, 7004);
     announce(5, "");
     talk();
@@ -110,6 +110,9 @@ TEST_F(AccClient, blanks_the_hud_and_puts_it_back) {
     enrol();
     talk();
     EXPECT_EQ(game.hud_page, "Blank");
+    clock.advance(std::chrono::seconds(12));  // the game was silent, and the connection counts as lost
+    EXPECT_TRUE(client->update());
+    EXPECT_FALSE(client->is_registered());
     client.reset();
     game.answer();
     EXPECT_EQ(game.hud_page, "Basic HUD");
@@ -121,7 +124,7 @@ TEST_F(AccClient, turns_the_camera_when_the_replay_it_asked_for_plays) {
         client->request_instant_replay(0, 1000, Focus{.camera_set = "set1", .camera = "", .car = 2});
     EXPECT_TRUE(nobody);
     game.answer();
-    EXPECT_EQ(game.focused_car, 4 % 3 + 1);
+    EXPECT_EQ(game.focused_car, simulator::acc_car_id(2));
     talk();
     talk();
     EXPECT_EQ(game.focused_car, 2);

@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "stand_in_game.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/told.h"
 
 #include <algorithm>
 #include <set>
@@ -39,8 +40,8 @@ TEST(AccDriver, sees_every_lap_and_sector_of_a_practice) {
     ASSERT_EQ(frame.opponents.opponents.size(), 5U);
     for (const OpponentData& car : frame.opponents.opponents) {
         EXPECT_TRUE(car.is_active);
-        EXPECT_EQ(car.name,
-                  simulator::driver_of(car.id).first_name + " " + simulator::driver_of(car.id).last_name);
+        const simulator::Driver driver = simulator::driver_of(car.id - simulator::acc_car_id(0));
+        EXPECT_EQ(car.name, driver.first_name + " " + driver.last_name);
         EXPECT_TRUE(car.car_class && car.car_number);
         EXPECT_EQ(car.lap_number, 3);
     }
@@ -104,6 +105,40 @@ TEST(AccDriver, keeps_the_cars_of_a_lost_broadcast_as_inactive_and_finds_it_agai
     EXPECT_TRUE(log.has("[BROADCAST_RECONNECT] Connection restored after 5 attempts"));
 }
 
+TEST(AccDriver, who_leaves_the_server_is_no_longer_of_the_field) {
+    StandInGame game({.cars = 4, .laps = 3});
+    game.moment_at = [&](double time) {
+        simulator::Moment moment = game.drive.at(time);
+        if (time > 60) moment.leave(1);
+        return moment;
+    };
+    ASSERT_TRUE(game.connect());
+    game.after(59 - game.time);
+    const std::int32_t place = game.step()->opponents.player_position;
+    EXPECT_EQ(told(game.step()->opponents.total_cars), 4);
+    const TelemetryData after = game.after(3);  // when the radio judges a place that was won
+    EXPECT_EQ(after.opponents.player_position, place - 1);
+    EXPECT_EQ(told(after.opponents.total_cars), 3);
+    game.is_broadcasting = false;
+    EXPECT_EQ(told(game.after(20).opponents.total_cars), 3);
+}
+
+TEST(AccDriver, a_silent_broadcast_begins_no_session) {
+    StandInGame game({.kind = simulator::Kind::qualifying, .cars = 2, .laps = 3});
+    game.session = 2;  // of the weekend; the broadcast counts from its own first one
+    ASSERT_TRUE(game.connect());
+    const TelemetryData before = game.after(5);
+    EXPECT_EQ(before.session.session_index, 0);
+    game.is_broadcasting = false;
+    for (int i = 0; i < 200; ++i) {
+        if (i == 70) game.is_broadcasting = true;
+        const TelemetryData frame = game.step().value();
+        ASSERT_EQ(frame.session.session_index, before.session.session_index) << i;
+        ASSERT_EQ(frame.session.session_type, session_type::qualifying);
+        ASSERT_EQ(frame.signs.session, before.signs.session);
+    }
+}
+
 TEST(AccDriver, waits_in_the_menu_and_says_so_once) {
     StandInGame game({.cars = 2, .laps = 1});
     ASSERT_TRUE(game.connect());
@@ -128,10 +163,12 @@ TEST(AccDriver, tells_a_pause_from_a_left_session) {
     EXPECT_EQ(game.step(3.1).error().kind, Kind::ConnectionStale);
     EXPECT_EQ(game.step().error().kind, Kind::ConnectionStale);
     EXPECT_FALSE(game.reader->is_in_menus());
+    EXPECT_TRUE(game.reader->is_paused());
     EXPECT_EQ(log.count("ACC paused mid-session"), 1U);
     game.screen = simulator::Screen::menu;
     game.after(4);
     EXPECT_TRUE(game.reader->is_in_menus());
+    EXPECT_FALSE(game.reader->is_paused());
 }
 
 TEST(AccDriver, refuses_the_pages_of_assetto_corsa) {

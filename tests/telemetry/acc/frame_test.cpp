@@ -42,23 +42,45 @@ TEST_F(AccFrame, is_converted_exactly) {
     physics.set(Field<Wheels>{88}, {75, -3, 27, std::numeric_limits<float>::quiet_NaN()});
     physics.set(Number{564}, 0.655F);
     physics.set(Field<Vec3>{32}, {-3, 0, 4});
-    graphics.set(Count{168}, 300'000);
+    physics.set(Number{252}, 0.4F);
     graphics.set(Count{164}, 4);
     statics->set(Count{400}, 9);
     TelemetryData read = frame();
     EXPECT_EQ(read.gear, -1);
     EXPECT_EQ(read.steer_angle, 120);
     EXPECT_EQ(told(read.tyre_pressure), (Wheels{50, 0, 27, 0}));
-    EXPECT_EQ(read.last_sector_time, 300'000);
+    EXPECT_TRUE(read.abs_in_action.is(true));
+    EXPECT_TRUE(read.tc_in_action.is(false));
     EXPECT_EQ(read.sector_index, 1);
     EXPECT_EQ(read.brake_bias, 65.5F);
     EXPECT_NEAR(*read.player_heading, 0.6435, 1e-4);
 
     physics.set(Field<Vec3>{32}, {1, 9, 1});
-    graphics.set(Count{168}, 300'001);
     read = frame(0.25F);
     EXPECT_EQ(read.player_heading, 0.25F);
-    EXPECT_EQ(read.last_sector_time, 0);
+}
+
+TEST(AccSectorTimes, are_told_apart_though_the_game_adds_them_up) {
+    SectorTimes whole, joined_late;
+    const std::array<std::pair<std::int32_t, std::int32_t>, 5> told{
+        {{0, 0}, {1, 30'000}, {2, 70'000}, {0, 100'500}, {1, 29'000}}};
+    std::vector<std::int32_t> times, times_of_late;
+    for (const auto& [sector, time] : told) times.push_back(whole.step(sector, time));
+    for (const auto& [sector, time] : std::span(told).subspan(2))
+        times_of_late.push_back(joined_late.step(sector, time));
+    EXPECT_EQ(times, (std::vector{0, 30'000, 40'000, 30'500, 29'000}));
+    EXPECT_EQ(times_of_late, (std::vector{0, 30'500, 29'000}));
+}
+
+TEST(AccSession, a_hotlap_is_no_race) {
+    for (const auto& [code, type] : {std::pair(0, 0), std::pair(4, 4), std::pair(10, 10), std::pair(11, 0),
+                                     std::pair(12, 0), std::pair(13, 0)}) {
+        broadcasting::RealtimeUpdate update;
+        update.session_type = static_cast<std::uint8_t>(code);
+        SessionContext session{.session_type = 0};
+        fill_from_broadcast(session, update);
+        EXPECT_EQ(session.session_type, type) << code;
+    }
 }
 
 TEST_F(AccFrame, the_pit_window_is_told_in_seconds_whatever_the_page_counts) {

@@ -79,7 +79,7 @@ TEST(AccMessages, are_read_field_by_field) {
     EXPECT_EQ(parse<RealtimeUpdate>(session_update(false).bytes)->replay_session_time, 0);
 
     const RealtimeCarUpdate car = *parse<RealtimeCarUpdate>(car_update(2).bytes);
-    EXPECT_EQ(car.gear, -1);
+    EXPECT_EQ(car.gear, 0);
     EXPECT_EQ(car.location, Location::pit_lane);
     EXPECT_EQ(car.delta, -120);
     EXPECT_FALSE(car.current_lap.valid);

@@ -58,7 +58,7 @@ struct AccEvents : testing::Test {
             const auto word = [](int value) { return static_cast<std::uint16_t>(value); };
             ByteWriter car;
             car.byte(3)
-                .number(word(index))
+                .number(word(simulator::acc_car_id(static_cast<std::size_t>(index))))
                 .number(word(0))
                 .byte(1)
                 .byte(4)
@@ -142,13 +142,13 @@ TEST(AccSpectator, follows_the_camera_and_steers_it) {
     game.options.spectator_mode = true;
     ASSERT_TRUE(game.connect());
     TelemetryData frame = game.after(20);
-    EXPECT_EQ(frame.opponents.focused_car_id, 4);
+    EXPECT_EQ(frame.opponents.focused_car_id, simulator::acc_car_id(4));
     EXPECT_EQ(frame.opponents.opponents.size(), 8U);
     EXPECT_EQ(frame.track, "Spa-Francorchamps");
     EXPECT_EQ(frame.opponents.player_position, game.drive.at(game.time).cars[4].position);
 
     SpectatorControls& controls = *game.reader->spectator();
-    EXPECT_TRUE(controls.focus_car_with_camera(6, "set1", "Cam1"));
+    EXPECT_TRUE(controls.focus_car_with_camera(simulator::acc_car_id(6), "set1", "Cam1"));
     frame = game.after(1);
     EXPECT_EQ(frame.car, "Greta García");
     EXPECT_EQ(frame.opponents.player_position, 7);

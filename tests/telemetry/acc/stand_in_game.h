@@ -11,8 +11,10 @@
 
 // The stand-in game and the real reader on one clock, so that minutes of driving take a moment.
 struct StandInGame {
-    explicit StandInGame(const simulator::Plan& plan, const std::string& password = {})
-        : drive(plan), broadcast(0, password) {
+    explicit StandInGame(const simulator::Plan& plan, const std::string& password = {},
+                         const simulator::AccTrack& track = simulator::acc_spa)
+        : drive(simulator::game_of("acc").plan(plan)), pages(folder, {}, track), broadcast(0, password) {
+        broadcast.track = track;
         options.shared_memory_folder = folder;
         options.acc_broadcasting_port = broadcast.port();
     }
@@ -58,7 +60,7 @@ struct StandInGame {
     simulator::Drive drive;
     std::function<simulator::Moment(double)> moment_at = [this](double at) { return drive.at(at); };
     std::string folder = testing::TempDir() + "game";
-    simulator::AccPages pages{folder};
+    simulator::AccPages pages;
     simulator::AccBroadcast broadcast;
     telemetry::ReaderOptions options;
     ManualClock clock;

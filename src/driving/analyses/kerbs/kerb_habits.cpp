@@ -41,13 +41,29 @@ void KerbHabits::step(const Tick& tick, bool is_on_kerb, Lines& lines) {
     if (frame.lap_number < 1) return lose_sight();
     if (frame.lap_number != lap_number_) begin_lap(tick, lines);
     if (!frame.is_valid_lap || tick.wet) is_clean_ = false;
-    // A game may count the lap a moment before the distance starts again.
-    if (distance_ > frame.distance + longest_step && tick.now - lap_began_.value_or(-1) > 1) lose_sight();
+    notice_jump(tick);
     if (const auto from = std::exchange(distance_, frame.distance)) open_visits(tick, *from);
     if (is_on_kerb) note_kerb(frame.distance);
     close_visits(tick, lines);
     for (const Visit& visit : visits_)
         if (visit.expected.any()) tick.technique.keep_kerb_visit_open(visit.corner.corner_number);
+}
+
+// The lap's number and the place on the lap do not turn together: either may go before the other.
+void KerbHabits::notice_jump(const Tick& tick) {
+    constexpr double longest_between_s = 3;
+    const bool counted = tick.now - lap_began_.value_or(-longest_between_s) < longest_between_s;
+    const auto before = std::exchange(place_, tick.frame.normalized_position);
+    const bool is_line = before && place_ ? *before > 0.9F && *place_ < 0.1F : counted;
+    if (distance_ > tick.frame.distance + longest_step) {
+        if (is_line && !counted) turned_at_ = tick.now;
+        if (!is_line) lose_sight();
+    }
+    if (counted) turned_at_.reset();
+    if (turned_at_ && tick.now - *turned_at_ >= longest_between_s) {  // it was carried to the line
+        turned_at_.reset();
+        lose_sight();
+    }
 }
 
 void KerbHabits::lose_sight() {

@@ -42,6 +42,7 @@ private:
         std::optional<double> ends_at = {};
     };
     void follow_corners(const Tick& tick);
+    void notice_jump(const Tick& tick);
     void begin_lap(const Tick& tick, Lines& lines);
     void finish_lap(const Tick& tick, Lines& lines);
     void open_visits(const Tick& tick, float from);
@@ -59,7 +60,9 @@ private:
     std::int32_t lap_number_ = 0;
     std::optional<double> lap_began_;  // none: its start was not seen
     bool is_clean_ = false;
-    std::optional<float> distance_;  // of the last frame, on this lap
+    std::optional<float> distance_;    // of the last frame, on this lap
+    std::optional<float> place_;       // ... and as a part of the lap
+    std::optional<double> turned_at_;  // s: the place turned, and the lap is still to be counted
     std::vector<Lap> quickest_, latest_;
 
     int told_ = 0;

@@ -40,7 +40,7 @@ Client::Client(platform::UdpSocket socket, const Clock& clock)
     : socket_(std::move(socket)), clock_(&clock), counting_since_(clock.now()), last_update_(clock.now()) {}
 
 Client::~Client() {
-    if (!is_registered()) return;
+    if (!is_registered() && !hud_page_before_) return;
     target.info("ACC Broadcasting: Dropping client, sending unregister...");
     leave();
 }
@@ -158,6 +158,8 @@ void Client::notice_silence() {
 }
 
 void Client::leave() {
+    // A game that has been silent for a while may still know us, and must not be left without its display.
+    if (hud_page_before_ && !is_registered()) connection_ = last_connection_;
     if (!is_registered()) return;
     if (const auto page = std::exchange(hud_page_before_, std::nullopt)) {
         target.info("ACC Broadcasting: Restoring HUD page to '{}'", *page);

@@ -7,6 +7,7 @@
 #include <array>
 #include <deque>
 #include <memory>
+#include <utility>
 
 namespace telemetry::acc::broadcasting {
 
@@ -46,6 +47,11 @@ public:
     Result<> enrol_again(std::string_view password);  // forgets everything heard
     Result<> update();                                // takes in whatever has arrived
     void leave();
+    // What `before` has hidden is now this one's to put back.
+    void take_over_hud(Client& before) {
+        blanks_hud = before.blanks_hud;
+        hud_page_before_ = std::exchange(before.hud_page_before_, {});
+    }
 
     Result<> request_entry_list();
     Result<> request_hud_page(std::string_view page);
@@ -91,7 +97,7 @@ private:
 
     platform::UdpSocket socket_;
     const Clock* clock_;
-    std::int32_t connection_ = -1;
+    std::int32_t connection_ = -1, last_connection_ = -1;
     bool is_read_only_ = false;
     Heard heard_;
     std::optional<TrackData> track_;

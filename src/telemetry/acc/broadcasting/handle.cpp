@@ -31,7 +31,7 @@ void Client::handle(const RegistrationResult& result) {
         target.info("ACC Broadcasting registration failed: {}", result.error);
         return;
     }
-    connection_ = result.connection_id;
+    connection_ = last_connection_ = result.connection_id;
     is_read_only_ = result.read_only;
     target.info("ACC Broadcasting registered: connection_id={}, readonly={}", connection_, result.read_only);
     if (auto requested = request_entry_list(); !requested)

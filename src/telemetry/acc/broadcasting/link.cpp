@@ -96,7 +96,6 @@ void Link::reconnect() {
 
 void Link::replace_socket() {
     target.info("[BROADCAST_RECONNECT] Creating new socket on port {} (attempt {})", port_, attempts_);
-    client_.reset();
     auto client = Client::open(port_, *clock_);
     if (!client) {
         target.info("[BROADCAST_RECONNECT] Failed to create Broadcasting client: {}", client.error().text);
@@ -107,6 +106,7 @@ void Link::replace_socket() {
         return;
     }
     target.info("[BROADCAST_RECONNECT] Registration sent on new socket, waiting for ACC response...");
+    if (client_) (*client)->take_over_hud(*client_);
     client_ = std::move(*client);
 }
 

@@ -174,7 +174,7 @@ Parsed<RealtimeCarUpdate> parse(std::span<const std::byte> body) {
     car.car_index = in.number<std::uint16_t>();
     car.driver_index = in.number<std::uint16_t>();
     car.driver_count = in.number<std::uint8_t>();
-    car.gear = in.number<std::uint8_t>() - 2;
+    car.gear = in.number<std::uint8_t>() - 1;  // 0 is reverse
     car.world_x = in.number<float>();
     car.world_y = in.number<float>();
     car.yaw = in.number<float>();

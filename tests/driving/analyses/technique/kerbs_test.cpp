@@ -112,4 +112,27 @@ TEST_F(OnKerbs, one_of_the_quickest_laps_is_missed_after_two_laps_without_it) {
     EXPECT_EQ(technique.count(LoopAction::kerb_more_apex), 1);
 }
 
+TEST_F(OnKerbs, laps_may_be_counted_behind_the_line_or_before_it) {
+    struct Row {
+        float counted_at;  // m
+        bool was_moved;    // back by a part of a lap
+    };
+    for (const Row& row : {Row{0, false}, Row{2, false}, Row{480, false}, Row{2, true}}) {
+        kerbs = {};
+        keys.clear();
+        bool moves = row.was_moved;
+        for (int lap = 1; lap <= 7; ++lap) {
+            const bool is_quick = lap <= 4;
+            for (frame.distance = 0; frame.distance < 600; frame.distance += 2) {
+                if (lap == 5 && frame.distance == 300 && std::exchange(moves, false)) frame.distance = 100;
+                frame.lap_number = lap + (frame.distance >= row.counted_at ? 1 : 0);
+                frame.normalized_position = frame.distance / 600;
+                step(is_quick && frame.distance == 150 ? 0.3F : 0);
+            }
+            wait(is_quick ? 0 : 1);
+        }
+        EXPECT_EQ(keys, row.was_moved ? Keys{} : Keys{"curb.underuse"}) << row.counted_at;
+    }
+}
+
 }
