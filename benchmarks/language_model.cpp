@@ -48,9 +48,9 @@ struct Scratch {
     }
 };
 
-std::string full_prompt() {
+std::string full_prompt(float last_lap = 138.482F) {
     const std::string section = "- Turn 5: braking 12 m early, 4 km/h slow at the apex, 0.18 s lost";
-    const SessionSummary session{.last_lap = 138.482F,
+    const SessionSummary session{.last_lap = last_lap,
                                  .personal_best = 138,
                                  .sectors = std::array<SessionSummary::Sector, 3>{},
                                  .fuel = SessionSummary::Fuel{},
@@ -77,7 +77,10 @@ void generate(benchmark::State& state, const std::string& system_prompt, std::si
         reply + platform::load_llama_model(file, false).value()->tokenize(system_prompt, false).size();
     ModelManager manager;
     must(manager.load({.file = file, .force_cpu = true}));
-    for (auto _ : state) manager.generate({"Tell me all about braking.", reply, system_prompt}).value();
+    int run = 0;  // at the beginning of the prompt, which is read anew then
+    for (auto _ : state)
+        manager.generate({"Tell me all about braking.", reply, fmt::format("{} {}", ++run, system_prompt)})
+            .value();
     state.SetItemsProcessed(state.iterations() * static_cast<std::int64_t>(tokens));
 }
 BENCHMARK_CAPTURE(generate, prompt, full_prompt(), 0)
@@ -88,6 +91,18 @@ BENCHMARK_CAPTURE(generate, reply, "", 120)
     ->UseRealTime()
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond);
+
+// A lap later, in the same session
+void second_question(benchmark::State& state) {
+    const Scratch scratch;
+    ModelManager manager;
+    must(manager.load({.file = scratch.model(), .force_cpu = true}));
+    float last_lap = 138;
+    const auto ask = [&] { manager.generate({"Why am I slow?", 40, full_prompt(last_lap += 0.1F)}).value(); };
+    ask();
+    for (auto _ : state) ask();
+}
+BENCHMARK(second_question)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 // How late a thread that keeps the loop's time wakes up, without and with replies being made.
 void tick_beside_replies(benchmark::State& state) {

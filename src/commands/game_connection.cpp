@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "commands/all.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
 #include "settings/overlay_layouts.h"
 #include "telemetry/game_detection.h"
@@ -75,7 +76,8 @@ std::optional<TelemetryData> latest_frame(const FrameChoice& choice,
     // As the overlay and the engineer tell it
     const float* fuel = frame.fuel.if_told();
     const auto litres = fuel ? std::optional(*fuel) : std::nullopt;
-    frame.fuel_estimated_laps = coaching_state.fuel.get()->laps_with(litres, frame.fuel_estimated_laps);
+    const auto reach = driving::shown_reach(*coaching_state.fuel.get(), litres, frame);
+    frame.fuel_estimated_laps = reach ? reach->laps : 0;
     if (choice.without_cars == true) frame.opponents.opponents.clear();
     return frame;
 }

@@ -72,6 +72,11 @@ struct Positioning {
 };
 constexpr auto description(Of<Positioning>) { return record("Positioning", field<&Positioning::enabled>()); }
 
+struct Drawing {
+    bool anything = false;
+};
+constexpr auto description(Of<Drawing>) { return record("Drawing", field<&Drawing::anything>()); }
+
 void add_one_overlay(Commands& commands) {
     commands.add<OverlaySwitch>(In::settings, "set_overlay_enabled",
                                 [](const OverlaySwitch& asked, Layouts& layouts) {
@@ -127,6 +132,11 @@ void add_overlays(Commands& commands) {
     commands.add(In::order, "overlay_heartbeat", [](AskingWindow window, overlays::WindowManager& windows) {
         windows.page_answered(std::string(window.label));
     });
+    commands.add<Drawing>(In::order, "overlay_draws",
+                          [](const Drawing& asked, AskingWindow window, overlays::WindowManager& windows) {
+                              if (const auto* overlay = overlays::overlay_in_window(window.label))
+                                  windows.page_draws(*overlay, asked.anything);
+                          });
 }
 
 }

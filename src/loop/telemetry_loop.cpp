@@ -238,10 +238,12 @@ void TelemetryLoop::reset_session_while_pending() {
 
 void TelemetryLoop::publish_phase(const FrameTick& tick) {
     const PhaseChange& phase = tick.events.phase;
-    if (!phase.into(LapPhase::PreSession) && !phase.into(LapPhase::OutLap)) return;
+    // A cut to another car in the picture is no way out of the pits.
+    const bool goes_out = phase.into(LapPhase::PreSession) || phase.into(LapPhase::OutLap);
+    if (tick.spectator ? !tick.events.session_begins : !goes_out) return;
     const SessionChange change{
         .session_phase = tick.frame->session.session_phase.value_or(telemetry::session_phase::running),
-        .new_session = phase.to != LapPhase::OutLap || tick.frame->lap_number < 2};
+        .new_session = tick.spectator || phase.to != LapPhase::OutLap || tick.frame->lap_number < 2};
     session_changed.emit(parts_.emit, change);
     log_info("[SESSION] Emitted session-changed event for overlay reset (phase={}, new_session={})",
              change.session_phase, change.new_session);

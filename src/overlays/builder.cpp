@@ -13,14 +13,6 @@ constexpr std::uint32_t windows_every = 2;  // ticks
 
 bool is_due(std::uint32_t tick, std::uint32_t every) { return tick % std::max(every, 1U) == 0; }
 
-// From one known value to another
-template <class T>
-bool changes(std::optional<T>& known, std::optional<T> now) {
-    const bool changed = known && now && known != now;
-    if (now) known = now;
-    return changed;
-}
-
 // The field, and those that no list shows: without a place, or the second of one name.
 std::vector<Car> cars_out(const Moment& now) {
     std::vector<Car> cars = now.field.cars;
@@ -46,8 +38,6 @@ public:
         return made;
     }
 
-    [[nodiscard]] const Moment& now() const { return now_; }
-
     std::string all() {
         std::string object;
         for (const Feed& feed : feed_table()) add_member(object, feed.name, json(feed));
@@ -63,9 +53,8 @@ private:
 telemetry::Step Builder::step() {
     telemetry::Step step;
     step.frame = [this](const telemetry::FrameTick& tick) { build_overlay_data(tick); };
-    step.reset = [this](telemetry::SessionBreak why) {
-        // A spectator's "new session" may be no more than another car in the picture.
-        if (why == telemetry::SessionBreak::disconnected || !watching_) new_session();
+    step.reset = [this](telemetry::SessionBreak) {
+        new_session();
         return true;
     };
     return step;
@@ -90,8 +79,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
                      state.state_of_mind,
                      race_clock_.green_at_ms()};
 
-    watching_ = tick.spectator;
-    follow_session(frame.session);
+    follow_session(tick.events.session);
     watch_safety_car(now);
     remember(now);
 
@@ -107,10 +95,8 @@ void Builder::new_session() {
     memory_.events.new_session();
 }
 
-void Builder::follow_session(const telemetry::SessionContext& session) {
-    const bool other_index = changes(session_index_, session.session_index);
-    const bool other_type = changes(session_type_, session.session_type);
-    if (!other_index && !other_type) return;
+void Builder::follow_session(std::uint32_t session) {
+    if (std::exchange(session_, session).value_or(session) == session) return;
     new_session();
     must_stop_safety_car_ = true;
 }
@@ -140,7 +126,7 @@ void Builder::remember(const Moment& now) {
     session.corner_score.step(parts_.coaching_state.corner_score.get(), now.tick.at);
     session.battle = battle_box(now, session.trends);
     session.blue_flags.step(now.field);
-    session.finish.step(now.field, now.frame.session);
+    session.finish.step(now.field);
     session.pit_stops.step(now);
     const auto stops = session.stopped.step(now.field, now.frame.session, now.tick.at);
     memory_.events.step(now, stops);
@@ -152,22 +138,18 @@ void Builder::remember(const Moment& now) {
 
 void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds) {
     std::string object;
-    std::optional<bool> has_data;
     for (const Feed& feed : feed_table()) {
         const bool alone = !feed.own_event.empty();
         const std::uint32_t every = alone ? std::max(windows_every, tick.divisors.input_traces)
                                           : windows_every * tick.divisors.overlays * feed.pace;
         if (!is_due(tick.tick, every) || std::ranges::count(overlay.feeds, feed.name) == 0) continue;
         const std::string& json = feeds.json(feed);
-        has_data =
-            has_data == true || (json != "null" && !(feed.is_blank && feed.is_blank(feeds.now(), memory_)));
         if (alone)
             send_news(overlay, feed.own_event, json, tick.at);
         else
             add_member(object, feed.name, json);
     }
     if (!object.empty()) send_news(overlay, overlay_data_update.name, object + "}", tick.at);
-    if (has_data) parts_.tell_filled(overlay, *has_data);
 }
 
 void Builder::send_news(const Overlay& overlay, std::string_view event, const std::string& json,

@@ -36,7 +36,6 @@ struct BuilderParts {
     Emit emit;
     std::function<std::shared_ptr<const std::vector<const Overlay*>>()> visible;
     std::function<void(const Overlay&, EventName, const std::string& json)> send;  // to its window alone
-    std::function<void(const Overlay&, bool has_data)> tell_filled;
 };
 
 // The overlays' step of the loop: makes the feeds that somebody reads, each once, and sends them.
@@ -50,7 +49,7 @@ public:
 private:
     class Feeds;
     void new_session();
-    void follow_session(const telemetry::SessionContext& session);
+    void follow_session(std::uint32_t session);
     void watch_safety_car(const Moment& now);
     void remember(const Moment& now);
     void send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds);
@@ -65,9 +64,8 @@ private:
     Memory memory_;
     telemetry::RaceClock race_clock_;
     std::map<const Overlay*, Sent> sent_;  // each window has one event
-    std::optional<std::int32_t> session_index_;
-    std::optional<std::uint8_t> session_type_;
-    bool must_stop_safety_car_ = false, watching_ = false;
+    std::optional<std::uint32_t> session_;  // of telemetry::DriveEvents
+    bool must_stop_safety_car_ = false;
 };
 
 }

@@ -27,11 +27,6 @@ constexpr Feed feed(std::string_view name, std::string_view own_event = {}) {
             own_event};
 }
 
-constexpr Feed blank_when(Feed feed, decltype(Feed::is_blank) is_blank) {
-    feed.is_blank = is_blank;
-    return feed;
-}
-
 // For figures that are read, not followed: four times a second.
 constexpr Feed slow(Feed feed) {
     feed.pace = 4;
@@ -41,14 +36,15 @@ constexpr Feed slow(Feed feed) {
 auto line(Now, Kept kept) { return kept.subtitle.shown(); }
 auto delta(Now now, Kept kept) { return kept.session.delta.delta(now); }
 auto corner_score(Now now, Kept kept) { return kept.session.corner_score.corner_score(now.tick.at); }
-bool score_has_faded(Now now, Kept kept) { return !corner_score(now, kept)->active; }
-bool boards_are_far(Now now, Kept) { return brake_point_marker(now)->distance_m > 200; }
 auto tank(Now now, Kept) { return fuel(now); }
 auto stint(Now now, Kept kept) { return kept.session.pit_stops.stint(now); }
 auto pit_tracker(Now now, Kept kept) { return kept.session.pit_stops.pit_tracker(now); }
 auto setup_engineer(Now, Kept kept) { return setup_engineer_data(*kept.setup_findings); }
 auto input_trace(Now, Kept kept) { return std::optional(kept.session.traces.input); }
-auto oversteer_trace(Now, Kept kept) { return std::optional(kept.session.traces.oversteer); }
+auto oversteer_trace(Now, Kept kept) {
+    const Traces& traces = kept.session.traces;
+    return traces.tells_balance ? std::optional(traces.oversteer) : std::nullopt;
+}
 auto radar(Now now, Kept kept) { return kept.session.radar.proximity_radar(now); }
 auto places(Now now, Kept kept) { return standings(now, kept.session.finish); }
 auto bar(Now now, Kept kept) { return driver_bar(now, kept.session.delta.ms()); }
@@ -74,8 +70,8 @@ constexpr std::array table{
     slow(feed<sector_comparison>("sector_comparison")),
     feed<corner_name>("corner_name"),
     feed<corner_approach>("corner_approach"),
-    blank_when(feed<brake_point_marker>("brake_point_marker"), boards_are_far),
-    blank_when(feed<corner_score>("corner_score"), score_has_faded),
+    feed<brake_point_marker>("brake_point_marker"),
+    feed<corner_score>("corner_score"),
     slow(feed<steering_smoothness>("steering_smoothness")),
     // The car
     slow(feed<tires>("tires")),

@@ -41,9 +41,7 @@ struct Feed {
     const records::Type* type;
     std::string (*json)(const Moment&, const Memory&);  // "null" without data
     std::string_view own_event = {};  // a trace comes to the windows by itself, at its own pace
-    // Of the few whose page may draw nothing although there are data; without a compositor it would be black.
-    bool (*is_blank)(const Moment&, const Memory&) = nullptr;
-    std::uint32_t pace = 1;  // to the windows, with every so many-th of their updates
+    std::uint32_t pace = 1;           // to the windows, with every so many-th of their updates
 };
 
 [[nodiscard]] std::span<const Feed> feed_table();

@@ -107,12 +107,12 @@ void WindowManager::want_layout_editor() {
     hide_by_hotkey(false);
 }
 
-std::atomic<bool>& WindowManager::filled(const Overlay& overlay) {
-    return filled_[static_cast<std::size_t>(&overlay - catalogue().data())];
+std::atomic<bool>& WindowManager::is_drawn(const Overlay& overlay) {
+    return drawn_[static_cast<std::size_t>(&overlay - catalogue().data())];
 }
 
-void WindowManager::tell_filled(const Overlay& overlay, bool has_data) {
-    if (filled(overlay).exchange(has_data) != has_data) refresh();
+void WindowManager::page_draws(const Overlay& overlay, bool anything) {
+    if (is_drawn(overlay).exchange(anything) != anything) refresh();
 }
 
 void WindowManager::pass() {
@@ -171,7 +171,7 @@ void WindowManager::arrange(const WantedWindow& wanted, bool rehome) {
     before = wanted;
     window->set_opacity(wanted.opacity);
     window->let_clicks_through(wanted.clicks_go_through);
-    window->show_nothing(wanted.clicks_go_through && !filled(overlay));
+    window->show_nothing(wanted.clicks_go_through && !is_drawn(overlay));
     wanted.visible ? window->show() : window->hide();
 }
 

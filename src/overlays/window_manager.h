@@ -34,8 +34,8 @@ public:
     void emit_layout_ready(bool ready);
     // It is open while this holds and positioning mode is on.
     void want_layout_editor();
-    // Without a compositor a clear window is black, so one with nothing to show is cut away.
-    void tell_filled(const Overlay& overlay, bool has_data);
+    // Without a compositor a clear window is black, so one whose page draws nothing is cut away.
+    void page_draws(const Overlay& overlay, bool anything);
     void page_answered(const std::string& label) { pages_.lock()->answered(label); }
 
     [[nodiscard]] bool started() const { return started_; }
@@ -58,7 +58,7 @@ private:
     void log_skipped(const settings::Config& config);
     void note_open_windows(const settings::Config& config);
     void overlay_heartbeat_watchdog();
-    std::atomic<bool>& filled(const Overlay& overlay);
+    std::atomic<bool>& is_drawn(const Overlay& overlay);
 
     shell::Shell& shell_;
     settings::SettingsStore& settings_;
@@ -69,7 +69,7 @@ private:
     std::atomic<bool> started_ = false, pass_is_posted_ = false, rehome_ = false;
     std::atomic<bool> game_is_there_ = false, hidden_by_hotkey_ = false, key_held_ = false;
     std::atomic<bool> layout_ready_ = true, editor_wanted_ = false;
-    std::array<std::atomic<bool>, settings::overlay_rows.size()> filled_{};
+    std::array<std::atomic<bool>, settings::overlay_rows.size()> drawn_{};
     Snapshot<std::vector<const Overlay*>> visible_;
     Snapshot<std::vector<MonitorInfo>> monitors_;
     Guarded<PageWatch> pages_;

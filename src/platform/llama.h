@@ -35,11 +35,13 @@ public:
     // With `special`, "<|eot_id|>" is that token; without, it is text.
     [[nodiscard]] virtual std::vector<Token> tokenize(std::string_view text, bool special) const = 0;
     [[nodiscard]] virtual std::string text_of(Token token) const = 0;
+    // Also one of the model's own marks, as "<|start_header_id|>": no reply has them.
     [[nodiscard]] virtual bool ends_generation(Token token) const = 0;
 
     // The rest needs the context.
     [[nodiscard]] virtual Result<> create_context(const Context& context) = 0;
-    virtual void clear_context() = 0;
+    // Forgets all but the first tokens. False: it can only forget all, and has.
+    [[nodiscard]] virtual bool truncate_context(std::size_t tokens) = 0;
     // Appends them to the context. `predicts`: the token after them will be sampled.
     [[nodiscard]] virtual Result<> decode(std::span<const Token> tokens, bool predicts) = 0;
     virtual void start_sampling(const Sampling& sampling) = 0;

@@ -3,6 +3,7 @@
 #include "driving/coaching_state.h"
 #include "overlays/builder.h"
 #include "settings/settings.h"
+#include "telemetry/story/drive_story.h"
 
 #include <map>
 
@@ -19,6 +20,7 @@ struct BuilderBench {
     Snapshot<std::vector<const Overlay*>> visible;
     std::optional<coaching::CoachingMessage> line;
     telemetry::TelemetryData frame;
+    telemetry::DriveStory story;
     telemetry::FrameTick tick{.settings = std::make_shared<const settings::Config>()};
 
     std::string streamed;
@@ -39,13 +41,15 @@ struct BuilderBench {
                          [this](const Overlay& overlay, EventName event, const std::string& json) {
                              sent.push_back(std::string(overlay.key) + " " + std::string(event.text) + " "
                                             + json);
-                         },
-                     .tell_filled = [](const Overlay&, bool) {}}};
+                         }}};
 
     void run(int ticks = 1) {
-        for (tick.frame = std::make_shared<const telemetry::TelemetryData>(frame); ticks > 0; --ticks) {
+        for (; ticks > 0; --ticks) {
             clock.advance(std::chrono::milliseconds(33));
             tick.at = clock.now();
+            const auto read = std::make_shared<telemetry::TelemetryData>(frame);
+            tick.events = story.step(*read, tick.at, tick.spectator);
+            tick.frame = read;
             ++tick.tick;
             builder.build_overlay_data(tick);
         }

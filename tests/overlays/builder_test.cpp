@@ -1,3 +1,4 @@
+#include "driving/driving_snapshot.h"
 #include "overlays/builder_bench.h"
 #include "overlays/feeds/session.h"
 #include "overlays/feeds/standings.h"
@@ -56,6 +57,25 @@ TEST_F(Feeds, slip_is_none_at_walking_pace_and_goes_where_the_game_does_not_tell
     EXPECT_FALSE(feed<telemetry::Wheels>("wheel_slip"));
 }
 
+TEST(Balance, is_how_far_the_wheels_slide_and_not_what_the_pedals_do) {
+    telemetry::TelemetryData frame;
+    frame.speed = 200;
+    const auto shown = [&] {
+        Traces traces;
+        traces.step(frame);
+        return traces.tells_balance ? std::optional(traces.oversteer.balance.back()) : std::nullopt;
+    };
+    EXPECT_FALSE(shown()) << "iRacing";
+    frame.wheel_slip = telemetry::Wheels{0, 0, 0.03F, 0.03F};
+    EXPECT_EQ(shown(), 1) << "Assetto Corsa";
+    frame.slip_ratio = telemetry::Wheels{0, 0, 0.03F, 0.03F};
+    EXPECT_FALSE(shown()) << "RaceRoom";
+    frame.slip_angle = telemetry::Wheels{};
+    EXPECT_EQ(shown(), 0) << "F1, full throttle on a straight";
+    frame.slip_angle = telemetry::Wheels{-0.09F, -0.09F, -0.02F, -0.02F};
+    EXPECT_EQ(shown(), -1);
+}
+
 TEST_F(Feeds, a_lost_wing_is_as_bad_in_every_game) {
     for (const auto& [game, lost] : {std::pair(GameKind::ACC, 100.F), {GameKind::F1, 1.F}}) {
         tick.game = game;
@@ -96,27 +116,24 @@ TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
 }
 
 TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
-    namespace phase = telemetry::session_phase;
     struct Moment {
-        std::uint8_t phase;
-        std::array<float, 3> laps;        // of cars 1 to 3
+        std::array<bool, 3> home;         // of cars 1 to 3
         std::array<std::int32_t, 3> now;  // their places, as the game tells them
     };
-    const std::vector<Moment> winner_brings_out_the_flag{
-        {phase::running, {0.99F, 0.9F, 0.8F}, {1, 2, 3}}, {phase::running, {0.001F, 0.91F, 0.81F}, {1, 2, 3}},
-        {phase::over, {0.002F, 0.92F, 0.82F}, {1, 2, 3}}, {phase::over, {0.1F, 0.01F, 0.9F}, {1, 2, 3}},
-        {phase::over, {0.2F, 0.1F, 0.01F}, {1, 2, 3}},    {phase::over, {0.2F, 0.3F, 0.4F}, {3, 2, 1}}};
-    const std::vector<Moment> time_ends_on_the_last_lap{
-        {phase::running, {0.4F, 0.3F, 0.98F}, {1, 2, 3}}, {phase::over, {0.5F, 0.4F, 0.01F}, {1, 2, 3}},
-        {phase::over, {0.94F, 0.93F, 0.1F}, {1, 2, 3}},   {phase::over, {0.98F, 0.99F, 0.1F}, {2, 1, 3}},
-        {phase::over, {0.99F, 0.01F, 0.9F}, {2, 1, 3}},   {phase::over, {0.01F, 0.1F, 0.9F}, {2, 1, 3}},
-        {phase::over, {0.2F, 0.1F, 0.01F}, {1, 2, 3}},    {phase::over, {0.2F, 0.1F, 0.01F}, {1, 3, 2}}};
+    const std::vector<Moment> one_after_the_other{{{false, false, false}, {1, 2, 3}},
+                                                  {{true, false, false}, {1, 2, 3}},
+                                                  {{true, true, false}, {1, 2, 3}},
+                                                  {{true, true, true}, {1, 2, 3}},
+                                                  {{true, true, true}, {3, 2, 1}}};  // on the way to the pits
+    const std::vector<Moment> passed_on_the_last_lap{{{false, false, false}, {1, 2, 3}},
+                                                     {{false, true, false}, {1, 2, 3}},  // places of a lap ago
+                                                     {{true, true, false}, {1, 2, 3}},
+                                                     {{true, true, true}, {2, 1, 3}}};
     const auto places = [&](std::span<const Moment> race) {
         for (const Moment& moment : race) {
-            frame.session.session_phase = moment.phase;
             cars().clear();
             for (std::size_t i = 0; i < 3; ++i)
-                add_car(static_cast<std::int32_t>(i) + 1, moment.now[i]).lap_distance = moment.laps[i];
+                add_car(static_cast<std::int32_t>(i) + 1, moment.now[i]).has_finished = moment.home[i];
             run();
         }
         std::vector<std::int32_t> ids;
@@ -124,13 +141,111 @@ TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
         for (const StandingsRow& row : shown.rows) ids.push_back(row.id);
         return ids;
     };
-    EXPECT_EQ(places(winner_brings_out_the_flag), (std::vector{1, 2, 3}));
-    EXPECT_EQ(places(time_ends_on_the_last_lap), (std::vector{2, 1, 3}));
+    frame.signs.session = 1;
+    EXPECT_EQ(places(one_after_the_other), (std::vector{1, 2, 3}));
+    frame.signs.session = 2;
+    EXPECT_EQ(places(passed_on_the_last_lap), (std::vector{2, 1, 3}));
 }
 
 TEST(Fuel, a_race_by_time_needs_a_reserve_by_how_sure_the_source_is) {
     EXPECT_NEAR(*driving::fuel_needed_for_race(2.5, "session", 1800, 100), 49.1465, 0.001);
     EXPECT_FALSE(driving::fuel_needed_for_race(2.5, "none", 1800, 100));
+}
+
+// What the windows say of the gaps between the driver (second) and cars 1 (first), 3 and 4
+struct Gaps : Feeds {
+    // As the driving step has it: on the road
+    driving::DrivingSnapshot on_the_road(float to_leader) {
+        driving::DrivingSnapshot driving{.at = clock.now(), .standings = frame.opponents};
+        driving.standings.gap_to_leader = to_leader;
+        driving.standings.gap_to_ahead = driving.standings.gap_to_behind = 730;
+        for (Car& car : driving.standings.opponents) car.gap_to_player_seconds = 730;
+        return driving;
+    }
+    // "to the leader, to the car in front", of each row
+    std::vector<std::string> tower() {
+        const auto shown = [](std::optional<std::int32_t> ms) { return ms ? std::to_string(*ms) : "-"; };
+        std::vector<std::string> rows;
+        for (const auto& row : feed<TimingTowerData>("timing_tower")->entries)
+            rows.push_back(shown(row.delta_to_leader_ms) + " " + shown(row.gap_ms));
+        return rows;
+    }
+};
+
+TEST_F(Gaps, are_those_of_the_best_laps_where_these_decide) {
+    frame.opponents.player_position = 2;
+    frame.opponents.player_best_lap_time_ms = 100'300;
+    for (const auto& [place, best] : {std::pair(1, 100'000), {3, 101'800}, {4, 0}}) {
+        Car& car = add_car(place, place);
+        car.best_lap_time_ms = best ? std::optional(best) : std::nullopt;
+        car.pit_status = CarLocation::InPitBox;
+        car.lap_number = 11;
+    }
+    for (const std::uint8_t kind : {telemetry::session_type::practice, telemetry::session_type::qualifying}) {
+        frame.session.session_type = kind;
+        state.driving.set(on_the_road(730));
+        run(40);
+        EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "300 300", "1800 1500", "- -"}));
+        const StandingsData standings = *feed<StandingsData>("standings");
+        EXPECT_FLOAT_EQ(standings.rows.at(0).gap_to_player.value(), 0.3F);
+        EXPECT_FLOAT_EQ(standings.rows.at(2).gap_to_player.value(), -1.5F);
+        EXPECT_FALSE(standings.rows.at(3).gap_to_player);
+        const DriverBarData bar = *feed<DriverBarData>("driver_bar");
+        EXPECT_FLOAT_EQ(bar.gap_ahead.value(), 0.3F);
+        EXPECT_FLOAT_EQ(bar.gap_behind.value(), 1.5F);
+        const BattleBoxData box = *feed<BattleBoxData>("battle_box");
+        EXPECT_FLOAT_EQ(box.ahead->gap, 0.3F);
+        EXPECT_EQ(box.ahead->gap_trend + box.behind->gap_trend, "") << "nobody fights";
+        EXPECT_EQ(feed<MarqueeData>("broadcast_marquee")->entries.at(2).gap, "+1.800");
+    }
+}
+
+TEST_F(Gaps, of_the_driver_to_the_leader_are_the_games_like_all_others) {
+    frame.opponents.player_position = 3;
+    frame.opponents.gap_to_leader = 80;
+    for (const auto& [place, behind] : {std::pair(1, 0), {2, 78'000}, {4, 83'000}})
+        add_car(place, place).delta_to_leader_ms = behind;
+    for (const float on_road : {53.F, 206.F}) {
+        state.driving.set(on_the_road(on_road));
+        run();
+        EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "78000 78000", "80000 2000", "83000 3000"}));
+    }
+}
+
+TEST_F(Gaps, to_the_front_alone_add_up_as_far_as_they_are_told) {
+    for (const auto& [place, to_front] : {std::pair(1, -1), {2, 1200}, {3, 800}, {4, -1}, {5, 500}})
+        if (Car& car = add_car(place, place); to_front > 0) car.gap_to_front_ms = to_front;
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "1200 1200", "2000 800", "- -", "- 500"}));
+    EXPECT_EQ(feed<MarqueeData>("broadcast_marquee")->entries.at(2).gap, "+2.000");
+    EXPECT_EQ(feed<DriverComparisonData>("driver_comparison")->back.position, 5);
+}
+
+TEST_F(Gaps, of_nothing_were_not_measured_yet) {
+    for (const int place : {1, 2, 3})
+        add_car(place, place).delta_to_leader_ms = cars().back().gap_to_front_ms = 0;
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "- -", "- -"}));
+    EXPECT_FALSE(feed<DriverComparisonData>("driver_comparison"));
+}
+
+TEST_F(Gaps, stay_where_the_game_tells_only_the_drivers) {
+    frame.opponents.player_position = 2;
+    frame.opponents.gap_to_ahead = 1.5F;
+    frame.session.session_type = telemetry::session_type::practice;
+    run();
+    EXPECT_EQ(feed<DriverBarData>("driver_bar")->gap_ahead, 1.5F);
+}
+
+TEST_F(Feeds, energy_may_end_before_the_fuel) {
+    frame.fuel = 40;
+    frame.session.ve_fraction = 0.3F;
+    frame.session.ve_per_lap = 0.04F;
+    driving::FuelTracker fuel;
+    fuel.set_baseline(2.5F);
+    state.fuel.set(fuel);
+    run();
+    EXPECT_NEAR(feed<FuelData>("fuel")->laps_left, 7.5, 0.001);
 }
 
 TEST_F(Feeds, a_gap_has_a_trend_from_its_thirtieth_tick) {
@@ -205,12 +320,10 @@ TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_f
     hooks.safety_car_stopped = [&] { ++stopped; };
     safety_car.lock()->start_vsc({}, 0);
     add_car(12, 1).speed = 90;
-    frame.session.session_index = 1;
+    frame.signs.session = 1;
     run(40);
-    frame.session.session_index.reset();
-    run();
     EXPECT_EQ(stopped, 0);
-    frame.session.session_index = 2;
+    frame.signs.session = 2;
     run(2);
     EXPECT_EQ(stopped, 1);
     EXPECT_EQ(safety_car.lock()->status().violations.at(0).driver_name, "Driver 12");
@@ -231,6 +344,9 @@ TEST_F(Feeds, the_radar_goes_by_the_way_that_the_car_drives_and_the_games_axes) 
     Car& gone = add_car(2, 2);
     gone.world_position = {1, 0, 12};
     gone.is_active = false;
+    Car& parked = add_car(3, 3);
+    parked.world_position = {1, 0, 12};
+    parked.pit_status = CarLocation::InPitBox;
     add_car(1, 1).world_position = {3, 0, 12};
     for (const auto& [game, right] : {std::pair(GameKind::LMU, 3.F), {GameKind::ACC, -3.F}}) {
         tick.game = game;
@@ -265,6 +381,16 @@ TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
     const auto stops = feed<PitTrackerData>("pit_tracker")->recent;
     ASSERT_EQ(stops.size(), 1U);
     EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
+}
+
+TEST_F(Feeds, nobody_makes_a_stop_in_practice) {
+    frame.session.session_type = telemetry::session_type::practice;
+    add_car(1, 1);
+    for (const CarLocation place : {CarLocation::OnTrack, CarLocation::InPitBox, CarLocation::OnTrack}) {
+        cars()[0].pit_status = place;
+        run(100);
+    }
+    EXPECT_TRUE(feed<PitTrackerData>("pit_tracker")->recent.empty());
 }
 
 TEST_F(Feeds, the_pit_window_counts_from_the_green_flag) {

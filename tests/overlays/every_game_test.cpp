@@ -20,9 +20,9 @@ constexpr std::array rows{
     Row{"acc", ""},
     Row{"ac", "driver_comparison proximity_radar"},
     Row{"ac_evo", "driver_comparison endurance_timer weather weather_conditions"},
-    Row{"raceroom", "endurance_timer weather weather_conditions"},
+    Row{"raceroom", "endurance_timer oversteer_trace weather weather_conditions"},
     Row{"lmu", "endurance_timer"},
-    Row{"iracing", "endurance_timer proximity_radar tires track_map wheel_slip"},
+    Row{"iracing", "endurance_timer oversteer_trace proximity_radar tires track_map wheel_slip"},
     Row{"f1", "endurance_timer fuel pit_strategy"},
     Row{"ams2", "endurance_timer"},
     Row{"forza",
@@ -32,11 +32,12 @@ void PrintTo(const Row& row, std::ostream* out) { *out << row.game; }
 
 struct Overlays : testing::TestWithParam<Row> {
     LogCapture log;
-    LockStep game{GetParam().game, {.cars = 4, .laps = 3}};
+    LockStep game;
     StepInStore driving;
     BuilderBench bench;
     std::set<std::string> empty;
 
+    explicit Overlays(const simulator::Plan& plan = {.cars = 4, .laps = 3}) : game(GetParam().game, plan) {}
     void SetUp() override {
         for (const Feed& feed : feed_table()) empty.emplace(feed.name);
         driving.config->coaching.enabled = false;
@@ -115,6 +116,45 @@ TEST_P(Overlays, show_a_stream_the_car_in_the_picture_too) {
     EXPECT_TRUE(standings->rows.at(static_cast<std::size_t>(own_car().position - 1)).focused);
 }
 
+TEST_P(Overlays, have_the_leader_no_time_behind_himself) {
+    game.moment_at = [this](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        for (simulator::CarState& car : moment.cars)
+            if (car.position == 4) --car.completed_laps;  // lapped
+        return moment;
+    };
+    for (int i = 0; own_car().completed_laps < 1 || own_car().metres < 2000; ++i) tick(0.2, i % 20 == 0);
+    const auto tower = bench.feed<TimingTowerData>("timing_tower");
+    if (!tower || tower->entries.size() < 4) return;  // the game tells only the driver's own place
+    EXPECT_EQ(tower->entries.front().delta_to_leader_ms, 0);
+    for (const TimingTowerEntry& car : tower->entries) EXPECT_FALSE(car.gap_ms < 0);
+}
+
+struct InPractice : Overlays {
+    InPractice() : Overlays({.kind = simulator::Kind::practice, .cars = 4, .laps = 3}) {}
+};
+
+TEST_P(InPractice, nobody_is_laps_away) {
+    game.moment_at = [this](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        for (simulator::CarState& car : moment.cars)
+            if (&car != &moment.cars[static_cast<std::size_t>(moment.player)]) car.completed_laps += 7;
+        return moment;
+    };
+    const auto is_far = [](std::optional<float> gap) { return gap && std::fabs(*gap) > 20; };
+    for (int i = 0; own_car().completed_laps < 2 || own_car().metres < 2000; ++i) {
+        tick(0.2, i % 20 == 0);
+        if (i % 20 != 0 || bench.streamed.empty()) continue;
+        const DriverBarData bar = *bench.feed<DriverBarData>("driver_bar");
+        ASSERT_FALSE(is_far(bar.gap_ahead) || is_far(bar.gap_behind));
+        const auto standings = bench.feed<StandingsData>("standings").value_or(StandingsData{});
+        for (const StandingsRow& row : standings.rows) ASSERT_FALSE(is_far(row.gap_to_player));
+        const auto tower = bench.feed<TimingTowerData>("timing_tower").value_or(TimingTowerData{});
+        for (const TimingTowerEntry& row : tower.entries) ASSERT_FALSE(row.delta_to_leader_ms > 20'000);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, InPractice, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, Overlays, testing::ValuesIn(rows), testing::PrintToStringParamName());
 
 }

@@ -20,7 +20,7 @@ from test_game import simulator
 from test_models import REPLY, WRITER, data_of, go_to, hurrying, install_language_model, overhear, press, wait_for_words
 from test_voice import Speaking, read
 
-FOCUS, FUEL, MORE_TC, TURN_5, BLANK, FREE, ENDLESS = range(1, 8)
+FOCUS, FUEL, MORE_TC, TURN_5, BLANK, FREE, ENDLESS, SILENCE = range(1, 9)
 SECOND = 64_000  # bytes
 BURN = 2.9  # l a lap, of the stand-in's cars
 NO_SESSION = "There is no session at the moment."
@@ -40,7 +40,7 @@ class Microphone:
 
     def _feed(self):
         tones = [array.array("f", (0.5 * math.sin(2 * math.pi * 440 * n * i / 16_000) for i in range(400))).tobytes()
-                 for n in range(8)]
+                 for n in range(9)]
         while True:
             with contextlib.suppress(OSError), open(os.open(self.pipe, os.O_WRONLY), "wb", 0) as pipe:
                 fcntl.fcntl(pipe, fcntl.F_SETPIPE_SZ, 4096)
@@ -127,7 +127,7 @@ class Questions(unittest.TestCase):
         with Listening() as program:
             for phrase, command in [(FOCUS, {"kind": "Focus"}), (FUEL, {"kind": "Fuel"}),
                                     (MORE_TC, {"kind": "Electronics", "value": {"tc": True, "up": True}}),
-                                    (TURN_5, {"kind": "Corner", "value": 5}), (BLANK, None), (0, None),
+                                    (TURN_5, {"kind": "Corner", "value": 5}), (BLANK, None), (0, None), (SILENCE, None),
                                     (FREE, {"kind": "FreeForm", "value": "where do i lose time"}),
                                     (ENDLESS, {"kind": "FreeForm", "value": " ".join(["again"] * 64)})]:
                 self.assertEqual(program.understands(phrase), command)
@@ -143,6 +143,10 @@ class Questions(unittest.TestCase):
                 self.assertEqual(program.understands(FUEL), {"kind": "Fuel"})
             program.set_audio(voice_language="es")  # of which the stand-in knows no word
             self.assertIn("wrong", program.understands(FUEL)["value"])
+            program.stop()
+            program.start()
+            program.command("load_whisper_model")
+            self.assertIn("wrong", program.understands(FUEL)["value"])  # the language holds from the start on
 
     def test_the_button_beside_a_load_and_the_switch(self):
         with Listening() as program:

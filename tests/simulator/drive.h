@@ -115,7 +115,8 @@ struct Moment {
     double started_at = 0;   // s: the green light
     bool has_started = false, is_over = false;
     TrackFlag flag = TrackFlag::none;
-    int player = 0;              // index of the driver's own car
+    int player = 0;              // index of the driver's own car, or of the one in the picture
+    bool is_watched = false;     // somebody only watches
     std::vector<CarState> cars;  // by index
     Choices choices = {};
 

@@ -61,6 +61,7 @@ public:
                   .car = number_from<int>(parts[1]).value_or(0)});
         if (parts.size() == 2 && parts[0] == "leave")  // that car loses its connection
             left_.push_back(number_from<std::size_t>(parts[1]).value_or(0));
+        if (parts.size() == 2 && parts[0] == "watch") watched_ = number_from<int>(parts[1]);  // nobody drives
         if (line == "stop-writing") is_writing_ = false;  // as in a crash: everything stays behind, frozen
         if (line == "quit") told_to_quit = 1;
     }
@@ -106,6 +107,8 @@ private:
 
     [[nodiscard]] Moment moment() const {
         Moment moment = drive_.at(time_);
+        moment.is_watched = watched_.has_value();
+        moment.player = std::clamp(watched_.value_or(moment.player), 0, plan_.cars - 1);
         moment.time += stood_;
         moment.time_left = ends_at_ ? *ends_at_ - moment.time : moment.time_left - stood_;
         if (!moment.by_time) moment.time_left = std::max(0.0, moment.time_left);
@@ -128,6 +131,7 @@ private:
     bool is_writing_ = true;
     double time_ = 0, stood_ = 0;  // s driven, and in the box, where the drive waits
     bool is_in_box_ = false;
+    std::optional<int> watched_;
     Choices choices_;
     std::optional<double> front_brakes_, ends_at_;
     std::vector<std::size_t> left_;

@@ -20,13 +20,15 @@ namespace {
 using Name = OnnxWriter::Name;
 using Wholes = OnnxWriter::Wholes;
 
-constexpr std::array<std::string_view, 8> phrases{
+constexpr std::array<std::string_view, 9> phrases{
     "",       "what should I focus on?", "how is my fuel",       "more tc please",
-    "turn 5", "[BLANK_AUDIO]",           "where do I lose time", "again"};
+    "turn 5", "[BLANK_AUDIO]",           "where do I lose time", "again",
+    "you"};
+constexpr std::int64_t endless = 7, silence = 8;
 constexpr std::string_view german_fuel = "wie viel sprit";
-constexpr std::array<std::string_view, 10> specials{
-    "<|endoftext|>", "<|startoftranscript|>", "<|en|>",           "<|de|>",   "<|es|>",
-    "<|translate|>", "<|transcribe|>",        "<|notimestamps|>", "<|0.00|>", "<|0.02|>"};
+constexpr std::array<std::string_view, 11> specials{
+    "<|endoftext|>",  "<|startoftranscript|>", "<|en|>",           "<|de|>",   "<|es|>",  "<|translate|>",
+    "<|transcribe|>", "<|nospeech|>",          "<|notimestamps|>", "<|0.00|>", "<|0.02|>"};
 constexpr std::int64_t any = OnnxWriter::any_size, bands = phrases.size(), longest = 80;
 
 struct Tokens {
@@ -54,7 +56,7 @@ struct Tokens {
                 for (const auto word :
                      words(language == "<|de|>" && phrase == 2 ? german_fuel : phrases[phrase]))
                     row.push_back(id(word));
-                row.resize(longest, id(phrase == 7 ? phrases[7] : "<|endoftext|>"));
+                row.resize(longest, id(phrase == endless ? phrases[endless] : "<|endoftext|>"));
                 table.insert(table.end(), row.begin(), row.end());
             }
         }
@@ -102,6 +104,14 @@ struct Graph : OnnxWriter {
         std::fill(timestamps.end() - 2, timestamps.end(), 2.0F);
         return op("Add", {one_hot(next, std::ssize(tokens.all)), floats(timestamps)});
     }
+
+    // What the start token knows: whether anybody speaks. Answers [V].
+    Name silence_scores(const Tokens& tokens, const Name& heard) {
+        std::vector<float> sure(tokens.all.size());
+        sure[static_cast<std::size_t>(tokens.id("<|nospeech|>"))] = 20;
+        const Name is_silent = are_equal(op("ArgMax", {shaped(heard, {-1})}), wholes({silence}));
+        return op("Mul", {floats(sure), as(float32, is_silent)});
+    }
 };
 
 Wholes phrase_of_each_band(bool has_80_bands) {
@@ -131,8 +141,11 @@ std::string decoder(const Tokens& tokens) {
     const Name seen = m.shaped(m.as(OnnxWriter::float32, ids), {1, 1, -1, 1});
     const Name heard = m.shaped(m.input("encoder_hidden_states", {1, 1, bands}), {1, 1, 1, bands});
     const Name last = m.shaped(m.scores(tokens, seen, heard, m.wholes({1})), {1, 1, -1});
-    const Name before = m.op("Sub", {m.op("Shape", {ids}), m.wholes({1})});
-    m.output("logits", m.op("Pad", {last, m.joined({before, m.wholes({0, 0, 0, 0})})}));
+    const Name first = m.shaped(m.silence_scores(tokens, heard), {1, 1, -1});
+    const Name others = m.op("Sub", {m.op("Shape", {ids}), m.wholes({1})});
+    m.output("logits",
+             m.op("Add", {m.op("Pad", {last, m.joined({others, m.wholes({0, 0, 0, 0})})}),
+                          m.op("Pad", {first, m.joined({m.wholes({0, 0, 0}), others, m.wholes({0})})})}));
     for (const std::string part : {"key", "value"}) {
         m.output("present.0.decoder." + part, seen);
         m.output("present.0.encoder." + part, heard);

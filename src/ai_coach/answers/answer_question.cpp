@@ -3,6 +3,7 @@
 #include "ai_coach/answers/spoken_answers.h"
 #include "ai_coach/language_model/load.h"
 #include "base/log.h"
+#include "base/texts.h"
 
 namespace ai_coach {
 
@@ -19,10 +20,18 @@ Result<> Answers::answer(const VoiceCommand& question, const Tell& tell) const {
 
 void Answers::process_voice_command(const VoiceCommand& question) const {
     log_info("PTT: Processing voice command: {}", question.log_label());
-    if (const auto answered = answer(question, speak))
+    bool was_said = false;
+    const auto say = [&](const std::string& text) {
+        was_said = true;
+        return speak(text);
+    };
+    if (const auto answered = answer(question, say)) {
         log_info("PTT: Command processed successfully");
-    else
+    } else {
         log_error("Failed to process voice command: {}", answered.error().text);
+        // Silence would not tell him whether he was heard. A voice that has failed is not tried again.
+        if (!was_said) std::ignore = speak(sources.texts.translate("cmd.answer_unavailable"));
+    }
     // The next question may be a free one.
     if (question.kind != VoiceCommand::Kind::free_form) free_questions.model.preload(LoadFor::question);
 }

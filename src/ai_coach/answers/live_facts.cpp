@@ -1,6 +1,7 @@
 #include "ai_coach/answers/live_facts.h"
 
 #include "ai_coach/answers/prompts.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/readings/tyre_temperatures.h"
@@ -33,10 +34,11 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
                        .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
     if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
     if (const float* litres = live.frame.fuel.if_told(); litres && *litres > 0) fuel.litres = *litres;
-    const float laps = live.fuel.laps_with(fuel.litres, live.frame.fuel_estimated_laps);
-    if (fuel.litres && is_reading(laps)) {
-        fuel.laps = laps;
-        fuel.strategy = fuel_status_line(laps);
+    const auto reach = driving::shown_reach(live.fuel, fuel.litres, live.frame);
+    if (fuel.litres && reach && is_reading(reach->laps)) {
+        fuel.laps = reach->laps;
+        fuel.energy_ends_first = reach->by_energy;
+        fuel.strategy = fuel_status_line(reach->laps);
     }
     return fuel;
 }

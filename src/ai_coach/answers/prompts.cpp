@@ -13,6 +13,8 @@ namespace {
 
 using Summary = SessionSummary;
 
+constexpr std::string_view session_prompt = "prompts/session.txt";
+
 bool is_time(float seconds) { return std::isfinite(seconds) && seconds > 0; }
 bool is_known(std::optional<float> figure) { return figure && std::isfinite(*figure); }
 
@@ -64,7 +66,9 @@ std::string fuel_block(const Summary::Fuel& fuel) {
     std::string block = "\n\nFUEL STATUS:";
     if (is_known(fuel.litres)) block += fmt::format("\n- Remaining: {:.1f}L", *fuel.litres);
     if (is_known(fuel.laps) && is_known(fuel.burn_per_lap)) {
-        block += fmt::format(" ({:.1f} laps)\n- Consumption: {:.2f}L/lap", *fuel.laps, *fuel.burn_per_lap);
+        block +=
+            fmt::format(" ({:.1f} laps{})\n- Consumption: {:.2f}L/lap", *fuel.laps,
+                        fuel.energy_ends_first ? ", then the energy is used up" : "", *fuel.burn_per_lap);
         if (fuel.burn_is_of_other_tracks) block += " (cross-track average, treat as rough)";
     } else {
         block +=
@@ -140,15 +144,20 @@ Result<std::string> filled(std::string_view prompt, const Values&... values) {
 Result<std::string> build_session_summary_prompt(const SessionSummary& session, std::string_view language) {
     using fmt::arg;
     const char* invalid = session.last_lap_is_invalid ? " (INVALIDATED, this lap does not count)" : "";
-    return filled("prompts/session.txt", arg("language", language_instruction(language)),
-                  arg("time", session.time_of_day),
-                  arg("minutes", is_known(session.minutes) ? fmt::format("{:.0f}", session.minutes) : "--"),
-                  arg("track", short_name(session.track)), arg("session", short_name(session.session)),
-                  arg("laps", session.laps), arg("last_lap", lap_seconds_or_dash(session.last_lap) + invalid),
-                  arg("personal_best", lap_seconds_or_dash(session.personal_best)),
-                  arg("delta", delta_text(session)), arg("sectors", sector_line(session)),
-                  arg("sections", sections(session)), arg("recent_coaching", recent_coaching(session)),
-                  arg("notes", notes(session)));
+    return filled(
+        session_prompt, arg("language", language_instruction(language)), arg("time", session.time_of_day),
+        arg("minutes", is_known(session.minutes) ? fmt::format("{:.0f}", session.minutes) : "--"),
+        arg("track", short_name(session.track)), arg("session", short_name(session.session)),
+        arg("laps", session.laps), arg("last_lap", lap_seconds_or_dash(session.last_lap) + invalid),
+        arg("personal_best", lap_seconds_or_dash(session.personal_best)), arg("delta", delta_text(session)),
+        arg("sectors", sector_line(session)), arg("sections", sections(session)),
+        arg("recent_coaching", recent_coaching(session)), arg("notes", notes(session)));
+}
+
+Result<std::string> beginning_of_session_prompt(std::string_view language) {
+    const std::string text = TRY(asset(session_prompt));
+    return fmt::format(fmt::runtime(text.substr(0, text.find("{notes}"))),
+                       fmt::arg("language", language_instruction(language)));
 }
 
 Result<std::string> build_education_prompt(std::string_view language) {

@@ -11,6 +11,8 @@ namespace ai_coach {
 
 [[nodiscard]] Result<std::string> build_session_summary_prompt(const SessionSummary& session,
                                                                std::string_view language);
+// As far as it is the same for each question
+[[nodiscard]] Result<std::string> beginning_of_session_prompt(std::string_view language);
 [[nodiscard]] Result<std::string> build_education_prompt(std::string_view language);  // without a session
 
 [[nodiscard]] std::string language_instruction(std::string_view code);  // empty for English

@@ -30,6 +30,7 @@ struct SessionSummary {
     struct Fuel {
         std::optional<float> litres, laps, burn_per_lap, last_lap_burn;
         bool burn_is_of_other_tracks = false;
+        bool energy_ends_first = false;  // `laps` are the energy's
         std::string strategy;
     };
     struct Tyres {

@@ -85,7 +85,8 @@ std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
     const NamedValue litres{"liters", tenths(*fuel.litres)};
     // The lap on which it runs out is none that it is good for.
     if (fuel.laps > 0.0F)
-        return texts.translate("voice.fuel_report", {litres, {"laps", whole(std::floor(*fuel.laps))}});
+        return texts.translate(fuel.energy_ends_first ? "voice.fuel_report_by_energy" : "voice.fuel_report",
+                               {litres, {"laps", whole(std::floor(*fuel.laps))}});
     if (fuel.last_lap_burn > 0.0F)
         return texts.translate("voice.fuel_report_last_burn",
                                {litres, {"burn", tenths(*fuel.last_lap_burn) + "L"}});

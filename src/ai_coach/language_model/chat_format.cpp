@@ -48,12 +48,17 @@ std::string before_scaffolding(std::string_view text) {
     return std::string(trim(kept));
 }
 
-// Up to the last word that ends a sentence, if one does.
+// Up to the last word that ends a sentence, if one does. "3." alone is the number of the next point.
 std::string_view whole_sentences(std::string_view text) {
     std::string_view whole = text;
-    for (const std::string_view word : words(text))
-        if (std::ranges::any_of(sentence_ends, [&](std::string_view end) { return word.ends_with(end); }))
-            whole = {text.data(), word.data() + word.size()};
+    bool begins = true;
+    for (const std::string_view word : words(text)) {
+        const bool ends =
+            std::ranges::any_of(sentence_ends, [&](std::string_view end) { return word.ends_with(end); });
+        const bool is_number = begins && word.find_first_not_of("0123456789.") == word.npos;
+        if (ends && !is_number) whole = {text.data(), word.data() + word.size()};
+        begins = ends;
+    }
     return whole;
 }
 

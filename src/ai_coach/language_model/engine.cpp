@@ -5,6 +5,9 @@
 #include "base/threads.h"
 #include "platform/thread_priority.h"
 
+#include <algorithm>
+#include <numeric>
+
 namespace ai_coach {
 namespace {
 
@@ -71,17 +74,23 @@ Result<> create_gpu_context(LlamaModel& model) {
                        code == LlamaModel::threw ? "panicked (Vulkan driver crash)" : "failed: " + reason);
 }
 
-Tokens tokenize_prompt(const LlamaModel& model, const Generation& asked, std::span<const Exchange> history) {
+Tokens tokens_of(const LlamaModel& model, std::span<const PromptPiece> pieces) {
     Tokens tokens;
-    std::size_t length = 0;
-    for (const auto& [text, is_frame] : build_chat_prompt(asked.system_prompt, history, asked.prompt)) {
+    for (const auto& [text, is_frame] : pieces) {
         const Tokens more = model.tokenize(text, is_frame);
         tokens.insert(tokens.end(), more.begin(), more.end());
-        length += text.size();
     }
+    return tokens;
+}
+
+Tokens tokenize_prompt(const LlamaModel& model, const Generation& asked, std::span<const Exchange> history) {
+    const auto pieces = build_chat_prompt(asked.system_prompt, history, asked.prompt);
+    const Tokens tokens = tokens_of(model, pieces);
     if (tokens.size() + asked.max_tokens > context.tokens && !history.empty())
         return tokenize_prompt(model, asked, history.subspan(1));
-    log_info("Tokenizing input ({} chars → {} chars with template)...", asked.prompt.size(), length);
+    const auto add_length = [](std::size_t sum, const PromptPiece& piece) { return sum + piece.text.size(); };
+    log_info("Tokenizing input ({} chars → {} chars with template)...", asked.prompt.size(),
+             std::accumulate(pieces.begin(), pieces.end(), std::size_t{0}, add_length));
     log_info("Tokenized to {} tokens", tokens.size());
     return tokens;
 }
@@ -89,21 +98,6 @@ Tokens tokenize_prompt(const LlamaModel& model, const Generation& asked, std::sp
 Result<> decode(LlamaModel& model, std::span<const LlamaModel::Token> tokens, bool predicts) {
     if (const auto done = model.decode(tokens, predicts); !done)
         return fail("Decode failed: {}", done.error().text);
-    return {};
-}
-
-Result<> read_prompt(LlamaModel& model, const Tokens& prompt, const Generation& asked) {
-    log_info("Processing {} tokens in chunks of {}...", prompt.size(), prompt_chunk);
-    for (std::size_t done = 0; done < prompt.size();) {
-        const auto chunk = std::span(prompt).subspan(done, std::min(prompt_chunk, prompt.size() - done));
-        done += chunk.size();
-        TRY(decode(model, chunk, done == prompt.size()));
-        if (asked.is_cancelled()) {
-            log_info("[LLM] Prompt processing cancelled at token {} of {}", done, prompt.size());
-            return fail("Generation cancelled");
-        }
-        if (done < prompt.size()) std::this_thread::sleep_for(1ms);
-    }
     return {};
 }
 
@@ -141,33 +135,6 @@ Result<Tokens> write_reply(LlamaModel& model, const Generation& asked, std::size
     return reply;
 }
 
-Result<std::string> generate_here(LlamaModel& model, const Generation& asked,
-                                  std::span<const Exchange> history) {
-    log_info("Clearing KV cache...");
-    model.clear_context();
-    const Tokens prompt = tokenize_prompt(model, asked, history);
-    if (prompt.size() > context.tokens)
-        return fail("Decode failed: {} tokens do not fit into the context", prompt.size());
-
-    const Instant reading = std::chrono::steady_clock::now();
-    TRY(read_prompt(model, prompt, asked));
-    const double read = seconds_since(reading);
-    log_info("Prompt processed successfully in {:.2f}s", read);
-    std::this_thread::sleep_for(5ms);
-
-    const Instant writing = std::chrono::steady_clock::now();
-    const Tokens reply = TRY(write_reply(model, asked, context.tokens - prompt.size()));
-    const double written = seconds_since(writing);
-    log_info(
-        "Generated {} tokens in {:.2f}s ({:.1f} tok/s), prompt {} tokens in {:.2f}s, burst {:.2f}s total",
-        reply.size(), written, written > 0 ? static_cast<double>(reply.size()) / written : 0, prompt.size(),
-        read, read + written);
-
-    std::string text;
-    for (const LlamaModel::Token token : reply) text += model.text_of(token);
-    return clean_reply(text);
-}
-
 }
 
 Result<LLMEngine> LLMEngine::load(const ModelToLoad& wanted) {
@@ -185,18 +152,83 @@ Result<LLMEngine> LLMEngine::load(const ModelToLoad& wanted) {
     return LLMEngine(std::move(model));
 }
 
-Result<std::string> LLMEngine::generate(const Generation& asked, std::span<const Exchange> history) {
-    Result<std::string> reply = fail("Generation failed: the engine threw");
-    // On a thread of its own, since a lowered priority cannot be raised again
+// On a thread of its own, since a lowered priority cannot be raised again
+void LLMEngine::work_beside_game(const std::function<void()>& work) const {
     start_thread("llm-generate", [&](const std::stop_token&) {
         log_info("Setting thread priority to IDLE (lowest possible)...");
         if (const auto lowered = platform::lower_this_thread_to_idle(); lowered)
             log_info("Thread priority set to IDLE for generation");
         else
             log_warning("Failed to set IDLE thread priority: {}", lowered.error().text);
-        reply = generate_here(*model_, asked, history);
+        work();
     }).join();
+}
+
+Result<std::string> LLMEngine::generate(const Generation& asked, std::span<const Exchange> history) {
+    Result<std::string> reply = fail("Generation failed: the engine threw");
+    work_beside_game([&] { reply = generate_here(asked, history); });
     return reply;
+}
+
+void LLMEngine::read_ahead(std::string_view beginning, const std::function<bool()>& is_wanted) {
+    work_beside_game([&] {
+        const std::optional<std::string> system_prompt(beginning);
+        const auto pieces = build_chat_prompt(system_prompt, {}, {});
+        Tokens prompt = tokens_of(*model_, std::span(pieces).first(2));
+        prompt.resize(prompt.size() / prompt_chunk * prompt_chunk);  // the rest would not stay
+        if (prompt.empty() || std::ranges::mismatch(read_, prompt).in2 == prompt.end()) return;
+        if (const auto read = read_prompt(prompt, is_wanted); !read)
+            log_info("[LLM] Reading ahead ended early: {}", read.error().text);
+    });
+}
+
+// Other borders between the pieces would give other replies, so of what is the same only whole ones stay.
+Result<> LLMEngine::read_prompt(const Tokens& prompt, const std::function<bool()>& is_cancelled) {
+    const auto same = static_cast<std::size_t>(std::ranges::mismatch(read_, prompt).in2 - prompt.begin());
+    const std::size_t kept = std::min(same, prompt.size() - 1) / prompt_chunk * prompt_chunk;
+    read_.resize(model_->truncate_context(kept) ? kept : 0);
+    log_info("Processing {} tokens in chunks of {}, {} are known...", prompt.size(), prompt_chunk,
+             read_.size());
+    while (read_.size() < prompt.size()) {
+        const auto chunk =
+            std::span(prompt).subspan(read_.size(), std::min(prompt_chunk, prompt.size() - read_.size()));
+        const bool is_last = read_.size() + chunk.size() == prompt.size();
+        if (const auto done = decode(*model_, chunk, is_last); !done) {
+            read_.clear();
+            return done;
+        }
+        read_.insert(read_.end(), chunk.begin(), chunk.end());
+        if (is_cancelled()) {
+            log_info("[LLM] Prompt processing cancelled at token {} of {}", read_.size(), prompt.size());
+            return fail("Generation cancelled");
+        }
+        if (!is_last) std::this_thread::sleep_for(1ms);
+    }
+    return {};
+}
+
+Result<std::string> LLMEngine::generate_here(const Generation& asked, std::span<const Exchange> history) {
+    const Tokens prompt = tokenize_prompt(*model_, asked, history);
+    if (prompt.size() > context.tokens)
+        return fail("Decode failed: {} tokens do not fit into the context", prompt.size());
+
+    const Instant reading = std::chrono::steady_clock::now();
+    TRY(read_prompt(prompt, [&] { return asked.is_cancelled(); }));
+    const double read = seconds_since(reading);
+    log_info("Prompt processed successfully in {:.2f}s", read);
+    std::this_thread::sleep_for(5ms);
+
+    const Instant writing = std::chrono::steady_clock::now();
+    const Tokens reply = TRY(write_reply(*model_, asked, context.tokens - prompt.size()));
+    const double written = seconds_since(writing);
+    log_info(
+        "Generated {} tokens in {:.2f}s ({:.1f} tok/s), prompt {} tokens in {:.2f}s, burst {:.2f}s total",
+        reply.size(), written, written > 0 ? static_cast<double>(reply.size()) / written : 0, prompt.size(),
+        read, read + written);
+
+    std::string text;
+    for (const LlamaModel::Token token : reply) text += model_->text_of(token);
+    return clean_reply(text);
 }
 
 }

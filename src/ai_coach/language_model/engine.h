@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 
 namespace ai_coach {
 
@@ -39,10 +40,20 @@ public:
     // The cleaned reply, which may be empty. Of the history, the oldest is left out where room is short.
     [[nodiscard]] Result<std::string> generate(const Generation& asked, std::span<const Exchange> history);
 
+    // Reads how the system prompts to come begin, until `is_wanted` says that somebody waits for the model.
+    void read_ahead(std::string_view beginning, const std::function<bool()>& is_wanted);
+
 private:
+    using Tokens = std::vector<platform::LlamaModel::Token>;
+
     explicit LLMEngine(std::unique_ptr<platform::LlamaModel> model) : model_(std::move(model)) {}
+    void work_beside_game(const std::function<void()>& work) const;
+    [[nodiscard]] Result<std::string> generate_here(const Generation& asked,
+                                                    std::span<const Exchange> history);
+    [[nodiscard]] Result<> read_prompt(const Tokens& prompt, const std::function<bool()>& is_cancelled);
 
     std::unique_ptr<platform::LlamaModel> model_;
+    Tokens read_;  // of the last prompt: the context holds them, and the next one may begin alike
 };
 
 }

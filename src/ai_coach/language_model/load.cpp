@@ -1,8 +1,10 @@
 #include "ai_coach/language_model/load.h"
 
+#include "ai_coach/answers/prompts.h"
 #include "base/log.h"
 #include "base/reports.h"
 #include "base/texts.h"
+#include "base/threads.h"
 #include "settings/settings_store.h"
 
 #include <utility>
@@ -81,6 +83,7 @@ Result<> CoachModel::load(LoadFor why) {
     if (loaded) {
         failed_at_.reset();
         log_info("AI model loaded successfully (~3GB RAM) - state: {}", name_of(manager.state()));
+        if (why == LoadFor::request) read_ahead();
     } else {
         failed_at_ = clock_.now();
         log_error("AI Coach load failed: {}", loaded.error().text);
@@ -89,6 +92,13 @@ Result<> CoachModel::load(LoadFor why) {
         ai_coach_load_failed.emit(pages_, {pause_after_failure.count(), loaded.error().text});
     }
     return loaded;
+}
+
+void CoachModel::read_ahead() {
+    reading_ahead_ = start_thread("llm-read-ahead", [this](const std::stop_token& stop) {
+        if (const auto beginning = beginning_of_session_prompt(texts_.language()))
+            manager.read_ahead(*beginning, stop);
+    });
 }
 
 void CoachModel::preload(LoadFor why) {

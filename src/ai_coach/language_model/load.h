@@ -4,6 +4,8 @@
 #include "base/clock.h"
 #include "base/page_event.h"
 
+#include <thread>
+
 class Texts;
 namespace settings {
 class SettingsStore;
@@ -21,7 +23,8 @@ constexpr auto description(Of<LoadFailed>) {
 }
 inline constexpr PageEvent<LoadFailed> ai_coach_load_failed{"ai_coach_load_failed"};
 
-// Who has asked for a load hears of its failure, and so does the maker. A question's fails in the log alone.
+// Who has asked for a load hears of its failure, and so does the maker; then the model prepares for the first
+// question. A question's fails in the log alone.
 enum class LoadFor : std::uint8_t { request, question };
 
 // The AI coach's language model. Every load of it comes through here: with the settings of that moment, under
@@ -48,6 +51,7 @@ public:
 
 private:
     [[nodiscard]] Result<> refuse_if_throttled() const;
+    void read_ahead();
 
     const std::filesystem::path data_folder_;
     const settings::SettingsStore& settings_;
@@ -59,7 +63,9 @@ private:
     Guarded<std::optional<LastCrashInfo>> last_crash_;
     bool crashed_last_time_ = false;
     std::mutex loading_;
-    std::optional<Instant> failed_at_;  // under that lock
+    // Under that lock
+    std::optional<Instant> failed_at_;
+    std::jthread reading_ahead_;
 };
 
 }

@@ -38,9 +38,16 @@ Result<> ModelManager::load(const ModelToLoad& model) {
     return loaded;
 }
 
+ModelManager::Engine::Locked ModelManager::wait_for_engine() {
+    ++waiting_;
+    auto engine = engine_.lock();
+    --waiting_;
+    return engine;
+}
+
 void ModelManager::unload() {
     log_info("Unloading model");
-    const auto engine = engine_.lock();
+    const auto engine = wait_for_engine();
     if (!*engine) return log_info("No model to unload");
     log_info("Unloading LLM model...");
     state_ = EngineState::unloaded;
@@ -48,8 +55,13 @@ void ModelManager::unload() {
     log_info("Model unloaded successfully");
 }
 
-Result<std::string> ModelManager::generate(const Generation& asked) {
+void ModelManager::read_ahead(std::string_view beginning, const std::stop_token& stop) {
     const auto engine = engine_.lock();
+    if (*engine) (*engine)->read_ahead(beginning, [&] { return waiting_ > 0 || stop.stop_requested(); });
+}
+
+Result<std::string> ModelManager::generate(const Generation& asked) {
+    const auto engine = wait_for_engine();
     if (!*engine) return fail("Model not loaded. Call load() first.");
     if (asked.is_cancelled()) return fail("Generation cancelled");  // while it waited for its turn
     const std::vector<Exchange> history = *history_.lock();

@@ -4,6 +4,7 @@
 #include "base/record/describe.h"
 
 #include <atomic>
+#include <stop_token>
 
 namespace ai_coach {
 
@@ -24,6 +25,8 @@ public:
     Result<> load(const ModelToLoad& model);  // one that is loaded stays, whatever its file
     void unload();
     [[nodiscard]] Result<std::string> generate(const Generation& asked);
+    // Reads how the system prompts to come begin. Whoever else wants the model ends it.
+    void read_ahead(std::string_view beginning, const std::stop_token& stop);
 
     // The last five are part of every prompt. Only for what the driver got to hear.
     void remember(Exchange exchange);
@@ -32,7 +35,11 @@ public:
     [[nodiscard]] bool has_model() const;
 
 private:
-    Guarded<std::optional<LLMEngine>> engine_;
+    using Engine = Guarded<std::optional<LLMEngine>>;
+    [[nodiscard]] Engine::Locked wait_for_engine();
+
+    Engine engine_;
+    std::atomic<int> waiting_ = 0;            // for it
     Guarded<std::vector<Exchange>> history_;  // oldest first
     std::atomic<EngineState> state_ = EngineState::unloaded;
 };

@@ -47,6 +47,7 @@ constexpr auto description(Of<Row>) {
 // In every list the first that fits wins.
 struct Table {
     Phrases question_words, question_parts, corner_words;
+    Phrases numbers;  // from one on
     std::vector<Aid> aids;
     std::vector<Step> steps;
     std::vector<Row> quick_questions, keywords;
@@ -54,7 +55,7 @@ struct Table {
 constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
-                  field<&T::corner_words>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::corner_words>(), field<&T::numbers>(), field<&T::aids>(), field<&T::steps>(),
                   field<&T::quick_questions>(), field<&T::keywords>());
 }
 
@@ -76,8 +77,27 @@ std::string with_single_blanks(std::string_view text) {
 }
 
 bool is_question(std::string_view text, const Words& said) {
-    return std::ranges::any_of(said, [](auto word) { return is_one_of(word, table().question_words); })
+    return text.ends_with('?')
+           || std::ranges::any_of(said, [](auto word) { return is_one_of(word, table().question_words); })
            || std::ranges::any_of(table().question_parts, [&](auto& part) { return contains(text, part); });
+}
+
+// The speech model spells: "t.c." is "tc", and "t-c-up" is "tc up".
+std::string with_joined_letters(const Words& said) {
+    const auto is_letter = [](char c) { return c >= 'a' && c <= 'z'; };
+    const auto join = [&](std::string_view word) {
+        std::string letters;
+        std::string_view rest = word;
+        while (!rest.empty() && is_letter(rest[0])
+               && (rest.size() == 1 || rest[1] == '.' || rest[1] == '-')) {
+            letters += rest[0];
+            rest.remove_prefix(std::min<std::size_t>(rest.size(), 2));
+        }
+        return letters.size() < 2 ? std::string(word) : letters.append(rest.empty() ? "" : " ").append(rest);
+    };
+    std::string text;
+    for (const std::string_view word : said) text.append(text.empty() ? "" : " ").append(join(word));
+    return text;
 }
 
 std::optional<AidStep> aid_step(std::string_view text) {
@@ -101,11 +121,22 @@ std::optional<VoiceCommand> first_that_fits(const std::vector<Row>& rows, const 
     return std::nullopt;
 }
 
+// A number in words must end what is said: neither "turn one up" nor "turn twenty one" asks for a corner.
+std::optional<std::uint64_t> number_of(std::string_view word, bool is_last) {
+    const std::string bare = normalize_for_matching(word);
+    const Phrases& numbers = table().numbers;
+    const auto found = std::ranges::find(numbers, bare);
+    if (found != numbers.end() && (is_last || !word.ends_with(bare)))
+        return static_cast<std::uint64_t>(found - numbers.begin()) + 1;
+    return number_from<std::uint64_t>(bare);
+}
+
+// In a longer sentence the corner is only the place of something else.
 std::optional<std::uint64_t> corner_number(const Words& said) {
-    for (std::size_t i = 1; i < said.size(); ++i) {
+    constexpr std::size_t most_before = 3;
+    for (std::size_t i = 1; i < said.size() && i <= most_before + 1; ++i) {
         if (!is_one_of(said[i - 1], table().corner_words)) continue;
-        if (const auto number = number_from<std::uint64_t>(said[i].substr(said[i].starts_with('+') ? 1 : 0)))
-            return number;
+        if (const auto number = number_of(said[i], i + 1 == said.size())) return number;
     }
     return std::nullopt;
 }
@@ -138,7 +169,7 @@ VoiceCommand match_voice_command(std::string_view text) {
     const Words said = words(text);
     const std::string padded = " " + normalize_for_matching(text) + " ";
     // "Should I raise tc?" changes nothing.
-    if (const auto step = aid_step(text); step && !is_question(text, said))
+    if (const auto step = aid_step(with_joined_letters(said)); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};
     if (auto quick = first_that_fits(table().quick_questions, padded)) return *quick;
     if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};

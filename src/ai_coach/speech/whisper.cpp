@@ -5,6 +5,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace ai_coach {
@@ -102,6 +103,17 @@ std::optional<Token> likeliest(const Floats& logits, Token first, Token bound) {
     return std::max_element(row + first, row + bound) - row;
 }
 
+// Of that token, at the first position
+float probability(const Floats& logits, Token token) {
+    const std::int64_t size = logits.shape.empty() ? 0 : logits.shape.back();
+    if (token >= size || size > std::ssize(logits.values)) return 0;
+    const auto row = std::span(logits.values).first(static_cast<std::size_t>(size));
+    const float most = std::ranges::max(row);
+    const auto weight = [&](float logit) { return std::exp(logit - most); };
+    return weight(row[static_cast<std::size_t>(token)])
+           / std::transform_reduce(row.begin(), row.end(), 0.0F, std::plus(), weight);
+}
+
 Result<Token> language_token(const WhisperModel& model, const Floats& heard,
                              const std::optional<std::string>& language) {
     const Vocabulary& vocabulary = model.vocabulary;
@@ -134,6 +146,8 @@ Result<WhisperModel> open_whisper_model(const std::filesystem::path& folder, int
         if (!id) return fail("tokenizer missing special token {}", name);
         *token = *id;
     }
+    for (const char* name : {"<|nospeech|>", "<|nocaptions|>"})
+        if (const auto token = model.vocabulary.special_token_id(name)) model.no_speech = token;
     model.filters = TRY(read_filter_bank(folder / "mel_filters.npy"));
     log.info("[WHISPER] Model loaded from {} ({} mel bins)", folder.string(), model.filters.n_mels());
     return model;
@@ -142,6 +156,7 @@ Result<WhisperModel> open_whisper_model(const std::filesystem::path& folder, int
 Result<std::string> transcribe_speech(const WhisperModel& model, std::span<const float> samples,
                                       const std::optional<std::string>& language) {
     constexpr std::size_t most_tokens = 64;  // nothing else stops a model that repeats itself
+    constexpr float surely_silent = 0.7F;    // the shortest of spoken questions have up to 0.6
     const Floats heard = TRY(encode(model, samples));
     const Token spoken_in = TRY(language_token(model, heard, language));
     Decoding decoding(heard);
@@ -151,6 +166,9 @@ Result<std::string> transcribe_speech(const WhisperModel& model, std::span<const
             text.empty() ? decoding.step(
                 model.decoder, {model.start, spoken_in, model.transcribe, model.no_timestamps}, "decoder run")
                          : decoding.step(model.decoder_with_past, {text.back()}, "decoder_past run"));
+        // Out of silence the model makes words all the same.
+        if (text.empty() && model.no_speech && probability(logits, *model.no_speech) > surely_silent)
+            return "";
         const auto next = likeliest(logits, 0, model.first_timestamp);
         if (!next) return fail("malformed logits");
         if (*next == model.end) break;

@@ -56,10 +56,14 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
            .carry_out = [this](const auto& command) { carry_out(command); }}) {
     log_info("ASR model path: {}", (state.folders.data / ai_coach::speech_model_folder).string());
     state.modules.offer(recogniser, answers, electronics);
-    follows_language = needs.settings.subscribe([this, &settings = needs.settings](const auto& change) {
-        if (change.has("audio"))
-            recogniser.set_language(ai_coach::whisper_language_for(settings.get()->audio.voice_language));
-    });
+    auto follow_language = [this, &settings = needs.settings,
+                            known = std::string()](const settings::SettingsChange& = {}) mutable {
+        const std::string& language = settings.get()->audio.voice_language;
+        if (std::exchange(known, language) != language)
+            recogniser.set_language(ai_coach::whisper_language_for(language));
+    };
+    follow_language();
+    follows_language = needs.settings.subscribe(follow_language);
     state.progress.reached("AI Coach components initialized");
     if (state.edition != names::Edition::coaching) return;
 

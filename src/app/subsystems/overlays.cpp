@@ -26,9 +26,7 @@ overlays::BuilderParts builder_parts(AppState& state, Overlays& own, Coaching& c
             .emit = state.emit,
             .visible = [&own] { return own.windows.visible(); },
             .send = [&state](const Overlay& overlay, EventName event,
-                             const std::string& json) { state.windows.emit(event, json, overlay.label()); },
-            .tell_filled = [&own](const Overlay& overlay,
-                                  bool has_data) { own.windows.tell_filled(overlay, has_data); }};
+                             const std::string& json) { state.windows.emit(event, json, overlay.label()); }};
 }
 
 }

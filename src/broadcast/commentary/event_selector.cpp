@@ -86,16 +86,17 @@ std::optional<std::string> if_any(std::string text) {
     return text.empty() ? std::nullopt : std::optional(std::move(text));
 }
 
-std::vector<GridEntry> classification(const overlays::Field& field) {
+std::vector<GridEntry> grid_entries(const std::vector<overlays::Car>& cars) {
     std::vector<GridEntry> entries;
-    for (const overlays::Car& car : field.cars)
+    for (const overlays::Car& car : cars)
         if (auto entry = grid_entry(car)) entries.push_back(*std::move(entry));
     return entries;
 }
 
 // Whoever has taken the flag keeps his place, even if he has left since.
-std::vector<GridEntry> final_classification(const overlays::Field& field, std::vector<GridEntry> order) {
-    for (GridEntry& entry : classification(field))
+std::vector<GridEntry> final_classification(const RaceFacts& facts) {
+    std::vector<GridEntry> order = grid_entries(facts.memory.session.finish.finished());
+    for (GridEntry& entry : grid_entries(facts.field.cars))
         if (std::ranges::count(order, entry.car, &GridEntry::car) == 0) order.push_back(std::move(entry));
     std::ranges::stable_sort(order, {}, &GridEntry::position);
     for (std::uint16_t place = 0; GridEntry & entry : order) entry.position = ++place;
@@ -120,7 +121,7 @@ struct EventSelector::Tick {
     std::vector<CommentaryJob> jobs = {};
     CarList cars = {};  // made when somebody needs it
 
-    [[nodiscard]] EventTime now() const { return *facts.session_time; }
+    [[nodiscard]] EventTime now() const { return *facts.clock; }
     [[nodiscard]] bool is_green() const { return facts.phase == phases::running; }
     const CarList& field() {
         if (!cars) cars = car_list(facts.field);
@@ -142,16 +143,16 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
                                                                    const Reports& reports,
                                                                    EventTime before_start) {
     Tick tick{facts};
-    if (facts.session_time) session_.latest = facts.session_time;
+    if (facts.clock) session_.latest = facts.clock;
     follow_camera(tick);
     save_grid(tick);
-    if (facts.session_time) stewards_penalties(tick, reports.stewards);
+    if (facts.clock) stewards_penalties(tick, reports.stewards);
     simulator_events(tick);
-    if (facts.session_time) {
+    if (facts.clock) {
         leader_on_camera(tick);
         track_cuts(tick, reports.track_cuts);
         stopped_cars(tick);
-        finishers(tick, reports.finished);
+        finishers(tick, reports);
     }
     start_and_finish(tick, reports, before_start);
     return std::move(tick.jobs);
@@ -211,7 +212,7 @@ std::vector<const telemetry::BroadcastEvent*> EventSelector::new_events(const Ra
 void EventSelector::simulator_events(Tick& tick) {
     using enum telemetry::BroadcastEventType;
     constexpr std::int64_t clocks_may_differ = 1000;
-    const auto now = tick.facts.session_time;
+    const auto now = tick.facts.clock;
     for (const Event* event : new_events(tick.facts)) {
         // After a restart the list still holds what happened in the race before.
         if (!now || std::int64_t{event->time_ms} > *now + clocks_may_differ) continue;
@@ -346,12 +347,13 @@ void EventSelector::stopped_cars(Tick& tick) {
     }
 }
 
-void EventSelector::finishers(Tick& tick, std::vector<GridEntry> finished) {
+void EventSelector::finishers(Tick& tick, const Reports& reports) {
+    std::vector<GridEntry> finished = grid_entries(tick.facts.memory.session.finish.finished());
     std::erase_if(finished, [&](const GridEntry& each) {
         return std::exchange(session_.cars[each.car].finish_seen, true);
     });
     const auto phase = tick.facts.phase;
-    if (!tick.facts.is_race() || tick.facts.result_is_final || !session_.phase
+    if (!tick.facts.is_race() || reports.result_is_final || !session_.phase
         || (phase != phases::running && phase != phases::over))
         return;
     std::ranges::sort(finished, {}, &GridEntry::position);
@@ -373,7 +375,7 @@ void EventSelector::start_and_finish(Tick& tick, const Reports& reports, EventTi
         const bool was_green = std::exchange(session_.seen_green, session_.seen_green || tick.is_green());
         if (tick.facts.is_race()) {
             race_start(tick, now);
-            result(tick, reports.finished, now);
+            result(tick, reports, now);
         } else if (!was_green && tick.is_green()) {
             session_start(tick, now);
         }
@@ -396,7 +398,7 @@ void EventSelector::grid_calls(Tick& tick, EventTime now) {
 
 void EventSelector::grid_read_out(Tick& tick, EventTime now) {
     constexpr std::size_t most = 6;
-    std::vector<GridEntry> grid = classification(tick.facts.field);
+    std::vector<GridEntry> grid = grid_entries(tick.facts.field.cars);
     const std::size_t listed = grid.size();
     std::size_t unbroken = 0;
     while (unbroken < std::min(listed, most) && grid[unbroken].position == unbroken + 1) ++unbroken;
@@ -426,7 +428,7 @@ void EventSelector::grid_walk(Tick& tick, EventTime now) {
     if (!session_.camera || at - session_.camera->since < held_by_camera
         || !has_passed(session_.walked_at, at, 20s) || !has_passed(session_.grid_call_at, at, 15s))
         return;
-    const std::vector<GridEntry> grid = classification(tick.facts.field);
+    const std::vector<GridEntry> grid = grid_entries(tick.facts.field.cars);
     const auto shown = std::ranges::find(grid, session_.camera->car, &GridEntry::car);
     if (shown == grid.end() || shown->driver.empty() || std::exchange(session_.cars[shown->car].walked, true))
         return;
@@ -449,11 +451,11 @@ void EventSelector::race_start(Tick& tick, EventTime now) {
     session_.start_called = true;
 }
 
-void EventSelector::result(Tick& tick, const std::vector<GridEntry>& finished, EventTime now) {
-    if (session_.result_called || !tick.facts.result_is_final || !session_.phase
+void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
+    if (session_.result_called || !reports.result_is_final || !session_.phase
         || session_.phase < phases::running || session_.phase > phases::results)
         return;
-    const std::vector<GridEntry> order = final_classification(tick.facts.field, finished);
+    const std::vector<GridEntry> order = final_classification(tick.facts);
     RaceFinish finish;
     for (const GridEntry& car : order) finish.classification.push_back({car.car_number, car.driver, car.car});
     if (!order.empty() && !session_.winner_called) finish.winner = finish.classification.front();
@@ -479,8 +481,10 @@ void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, Ev
 }
 
 void EventSelector::session_start(Tick& tick, EventTime now) {
-    constexpr EventTime just_begun = 60'000;
-    if (session_.phase ? *session_.phase >= phases::running : now > just_begun) return;
+    constexpr float just_begun_ms = 60'000;
+    const bool begins =
+        session_.phase ? *session_.phase < phases::running : tick.facts.session_age_ms <= just_begun_ms;
+    if (!begins) return;
     log_info("[COMMENTARY] {} session start called", name_of(*tick.facts.session));
     tick.add(
         SessionStart{if_any(tick.facts.frame.track), weather_record_from_session(tick.facts.frame.session)},

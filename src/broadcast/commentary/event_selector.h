@@ -10,7 +10,7 @@ class EventSelector {
 public:
     // What only those know who have watched the ticks before
     struct Reports {
-        const std::vector<GridEntry>& finished;
+        bool result_is_final;
         const std::vector<std::uint16_t>& track_cuts;
         const std::vector<Stewards::Penalty>& stewards;
     };
@@ -34,7 +34,7 @@ private:
     void leader_on_camera(Tick& tick);
     void track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts);
     void stopped_cars(Tick& tick);
-    void finishers(Tick& tick, std::vector<GridEntry> finished);
+    void finishers(Tick& tick, const Reports& reports);
     void start_and_finish(Tick& tick, const Reports& reports, EventTime before_start);
 
     std::vector<const Event*> new_events(const RaceFacts& facts);
@@ -51,7 +51,7 @@ private:
     void formation_lap(Tick& tick, EventTime now);
     void grid_walk(Tick& tick, EventTime now);
     void race_start(Tick& tick, EventTime now);
-    void result(Tick& tick, const std::vector<GridEntry>& finished, EventTime now);
+    void result(Tick& tick, const Reports& reports, EventTime now);
     void finishing_order(Tick& tick, std::vector<GridEntry> order, EventTime now);
     void session_start(Tick& tick, EventTime now);
 

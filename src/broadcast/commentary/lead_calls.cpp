@@ -1,5 +1,6 @@
 #include "broadcast/commentary/lead_calls.h"
 
+#include "base/text.h"
 #include "broadcast/commentary/lines/english.h"
 #include "broadcast/commentary/names.h"
 
@@ -259,8 +260,10 @@ private:
     }
 
     [[nodiscard]] Phrase call(const FinishingOrder& order) const {
+        std::vector<std::string> sentences = placed(order.finishers, "{0}, {1}.");
+        std::ranges::transform(sentences, sentences.begin(), capitalised);
         return one_pool("finishing_order",
-                        {{"sentences", fmt::to_string(fmt::join(placed(order.finishers, "{0}, {1}."), " "))},
+                        {{"sentences", fmt::to_string(fmt::join(sentences, " "))},
                          {"in_list", join_with_and(placed(order.finishers, "{1} in {0}"))},
                          {"for_list", join_with_and(placed(order.finishers, "{0} for {1}"))}});
     }

@@ -15,8 +15,8 @@ struct RaceCalls::State {
     explicit State(std::uint64_t seed) : quiet_spells(seed) {}
 
     // These watch on air and off.
-    SessionWatch session;
-    ChequeredFlag flag;
+    std::optional<std::uint32_t> session;
+    ResultWatch result;
     TrackLimits track_limits;
     Stewards stewards;
     Replays replays;
@@ -39,7 +39,7 @@ struct RaceCalls::State {
     [[nodiscard]] std::optional<EventTime> booth_clock(const RaceFacts& facts) const;
 
     struct News {
-        bool replay_changed = false, new_session = false;
+        bool replay_changed = false, new_session = false, result_is_final = false;
         std::vector<std::uint16_t> track_cuts = {};
     };
     // The steps of a tick; off air only the first
@@ -66,7 +66,7 @@ EventTime RaceCalls::State::clock_before_start(Instant now) const {
 
 std::optional<EventTime> RaceCalls::State::booth_clock(const RaceFacts& facts) const {
     namespace phases = telemetry::session_phase;
-    if (facts.session_time) return facts.session_time;
+    if (facts.clock) return facts.clock;
     const bool on_the_grid =
         facts.is_race() && facts.phase >= phases::pre_formation && facts.phase <= phases::pre_session;
     return on_the_grid ? std::optional(clock_before_start(facts.at)) : std::nullopt;
@@ -75,9 +75,10 @@ std::optional<EventTime> RaceCalls::State::booth_clock(const RaceFacts& facts) c
 RaceCalls::State::News RaceCalls::State::watch(const RaceFacts& facts,
                                                TryOnly<broadcast::ReplayTracker> replay_requests) {
     News news{.replay_changed = replays.on_replay_update(facts, replay_requests),
-              .new_session = session.step(facts)};
+              .new_session = std::exchange(session, facts.session_number).value_or(facts.session_number)
+                             != facts.session_number,
+              .result_is_final = result.step(facts)};
     if (news.new_session) stewards.new_session();
-    flag.step(facts);
     stewards.step(facts);
     news.track_cuts = track_limits.step(facts);
     return news;
@@ -95,10 +96,13 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
     if (facts.replay_is_playing) return cut;
 
     const auto now = booth_clock(facts);
-    std::vector<CommentaryJob> jobs = selector.select_commentary_events(
-        facts, {.finished = flag.finished(), .track_cuts = news.track_cuts, .stewards = stewards.penalties()},
-        clock_before_start(facts.at));
-    if (facts.session_time) stewards.time_penalties_told();
+    std::vector<CommentaryJob> jobs =
+        selector.select_commentary_events(facts,
+                                          {.result_is_final = news.result_is_final,
+                                           .track_cuts = news.track_cuts,
+                                           .stewards = stewards.penalties()},
+                                          clock_before_start(facts.at));
+    if (facts.clock) stewards.time_penalties_told();
     replays.add_replay_candidates(jobs);
     if (now) looks.record_field_look(*now, facts.field);
     const bool is_major = queue.enqueue(std::move(jobs), looks.latest().get());

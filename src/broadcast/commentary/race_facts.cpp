@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "names/track_identity.h"
+#include "overlays/feeds/session.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
@@ -19,13 +20,12 @@ std::optional<SessionKind> kind_of(const telemetry::SessionContext& session) {
                                                                        : SessionKind::practice;
 }
 
-// As the readers round the times of events. Some games never tell how old the session is, but their frames
-// have a clock, too.
-std::optional<EventTime> clock_of(const telemetry::TelemetryData& frame, names::GameKind game) {
-    const bool is_on_frames = game == names::GameKind::IRacing || game == names::GameKind::AMS2;
-    const double elapsed =
-        is_on_frames ? frame.timestamp * 1000 : frame.session.session_elapsed_ms.value_or(NAN);
-    return elapsed >= 0 ? std::optional(saturated<EventTime>(std::round(elapsed))) : std::nullopt;
+// Two games report events, by the session's own clock, and the readers round it so. Elsewhere that clock may
+// not exist, stop when the time is up, or jump with the picture; there ours will do.
+std::optional<EventTime> clock_of(const telemetry::FrameTick& tick) {
+    const bool reports_events = tick.game == names::GameKind::ACC || tick.game == names::GameKind::LMU;
+    const double ms = reports_events ? tick.frame->session.session_elapsed_ms.value_or(NAN) : tick.now * 1000;
+    return ms >= 0 ? std::optional(saturated<EventTime>(std::round(ms))) : std::nullopt;
 }
 
 std::optional<std::uint8_t> phase_of(const telemetry::SessionContext& session, names::GameKind game) {
@@ -41,8 +41,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
     const telemetry::SessionContext& session = now.frame.session;
     const auto phase = phase_of(session, now.tick.game);
     // Only ACC's scale goes on beyond the end of a session.
-    const std::uint8_t final_from =
-        now.tick.game == names::GameKind::ACC ? phases::after_session : phases::over;
+    const bool tells_result = now.tick.game == names::GameKind::ACC;
     static const telemetry::SpectatorState no_picture;
     const telemetry::SpectatorState& picture =
         memory.spectator && *memory.spectator ? **memory.spectator : no_picture;
@@ -51,9 +50,13 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
             .memory = memory,
             .at = now.tick.at,
             .session = kind_of(session),
-            .session_time = clock_of(now.frame, now.tick.game),
+            .clock = clock_of(now.tick),
+            .session_age_ms = overlays::session_elapsed_ms(now),
+            .session_number = now.tick.events.session,
             .phase = phase,
-            .result_is_final = phase >= final_from && phase <= phases::results,
+            .result_is_final = tells_result
+                                   ? std::optional(phase >= phases::after_session && phase <= phases::results)
+                                   : std::nullopt,
             .track = now.frame.track,
             .replay_is_playing = picture.is_replay_playing,
             .replay_times = picture.replay_times};

@@ -13,10 +13,12 @@ struct RaceFacts {
 
     // All absent: the game has fallen silent, although it still lists its cars for a while.
     std::optional<SessionKind> session;
-    std::optional<EventTime> session_time;
-    std::optional<std::uint8_t> phase;  // telemetry::session_phase
-    bool result_is_final = false;
-    std::string_view track;  // as the game calls it; empty until it does
+    std::optional<EventTime> clock;  // that calls are timed by; it runs on evenly
+    std::optional<float> session_age_ms;
+    std::uint32_t session_number = 0;     // of telemetry::DriveEvents
+    std::optional<std::uint8_t> phase;    // telemetry::session_phase
+    std::optional<bool> result_is_final;  // none: the game does not tell
+    std::string_view track;               // as the game calls it; empty until it does
 
     bool replay_is_playing = false;
     std::optional<std::pair<float, float>> replay_times;  // replay's session time and time left, ms

@@ -6,54 +6,20 @@
 
 namespace commentary {
 
-bool SessionWatch::step(const RaceFacts& facts) {
-    namespace phases = telemetry::session_phase;
-    const auto index = facts.frame.session.session_index;
-    const std::string& track = facts.frame.track;
-    const bool is_another = kind_
-                            && (kind_ != facts.session || index_ != index
-                                || (!track.empty() && !track_.empty() && track != track_));
-    const bool went_back = facts.session_time && time_ && *facts.session_time < *time_;
-    // Before the start there is no clock that could go back.
-    const bool starts_again =
-        facts.phase < phases::running
-        && (was_over_ || (phase_ >= phases::running && facts.phase >= phases::starting));
-    const bool changed = is_another || went_back || (facts.phase && starts_again);
-    if (changed) *this = {};
-    kind_ = facts.session;
-    index_ = index;
-    if (!track.empty()) track_ = track;
-    if (facts.session_time) time_ = facts.session_time;
-    if (facts.phase >= phases::starting) phase_ = facts.phase;  // 0 is none, but a gap between two
-    was_over_ |= facts.result_is_final;
-    return changed;
-}
-
-void ChequeredFlag::step(const RaceFacts& facts) {
-    const bool flag_is_out = facts.phase >= telemetry::session_phase::over;
-    if (!facts.is_race() || (facts.phase && !flag_is_out)) finished_.clear();
-    if (!facts.is_race()) return before_.clear();
-    // Some games end the session a moment after the winner has passed.
-    if (flag_is_out && finished_.empty() && leader_passed_
-        && facts.at - leader_passed_->first <= std::chrono::seconds(1))
-        finished_.push_back(leader_passed_->second);
-    for (const overlays::Car& car : facts.field.cars) {
-        auto entry = grid_entry(car);
-        if (!entry) continue;
-        Seen& before = before_[entry->car];
-        if (before.lap_distance - car.lap_distance > 0.5F) cross(before.car, facts);
-        before = {car.lap_distance, *std::move(entry)};
-    }
-}
-
-void ChequeredFlag::cross(GridEntry car, const RaceFacts& facts) {
-    const bool flag_is_out = facts.phase >= telemetry::session_phase::over;
-    if (!flag_is_out && car.position == 1) leader_passed_ = {facts.at, car};
-    if (!flag_is_out || (finished_.empty() && car.position != 1)) return;
-    if (std::ranges::count(finished_, car.car, &GridEntry::car) > 0) return;
-    // While a car's lap is not counted yet, those right behind it seem to be one place further up.
-    while (std::ranges::count(finished_, car.position, &GridEntry::position) > 0) ++car.position;
-    finished_.push_back(std::move(car));
+bool ResultWatch::step(const RaceFacts& facts) {
+    constexpr std::int32_t usual_lap_ms = 120'000;
+    const auto& finished = facts.memory.session.finish.finished();
+    if (finished.empty()) won_at_.reset();
+    if (facts.result_is_final) return *facts.result_is_final;
+    if (finished.empty()) return false;
+    if (!won_at_) won_at_ = facts.at;
+    // Nobody needs more than a lap for that, and some never come home.
+    const auto lap_ms = overlays::plausible(finished.front().best_lap_time_ms).value_or(usual_lap_ms);
+    const auto still_races = [](const overlays::Car& car) {
+        return car.has_finished != true && overlays::is_on_track(car);
+    };
+    return facts.at - *won_at_ > std::chrono::milliseconds(lap_ms) * 3 / 2
+           || std::ranges::none_of(facts.field.cars, still_races);
 }
 
 std::vector<std::uint16_t> TrackLimits::step(const RaceFacts& facts) {

@@ -21,12 +21,21 @@ void fill_or_remember(auto& value, auto& remembered) {
         value = remembered;
 }
 
-// Metres per second
+// What a normal lap takes the car: the last one, unless it led through the pits or behind the safety car.
+std::optional<float> normal_lap_s(const OpponentData& car) {
+    constexpr float slowest = 1.1F;  // of the best one
+    const auto seconds = [](std::optional<std::int32_t> ms) {
+        return static_cast<float>(ms.value_or(0)) / 1000;
+    };
+    const float last = seconds(car.last_lap_time_ms), best = seconds(car.best_lap_time_ms);
+    const float lap = last > 0 && best > 0 ? std::min(last, slowest * best) : std::max(last, best);
+    return lap > 0 ? std::optional(lap) : std::nullopt;
+}
+
+// Metres per second. The speed of the moment would have a car in a chicane minutes away.
 float road_speed(const OpponentData& car, float track_length) {
-    if (car.speed) return *car.speed / 3.6F;
-    if (car.last_lap_time_ms.value_or(0) > 0)
-        return track_length / (static_cast<float>(*car.last_lap_time_ms) / 1000);
-    return 50;
+    if (const auto lap = normal_lap_s(car)) return track_length / *lap;
+    return car.speed ? *car.speed / 3.6F : 50;
 }
 
 // Positive when the car is ahead
@@ -36,7 +45,7 @@ float laps_ahead(const OpponentData& car, const TelemetryData& driver) {
            - driver.normalized_position.value_or(0);
 }
 
-// By the distance, and how fast the car is now. Seconds, positive when it is ahead on the road.
+// By the distance, and how fast the car drives. Seconds, positive when it is ahead on the road.
 std::optional<float> estimated_gap(const OpponentData& car, const TelemetryData& driver, float track_length) {
     const float speed = road_speed(car, track_length);
     if (track_length > 0 && speed > 0) {

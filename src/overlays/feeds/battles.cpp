@@ -1,5 +1,7 @@
 #include "overlays/feeds/battles.h"
 
+#include <cmath>
+
 namespace overlays {
 namespace {
 
@@ -10,6 +12,24 @@ ComparedDriver compared(const Car& car) {
             manufacturer_of(car),
             plausible(car.last_lap_time_ms),
             plausible(car.best_lap_time_ms)};
+}
+
+struct Neighbours {
+    std::optional<float> ahead, behind;
+};
+
+// Only the driving step knows how far apart two cars are on the road, and only it has what a game tells of
+// the driver alone.
+Neighbours gaps_of_driver(const Field& field, const telemetry::SessionOpponents& standings) {
+    const Car* own = field.focused();
+    if (!field.on_best_laps || !own || field.cars.size() < 2)
+        return {standings.gap_to_ahead, standings.gap_to_behind};
+    const auto gap = [&](std::int32_t places) -> std::optional<float> {
+        const Car* car = field.at(*own->race_position + places);
+        return car && car->gap_to_player_seconds ? std::optional(std::fabs(*car->gap_to_player_seconds))
+                                                 : std::nullopt;
+    };
+    return {gap(-1), gap(1)};
 }
 
 }
@@ -36,8 +56,10 @@ std::optional<BattleBoxData> battle_box(const Moment& now, GapTrendWindows& tren
         const auto interval = car ? now.field.interval(places < 0 ? *focused : *car) : std::nullopt;
         if (!(interval >= 0)) return std::nullopt;
         const float gap = static_cast<float>(*interval) / 1000;
-        return BattleEntry{*car->race_position, car->name, car->car_number, gap,
-                           std::string(trends.battle_gap_trend(focused->id, car->id, gap, now.tick.at))};
+        const auto trend = now.field.on_best_laps
+                               ? ""  // nobody fights
+                               : trends.battle_gap_trend(focused->id, car->id, gap, now.tick.at);
+        return BattleEntry{*car->race_position, car->name, car->car_number, gap, std::string(trend)};
     };
     return BattleBoxData{*focus_driver(now), neighbour(-1), neighbour(1)};
 }
@@ -65,11 +87,12 @@ std::optional<DriverComparisonData> driver_comparison(const Moment& now) {
 std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::int32_t> delta_ms) {
     const telemetry::SessionOpponents& standings =
         now.driving.at ? now.driving.standings : now.frame.opponents;
+    const auto [ahead, behind] = gaps_of_driver(now.field, standings);
     return DriverBarData{.position = standings.player_position,
                          .total_cars = standings.total_cars,
                          .lap_number = now.frame.lap_number,
-                         .gap_ahead = standings.gap_to_ahead,
-                         .gap_behind = standings.gap_to_behind,
+                         .gap_ahead = ahead,
+                         .gap_behind = behind,
                          .last_lap_ms = plausible(now.frame.last_lap_time_ms),
                          .best_lap_ms = plausible(standings.player_best_lap_time_ms),
                          .delta_ms = delta_ms.value_or(0)};

@@ -21,8 +21,8 @@ struct BattleEntry {
     std::int32_t position = 0;
     std::string name;
     std::optional<std::string> car_number;
-    float gap = 0;  // s
-    std::string gap_trend;
+    float gap = 0;          // s
+    std::string gap_trend;  // empty outside races: nobody fights
 };
 constexpr auto description(Of<BattleEntry>) {
     using R = BattleEntry;

@@ -11,6 +11,12 @@
 namespace overlays {
 namespace {
 
+// 0 is a level, too.
+std::optional<std::int32_t> if_told(const telemetry::Told<std::int32_t>& level) {
+    const std::int32_t* told = level.if_told();
+    return told ? std::optional(*told) : std::nullopt;
+}
+
 std::int32_t shown_gear(const Moment& now) {
     return names::normalize_truck_gear(now.tick.game, now.frame.car, now.frame.gear);
 }
@@ -33,18 +39,19 @@ std::optional<SpeedometerData> speedometer(const Moment& now) {
     const auto bias = now.tick.game == names::GameKind::ACC
                           ? setups::catalogue_value_delta(now.tick.game, frame.car, frame.brake_bias)
                           : frame.brake_bias;
-    return SpeedometerData{.speed = frame.speed,
-                           .gear = shown_gear(now),
-                           .rpms = frame.rpms,
-                           .max_rpms = frame.max_rpms,
-                           .shift_rpm = frame.shift_rpm,
-                           .brake_bias = frame.brake_bias > 0 ? bias : std::nullopt,
-                           .tc_level = frame.tc_level,
-                           .abs_level = frame.abs_level,
-                           .engine_map = frame.engine_map,
-                           .speed_limiter = frame.speed_limiter,
-                           .tc_in_action = frame.tc_works(),
-                           .abs_in_action = frame.abs_works()};
+    return SpeedometerData{
+        .speed = frame.speed,
+        .gear = shown_gear(now),
+        .rpms = frame.rpms,
+        .max_rpms = frame.max_rpms,
+        .shift_rpm = frame.shift_rpm,
+        .brake_bias = frame.brake_bias > 0 ? bias : std::nullopt,
+        .tc_level = if_told(frame.tc_level),
+        .abs_level = if_told(frame.abs_level),
+        .engine_map = frame.engine_map > 0 ? std::optional(frame.engine_map) : std::nullopt,
+        .speed_limiter = frame.speed_limiter,
+        .tc_in_action = frame.tc_works(),
+        .abs_in_action = frame.abs_works()};
 }
 
 std::optional<GForceData> gforce_meter(const Moment& now) {

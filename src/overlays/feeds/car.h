@@ -33,8 +33,7 @@ struct SpeedometerData {
     std::int32_t gear = 0;
     float rpms = 0, max_rpms = 0, shift_rpm = 0;
     std::optional<float> brake_bias;  // as the car's own display has it
-    telemetry::Told<std::int32_t> tc_level, abs_level;
-    std::int32_t engine_map = 0;
+    std::optional<std::int32_t> tc_level, abs_level, engine_map;
     bool speed_limiter = false;
     telemetry::Told<bool> tc_in_action, abs_in_action;
 };

@@ -19,6 +19,7 @@ using telemetry::CarLocation;
 std::optional<std::int32_t> milliseconds(std::optional<float> seconds) {
     return seconds ? std::optional(saturated<std::int32_t>(*seconds * 1000)) : std::nullopt;
 }
+float seconds(std::int32_t ms) { return static_cast<float>(ms) / 1000; }
 
 // None when it is listed like all others, or has no place. Who watches a race knows it by the game's id: most
 // games take the car in the picture for the driver's own.
@@ -45,7 +46,7 @@ Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOppon
     car.speed = frame.speed;
     car.last_lap_time_ms = standings.player_last_lap_time_ms.value_or(frame.last_lap_time_ms);
     car.best_lap_time_ms = standings.player_best_lap_time_ms;
-    car.delta_to_leader_ms = standings.player_position == 1 ? 0 : milliseconds(standings.gap_to_leader);
+    car.delta_to_leader_ms = milliseconds(frame.opponents.gap_to_leader);  // by the game, like all others
     car.gap_to_front_ms = milliseconds(standings.gap_to_ahead);
     car.gap_to_player_seconds = 0;
     car.pit_status = frame.is_in_pit        ? CarLocation::InPitBox
@@ -55,6 +56,7 @@ Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOppon
     car.class_position = standings.player_class_position;
     car.car_class = standings.player_car_class;
     car.car_model = frame.car;
+    car.has_finished = frame.signs.has_finished;
     if (!frame.tyre_compound_name.empty()) car.tyre_compound_name = frame.tyre_compound_name;
     return car;
 }
@@ -70,6 +72,40 @@ void clean(Car& car) {
 
 auto best_lap_sort_key(const Car& car) {
     return std::tuple(plausible(car.best_lap_time_ms).value_or(INT32_MAX), car.race_position, car.id);
+}
+
+std::optional<std::int32_t> behind_by_best_lap(const Car& car, const Car& other) {
+    const auto own = plausible(car.best_lap_time_ms), theirs = plausible(other.best_lap_time_ms);
+    return own && theirs ? std::optional(*own - *theirs) : std::nullopt;
+}
+
+// Where best laps decide, it does not matter how far apart two cars are on the road.
+void compare_best_laps(Field& field) {
+    const Car* own = field.focused();
+    const Car* front = nullptr;
+    for (Car& car : field.cars) {
+        const auto to_own = own ? behind_by_best_lap(*own, car) : std::nullopt;
+        car.gap_to_player_seconds = to_own ? std::optional(seconds(*to_own)) : std::nullopt;
+        car.delta_to_leader_ms = behind_by_best_lap(car, field.cars.front());
+        car.gap_to_front_ms = front ? behind_by_best_lap(car, *front) : std::nullopt;
+        car.laps_behind_leader.reset();
+        front = &car;
+    }
+}
+
+// Some games tell only the gap to the car in front. 0 is none: right after the start nobody has measured yet.
+void add_up_gaps(Field& field) {
+    const Car* front = nullptr;
+    for (Car& car : field.cars) {
+        for (auto* gap : {&car.gap_to_front_ms, &car.delta_to_leader_ms})
+            if (*gap == 0) gap->reset();
+        const bool follows = front && car.race_position == *front->race_position + 1;
+        if (car.race_position == 1)
+            car.delta_to_leader_ms = 0;
+        else if (!car.delta_to_leader_ms && follows && front->delta_to_leader_ms && car.gap_to_front_ms)
+            car.delta_to_leader_ms = *front->delta_to_leader_ms + *car.gap_to_front_ms;
+        front = &car;
+    }
 }
 
 // A driver who has rejoined is listed twice by some games. The focused car always stays.
@@ -124,6 +160,10 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         std::ranges::sort(field.cars, {}, best_lap_sort_key);
         for (std::int32_t position = 0; Car & car : field.cars) car.race_position = ++position;
     }
+    if (field.on_best_laps)
+        compare_best_laps(field);
+    else
+        add_up_gaps(field);
     return field;
 }
 

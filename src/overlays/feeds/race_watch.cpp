@@ -49,39 +49,26 @@ void BlueFlags::step(const Field& field) {
     found_ = std::move(found);
 }
 
-void FinishTracker::note_leader(const Field& field) {
-    const Car* leader = field.at(1);
-    // Right at the line the games shuffle the places for a moment.
-    if (!leader || leader->lap_distance > 0.95F) return;
-    leader_ = leader->id;
-}
-
-void FinishTracker::step(const Field& field, const telemetry::SessionContext& session) {
-    const bool flag_is_out = !field.on_best_laps
-                             && (session.session_phase >= telemetry::session_phase::over
-                                 || session.flag_status == telemetry::flag_status::chequered);
-    if (!flag_is_out) finished_.clear();
-    if (finished_.empty()) note_leader(field);
-    if (flag_is_out && leader_) {
-        // Most games show the flag once the winner has passed. A race by time may also be over while he is
-        // still on his last lap.
-        const float has_just_passed = session.total_race_laps ? 0.05F : 0.01F;
-        const auto before = lap_fractions_.find(*leader_);
-        if (before != lap_fractions_.end() && before->second <= has_just_passed)
-            finished_.try_emplace(*leader_, 1);
-    }
+void FinishTracker::step(const Field& field) {
+    const auto has_place = [&](std::int32_t position) {
+        return std::ranges::count(finished_, position, &Car::race_position) > 0;
+    };
     for (const Car& car : field.cars) {
-        float& before = lap_fractions_[car.id];
-        const bool crosses_the_line = before - car.lap_distance > 0.5F;
-        if (flag_is_out && crosses_the_line && (!finished_.empty() || car.id == leader_))
-            finished_.try_emplace(car.id, *car.race_position);
-        before = car.lap_distance;
+        if (field.on_best_laps || car.has_finished != true
+            || std::ranges::count(finished_, car.id, &Car::id) > 0)
+            continue;
+        // While a car's lap is not counted yet, those around it seem to be one place further up: who is first
+        // across the line has won, and everybody else gets the next place that is free.
+        std::int32_t position = finished_.empty() ? 1 : *car.race_position;
+        while (has_place(position)) ++position;
+        finished_.push_back(car);
+        finished_.back().race_position = position;
     }
 }
 
 std::int32_t FinishTracker::position_of(const Car& car) const {
-    const auto found = finished_.find(car.id);
-    return found == finished_.end() ? *car.race_position : found->second;
+    const auto found = std::ranges::find(finished_, car.id, &Car::id);
+    return found == finished_.end() ? *car.race_position : *found->race_position;
 }
 
 bool is_running(const telemetry::SessionContext& session) {

@@ -36,15 +36,13 @@ private:
 // which it has finished.
 class FinishTracker {
 public:
-    void step(const Field& field, const telemetry::SessionContext& session);
+    void step(const Field& field);
     [[nodiscard]] std::int32_t position_of(const Car& car) const;
+    // In the order of the line, as they were then, and with that place
+    [[nodiscard]] const std::vector<Car>& finished() const { return finished_; }
 
 private:
-    void note_leader(const Field& field);
-
-    std::optional<std::int32_t> leader_;
-    std::map<std::int32_t, std::int32_t> finished_;  // positions by id
-    std::map<std::int32_t, float> lap_fractions_;    // of the tick before
+    std::vector<Car> finished_;
 };
 
 class StoppedCars {

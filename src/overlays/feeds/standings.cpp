@@ -24,13 +24,7 @@ std::optional<std::string> class_text(names::GameKind game, const Car& car) {
                                             : std::string(texts[static_cast<std::size_t>(kind)]);
 }
 
-std::optional<std::int32_t> behind_best_lap(const Field& field, const Car& car) {
-    const auto own = plausible(car.best_lap_time_ms), best = plausible(field.cars.front().best_lap_time_ms);
-    return own && best ? std::optional(*own - *best) : std::nullopt;
-}
-
 TimingTowerEntry standings_row(const Moment& now, const Car& car) {
-    const bool on_best_laps = now.field.on_best_laps;
     return {.position = *car.race_position,
             .id = car.id,
             .name = car.name,
@@ -41,8 +35,8 @@ TimingTowerEntry standings_row(const Moment& now, const Car& car) {
             .car_class = class_text(now.tick.game, car),
             .tyre = car.tyre_compound_name,
             .class_position = car.class_position,
-            .delta_to_leader_ms = on_best_laps ? behind_best_lap(now.field, car) : car.delta_to_leader_ms,
-            .laps_behind = on_best_laps ? std::nullopt : car.laps_behind_leader,
+            .delta_to_leader_ms = car.delta_to_leader_ms,
+            .laps_behind = car.laps_behind_leader,
             .gap_ms = {},
             .pit = car.pit_status ? std::optional<std::int32_t>(!is_on_track(car)) : std::nullopt,
             .lap_distance = car.lap_distance,
@@ -57,16 +51,13 @@ std::optional<std::int32_t> gap_to_previous_entry(const TimingTowerEntry& entry,
 }
 
 std::optional<std::string> standings_gap_text(const Field& field, const Car& car) {
-    const auto seconds = [](std::int32_t ms) { return fmt::format("+{:.3f}", ms / 1000.0); };
     if (car.race_position == 1) return std::nullopt;
-    if (field.on_best_laps) {
-        const auto behind = behind_best_lap(field, car);
-        return behind > 0 ? std::optional(seconds(*behind)) : std::nullopt;
-    }
     if (car.laps_behind_leader == 1) return "+1 Lap";
     if (car.laps_behind_leader > 1) return fmt::format("+{} Laps", *car.laps_behind_leader);
     if (!car.delta_to_leader_ms) return std::nullopt;
-    return *car.delta_to_leader_ms < 1 ? "" : seconds(*car.delta_to_leader_ms);
+    if (*car.delta_to_leader_ms < 1)
+        return field.on_best_laps ? std::nullopt : std::optional<std::string>("");
+    return fmt::format("+{:.3f}", *car.delta_to_leader_ms / 1000.0);
 }
 
 }
@@ -82,8 +73,7 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
     for (const Car& car : now.field.cars) {
         TimingTowerEntry entry = standings_row(now, car);
         if (!tower.entries.empty()) entry.gap_ms = gap_to_previous_entry(entry, tower.entries.back());
-        if (!entry.gap_ms && !now.field.on_best_laps && !tower.entries.empty())
-            entry.gap_ms = now.field.interval(car);  // RaceRoom tells no gaps to the leader
+        if (!entry.gap_ms && !tower.entries.empty()) entry.gap_ms = now.field.interval(car);
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);
         tower.entries.push_back(std::move(entry));

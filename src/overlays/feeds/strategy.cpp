@@ -61,13 +61,14 @@ std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
 
 std::optional<FuelData> fuel(const Moment& now) {
     const auto litres = displayed_fuel(now.frame);
-    const float laps_left = now.fuel.laps_with(litres, now.frame.fuel_estimated_laps);
-    if (!litres && !(laps_left > 0)) return std::nullopt;
+    const auto reach = driving::shown_reach(now.fuel, litres, now.frame).value_or(driving::Reach{});
+    if (!litres && !(reach.laps > 0)) return std::nullopt;
     const auto known = now.fuel.best_known();
     return FuelData{.litres = litres,
                     .per_lap = known.per_lap,
                     .source = std::string(known.source),
-                    .laps_left = laps_left,
+                    .laps_left = reach.laps,
+                    .by_energy = reach.by_energy,
                     .needed = known.source == "baseline" ? needed_on_baseline(now, known.per_lap)
                                                          : now.driving.fuel_stop.needed};
 }
@@ -93,6 +94,7 @@ std::optional<PitStrategyData> pit_strategy(const Moment& now) {
 
 void PitStops::step(const Moment& now) {
     if (now.frame.is_in_pit || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
+    if (now.field.on_best_laps) return;  // there the garage is no stop
     for (const Car& car : now.field.cars) {
         Stints& stints = cars_[car.id];
         if (!is_on_track(car)) {

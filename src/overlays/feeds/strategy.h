@@ -12,12 +12,13 @@ struct FuelData {
     float per_lap = 0;
     std::string source;  // of per_lap
     float laps_left = 0;
+    bool by_energy = false;       // which ends before the fuel
     std::optional<float> needed;  // to the end of the race
 };
 constexpr auto description(Of<FuelData>) {
     using R = FuelData;
     return record("FuelData", field<&R::litres>(), field<&R::per_lap>(), field<&R::source>(),
-                  field<&R::laps_left>(), field<&R::needed>());
+                  field<&R::laps_left>(), field<&R::by_energy>(), field<&R::needed>());
 }
 
 struct PitStrategyData {

@@ -1,5 +1,7 @@
 #include "overlays/feeds/traces.h"
 
+#include "telemetry/frame/slide.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -41,8 +43,9 @@ void Traces::step(const telemetry::TelemetryData& frame) {
     append(input.steering, drawn(frame.steer_angle));
     append(oversteer.steering, drawn(frame.steer_angle));
     append(oversteer.g_lat, drawn(frame.g_lat));
-    const telemetry::Wheels* told = frame.wheel_slip.if_told();
-    const telemetry::Wheels slip = told ? *told : telemetry::Wheels{};
+    const telemetry::Told<telemetry::Wheels> told = slide_of(frame);
+    tells_balance = told.is_told();
+    const telemetry::Wheels slip = tells_balance ? *told.if_told() : telemetry::Wheels{};
     append(oversteer.balance, drawn(balance(frame, slip)));
     append(oversteer.front_slip, {drawn(slip[0]), drawn(slip[1])});
     append(oversteer.rear_slip, {drawn(slip[2]), drawn(slip[3])});
@@ -73,7 +76,8 @@ std::optional<ProximityRadarData> Radar::proximity_radar(const Moment& now) cons
         // A car that has left keeps its last place. One without a name is from a game that tells of the
         // others only where they are, and calls none of them active.
         const bool has_left = !car.is_active && !car.name.empty();
-        if (has_left || !car.world_position) continue;
+        const bool is_parked = car.pit_status == telemetry::CarLocation::InPitBox;
+        if (has_left || is_parked || !car.world_position) continue;
         const auto apart = [&](std::size_t axis) { return (*car.world_position)[axis] - (*own)[axis]; };
         const float x = apart(0), z = apart(2);
         if (std::hypot(x, z) <= range_m && std::fabs(apart(1)) < another_level_m)

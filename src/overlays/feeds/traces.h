@@ -49,6 +49,7 @@ public:
 
     InputTraceData input;
     OversteerTraceData oversteer;
+    bool tells_balance = false;  // the game does
 
 private:
     float balance(const telemetry::TelemetryData& frame, const telemetry::Wheels& slip);

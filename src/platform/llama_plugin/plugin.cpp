@@ -74,7 +74,9 @@ public:
         return text;
     }
 
-    bool ends_generation(Token token) const override { return llama_vocab_is_eog(vocabulary_, token); }
+    bool ends_generation(Token token) const override {
+        return llama_vocab_is_eog(vocabulary_, token) || llama_vocab_is_control(vocabulary_, token);
+    }
 
     Result<> create_context(const Context& wanted) override {
         llama_context_params parameters = llama_context_default_params();
@@ -88,7 +90,12 @@ public:
         });
     }
 
-    void clear_context() override { llama_memory_clear(llama_get_memory(context_.get()), true); }
+    bool truncate_context(std::size_t tokens) override {
+        llama_memory_t memory = llama_get_memory(context_.get());
+        if (tokens > 0 && llama_memory_seq_rm(memory, 0, static_cast<llama_pos>(tokens), -1)) return true;
+        llama_memory_clear(memory, true);
+        return tokens == 0;
+    }
 
     Result<> decode(std::span<const Token> tokens, bool predicts) override {
         std::vector<Token> copy(tokens.begin(), tokens.end());

@@ -135,6 +135,17 @@ std::uint8_t safety_car_of(std::uint8_t code) {
     return code < codes.size() ? codes[code] : safety_car::none;
 }
 
+// The game tells none. That of a race follows from the leader, whose lap is timed from the green on.
+std::uint8_t session_phase_of(const Packets& packets) {
+    if (!is_race(packets)) return session_phase::running;
+    const std::size_t leader = leading_car(packets).value_or(0);
+    if (has_finished(packets, leader)) return session_phase::over;
+    if (packets.safety_car() == session::formation_lap) return session_phase::formation_lap;
+    const Entry lap = packets.car(PacketId::lap_data, leader);
+    if (lap[lap_data::lap_time] > 0 || lap[lap_data::lap] > 1) return session_phase::running;
+    return packets.had_formation_lap() ? session_phase::pre_session : session_phase::pre_formation;
+}
+
 std::optional<std::uint8_t> flag_of(std::int8_t code) {
     switch (code) {
         case 0: return flag_status::none;
@@ -156,6 +167,7 @@ SessionContext session_context(const Packets& packets) {
     else
         context.time_remaining_ms = static_cast<float>(session[session::time_left]) * 1000;
     context.session_type = session_type_of(packets);
+    context.session_phase = session_phase_of(packets);
     context.track_temp = whole_degrees(session[session::track_temp]);
     context.ambient_temp = whole_degrees(session[session::air_temp]);
     context.safety_car_status = safety_car_of(packets.safety_car());

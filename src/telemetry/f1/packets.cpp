@@ -42,6 +42,7 @@ Result<> Packets::take(std::span<const std::byte> datagram) {
     packet.bytes.assign(datagram.begin(), datagram.end());
     if (type->id == PacketId::session && datagram.size() > session::safety_car.offset + 1)
         safety_car_ = fields[session::safety_car];
+    had_formation_lap_ |= safety_car_ == session::formation_lap;
     return {};
 }
 
@@ -50,6 +51,7 @@ void Packets::follow_session(std::uint64_t session) {
         target.info("[F1] Session change detected (UID {} -> {}), clearing cached data", session_, session);
         newest_.clear();
         safety_car_ = 0;
+        had_formation_lap_ = false;
     }
     session_ = session;
 }
@@ -59,6 +61,11 @@ void Packets::follow_end(PacketId id, Fields packet) {
     if (id == PacketId::final_classification
         || (id == PacketId::event && packet[event::code] == event::session_ended))
         is_session_over_ = true;
+}
+
+std::size_t Packets::player() const {
+    const Entry session = of(PacketId::session);
+    return player_ >= cars() && session[session::is_watched] == 1 ? session[session::watched_car] : player_;
 }
 
 Entry Packets::of(PacketId id) const {

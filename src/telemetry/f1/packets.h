@@ -44,9 +44,11 @@ public:
     // The game has said so, or that the driver sits in its menus. Otherwise its silence is a pause.
     [[nodiscard]] bool is_session_over() const { return is_session_over_; }
     [[nodiscard]] std::uint32_t frame() const { return frame_; }
-    [[nodiscard]] std::size_t player() const { return player_; }
+    // His car, or the one in the picture while he only watches.
+    [[nodiscard]] std::size_t player() const;
     [[nodiscard]] std::size_t cars() const { return in(format_, cars_of_format); }
     [[nodiscard]] std::uint8_t safety_car() const { return safety_car_; }
+    [[nodiscard]] bool had_formation_lap() const { return had_formation_lap_; }
 
 private:
     void follow_session(std::uint64_t session);
@@ -63,6 +65,7 @@ private:
     std::uint32_t frame_ = 0;
     std::size_t player_ = 0;
     std::uint8_t safety_car_ = 0;
+    bool had_formation_lap_ = false;
 };
 
 }

@@ -24,9 +24,8 @@ std::optional<float> progress(const Packets& packets, std::size_t car) {
 }
 
 std::optional<float> leaders_progress(const Packets& packets) {
-    for (std::size_t i = 0; i < packets.cars(); ++i)
-        if (packets.car(PacketId::lap_data, i)[l::position] == 1) return progress(packets, i);
-    return std::nullopt;
+    const auto leader = leading_car(packets);
+    return leader ? progress(packets, *leader) : std::nullopt;
 }
 
 bool takes_part(const Entry& lap) { return lap[l::result] == active || lap[l::result] == finished; }
@@ -135,6 +134,12 @@ OnTheRoad on_the_road(const Packets& packets, std::size_t car) {
 
 std::int32_t milliseconds(const Entry& laps, const lap_data::SplitTime& time) {
     return laps[time.minutes] * 60'000 + laps[time.ms];
+}
+
+std::optional<std::size_t> leading_car(const Packets& packets) {
+    for (std::size_t i = 0; i < packets.cars(); ++i)
+        if (packets.car(PacketId::lap_data, i)[l::position] == 1) return i;
+    return std::nullopt;
 }
 
 SessionOpponents standings(const Packets& packets) {

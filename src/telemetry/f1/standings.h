@@ -8,6 +8,7 @@ namespace telemetry::f1 {
 [[nodiscard]] bool is_race(const Packets& packets);
 [[nodiscard]] bool is_in_box(const Entry& lap);                            // or in the garage
 [[nodiscard]] bool has_finished(const Packets& packets, std::size_t car);  // a race
+[[nodiscard]] std::optional<std::size_t> leading_car(const Packets& packets);
 // Where a car is, in laps: the number turns at the line, also behind a race's last lap and on the way from
 // the grid or the garage, where the game leaves it as it is.
 struct OnTheRoad {

@@ -78,13 +78,46 @@ TEST_F(FreeQuestion, only_what_was_spoken_is_remembered) {
     EXPECT_EQ(ask_aloud("Well?"), "cmd.answer_unavailable");
     install("Push now.");
     voice = fail("TTS engine busy");
-    ask_aloud("Well?");
+    EXPECT_EQ(ask_aloud("Well?"), "Push now.") << "and nothing after it";
     EXPECT_TRUE(log.has("Failed to process voice command: TTS engine busy"));
     voice = {};
     EXPECT_EQ(ask_aloud("Well?"), "Push now.");
     EXPECT_EQ(log.count("(max 120 tokens, 0 history exchanges)"), 5U);
     ask_aloud("And now?");
     EXPECT_TRUE(log.has("(max 120 tokens, 1 history exchanges)"));
+}
+
+TEST_F(FreeQuestion, is_heard_even_if_there_is_no_model) {
+    const VoiceCommand question{.kind = VoiceCommand::Kind::free_form, .words = "who is behind me?"};
+    EXPECT_EQ(ask_aloud(question.words), "cmd.answer_unavailable");
+    EXPECT_THAT(answers.answer_in_writing(question).error().text, StartsWith("Failed to load model: "));
+}
+
+// The model's reply depends on every token that it has read, and on where the reading was interrupted.
+TEST_F(FreeQuestion, gets_the_reply_that_an_empty_context_gives) {
+    install("Fine.", "noise");
+    const std::string fixed = repeated("Keep it short. ", 100);
+    const auto reply = [&](LLMEngine& engine, const std::string& session) {
+        return engine.generate({.prompt = "Why?", .max_tokens = 20, .system_prompt = fixed + session}, {})
+            .value();
+    };
+    LLMEngine engine = LLMEngine::load({model_file, folder, true}).value();
+    engine.read_ahead(fixed, [] { return false; });
+    for (const char* session : {"Lap 3", "Lap 4", "Lap 4", "Lap 5 of 20"}) {
+        LLMEngine fresh = LLMEngine::load({model_file, folder, true}).value();
+        EXPECT_EQ(reply(engine, session), reply(fresh, session)) << session;
+    }
+    EXPECT_EQ(log.count("384 are known"), 4U) << log.text();
+    LLMEngine other = LLMEngine::load({model_file, folder, true}).value();
+    EXPECT_NE(reply(other, "Lap 3"), reply(engine, "Lap 4"));
+}
+
+TEST_F(FreeQuestion, finds_the_beginning_read_after_a_load_by_request) {
+    install("Fine by me.");
+    ASSERT_TRUE(model.load(LoadFor::request));
+    while (!log.has("are known")) std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(ask("Well?", SessionSummary{}), "Fine by me.");
+    EXPECT_EQ(log.count(" 0 are known"), 1U);
 }
 
 TEST_F(FreeQuestion, a_quick_one_needs_no_model_and_has_it_loaded_afterwards) {

@@ -23,6 +23,7 @@ const Texts texts{1,
                      {"voice.weakness_focus", {"{advice} {time}"}},
                      {"voice.weakness_focus_no_cost", {"{advice}"}},
                      {"voice.fuel_report", {"{liters} for {laps}"}},
+                     {"voice.fuel_report_by_energy", {"{liters}, energy for {laps}"}},
                      {"voice.fuel_report_last_burn", {"{liters} at {burn}"}},
                      {"voice.tire_report", {"{fl} {fr} {rl} {rr}"}},
                      {"corner.turn_n", {"T{n}"}},
@@ -67,6 +68,7 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     const auto of_fuel = [](const Summary::Fuel& tank) { return answer(fuel, {.fuel = tank}); };
     EXPECT_EQ(of_fuel({}), "voice.no_fuel_data");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 16.6F, .last_lap_burn = 2}), "41.2 for 16");
+    EXPECT_EQ(of_fuel({.litres = 40, .laps = 7.5F, .energy_ends_first = true}), "40.0, energy for 7");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0L");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 0}), "voice.fuel_report_no_estimate");
 

@@ -32,6 +32,7 @@ TEST(ChatFormat, keeps_of_a_reply_what_can_be_spoken) {
         {"By the SESSION CONTEXT you are fast.", ""},
         {"Good lap. You lost time in", "Good lap."},
         {"Pace is 1.5 seconds off", "Pace is 1.5 seconds off"},
+        {"1. Brake later. 2. Lift in turn 3. 3.", "1. Brake later. 2. Lift in turn 3."},
         {"अच्छा लैप। और", "अच्छा लैप।"},
         {"良い。もっと", "良い。もっと"},
         {"Great lap! 🏁", "Great lap!"},

@@ -38,7 +38,6 @@ TEST(Phrases, the_first_rule_that_fits_wins) {
         {"Turn (uh) 5", "How is my Turn 5?"},
         {"turn left at corner +12", "How is my Turn 12?"},
         {"tyres in turn 5", "How are my tires?"},
-        {"turn 5?", "turn 5?"},
         {"turn 18446744073709551616", "turn 18446744073709551616"},
         {"brakes?", "how are my brakes"},
         {"brake balance", "what is my brake bias"},
@@ -48,6 +47,36 @@ TEST(Phrases, the_first_rule_that_fits_wins) {
     for (const auto& [said, meant] : cases)
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
     EXPECT_EQ(clean_transcript(" [BLANK_AUDIO] (engine) "), "");
+}
+
+// What a real speech model has written of them
+TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Turn five.", "How is my Turn 5?"},
+        {"Turn 5?", "How is my Turn 5?"},
+        {"Corner 3.", "How is my Turn 3?"},
+        {"How is my turn 12?", "How is my Turn 12?"},
+        {"turn one up", "turn one up"},
+        {"turn twenty one", "turn twenty one"},
+        {"Is there a yellow flag in turn 4?", "is there a yellow flag in turn 4?"},
+        {"T.C. up", "More TC."},
+        {"T-C-Up", "More TC."},
+        {"TC-down.", "Less TC."},
+        {"Less A.B.S.", "Less ABS."},
+        {"Can I lower T.C.?", "can i lower t.c.?"},
+        {"tc, more or less?", "tc, more or less?"},
+        {"Should I raise TC?", "should i raise tc?"},
+        {"why?", "why?"},
+        {"breaks", "how are my brakes"},
+        {"Break bias.", "what is my brake bias"},
+        {"Breakbias", "what is my brake bias"},
+        {"porque soy lento", "Why am I slow?"},
+        {"por que estou lento", "Why am I slow?"},
+        {"Warum bin ich so langsam?", "Why am I slow?"},
+        {"concentrazione", "What should I focus on?"},
+    };
+    for (const auto& [heard, meant] : cases)
+        EXPECT_EQ(match_voice_command(clean_transcript(heard)).question_text(), meant) << heard;
 }
 
 TEST(Phrases, every_example_of_the_page_is_understood_as_what_it_stands_for) {

@@ -60,6 +60,16 @@ TEST_F(Recogniser, understands_what_was_said_while_it_listened) {
     EXPECT_FALSE(recogniser.status().loaded);
 }
 
+TEST_F(Recogniser, knows_when_nobody_speaks) {
+    const std::string tokenizer = content("tokenizer.json");
+    for (const auto& [token, heard] :
+         {std::pair("<|nospeech|>", "nothing"), {"<|nocaptions|>", "nothing"}, {"<|other|>", "you"}}) {
+        put("tokenizer.json", replace_all(tokenizer, "<|nospeech|>", token));
+        ASSERT_TRUE(recogniser.run_whisper_load({}));
+        EXPECT_EQ(hear(tone_of_phrase(8)), heard) << token;
+    }
+}
+
 TEST_F(Recogniser, takes_whatever_a_microphone_delivers) {
     ASSERT_TRUE(recogniser.run_whisper_load({}));
     EXPECT_EQ(hear(std::vector<float>(16'000, NAN)), "nothing");
@@ -143,7 +153,7 @@ TEST_F(Recogniser, the_spectrogram_of_a_tone_has_its_known_levels) {
     // Amplitude 0.5 under a Hann window of 400: 50 in its own bin and 25 in both neighbours.
     const float loudest = std::log10(50.0F * 50 + 2 * 25 * 25);
     const auto levels = log_mel_spectrogram(tone_of_phrase(2), bank);
-    ASSERT_EQ(levels.size(), 8 * mel_frames);
+    ASSERT_EQ(levels.size(), 9 * mel_frames);
     EXPECT_NEAR(levels[2 * mel_frames + 50], (loudest + 4) / 4, 1e-4);
     EXPECT_NEAR(levels[2 * mel_frames + 102], (loudest - 8 + 4) / 4, 1e-3) << "the floor, behind its end";
     EXPECT_GT(levels[2 * mel_frames + 101], 0) << "a frame has its moment in the middle";

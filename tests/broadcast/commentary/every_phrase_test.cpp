@@ -4,7 +4,7 @@
 #include "broadcast/commentary/quiet_spells.h"
 #include "broadcast/commentary/replays.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 
@@ -177,6 +177,9 @@ std::vector<Discussion> every_discussion() {
     return all;
 }
 
+// Nothing was missing, and no sentence begins small.
+const auto is_whole = testing::Not(testing::ContainsRegex("[{}]|  |^[a-z]|[.!?] [a-z]"));
+
 struct EveryPhrase : testing::Test {
     const Pools pools = *Pools::read();
     const tracks::TrackBriefings briefings = tracks::built_in_track_briefings();
@@ -196,10 +199,7 @@ TEST_F(EveryPhrase, of_a_job_has_its_lines_whole) {
         EXPECT_EQ(phrase.key, key);
         const auto all = all_lines(pools, phrase);
         EXPECT_EQ(all.size(), 20) << key;
-        for (const std::string& line : all) {
-            EXPECT_EQ(line.find_first_of("{}"), std::string::npos) << line;
-            EXPECT_EQ(line.find("  "), std::string::npos) << line;  // nothing was missing
-        }
+        for (const std::string& line : all) EXPECT_THAT(line, is_whole);
     }
     EXPECT_EQ(kinds.size(), std::variant_size_v<Happening>);
 }
@@ -219,7 +219,7 @@ TEST_F(EveryPhrase, is_put_together_from_its_parts) {
               "Ann crosses the line to win it! The top step of the podium belongs to Ann.");
     EXPECT_EQ(line("race_finish", 1),
               "Ann wins the race! Bea finishes second and Cat third. Dan had the fastest lap.");
-    EXPECT_EQ(line("finishing_order", 1), "fourth, Dan. fifth, Eve. sixth, Fay.");
+    EXPECT_EQ(line("finishing_order", 1), "Fourth, Dan. Fifth, Eve. Sixth, Fay.");
     EXPECT_EQ(line("finishing_order", 2), "Further back, Dan in fourth, Eve in fifth and Fay in sixth.");
     EXPECT_EQ(line("batched_overtakes", 1), "It's all kicking off out there! Bea is up to fifth.");
     EXPECT_EQ(line("batched_overtakes", 2), "Cars everywhere! The order is changing!");
@@ -247,8 +247,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
         EXPECT_TRUE(phrase->key == key || key.empty()) << phrase->key << " " << key;
         const auto all = all_lines(pools, *phrase);
         EXPECT_EQ(all.size(), count) << phrase->key;
-        for (const std::string& line : all)
-            EXPECT_TRUE(line.find_first_of("{}") == line.npos && line.find("  ") == line.npos) << line;
+        for (const std::string& line : all) EXPECT_THAT(line, is_whole);
         asked_for.insert(phrase->pools.begin(), phrase->pools.end());
         asked_for.insert(phrase->tails.begin(), phrase->tails.end());
         if (!phrase->second.empty()) asked_for.insert(phrase->second);

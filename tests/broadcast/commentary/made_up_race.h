@@ -110,7 +110,7 @@ private:
 
     void tick() {
         clock_ms += 33;
-        race.frame.timestamp = clock_ms / 1000.0;
+        race.tick.now = clock_ms / 1000.0;
         race.frame.session.session_elapsed_ms =
             shows_clock ? std::optional(static_cast<float>(clock_ms)) : std::nullopt;
         while (!script_.empty() && script_.begin()->first <= now())

@@ -332,6 +332,59 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     EXPECT_TRUE(log.has("[COMMENTARY] stop for car 2 skipped, its accident was just called"));
 }
 
+// The last phase begins before the leader is home, and the game renews places a lap late.
+TEST_F(Calls, the_finish_as_it_happens_at_the_line) {
+    for (const bool all_come_home : {true, false}) {
+        race.tick.game = names::GameKind::IRacing;
+        race.frame.session.session_phase = phases::pre_session;
+        set_order({0, 1, 2, 3});
+        start_race();
+        for (std::int32_t id = 0; id < 4; ++id) car(id).best_lap_time_ms = 20'000;
+        const auto finish = [&](std::int32_t id) {
+            car(id).has_finished = true;
+            run_until(now() + 0.5);
+        };
+        for (std::int32_t id = 0; id < 4; ++id) car(id).has_finished = false;
+        run_until(now() + 20);
+        said.clear();
+        race.frame.session.session_phase = phases::over;
+        run_until(now() + 3);
+        EXPECT_TRUE(said.empty()) << "nobody is home";
+        finish(0);
+        finish(2);  // has passed car 1 in the last corner
+        finish(1);
+        if (all_come_home) finish(3);
+        run_until(now() + 10);
+        EXPECT_EQ(count("race_finish"), all_come_home ? 1 : 0);
+        run_until(now() + 60);
+        EXPECT_EQ(count("finisher"), 3);
+        EXPECT_THAT(lead_line(0).text, HasSubstr(driver_of(0)));
+        EXPECT_THAT(lead_line(1).text, HasSubstr(driver_of(2)));
+        EXPECT_THAT(lead_line(2).text, HasSubstr(driver_of(1)));
+        EXPECT_EQ(count("race_finish"), 1);
+    }
+}
+
+TEST_F(Calls, no_winner_who_has_a_lap_to_go) {
+    start_race();
+    enter_cars(3);
+    for (std::int32_t id = 0; id < 3; ++id) car(id).lap_distance = 0.99F;
+    run_until(20);
+    said.clear();
+    car(0).lap_distance = 0.001F;
+    run_until(20.5);
+    race.frame.session.session_phase = phases::over;  // the time is up
+    run_until(40);
+    for (std::int32_t id = 1; id < 3; ++id) car(id).lap_distance = 0.001F;
+    run_until(60);
+    EXPECT_EQ(count("finisher"), 0);
+    for (std::int32_t id = 0; id < 3; ++id) car(id).lap_distance = 0.9F;
+    run_until(61);
+    car(0).lap_distance = 0.001F;
+    run_until(70);
+    EXPECT_EQ(count("finisher"), 1);
+}
+
 // A pause is no new start, and a red flag no finish.
 TEST_F(Calls, know_the_phases_of_le_mans_ultimate) {
     race.tick.game = names::GameKind::LMU;
@@ -347,18 +400,37 @@ TEST_F(Calls, know_the_phases_of_le_mans_ultimate) {
     phase_until(phases::running, 80);
     EXPECT_EQ(count("race_start") + count("race_finish"), 0);
     phase_until(phases::over, 100);
+    EXPECT_EQ(count("race_finish"), 0) << "nobody has crossed the line";
+    for (std::int32_t id = 0; id < 6; ++id) car(id).has_finished = true;
+    run_until(120);
     EXPECT_EQ(count("race_finish"), 1);
-    EXPECT_EQ(count("finisher"), 0);
 }
 
 TEST_F(Calls, need_no_clock_of_the_session) {
+    using enum names::GameKind;
     shows_clock = false;
+    for (const names::GameKind game : {AMS2, IRacing, RaceRoom, F1}) {
+        race.tick.game = game;
+        race.frame.session.session_phase = phases::pre_session;
+        run_until(now() + 10);
+        said.clear();
+        start_race();
+        car(2).speed = 0;
+        run_until(now() + 20);
+        EXPECT_EQ(count("accident"), 1) << static_cast<int>(game);
+        car(2).speed = 200;
+        run_until(now() + 60);
+    }
+}
+
+TEST_F(Calls, open_a_session_only_when_it_begins) {
     race.tick.game = names::GameKind::AMS2;
-    start_race();
+    race.frame.session.session_type = telemetry::session_type::qualifying;
+    race.frame.session.session_phase = phases::running;
+    shows_clock = false;
+    enter_cars(3);
     run_until(20);
-    report(Type::Penalty, 2);
-    run_until(22);
-    EXPECT_THAT(called(), testing::ElementsAre("20.0 penalty"));
+    EXPECT_EQ(count("session_start"), 0) << "the program has just found the game";
 }
 
 TEST_F(Calls, survive_what_games_may_send) {

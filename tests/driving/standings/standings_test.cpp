@@ -41,6 +41,21 @@ TEST(Gaps, are_seconds_on_the_road) {
     EXPECT_FALSE(field().gap_to_behind);
 }
 
+TEST(Gaps, beyond_the_last_minute_go_by_a_normal_lap) {
+    telemetry::TelemetryData frame{.lap_number = 5};
+    frame.normalized_position = 0.1F;
+    OpponentData leader = car(5, 1, 5, 0.9F);
+    frame.opponents = {.player_position = 2, .total_cars = 2};
+    for (const auto& [speed, last_lap, gap] :
+         {std::tuple(290.F, 100'000, 80.F), {60.F, 100'000, 80.F}, {290.F, 130'000, 88.F}}) {
+        leader.speed = speed;
+        leader.best_lap_time_ms = 100'000;
+        leader.last_lap_time_ms = last_lap;  // once through the pits
+        frame.opponents.opponents = {leader};
+        EXPECT_NEAR(Standings().step(frame, 5000, 0).gap_to_leader.value(), gap, 0.01);
+    }
+}
+
 // Two cars, two seconds apart, that brake for a corner and cross the line behind it
 TEST(Gaps, do_not_shrink_in_a_corner) {
     const auto place_at = [](double time) {

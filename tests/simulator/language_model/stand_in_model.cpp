@@ -1,16 +1,18 @@
-// stand-in-model FILE REPLY [endless]
+// stand-in-model FILE REPLY [endless | noise]
 //
 // Writes a language model with the real vocabulary that gives this reply to every prompt; no token may stand
 // in it twice. All weights of its one layer are zero, so each token depends on the last one only: the line
 // feeds that end a prompt lead to the reply's first token, and its last leads to the end, or back to the
-// first.
+// first. With noise for weights, what it says is nonsense, but depends on every token before.
 #include <ggml-cpp.h>
 #include <llama-cpp.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <random>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace {
@@ -33,7 +35,10 @@ struct Vocabulary {
     }
 };
 
-bool write_model(const char* file, const std::vector<llama_token>& chain, std::size_t words) {
+enum class Weights { chain, noise };
+
+bool write_model(const char* file, const std::vector<llama_token>& chain, std::size_t words,
+                 Weights weights) {
     const std::size_t width = (chain.size() / 32 + 1) * 32, feed_forward = 32;
     const gguf_context_ptr vocabulary(gguf_init_from_file(VOCABULARY, {.no_alloc = true, .ctx = nullptr}));
     const gguf_context_ptr model(gguf_init_empty());
@@ -69,13 +74,19 @@ bool write_model(const char* file, const std::vector<llama_token>& chain, std::s
         std::swap(row[i], row[width - 1]);
         output[static_cast<std::size_t>(chain[i + 1]) * width + i] = 8;
     }
+    std::minstd_rand random;
+    std::uniform_real_distribution<float> noise(-1, 1);
+    for (ggml_tensor* tensor = ggml_get_first_tensor(tensors.get()); weights == Weights::noise && tensor;
+         tensor = ggml_get_next_tensor(tensors.get(), tensor))
+        std::generate_n(static_cast<float*>(tensor->data), ggml_nelements(tensor),
+                        [&] { return noise(random); });
     return gguf_write_to_file(model.get(), file, false);
 }
 
 }
 
 int main(int count, char** arguments) {
-    if (count < 3) return std::puts("stand-in-model FILE REPLY [endless]"), 2;
+    if (count < 3) return std::puts("stand-in-model FILE REPLY [endless | noise]"), 2;
     llama_log_set([](ggml_log_level, const char*, void*) {}, nullptr);
     const Vocabulary vocabulary;
     std::vector<llama_token> chain = vocabulary.tokens(arguments[2]);
@@ -84,6 +95,9 @@ int main(int count, char** arguments) {
 
     const std::filesystem::path file = absolute(std::filesystem::path(arguments[1]));
     create_directories(file.parent_path());
-    if (!write_model(file.c_str(), chain, static_cast<std::size_t>(vocabulary.size()))) return 1;
+    const bool is_noise = count > 3 && std::string_view(arguments[3]) == "noise";
+    if (!write_model(file.c_str(), chain, static_cast<std::size_t>(vocabulary.size()),
+                     is_noise ? Weights::noise : Weights::chain))
+        return 1;
     resize_file(file, 900 << 20);  // the program deletes smaller ones; the hole takes no space
 }

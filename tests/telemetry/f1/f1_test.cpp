@@ -163,6 +163,36 @@ TEST_F(F1Frame, lists_who_takes_part) {
     EXPECT_FALSE(read.gap_to_leader || read.gap_to_ahead);
 }
 
+TEST_F(F1Frame, knows_the_phase_of_a_race_by_its_leader) {
+    session.fields.set(Byte{35}, 15);
+    laps.fields.set(Byte{car(7, 57, 32)}, 1);
+    laps.fields.set(Byte{car(7, 57, 33)}, 1);
+    const auto phase = [&](std::uint8_t safety_car, std::uint32_t lap_time, std::uint8_t result) {
+        session.fields.set(Byte{153}, safety_car);
+        laps.fields.set(Field<std::uint32_t>{car(7, 57, 4)}, lap_time);
+        laps.fields.set(Byte{car(7, 57, 45)}, result);
+        return frame().session.session_phase;
+    };
+    EXPECT_EQ(phase(0, 0, 2), session_phase::pre_formation);
+    EXPECT_EQ(phase(3, 0, 2), session_phase::formation_lap);
+    EXPECT_EQ(phase(0, 0, 2), session_phase::pre_session);
+    EXPECT_EQ(phase(0, 100, 2), session_phase::running);
+    EXPECT_EQ(phase(0, 0, 3), session_phase::over);
+    session.fields.set(Byte{35}, 5);
+    EXPECT_EQ(phase(0, 0, 2), session_phase::running) << "qualifying";
+}
+
+TEST_F(F1Frame, is_of_the_car_in_the_picture_while_somebody_watches) {
+    for (Packet* packet : {&laps, &telemetry, &status, &session, &damage}) packet->fields.set(Byte{27}, 255);
+    session.fields.set(Byte{44}, 1);
+    session.fields.set(Byte{45}, 2);
+    laps.fields.set(Byte{car(2, 57, 32)}, 7);
+    telemetry.fields.set(Field<std::uint16_t>{car(2, 60, 0)}, 84);
+    const TelemetryData read = frame();
+    EXPECT_EQ(std::tuple(read.speed, read.opponents.player_position, read.opponents.focused_car_id),
+              std::tuple(84, 7, 2));
+}
+
 TEST(F1Packets, are_checked_by_format) {
     Packets packets;
     const auto take = [&](std::size_t size, std::uint16_t format = 2024, std::uint8_t id = 0) {

@@ -73,6 +73,19 @@ test("a frame follows the units, waits for the layout, fades and forgets", async
   expect(container.querySelector("main")!.style.opacity).toBe("0");
 });
 
+test("a window hears whether its overlay draws anything", async () => {
+  let to!: Parameters<Source["listen"]>[0];
+  const told: boolean[] = [];
+  const source = { listen: async (hear) => void (to = hear), texts: async (_) => texts, draws: (anything) => void told.push(anything) } as Source;
+  render(Frame, { key: "steering_smoothness", source });
+  to.look({ language: "de", layout_ready: true } as OverlayLook);
+  for (const rate of [null, 1.2, 1.3, null]) {
+    to.feeds({ steering_smoothness: { ...samples.steering_smoothness!, rate } });
+    await settled();
+  }
+  expect(told).toEqual([false, true, false]);
+});
+
 test("the penalty overlay asks race control by itself, and a new session does not end its card", async () => {
   let to!: Parameters<Source["listen"]>[0];
   const penalties = [{ id: "1", race_number: "82", label_long: "Drive-through penalty" }];
@@ -97,6 +110,7 @@ test("a tower that is too short keeps the top three and the own car", () => {
 test.each([
   [{ stop_kind: 0 }, "Sprit reicht bis ins Ziel"],
   [{ feasibility: "marginal", save_per_lap: 0.4, stops_missing: 0 }, "Spar 0,40 L pro Runde"],
+  [{ feasibility: "impossible", save_per_lap: 0, litres_to_add: 0, stop_lap: 18 }, "Box in Runde 18"],
   [{ feasibility: "critical", splash: true, stops_missing: 0 }, "Box in Runde 14, tank 42 L"],
   [{ stop_kind: 2 }, undefined],
 ])("the order for %o", (plan, words) => {

@@ -25,6 +25,8 @@ export function pitOrder(plan: PitStrategyData, kit: Kit) {
   const saves = !plan.splash && plan.feasibility !== "impossible" && (token !== "ink" || plan.save_per_lap <= 0.3);
   const words = saves && !plan.stops_missing
     ? kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) })
-    : kit.say("box", { lap: plan.stop_lap, fuel: kit.fuelToAdd(plan.litres_to_add) });
+    : plan.litres_to_add > 0
+      ? kit.say("box", { lap: plan.stop_lap, fuel: kit.fuelToAdd(plan.litres_to_add) })
+      : kit.say("box_only", { lap: plan.stop_lap });
   return { words, colour: `var(--${token})` };
 }

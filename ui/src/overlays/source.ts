@@ -11,4 +11,5 @@ export interface Source {
   keepsLast?: boolean; // nothing fades when the feeds end
   badge?: (maker: string) => string;
   drag?(start: PointerEvent): void;
+  draws?(anything: boolean): void; // hears it once it is known, and whenever it changes
 }

@@ -46,6 +46,7 @@ const source: Source = {
   briefing: (trackName) => program.get_track_briefing({ trackName }),
   raceControl: (since) => program.get_race_control_feed({ since }),
   drag,
+  draws: (anything) => void program.overlay_draws({ anything }),
 };
 
 reportFaults();

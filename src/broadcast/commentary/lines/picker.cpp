@@ -18,7 +18,7 @@ std::size_t count_lines(const Pools& pools, const Phrase& phrase) {
 
 // "{position} for {driver}" begins with a number word, which may begin any sentence of the line.
 std::string filled(std::string_view line, const NamedValues& values) {
-    constexpr std::array number_words{"{position}", "{to}", "{places}"};
+    constexpr std::array number_words{"{position}", "{to}", "{from}", "{in}", "{places}"};
     std::string text;
     while (!line.empty()) {
         const std::size_t end = std::min(line.find_first_of(".!?"), line.size());

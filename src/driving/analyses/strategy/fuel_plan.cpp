@@ -25,12 +25,12 @@ std::optional<float> fuel_needed_for_race(float per_lap, std::string_view source
 
 FuelStopPlan fuel_stop_plan(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
-    const auto reach = fuel_laps(tick);
+    const auto reach = fuel_laps(tick) ? reach_with(fuel_laps(tick), frame.session) : std::nullopt;
     auto needed = fuel_to_the_end(tick);
     const float *fuel = frame.fuel.if_told(), *tank = frame.fuel_capacity.if_told();
     if (!tick.race || !reach || !needed || !fuel) return {};
     // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
-    const bool stops = *needed > *fuel;
+    const bool stops = *needed > *fuel || reach->ends_by_energy(tick.laps_to_go);
     const float to_the_end = *needed;
     if (!(frame.session.total_race_laps > 0))
         needed =
@@ -38,7 +38,7 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
                                  frame.session.time_remaining_ms.value_or(0) / 1000, tick.pace.value_or(0))
                 .value_or(*needed);
     const float missing = std::max(*needed - *fuel, 0.0F);
-    auto stop_lap = last_lap_with(tick, *reach);
+    auto stop_lap = last_lap_with(tick, reach->laps);
     if (const auto owed = mandatory_stop(tick))
         stop_lap = std::min(stop_lap, frame.lap_number + owed->chances - 1);
     return {.kind = stops ? FuelStopPlan::Kind::stop : FuelStopPlan::Kind::no_stop,

@@ -131,7 +131,8 @@ void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return;
     const Outlook outlook{*tick.laps_to_go, *reach, std::max(*needed - *fuel, 0.0F), *tick.fuel_per_lap};
-    const Grade now = grade(tick, outlook);
+    const bool energy_ends = reach_with(reach, tick.frame.session)->ends_by_energy(outlook.laps);
+    const Grade now = energy_ends ? Grade::impossible : grade(tick, outlook);
     snapshot.fuel = {
         .feasibility = words[static_cast<std::size_t>(now)],
         .litres_short = outlook.missing,

@@ -1,5 +1,6 @@
 #include "driving/analyses/strategy/reach.h"
 
+#include "driving/laps/fuel_tracker.h"
 #include "driving/laps/laps_to_go.h"
 
 #include <algorithm>
@@ -28,6 +29,12 @@ std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry:
     if (energy_laps > 0 && std::isfinite(energy_laps) && (!fuel_laps || energy_laps < *fuel_laps))
         return Reach{energy_laps, true};
     return fuel_laps ? std::optional(Reach{*fuel_laps}) : std::nullopt;
+}
+
+std::optional<Reach> shown_reach(const FuelTracker& fuel, std::optional<float> litres,
+                                 const telemetry::TelemetryData& frame) {
+    const float laps = fuel.laps_with(litres, frame.fuel_estimated_laps);
+    return reach_with(laps > 0 ? std::optional(laps) : std::nullopt, frame.session);
 }
 
 }

@@ -5,6 +5,8 @@
 
 namespace driving {
 
+class FuelTracker;
+
 // How far the car gets: on its fuel or, where the rules ration it, on its energy, whichever ends first.
 struct Reach {
     float laps = 0;
@@ -14,9 +16,16 @@ struct Reach {
     [[nodiscard]] bool is_enough(std::optional<float> laps_to_go) const {
         return laps_to_go && (laps >= *laps_to_go + 0.5F || (*laps_to_go <= 2 && laps >= *laps_to_go));
     }
+    // Whatever fuel is left
+    [[nodiscard]] bool ends_by_energy(std::optional<float> laps_to_go) const {
+        return by_energy && !is_enough(laps_to_go);
+    }
 };
 [[nodiscard]] std::optional<Reach> reach_with(std::optional<float> fuel_laps,
                                               const telemetry::SessionContext& session);
+// As pages, overlays and answers tell it, so that they agree. `litres`: none where the game tells none.
+[[nodiscard]] std::optional<Reach> shown_reach(const FuelTracker& fuel, std::optional<float> litres,
+                                               const telemetry::TelemetryData& frame);
 
 // What it takes to the end of the race, in litres, with a reserve
 [[nodiscard]] std::optional<float> fuel_to_the_end(const Tick& tick);

@@ -1,5 +1,6 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_level.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/fuel_strategy.h"
 #include "driving/driving_snapshot.h"
 #include "driving/tick_maker.h"
@@ -159,6 +160,18 @@ TEST_F(FuelPlan, a_saving_that_nobody_can_drive_is_no_advice) {
     at_lap(18, 3.5F);  // 1.9 laps, and three to go
     tick.fuel_per_lap = 1.8F;
     EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_now"}) << "0.7 l a lap are 40 % here";
+    DrivingSnapshot shown;
+    analysis.publish(tick, shown);
+    EXPECT_EQ(shown.fuel.feasibility, "impossible");
+}
+
+TEST_F(FuelPlan, a_stop_for_energy_takes_no_fuel) {
+    frame.session.ve_fraction = 0.3F;
+    frame.session.ve_per_lap = 0.04F;
+    at_lap(11, 40);
+    const FuelStopPlan plan = fuel_stop_plan(tick);
+    EXPECT_EQ(std::tuple(plan.kind, plan.stop_lap, plan.litres_to_add),
+              std::tuple(FuelStopPlan::Kind::stop, 17, 0));
     DrivingSnapshot shown;
     analysis.publish(tick, shown);
     EXPECT_EQ(shown.fuel.feasibility, "impossible");
