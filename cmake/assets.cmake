@@ -24,14 +24,15 @@ foreach(name ${names})
   pack_asset(${name} ${folder} ${folder}/${name})
 endforeach()
 
-# Thousands of baseline setups follow from two short sheets
+# Thousands of baseline setups follow from three short sheets
 set(made ${CMAKE_BINARY_DIR}/made_assets)
 set(setup_tables acc_cars acc_baselines ac_baselines lmu_baselines raceroom_baselines)
 list(TRANSFORM setup_tables REPLACE ".+" "setups/\\0.json")
 list(TRANSFORM setup_tables PREPEND ${made}/ OUTPUT_VARIABLE files)
 set(maker ${CMAKE_SOURCE_DIR}/tools/make_setup_tables.py)
 add_custom_command(OUTPUT ${files} COMMAND python3 ${maker} ${folder}/setups/sheets ${made}/setups
-  DEPENDS ${maker} ${folder}/setups/sheets/cars.txt ${folder}/setups/sheets/tracks.txt VERBATIM)
+  DEPENDS ${maker} ${folder}/setups/sheets/cars.txt ${folder}/setups/sheets/tracks.txt
+  ${folder}/setups/sheets/acc_drivers.txt VERBATIM)
 foreach(name ${setup_tables})
   pack_asset(${name} ${made} ${made}/${name})
 endforeach()

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""make_setup_tables.py SHEETS OUT: the car catalogue and the baseline setups, from cars.txt and tracks.txt."""
+"""make_setup_tables.py SHEETS OUT: the car catalogue and the baseline setups, from the three sheets."""
 import json
 import sys
 from pathlib import Path
@@ -11,6 +11,7 @@ PRESETS = {
     "wet": {"wing": 2, "tc": 2, "abs": 4, "springs": -2, "bars": (-1, -2), "dampers": -2, "height": 4},
 }
 WET_PSI = (27.5, 27.0)
+DAMPERS = ("slow_bump", "fast_bump", "slow_rebound", "fast_rebound")
 USUAL_SPEED = 160  # km/h, at which a start fits as it is
 
 # The last clicks of the simulators that publish no ranges, as in game_limits.json
@@ -53,10 +54,18 @@ def wheels(value):
     return [front, front, rear, rear]
 
 
+def each_axle(function, value, *others):
+    both = tuple(map(function, *map(axles, (value, *others))))
+    return both if any(isinstance(each, tuple) for each in (value, *others)) else both[0]
+
+
+def within(value, low, high):
+    return each_axle(lambda v, least, most: max(least, min(v, most)), value, low, high)
+
+
 def moved(value, by, last):
     """Within the car's clicks."""
-    both = tuple(max(0, min(v + b, top)) for v, b, top in zip(axles(value), axles(by), axles(last)))
-    return both if isinstance(value, tuple) else both[0]
+    return within(each_axle(int.__add__, value, by), 0, last)
 
 
 def row_of(table, car):
@@ -72,10 +81,34 @@ def start_of(table, car, engines):
     return start
 
 
+def acc_last(cars, car, drivers):
+    """The last click of each setting: at least the one that somebody drives, and for the wing just that."""
+    last = row_of(cars["acc_ranges"], car)
+    last.update({name: last["dampers"] for name in DAMPERS})
+    for name, used in drivers.items():
+        if name == "wing":
+            last[name] = used["most"]
+        elif name in last and name != "steering":
+            last[name] = each_axle(max, last[name], used["most"])
+    return last
+
+
+def acc_start(cars, car, drivers):
+    """That of the class, or the middle of what drivers use."""
+    start = {"splitter": 0, **start_of(cars["acc_start"], car, cars["engines"])}
+    start.update({name: start["dampers"] for name in DAMPERS})
+    start.update({name: used["middle"] for name, used in drivers.items() if name not in ("toe", "bias")})
+    if drivers:
+        low, _, click = span(car["bias"])
+        start["bias"] = (low + click * drivers["bias"]["middle"]) / 10 - car["bias_offset"]
+        start["toe"] = each_axle(int.__sub__, drivers["toe"]["middle"], car["zero_toe"])
+    return start
+
+
 def for_track(track, wing_clicks):
     speed = 3.6 * track["length"] / track["lap"]
     return {"wing": round(wing_clicks * (USUAL_SPEED - speed) / 100), "height": track["kerbs"] + track["bumps"],
-            "springs": -(track["bumps"] // 2)}
+            "springs": -(track["bumps"] // 2), "fast_bump": -track["kerbs"]}
 
 
 def tuned(start, last, *changes):
@@ -96,17 +129,20 @@ def span(text):
 
 def acc_ranges(car, last):
     def up_to(value, **more):
-        return [{"max": top, "implicit_zero_min": True, **more} for top in dict.fromkeys(axles(value))]
+        tops = axles(value) if len(set(axles(value))) > 1 else axles(value)[:1]
+        return [{"max": top, "implicit_zero_min": True, **more} for top in tops]
 
     def between(text, **more):
         return [dict(zip(("min", "max", "click"), span(text)), **more)]
 
     ranges = {name: up_to(last[column]) for name, column in {
-        "rear_wing": "wing", "ride_height": "height", "brake_duct_front": "ducts", "brake_duct_rear": "ducts",
-        "camber": "camber", "toe_front": "toe", "toe_rear": "toe", "caster": "caster", "arb_front": "bars",
-        "arb_rear": "bars", "wheel_rate": "springs", "bump_stop_rate": "stop_rate",
-        "bump_stop_window": "stop_window", "bump_slow": "dampers", "rebound_slow": "dampers", "bump_fast": "dampers",
-        "rebound_fast": "dampers", "diff_preload": "preload", "tc": "tc", "tc2": "tc2", "abs": "abs"}.items()}
+        "rear_wing": "wing", "ride_height": "height", "camber": "camber", "caster": "caster",
+        "wheel_rate": "springs", "bump_stop_rate": "stop_rate", "bump_stop_window": "stop_window",
+        "bump_slow": "slow_bump", "rebound_slow": "slow_rebound", "bump_fast": "fast_bump",
+        "rebound_fast": "fast_rebound", "diff_preload": "preload", "tc": "tc", "tc2": "tc2", "abs": "abs"}.items()}
+    for name, column in {"brake_duct": "ducts", "toe": "toe", "arb": "bars"}.items():
+        for place, top in zip(("front", "rear"), axles(last[column])):
+            ranges[f"{name}_{place}"] = up_to(top)
     for name in ("ride_height", "camber", "toe_front", "toe_rear"):
         ranges[name] = [{"min": 0, **each} for each in ranges[name]]
     splitter = last["splitter"]
@@ -122,12 +158,12 @@ def acc_ids(car):
     return [name for name in (car["car"], car["also_called"]) if name]
 
 
-def acc_cars(cars):
+def acc_cars(cars, drivers):
     def scale(base, per_click):
         return None if base is None else {"base": base, "per_click": per_click}
 
     for car in cars["acc_cars"].values():
-        last, shown = row_of(cars["acc_ranges"], car), row_of(cars["acc_shown"], car)
+        last, shown = acc_last(cars, car, drivers.get(car["car"], {})), row_of(cars["acc_shown"], car)
         front, rear = axles(shown["height"])
         yield {"ids": acc_ids(car), "zero_toe": wheels(car["zero_toe"]), "brake_bias_offset": car["bias_offset"],
                "ranges": acc_ranges(car, last), "hidden_ride_heights": car["hidden_heights"],
@@ -137,26 +173,40 @@ def acc_cars(cars):
                            "diff_preload": scale(shown["preload"], 10) if last["preload"] else None}}
 
 
-def acc_setup(car, last, start, track, preset):
+def acc_tuned(last, start, drivers, track, preset):
+    changes, weather = for_track(track, last["wing"]), dict(PRESETS[preset])
+    weather.update({name: weather.get("dampers", 0) for name in DAMPERS})
+    if not drivers:
+        return tuned(start, last, changes, weather)
+    on_track = drivers.get(f"wing@{track['track']}")
+    if on_track:
+        start, changes = {**start, "wing": on_track["middle"]}, {**changes, "wing": 0}
+    s = tuned(start, last, changes)
+    for name, used in drivers.items():  # the track moves nothing to where hardly anybody drives
+        if name in changes and name != "toe":
+            s[name] = within(s[name], used["low"], used["high"])
+    return s if preset == "safe" else tuned(s, last, weather)
+
+
+def acc_setup(car, last, start, drivers, track, preset):
     """Records as arrays, in the order of baselines/acc_baseline.h: with keys the table is three times as long."""
-    s = tuned(start, last, for_track(track, last["wing"]), PRESETS[preset])
+    s = acc_tuned(last, start, drivers, track, preset)
     is_wet = preset == "wet"
     pressure = [round(psi * 10) - span(last["pressure"])[0] for psi in wheels(WET_PSI if is_wet else s["pressure"])]
     low, high, click = span(car["bias"])
     bias = moved(round(((s["bias"] + car["bias_offset"]) * 10 - low) / click), 0, (high - low) // click)
     toe = moved(car["zero_toe"], s["toe"], last["toe"])
-    slow, fast = wheels(s["dampers"]), wheels(moved(s["dampers"], -track["kerbs"], last["dampers"]))
     (front, rear), hidden = s["height"], car["hidden_heights"] or s["height"]
     nothing = [0] * 4
     basic = [[int(is_wet), pressure],
              [wheels(s["camber"]), wheels(toe), nothing, nothing, s["caster"], s["caster"], s["steering"]],
-             [s["tc"], min(s["tc"], last["tc2"]), s["abs"], 0],
+             [s["tc"], s["tc2"], s["abs"], s["ecu"]],
              [60, 0, 0, 0, 0, [], round(s["thirst"] * track["lap"] / 60, 2)]]
     advanced = [[*s["bars"], wheels(s["springs"]), wheels(s["stop_rate"]), wheels((0, 10)),
                  wheels(s["stop_window"]), 20, bias],
-                [slow, fast, slow, slow],
-                [[front, hidden[0], rear, hidden[1]], nothing, 0, s["wing"], s["ducts"]],
-                [min(s["preload"], last["preload"])]]
+                [wheels(s[name]) for name in DAMPERS],
+                [[front, hidden[0], rear, hidden[1]], nothing, s["splitter"], s["wing"], s["ducts"]],
+                [moved(s["preload"], 0, last["preload"])]]
     return [car["car"], basic, advanced, 0, ["estimated"]]
 
 
@@ -166,10 +216,11 @@ def entries(tracks, game, presets, make):
             for preset in presets]
 
 
-def acc_baselines(cars, tracks):
+def acc_baselines(cars, tracks, drivers):
     for car in cars["acc_cars"].values():
-        last, start = row_of(cars["acc_ranges"], car), start_of(cars["acc_start"], car, cars["engines"])
-        setups = entries(tracks, "acc", PRESETS, lambda track, preset: acc_setup(car, last, start, track, preset))
+        used = drivers.get(car["car"], {})
+        last, start = acc_last(cars, car, used), acc_start(cars, car, used)
+        setups = entries(tracks, "acc", PRESETS, lambda track, preset: acc_setup(car, last, start, used, track, preset))
         yield from ((name, setups) for name in acc_ids(car))
 
 
@@ -215,9 +266,10 @@ def ac_setup(car, start, preset):
 
 def main(sheets, out):
     cars, tracks = read_sheet(sheets / "cars.txt"), read_sheet(sheets / "tracks.txt")["tracks"]
+    drivers = read_sheet(sheets / "acc_drivers.txt")
     tables = {
-        "acc_cars": list(acc_cars(cars)),
-        "acc_baselines": dict(acc_baselines(cars, tracks)),
+        "acc_cars": list(acc_cars(cars, drivers)),
+        "acc_baselines": dict(acc_baselines(cars, tracks, drivers)),
         "ac_baselines": {
             name: [{"Key": preset, "Value": ac_setup(car, start_of(cars["ac_start"], car, cars["engines"]), preset)}
                    for preset in PRESETS]

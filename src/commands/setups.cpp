@@ -1,6 +1,7 @@
 #include "commands/all.h"
 #include "commands/reading.h"
 #include "database/setups/plans.h"
+#include "settings/settings_store.h"
 #include "setups/history/evolution.h"
 #include "setups/value_display.h"
 
@@ -25,13 +26,15 @@ constexpr auto description(Of<OfSetup>) {
 }
 
 void add_setups(Commands& commands) {
-    commands.add(In::pool, "get_setup_plans", [](database::Store& store) {
-        constexpr std::size_t most_changes = 12;
-        auto plans =
-            store.read.with([](database::Database& db) { return get_setup_plans(db, most_changes); });
-        if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
-        return plans;
-    });
+    commands.add(
+        In::pool, "get_setup_plans", [](database::Store& store, const settings::SettingsStore& settings) {
+            constexpr std::size_t most_changes = 12;
+            const bool writes_files = settings.get()->setup_engineer.auto_apply_enabled;
+            auto plans = store.read.with(
+                [&](database::Database& db) { return get_setup_plans(db, most_changes, writes_files); });
+            if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
+            return plans;
+        });
     commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",
                                 [](const NewestChanges& asked, database::Store& store, const Texts& texts) {
                                     return setups::get_applied_setup_changes(*store.read.lock(), texts,

@@ -46,6 +46,7 @@ struct SetupValues {
 
 struct SeedBand {
     std::int32_t low, high;
+    bool is_ranked = false;  // brake bias: lap times have shown where it belongs
 
     bool operator==(const SeedBand&) const = default;
 };
@@ -81,6 +82,7 @@ struct ManagedSetup {
     std::array<SetupVariant, variant_keys.size()> variants;
     std::uint32_t tyre_set = 0;
     std::optional<std::int32_t> baseline_rear_wing;  // from which a trim is counted
+    bool is_for_the_wet = false;                     // its chassis, which all variants share
     std::shared_ptr<const AcCarData> ac_car;  // only when it was seeded from the files of an installed car
 
     [[nodiscard]] SetupVariant& variant(VariantKey key) { return variants[key.index()]; }

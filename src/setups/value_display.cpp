@@ -51,12 +51,16 @@ ValueDisplay in_ac_evo(std::string_view car, std::string_view label) {
 
 }
 
-ValueDisplay setup_value_display(std::optional<GameKind> game, std::string_view car, std::string_view label) {
+ValueDisplay setup_value_display(std::optional<GameKind> game, std::string_view car, std::string_view label,
+                                 const std::optional<std::array<float, 2>>& range) {
     if (label.starts_with("pressure_")) return {.unit = "psi", .decimals = 1};
     if (label == "brake_bias") return {.unit = "pct", .decimals = 1};
     if (!game) return without_unit;
     if (game == GameKind::ACC) return in_acc(car, label);
     if (game == GameKind::AC) return in_ac(label);
+    // We count how far a duct is open, and the garage how much of it is blanked.
+    if (game == GameKind::LMU && label.starts_with("brake_duct_") && range && (*range)[1] > 0)
+        return {.unit = "blanking", .scale = -100 / (*range)[1], .offset = 100};
     return game == GameKind::ACEvo ? in_ac_evo(car, label) : ValueDisplay();
 }
 
@@ -73,7 +77,7 @@ Result<std::vector<database::AppliedSetupIssue>> get_applied_setup_changes(datab
         change.issue_title = title == key ? change.affected_area : title;
         const ValueDisplay display =
             setup_value_display(names::game_id_from_str(change.game.value_or("")), change.car_name,
-                                change.applied_parameter.value_or(""));
+                                change.applied_parameter.value_or(""), change.applied_range);
         change.display_scale = display.scale;
         change.display_offset = display.offset;
         change.display_unit = display.unit;

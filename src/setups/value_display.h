@@ -8,16 +8,17 @@ namespace setups {
 
 // The garage shows a stored number as number x scale + offset.
 struct ValueDisplay {
-    std::string_view unit = "clicks";  // or psi, pct, deg, mm, nm; empty when nobody knows
+    std::string_view unit = "clicks";  // or psi, pct, blanking, deg, mm, nm; empty when nobody knows
     float scale = 1, offset = 0;
     std::uint8_t decimals = 0;
     std::optional<std::string_view> part = {};  // where the garage has it under another name
 
     bool operator==(const ValueDisplay&) const = default;
 };
-// `label` is that of a lever.
+// `label` is that of a lever, `range` what was stored with the change.
 [[nodiscard]] ValueDisplay setup_value_display(std::optional<names::GameKind> game, std::string_view car,
-                                               std::string_view label);
+                                               std::string_view label,
+                                               const std::optional<std::array<float, 2>>& range = {});
 
 // The newest of all cars and tracks, each with its title and how its values are shown.
 [[nodiscard]] Result<std::vector<database::AppliedSetupIssue>> get_applied_setup_changes(

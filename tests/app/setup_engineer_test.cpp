@@ -405,6 +405,23 @@ TEST_F(SetupEngineer, corrects_pressures_after_ten_minutes_and_five_laps) {
         ElementsAre(0, 1, 2, 3));
 }
 
+TEST_F(SetupEngineer, one_file_has_the_cure_for_hot_brakes_and_for_the_pressures) {
+    frame.brake_temp = by_axle(760.0F, 450.0F);
+    join();
+    const AccSetup first = file(practice_file);
+    load_setup();
+    frame.tyre_pressure = simulator::all_wheels(27.4F);
+    laps(8);
+    const AccSetup second = file(practice_file);
+    const auto ducts = &AeroBalance::brake_duct;
+    EXPECT_EQ((second.advanced_setup.aero_balance.*ducts)[0],
+              (first.advanced_setup.aero_balance.*ducts)[0] + 1);
+    EXPECT_EQ(second.basic_setup.tyres.tyre_pressure[0], first.basic_setup.tyres.tyre_pressure[0] - 4);
+    EXPECT_EQ(log.count("Auto-exported setup to"), 2);
+    EXPECT_EQ(times_heard("I have updated the setup: front brake ducts plus 1, new tire pressures."), 1)
+        << testing::PrintToString(heard);
+}
+
 TEST_F(SetupEngineer, no_file_follows_one_that_the_driver_has_not_loaded) {
     frame.cold_tyre_pressure = simulator::all_wheels(22);
     frame.tyre_pressure = simulator::all_wheels(27.4F);
@@ -468,9 +485,24 @@ TEST_F(SetupEngineer, remembers_what_the_driver_has_dialled_in) {
     run(100ms);
     EXPECT_EQ(stored_setup().variant(practice_dry).brake_bias, 76);
     frame.game_session_status = GameSessionStatus::Active;
-    frame.tc_level = frame.abs_level = 0;
+    frame.tc_level = 4;  // of the setup that the game has loaded
     join();
     EXPECT_EQ(file(practice_file).basic_setup.electronics.tc1, 7);
+}
+
+TEST_F(SetupEngineer, counts_a_change_in_the_car_from_what_the_car_has) {
+    join();
+    frame.tc_level = 7;
+    leave_pits();
+    run(3s);
+    const auto row = row_of_an_earlier_session(increase(TcLevel), "tc_too_low");
+    frame.tc_level = 4;
+    join();
+    ASSERT_EQ(file(practice_file).basic_setup.electronics.tc1, 7);
+    leave_pits();  // without having loaded it
+    run(200s);
+    EXPECT_EQ(times_heard("traction control to 6"), 1) << testing::PrintToString(heard);
+    EXPECT_TRUE(is_applied(row));
 }
 
 }

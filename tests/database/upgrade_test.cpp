@@ -1,4 +1,5 @@
 #include "database/old_file.h"
+#include "database/schema.h"
 #include "database/store.h"
 
 #include <gmock/gmock.h>
@@ -27,7 +28,7 @@ Database open(const StoreFolder& folder) {
 class NewFile : public StoreTest {};
 
 TEST_F(NewFile, has_every_table_and_a_second_start_changes_nothing) {
-    EXPECT_EQ(db.row<int>("PRAGMA user_version").value(), 50);
+    EXPECT_EQ(db.row<int>("PRAGMA user_version").value(), current_version);
     constexpr Sql tables =
         "SELECT COUNT(*) FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite%'";
     EXPECT_EQ(db.row<int>(tables).value(), 38);
@@ -70,7 +71,7 @@ TEST(Upgrade, the_oldest_file_ends_with_the_tables_of_a_new_one) {
     std::ranges::sort(expected);
     EXPECT_THAT(columns(old_db), ElementsAreArray(expected));
     EXPECT_THAT(indexes(old_db), ElementsAreArray(indexes(new_db)));
-    EXPECT_EQ(old_db.row<int>("PRAGMA user_version").value(), 50);
+    EXPECT_EQ(old_db.row<int>("PRAGMA user_version").value(), current_version);
 }
 
 // ---- what the steps make of old rows ---------------------------------------------------------------------
@@ -103,7 +104,7 @@ TEST_P(UpgradeRows, become) {
     }
     Database db = open(folder);
     EXPECT_THAT(texts(db, given.question), UnorderedElementsAreArray(given.answer));
-    EXPECT_EQ(db.row<int>("PRAGMA user_version").value(), 50);
+    EXPECT_EQ(db.row<int>("PRAGMA user_version").value(), current_version);
 }
 
 // clang-format off
@@ -232,6 +233,24 @@ const OldRows cases[] = {
         SELECT 1, 'understeer', 'low', 'x', 'y', '', '', 1, column1 FROM (VALUES (0), (0), (1)))",
      "SELECT issue_id || ' ' || pass_index FROM setup_issues",
      {"1 0", "3 1"}},
+
+    {"levels that RaceRoom never told", 50, todays, R"(
+        INSERT INTO sessions (track_name, car_name, started_at, game) VALUES
+            ('spa', 'BMW M4 GT3', 1, 'raceroom'), ('spa', 'bmw_m4_gt3', 1, 'acc');
+        INSERT INTO electronics_preferences (track_name, car_name, weather, session_type, tc, abs, updated_at) VALUES
+            ('spa', 'BMW M4 GT3', 'dry', 'race', 1, 1, 1), ('spa', 'BMW M4 GT3', 'wet', 'race', 1, 3, 1),
+            ('spa', 'bmw_m4_gt3', 'dry', 'race', 1, 1, 1))",
+     "SELECT car_name || ' ' || abs FROM electronics_preferences",
+     {"BMW M4 GT3 3", "bmw_m4_gt3 1"}},
+
+    {"levels that our files had, and nobody else", 50, todays, R"(
+        INSERT INTO sessions (track_name, car_name, started_at, game) VALUES
+            ('spa', 'porsche_992_gt3_r', 1, 'acc'), ('spa', 'other', 1, 'ac');
+        INSERT INTO electronics_preferences (track_name, car_name, weather, session_type, tc, tc2, abs, ecu_map, updated_at)
+        VALUES ('spa', 'porsche_992_gt3_r', 'dry', 'race', 7, 5, 3, 0, 1), ('spa', 'porsche_992_gt3_r', 'wet', 'race', 7, 2, 3, 7, 1),
+            ('spa', 'other', 'dry', 'race', 7, 5, 3, 0, 1))",
+     "SELECT car_name || ' ' || tc || tc2 || ecu_map FROM electronics_preferences",
+     {"porsche_992_gt3_r 707", "porsche_992_gt3_r 727", "other 750"}},
 };
 // clang-format on
 INSTANTIATE_TEST_SUITE_P(, UpgradeRows, testing::ValuesIn(cases));
@@ -305,14 +324,14 @@ TEST(Upgrade, a_file_of_a_later_version_opens_and_keeps_what_it_has) {
     {
         Database db = open(folder);
         ASSERT_TRUE(db.run_script(R"sql(
-            PRAGMA user_version = 51;
+            PRAGMA user_version = 999;
             DROP INDEX idx_laps_sectors;
             CREATE INDEX of_the_future ON laps(pinned);
             INSERT INTO personal_bests (track_name, car_name, best_lap_time, best_sector_2, lap_id, achieved_at)
                 VALUES ('Spa', 'A #1', 100, 1.0, 1, 1))sql"));
     }
     Database db = open(folder);
-    EXPECT_EQ(db.row<int>("PRAGMA user_version").value(), 51);
+    EXPECT_EQ(db.row<int>("PRAGMA user_version").value(), 999);
     EXPECT_THAT(texts(db, "SELECT track_name || car_name || best_sector_2 FROM personal_bests"),
                 ElementsAre("SpaA #11.0"));
     EXPECT_EQ(db.row<int>("SELECT COUNT(*) FROM sqlite_master WHERE name = 'of_the_future'").value(), 1);

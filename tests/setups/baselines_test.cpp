@@ -91,7 +91,7 @@ TEST(Baselines, FitTrackAndWeather) {
 
     const AccSetup dry = of("spa", safe), rain = of("spa", wet);
     EXPECT_THAT(dry.basic_setup.tyres.tyre_pressure, ElementsAre(54, 54, 44, 44));
-    EXPECT_THAT(dry.basic_setup.alignment.toe, ElementsAre(26, 26, 52, 52));
+    EXPECT_THAT(dry.basic_setup.alignment.toe, ElementsAre(27, 27, 52, 52));
     EXPECT_EQ(dry.advanced_setup.mechanical_balance.brake_bias, 30);
     EXPECT_THAT(rain.basic_setup.tyres.tyre_pressure, ElementsAre(72, 72, 67, 67));
     EXPECT_GT(rain.advanced_setup.aero_balance.ride_height[0],

@@ -1,10 +1,12 @@
 #include "base/record/json.h"
+#include "database/corners/corner_performance.h"
 #include "database/driving/personal_bests.h"
 #include "database/setups/history.h"
 #include "database/setups/tyre_pressures.h"
 #include "platform/read_file.h"
 #include "setups/exporter/export_watch.h"
 #include "setups/exporter/history_seed.h"
+#include "setups/exporter/workbench.h"
 #include "setups/formats/setup_file.h"
 #include "setups/formats/template.h"
 #include "setups/samples.h"
@@ -276,6 +278,61 @@ TEST_F(Orders, an_lmu_duct_waits_for_the_garage) {
     EXPECT_THAT(files(), ElementsAre("Corvex Practice Dry 24C.svm", "Corvex Race Dry 31C.svm"));
 }
 
+TEST_F(Orders, an_lmu_file_keeps_the_garages_own_clicks) {
+    seat = seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps");
+    GarageValues defaults;
+    for (const LmuSetting& setting : lmu_settings)
+        for (std::size_t place = 0; place < setting.places; ++place)
+            defaults[setting.garage_key_of(place)] = adjustable(36, 19);
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        defaults[telemetry::lmu::wheel_key("WM_RIDEHEIGHT", wheel)] = adjustable(10, 3);
+    garage.store_values(seat.car, defaults);
+    begin_session();
+    const auto expect_defaults = [&] {
+        for (const std::string& name : files()) {
+            const SectionedSetup file = read_lmu_template(setups_folder() / name).value();
+            for (const LmuSetting& setting : lmu_settings)
+                EXPECT_EQ(file.click(setting.section_of(0), setting.file_key),
+                          setting.slot == Slot::ride_height ? 3 : 19)
+                    << name << ' ' << setting.file_key;
+        }
+    };
+    ASSERT_TRUE(run(session_change));
+    EXPECT_EQ(files().size(), 2) << "with the race's";
+    expect_defaults();
+
+    // An older version has recorded clicks that this car does not have.
+    must(db.run("UPDATE setup_snapshots SET ride_height = '[14,14,15,15]'"));
+    begin_session();
+    ASSERT_TRUE(run(session_change, qualifying_dry));
+    expect_defaults();
+}
+
+TEST_F(Orders, advice_on_the_bias_goes_both_ways_from_what_the_car_has) {
+    seat = seat_of(GameKind::LMU, "Ferrari 499P", "Autodromo Nazionale Monza");
+    begin_session();
+    ExportOrder joined = order(session_change), later = order(mid_session);
+    joined.live = later.live = {.tyres = FittedTyres::dry, .brake_bias = 52, .is_driving = true};
+    ASSERT_TRUE(run(joined));
+    file_row(decrease(BrakeBias), "front_locking", "telemetry");
+    EXPECT_THAT(run(later).value().changes, ElementsAre(testing::ResultOf(std::mem_fn(&AppliedChange::text),
+                                                                          "brake_bias: 52.00 -> 51.00")));
+}
+
+TEST_F(Orders, a_race_that_turns_wet_goes_on_from_the_wet_setup) {
+    ASSERT_TRUE(run(race_order(1800)));
+    const fs::path wet_file = setups_folder() / "Corvex Race Wet 24C.json";
+    const AccSetup companion = read_acc_template(wet_file).value();
+    file_row(increase(RearWing), "oversteer", "telemetry");
+    ExportOrder in_the_rain = order(mid_session, race_wet);
+    in_the_rain.race = race_order(600).race;
+    ASSERT_EQ(run(in_the_rain).value().path, wet_file);
+    AccSetup next = read_acc_template(wet_file).value();
+    EXPECT_EQ(next.advanced_setup.aero_balance.rear_wing--,
+              companion.advanced_setup.aero_balance.rear_wing + 1);
+    EXPECT_TRUE(same_record(next, companion));
+}
+
 TEST_F(Orders, an_ac_car_keeps_its_own_pressures_camber_and_differential) {
     seat = seat_of(GameKind::AC, "ks_porsche_911_gt3_r_2016", "ks_silverstone");
     begin_session();
@@ -421,6 +478,56 @@ TEST_F(Orders, what_earlier_sessions_have_shown_is_filed_once_and_reaches_the_fi
     EXPECT_THAT(seeded_rows(), ElementsAre("low_speed_understeer history"));
     EXPECT_EQ(run(session_change).value().changes.at(0).parameter, FrontArb);
     EXPECT_EQ(seeded_rows().size(), 1);
+}
+
+TEST_F(Orders, what_was_found_on_a_mid_session_file_counts_in_the_next_session) {
+    const auto front_bar = [&](const Result<Exported>& exported) {
+        return acc_file(exported).advanced_setup.mechanical_balance.arb_front;
+    };
+    const std::int32_t first = front_bar(run(session_change));
+    drive_lap(4, 108);
+    file_row(decrease(FrontArb));
+    ASSERT_EQ(front_bar(run(mid_session)), first - 1);
+    for (int lap = 5; lap <= 12; ++lap) {
+        const auto id = drive_lap(lap, 108);
+        if (lap == 5) must(db.run("UPDATE laps SET visited_pit_lane = 1 WHERE lap_id = ?1", id));
+        if (lap == 7 || lap == 11) file_row(decrease(FrontArb), "understeer", "telemetry", lap);
+    }
+    begin_session();
+    EXPECT_EQ(front_bar(run(session_change)), first - 2) << log.text();
+}
+
+TEST_F(Orders, a_bar_moves_again_only_for_corners_that_were_driven_on_it) {
+    const auto drive_corners = [&](int laps, float slip_balance) {
+        for (; laps > 0; --laps) {
+            const auto lap = drive_lap(1, 108);
+            for (std::uint8_t corner = 1; corner <= 3; ++corner)
+                ASSERT_TRUE(insert_corner_performance(db,
+                                                      {.track_name = seat.track_key,
+                                                       .car_name = seat.car,
+                                                       .corner_number = corner,
+                                                       .lap_id = lap,
+                                                       .apex_speed = 80,
+                                                       .time_loss_vs_pb = 0.3F,
+                                                       .created_at = db.now()},
+                                                      {.slip_balance = slip_balance}));
+        }
+    };
+    const auto rows_of_a_new_session = [&] {
+        exporter.post({.name = "prepare", .work = [this](Workbench& bench) { bench.prepare(seat); }});
+        post_history_seed(exporter, {seat, begin_session()});
+        wait();
+        return db
+            .row<std::int64_t>("SELECT COUNT(*) FROM setup_issues WHERE issue_type = 'front_arb_too_stiff'")
+            .value();
+    };
+    drive_corners(20, -0.1F);
+    EXPECT_EQ(rows_of_a_new_session(), 1);
+    EXPECT_EQ(run(session_change).value().changes.at(0).parameter, FrontArb);
+    drive_corners(7, -0.08F);
+    EXPECT_EQ(rows_of_a_new_session(), 1) << "the others were driven on the stiffer bar";
+    drive_corners(1, -0.08F);
+    EXPECT_EQ(rows_of_a_new_session(), 2);
 }
 
 // ---- the book

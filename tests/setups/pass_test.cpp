@@ -80,6 +80,8 @@ TEST(ApplyAction, a_move_ends_at_the_first_limit_that_it_meets) {
               increase(TirePressureFront, 0.4F), "pressure_front: 27.20 -> 27.45 clamped"},
              {acc, [](auto& s) { s.variant(race_dry).tyre_pressures_psi[0] = 23.5F; },
               decrease(TirePressureFL), "pressure_fl: 23.50 -> 23.00"},
+             {acc, [](auto& s) { s.variant(race_dry).tyre_pressures_psi[0] = 28; },
+              decrease(TirePressureFL, 0.2F), "pressure_fl: 28.00 -> 27.80"},
              {GameKind::ACEvo, as_it_is, increase(DiffPreload, 3), "diff_preload: 5.00 -> 25.00"},
              {GameKind::ACEvo, as_it_is, increase(BrakeDuctFront), "unsupported_parameter"},
              {GameKind::RaceRoom, [](auto& s) { s.values.wheel_rate.fill(14); }, increase(WheelRateFront, 2),
@@ -103,10 +105,19 @@ TEST(ApplyAction, a_move_ends_at_the_first_limit_that_it_meets) {
     }
 }
 
+TEST(ApplyAction, too_much_air_is_never_answered_with_more) {
+    ManagedSetup setup = porsche();
+    setup.variant(race_wet).tyre_pressures_psi[0] = 25.8F;  // learned, and below what wets usually start with
+    EXPECT_EQ(applied(GameKind::ACC, setup, decrease(TirePressureFL, 0.5F), race_wet),
+              "pressure_fl: 25.80 -> 25.80 clamped");
+    EXPECT_EQ(applied(GameKind::ACC, setup, increase(TirePressureFL, 0.5F), race_wet),
+              "pressure_fl: 25.80 -> 26.30");
+}
+
 TEST(ApplyAction, what_an_ac_file_would_not_carry_is_refused) {
     ManagedSetup setup = porsche();
     KnownCar car = known_car(GameKind::AC, "mod");
-    car.ac_own_file.set("ARB_FRONT", "VALUE", 60'000);
+    car.own_file.set("ARB_FRONT", "VALUE", 60'000);
     EXPECT_FALSE(apply_setup_action(setup, race_dry, increase(FrontArb), car));
     EXPECT_TRUE(apply_setup_action(setup, race_dry, increase(RearArb), car));
 
@@ -286,6 +297,13 @@ TEST_F(Pass, each_family_has_one_vote_and_the_winner_takes_its_duplicates_along)
     EXPECT_THAT(fates(), ElementsAre("outvoted_by_net_demand", "rear_wing: 6.00 -> 7.00", "shadow", "-"));
 }
 
+TEST_F(Pass, a_lever_that_the_file_cannot_carry_has_no_vote) {
+    car = known_car(GameKind::AC, "ks_porsche_911_gt3_r_2016");
+    add("ride_height_too_low", increase(WheelRateFront));
+    add("understeer", decrease(FrontArb));
+    EXPECT_THAT(fates(), ElementsAre("unsupported_parameter", "arb_front: 3.00 -> 2.00"));
+}
+
 TEST_F(Pass, a_speed_band_has_one_diagnosis_and_an_export_one_balance_step) {
     add("high_speed_understeer", decrease(RearWing));
     add("low_speed_understeer", decrease(FrontArb));
@@ -311,7 +329,11 @@ TEST_F(Pass, a_softening_that_went_to_the_other_bar_is_no_softening_of_that_one)
 TEST_F(Pass, a_lever_moves_four_times_a_session) {
     add("preload", increase(DiffPreload));
     for (int moves = 1; moves <= 4; ++moves) {
-        add("preload", increase(DiffPreload)).applied_at = today;
+        for (const bool moved : {true, false, false}) {  // two more had only asked for the same
+            Row& row = add("preload", increase(DiffPreload));
+            row.applied_at = today;
+            row.moved_the_lever = moved;
+        }
         EXPECT_EQ(fates()[0], moves < 4 ? "diff_preload: 5.00 -> 6.00" : "session_travel_exhausted");
     }
 }

@@ -203,7 +203,7 @@ TEST_F(Driven, only_a_ranked_lever_goes_far_from_the_baseline_and_a_missing_colu
                 ElementsAre(1, 5, 3, 20));
     auto& bands = setup.variant(race_dry).seed_bands;
     EXPECT_THAT((std::array{bands[Slot::rear_wing], bands[Slot::diff_preload], bands[Slot::brake_bias]}),
-                ElementsAre(SeedBand{-1, 3}, SeedBand{1, 5}, SeedBand{553, 573}));
+                ElementsAre(SeedBand{-1, 3}, SeedBand{1, 5}, SeedBand{553, 573, true}));
 }
 
 TEST(ColdPressures, the_best_source_that_there_is_sets_them) {

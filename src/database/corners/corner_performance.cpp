@@ -132,15 +132,17 @@ Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, c
 }
 
 Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, const TrackName& track,
-                                                                  const CarName& car, std::int64_t limit) {
+                                                                  const CarName& car, std::int64_t since,
+                                                                  std::int64_t limit) {
     return db.rows<CornerTechnique>(
         {"SELECT cp.corner_number, cp.time_loss_vs_pb, cp.tc_activation_pct, cp.abs_activation_pct,",
          "cp.front_load_ratio, cp.weight_transfer_variation, cp.slip_balance FROM",
          corner_performance_with_laps, "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND", corner_is_current,
          "AND cp.corner_number > 0 AND IFNULL(l.excluded_from_coaching, 0) = 0",
          "AND cp.time_loss_vs_pb IS NOT NULL AND cp.abs_activation_pct IS NOT NULL",
-         "AND (cp.game IS NULL OR cp.game = ?3) ORDER BY cp.created_at DESC LIMIT ?4"},
-        track.folded(), car.text, db.last_game(), limit);
+         "AND (cp.game IS NULL OR cp.game = ?3) AND cp.created_at >= ?4",
+         "ORDER BY cp.created_at DESC LIMIT ?5"},
+        track.folded(), car.text, db.last_game(), since, limit);
 }
 
 Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName& car, std::int64_t limit) {

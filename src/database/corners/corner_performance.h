@@ -89,8 +89,10 @@ constexpr auto description(Of<CornerTechnique>) {
                   field<&C::front_load_ratio>(), field<&C::weight_transfer_variation>(),
                   field<&C::slip_balance>());
 }
+// The newest first, none from before `since`.
 Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, const TrackName& track,
-                                                                  const CarName& car, std::int64_t limit);
+                                                                  const CarName& car, std::int64_t since,
+                                                                  std::int64_t limit);
 
 // What gear the car was in at which speed: at every track, whatever its corners are called.
 struct ApexGear {

@@ -89,8 +89,8 @@ Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const Tra
                                                          const CarName& car) {
     return db.rows<std::int64_t>(
         "SELECT DISTINCT session_id FROM sessions s JOIN laps l USING (session_id) WHERE s.track_name = ?1 "
-        "AND IFNULL(l.car_name, s.car_name) = ?2 AND l.lap_time IS NOT NULL",
-        names::resolve_track_alias(track.text).key, car.display_name());
+        "AND IFNULL(l.car_name, s.car_name) = ?2 AND IFNULL(s.game = ?3, 1) AND l.lap_time IS NOT NULL",
+        names::resolve_track_alias(track.text).key, car.display_name(), db.last_game());
 }
 
 Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id) {

@@ -96,9 +96,10 @@ CREATE UNIQUE INDEX IF NOT EXISTS idx_setup_issues_unique_per_pass
 
 namespace {
 
-// Of car ?1 and track ?2
+// Of car ?1 and track ?2 in game ?3: two games may call a car the same. Old sessions do not name theirs.
 constexpr std::string_view issues_of_a_car_on_a_track =
-    "setup_issues i JOIN sessions s USING (session_id) WHERE s.car_name = ?1 AND s.track_name = ?2";
+    "setup_issues i JOIN sessions s USING (session_id) WHERE s.car_name = ?1 AND s.track_name = ?2 "
+    "AND IFNULL(s.game = ?3, 1)";
 
 std::string key_of(const TrackName& track) { return names::resolve_track_alias(track.text).key; }
 
@@ -222,22 +223,24 @@ Result<std::vector<SetupIssueRecord>> get_setup_issues(Database& db, const CarNa
         SELECT i.issue_id, i.session_id, i.setup_id, i.issue_type, i.severity, i.category, i.affected_area,
             i.description, i.recommendation, i.telemetry_evidence, i.created_at, i.acknowledged,
             MAX(0, MIN(i.confidence, 255)), i.lap_number, i.applied_at, i.applied_to_setup, i.source,
-            i.action_json, s.session_type FROM)sql",
+            i.action_json, s.session_type, i.applied_after IS NOT NULL FROM)sql",
          issues_of_a_car_on_a_track, "AND", issue_rules_are_current, R"sql(
         AND i.action_json IS NOT NULL AND i.unachievable_at IS NULL AND i.superseded_at IS NULL
-        AND (i.applied_at IS NULL OR i.applied_at >= ?3)
-        AND (i.session_id IS NOT ?4 OR i.source = 'history' OR i.applied_at IS NOT NULL)
+        AND (i.applied_at IS NULL OR i.applied_at >= ?4)
+        AND (i.session_id IS NOT ?5 OR i.source = 'history' OR i.applied_at IS NOT NULL)
         ORDER BY i.created_at DESC, i.confidence DESC, i.issue_id DESC)sql"},
-        car.display_name(), key_of(track), db.now() - thirty_days, live_session);
+        car.display_name(), key_of(track), db.last_game(), db.now() - thirty_days, live_session);
 }
 
 Result<std::vector<AppliedAction>> get_applied_setup_actions(Database& db, const CarName& car,
                                                              const TrackName& track) {
     return db.readable_rows<AppliedAction>(
-        {"SELECT IFNULL(i.applied_action_json, i.action_json), i.applied_at FROM", issues_of_a_car_on_a_track,
+        {"SELECT IFNULL(i.applied_action_json, i.action_json), i.applied_at, i.applied_after IS NOT NULL "
+         "FROM",
+         issues_of_a_car_on_a_track,
          "AND i.action_json IS NOT NULL AND IFNULL(i.applied_at, i.unachievable_at) IS NOT NULL",
          "ORDER BY IFNULL(i.applied_at, i.unachievable_at), i.issue_id"},
-        car.display_name(), key_of(track));
+        car.display_name(), key_of(track), db.last_game());
 }
 
 Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, const CarName& car,
@@ -247,9 +250,9 @@ Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, cons
         AND i.action_json IS NOT NULL AND i.applied_at IS NOT NULL AND NOT EXISTS (
             SELECT 1 FROM sessions later JOIN laps l USING (session_id)
             WHERE IFNULL(l.car_name, later.car_name) = ?1 AND later.track_name = ?2
-                AND later.started_at > i.applied_at AND l.lap_time IS NOT NULL)
+                AND IFNULL(later.game = ?3, 1) AND later.started_at > i.applied_at AND l.lap_time IS NOT NULL)
         ORDER BY i.applied_at DESC, i.issue_id DESC)sql"},
-        car.display_name(), key_of(track));
+        car.display_name(), key_of(track), db.last_game());
 }
 
 Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const CarName& car,
@@ -257,9 +260,9 @@ Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const 
                                                             std::int64_t except_session) {
     return db.readable_rows<std::string>(
         {"SELECT i.telemetry_evidence FROM", issues_of_a_car_on_a_track, "AND", issue_rules_are_current,
-         "AND i.source = 'history' AND i.category = ?3 AND i.session_id <> ?4",
+         "AND i.source = 'history' AND i.category = ?4 AND i.session_id <> ?5",
          "AND i.telemetry_evidence IS NOT NULL"},
-        car.display_name(), key_of(track), category, except_session);
+        car.display_name(), key_of(track), db.last_game(), category, except_session);
 }
 
 Result<std::vector<IssueAction>> get_applied_issue_actions_for_session(Database& db,

@@ -41,7 +41,8 @@ struct SetupIssueRecord {
     std::optional<std::string> applied_to_setup;
     std::string source = "telemetry";  // or history, or driver
     std::optional<std::string> action_json;
-    std::optional<std::int64_t> session_type;  // of its session; only read
+    std::optional<std::int64_t> session_type;  // of its session; only read, as the next
+    bool moved_the_lever = false;              // an applied one may only have asked for what another did
 };
 constexpr auto description(Of<SetupIssueRecord>) {
     using R = SetupIssueRecord;
@@ -51,7 +52,7 @@ constexpr auto description(Of<SetupIssueRecord>) {
                   field<&R::telemetry_evidence>(), field<&R::created_at>(), field<&R::acknowledged>(),
                   field<&R::confidence>(), field<&R::lap_number>(), field<&R::applied_at>(),
                   field<&R::applied_to_setup>(), field<&R::source>(), field<&R::action_json>(),
-                  field<&R::session_type>());
+                  field<&R::session_type>(), field<&R::moved_the_lever>());
 }
 
 // ---- its life; false where the issue was not in a state for it
@@ -100,7 +101,7 @@ Result<bool> mark_issue_unachievable(Database& db, std::int64_t issue_id, std::s
 // It was filed on a setup that the car no longer runs.
 Result<bool> supersede_issue(Database& db, std::int64_t issue_id);
 
-// ---- reading; car and track in whatever form
+// ---- reading; car and track in whatever form, in the game that is driven (Database::last_game)
 
 // Those that can be acted on or were in the last 30 days, the newest first. Of `live_session` only the
 // applied ones and those from the history.
@@ -111,10 +112,12 @@ Result<std::vector<SetupIssueRecord>> get_setup_issues(Database& db, const CarNa
 struct AppliedAction {
     std::string action_json;
     std::optional<std::int64_t> applied_at;  // none: it was unachievable
+    bool moved_the_lever = false;            // else it only asked for what another one did
 };
 constexpr auto description(Of<AppliedAction>) {
     using R = AppliedAction;
-    return record("AppliedAction", field<&R::action_json>(), field<&R::applied_at>());
+    return record("AppliedAction", field<&R::action_json>(), field<&R::applied_at>(),
+                  field<&R::moved_the_lever>());
 }
 // The oldest first.
 Result<std::vector<AppliedAction>> get_applied_setup_actions(Database& db, const CarName& car,

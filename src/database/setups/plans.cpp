@@ -22,68 +22,109 @@ constexpr auto description(Of<StoredAction>) {
 }
 
 struct PendingIssue {
-    std::string car, track, game, area, category, description, recommendation;
+    std::string car, track, game, type, area, category, description, recommendation;
     std::uint8_t confidence = 0;
     std::string action_json;
     bool was_evaluated = false;
     std::optional<std::string> skip_reason;
+    bool was_driven_since = false;  // in a later session, for long enough to show it again
 };
 constexpr auto description(Of<PendingIssue>) {
     using R = PendingIssue;
-    return record("PendingIssue", field<&R::car>(), field<&R::track>(), field<&R::game>(), field<&R::area>(),
-                  field<&R::category>(), field<&R::description>(), field<&R::recommendation>(),
-                  field<&R::confidence>(), field<&R::action_json>(), field<&R::was_evaluated>(),
-                  field<&R::skip_reason>());
+    return record("PendingIssue", field<&R::car>(), field<&R::track>(), field<&R::game>(), field<&R::type>(),
+                  field<&R::area>(), field<&R::category>(), field<&R::description>(),
+                  field<&R::recommendation>(), field<&R::confidence>(), field<&R::action_json>(),
+                  field<&R::was_evaluated>(), field<&R::skip_reason>(), field<&R::was_driven_since>());
 }
 
+// Of one car on one track.
 struct Draft {
-    std::vector<SetupPlanChange> changes;
-    std::set<std::string> awaiting;
+    bool gets_a_file;
+    std::vector<std::pair<PendingIssue, StoredAction>> findings = {};
+    std::set<std::string> awaiting = {};
+    std::set<std::pair<std::string, std::string>> kinds = {};
 
-    void add(const PendingIssue& issue, const StoredAction& action, std::size_t most_changes) {
-        const auto planned = std::ranges::find(changes, action.parameter, &SetupPlanChange::parameter);
-        if (!issue.was_evaluated && names::is_setup_export_game(issue.game)) {
-            awaiting.insert(action.parameter);
-        } else if (planned != changes.end()) {
-            if (planned->direction == action.direction
-                && planned->description.find(issue.description) == std::string::npos)
-                planned->description += " " + issue.description;
-        } else if (changes.size() < most_changes) {
-            changes.push_back({issue.area, action.parameter, action.direction, action.amount,
-                               issue.description, issue.recommendation, issue.confidence, issue.category,
-                               issue.skip_reason});
+    // The newest first: each lap words a finding anew, and only its latest figures hold.
+    void add(PendingIssue issue) {
+        auto action = from_json<StoredAction>(issue.action_json);
+        if (!action) return;
+        if (gets_a_file && !issue.was_evaluated) {
+            awaiting.insert(action->parameter);
+        } else if (kinds.emplace(issue.type, issue.area).second && (gets_a_file || !issue.was_driven_since)) {
+            if (!gets_a_file) issue.skip_reason.reset();
+            findings.emplace_back(std::move(issue), std::move(*action));
         }
+    }
+
+    // One for each lever, the most confident first.
+    [[nodiscard]] std::vector<SetupPlanChange> changes(std::size_t most) {
+        std::ranges::stable_sort(findings, std::greater(),
+                                 [](const auto& each) { return each.first.confidence; });
+        std::vector<SetupPlanChange> changes;
+        for (const auto& [issue, action] : findings) {
+            const auto planned = std::ranges::find(changes, action.parameter, &SetupPlanChange::parameter);
+            if (planned == changes.end() && changes.size() < most)
+                changes.push_back({issue.area, action.parameter, action.direction, action.amount,
+                                   issue.description, issue.recommendation, issue.confidence, issue.category,
+                                   issue.skip_reason});
+            else if (planned != changes.end() && planned->direction == action.direction
+                     && planned->description.find(issue.description) == std::string::npos)
+                planned->description += " " + issue.description;
+        }
+        return changes;
     }
 };
 
+using CarOnTrack = std::array<std::string, 3>;  // its game, too
+
+// A car that has had a file on a track will get the next one.
+Result<std::set<CarOnTrack>> cars_with_files(Database& db) {
+    const auto rows = TRY((db.rows<std::string, std::string, std::string>(R"sql(
+        SELECT DISTINCT se.car_name, se.track_name, COALESCE(se.game, '')
+        FROM setup_snapshots sn JOIN sessions se ON se.session_id = sn.session_id)sql")));
+    std::set<CarOnTrack> cars;
+    for (const auto& [car, track, game] : rows) cars.insert({car, track, game});
+    return cars;
 }
 
-Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_changes) {
-    const auto issues = TRY(
-        db.rows<PendingIssue>({R"sql(
-        SELECT se.car_name, se.track_name, COALESCE(se.game, ''), i.affected_area, i.category, i.description,
-            i.recommendation, MAX(0, MIN(i.confidence, 255)), i.action_json, i.evaluated_at IS NOT NULL,
-            i.last_skip_reason
+}
+
+Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_changes, bool writes_files) {
+    auto issues =
+        TRY(db.rows<PendingIssue>({R"sql(
+        WITH driven AS (
+            SELECT car_name, track_name, game, MAX(started_at) AS last_at FROM sessions s
+            WHERE (SELECT COUNT(*) FROM laps l WHERE l.session_id = s.session_id AND l.lap_time IS NOT NULL) >= 5
+            GROUP BY car_name, track_name, game)
+        SELECT se.car_name, se.track_name, COALESCE(se.game, ''), i.issue_type, i.affected_area, i.category,
+            i.description, i.recommendation, MAX(0, MIN(i.confidence, 255)), i.action_json,
+            i.evaluated_at IS NOT NULL, i.last_skip_reason, IFNULL(driven.last_at > se.started_at, 0)
         FROM setup_issues i JOIN sessions se ON se.session_id = i.session_id
+        LEFT JOIN driven ON driven.car_name = se.car_name AND driven.track_name = se.track_name
+            AND driven.game IS se.game
         WHERE i.applied_at IS NULL AND i.action_json <> '' AND i.unachievable_at IS NULL
         AND i.superseded_at IS NULL AND)sql",
-                               issue_rules_are_current,
-                               "ORDER BY se.car_name, se.track_name, i.confidence DESC, i.created_at DESC"}));
-    std::map<std::array<std::string, 3>, Draft> drafts;
-    for (const PendingIssue& issue : issues)
-        if (const auto action = from_json<StoredAction>(issue.action_json))
-            drafts[{issue.car, issue.track, issue.game}].add(issue, *action, most_changes);
+                                   issue_rules_are_current, "ORDER BY i.created_at DESC, i.issue_id DESC"}));
+    const std::set<CarOnTrack> with_files = writes_files ? TRY(cars_with_files(db)) : std::set<CarOnTrack>();
+    std::map<CarOnTrack, Draft> drafts;
+    for (PendingIssue& issue : issues) {
+        const CarOnTrack of{issue.car, issue.track, issue.game};
+        const bool gets_a_file = names::is_setup_export_game(issue.game) && with_files.contains(of);
+        drafts.try_emplace(of, Draft{gets_a_file}).first->second.add(std::move(issue));
+    }
 
     std::vector<SetupPlan> plans;
     for (auto& [of, draft] : drafts) {
         const auto& [car, track, game] = of;
-        for (const SetupPlanChange& change : draft.changes) draft.awaiting.erase(change.parameter);
+        auto changes = draft.changes(most_changes);
+        for (const SetupPlanChange& change : changes) draft.awaiting.erase(change.parameter);
+        if (changes.empty() && draft.awaiting.empty()) continue;
         const auto driven_at = TRY(db.first_row<std::int64_t>(R"sql(
             SELECT COALESCE(MAX(started_at), 0) FROM sessions
             WHERE car_name = ?1 AND track_name = ?2 AND COALESCE(game, '') = ?3)sql",
                                                               car, track, game));
-        plans.push_back({car, track, game, names::is_setup_export_game(game) ? "export" : "advisory",
-                         std::move(draft.changes), draft.awaiting.size(), driven_at.value_or(0)});
+        plans.push_back({car, track, game, draft.gets_a_file ? "export" : "advisory", std::move(changes),
+                         draft.awaiting.size(), driven_at.value_or(0)});
     }
     std::ranges::stable_sort(plans, std::greater(), [](const SetupPlan& plan) {
         return std::pair(plan.changes.size(), plan.awaiting_export);

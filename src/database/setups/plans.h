@@ -23,7 +23,7 @@ constexpr auto description(Of<SetupPlanChange>) {
 // What the pending issues of a car on a track propose.
 struct SetupPlan {
     std::string car_name, track_name, game;
-    std::string mode;                      // export; advisory: the driver makes the changes
+    std::string mode;  // export; advisory: no file will come, the driver makes the changes
     std::vector<SetupPlanChange> changes;  // one a lever, the most confident first
     std::uint64_t awaiting_export = 0;     // further levers, whose issues no export has weighed yet
     std::int64_t last_driven_at = 0;
@@ -35,7 +35,7 @@ constexpr auto description(Of<SetupPlan>) {
                   field<&R::last_driven_at>());
 }
 
-// Those with the most changes first.
-Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_changes);
+// Those with the most changes first. `writes_files`: the driver has not switched the setup files off.
+Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_changes, bool writes_files);
 
 }

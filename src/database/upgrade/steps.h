@@ -36,6 +36,7 @@ struct Step {
 
 extern const std::span<const Step> steps_01_25;
 extern const std::span<const Step> steps_26_50;
+extern const std::span<const Step> steps_51_75;
 
 // The longer ones have files of their own.
 

@@ -22,7 +22,7 @@ Result<> take(const Step& step, Upgrade& upgrade) {
 
 Result<> climb(Upgrade& upgrade) {
     TRY(before_the_steps(upgrade));
-    for (const auto& steps : {steps_01_25, steps_26_50})
+    for (const auto& steps : {steps_01_25, steps_26_50, steps_51_75})
         for (const Step& step : steps)
             if (is_due(step, upgrade)) TRY(take(step, upgrade));
     return after_the_steps(upgrade);

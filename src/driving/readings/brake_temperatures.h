@@ -1,5 +1,7 @@
 #pragma once
-#include "names/games.h"
+#include "names/car_class.h"
+
+#include <optional>
 
 namespace driving {
 
@@ -11,7 +13,10 @@ struct BrakeTemperatures {
     AxleBrakeTemperatures front, rear;
 };
 
-[[nodiscard]] constexpr BrakeTemperatures brake_temperatures_of(names::GameKind game) {
+// None for formula cars, whose carbon discs work where others burn.
+[[nodiscard]] constexpr std::optional<BrakeTemperatures> brake_temperatures_of(names::GameKind game,
+                                                                               names::CarClass car_class) {
+    if (game == names::GameKind::F1 || car_class == names::CarClass::formula) return std::nullopt;
     constexpr AxleBrakeTemperatures front{200, 300, 650, 700, 850, 600, 700};
     AxleBrakeTemperatures rear{150, 250, 660, 700, 820, 600, 720};
     if (game == names::GameKind::LMU) rear = front;
@@ -19,7 +24,7 @@ struct BrakeTemperatures {
         rear.cold = 120;
         rear.optimal_min = 140;
     }
-    return {front, rear};
+    return BrakeTemperatures{front, rear};
 }
 
 }

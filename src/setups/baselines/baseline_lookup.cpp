@@ -11,6 +11,7 @@
 #include "setups/formats/ac_evo_file.h"
 #include "setups/formats/ac_file.h"
 #include "setups/log_target.h"
+#include "setups/pipeline/chassis.h"
 
 #include <fmt/ranges.h>
 
@@ -214,6 +215,7 @@ bool from_ac(const BaselineQuestion& asked, FoundBaseline& found) {
 void report_unknown_evo_car(const BaselineQuestion& asked, const EvoBaselineSearch& search) {
     const std::string& car = asked.car.name;
     const std::set<std::string> known = asked.baselines.ac_evo.all(&BaselineKey::car);
+    if (known.empty()) return;  // there are none for any car
     const auto is_known = [&](const std::string& id) { return known.contains(id); };
     if (std::ranges::any_of(search.tried_cars, is_known) || !first_time("evo baseline " + lower(trim(car))))
         return;
@@ -325,6 +327,21 @@ const LmuBaselineSetup* lmu_baseline(const BaselineQuestion& asked) {
     return nullptr;
 }
 
+// The baseline is only a guess for the class, and each car has a scale of its own.
+bool take_own_lmu_clicks(SetupValues& values, const KnownCar& car) {
+    bool has_taken = false;
+    for (const LmuSetting& setting : lmu_settings)
+        for (std::size_t place = 0; place < setting.places && setting.section != "BODYAERO"; ++place) {
+            const auto own = car.own_file.click(setting.section_of(place), setting.file_key);
+            const auto shown = car.lmu.setting(setting.garage_key_of(place));
+            if (!own && !shown) continue;
+            const Slot slot = setting.slot + place;
+            set_click_at(values, slot, lmu_export_click(car.lmu, slot, own ? *own : shown->current));
+            has_taken = true;
+        }
+    return has_taken;
+}
+
 void trim_wing_for_le_mans(SetupValues& values, const KnownCar& car) {
     const auto lowest = car.range(Slot::rear_wing).value_or(ParamRange()).min;
     if (!lowest)
@@ -350,14 +367,17 @@ bool from_lmu(const BaselineQuestion& asked, FoundBaseline& found) {
     const auto psi = [&](std::size_t wheel, std::int32_t click) { return scales[wheel].psi(click); };
     fill_what_both_have(found.setup, *baseline, pressures_of(wheels(baseline->pressure), psi));
     SetupValues& values = found.setup.values;
-    seed_lmu_brake_ducts(values, asked.car.lmu, {});
+    seed_lmu_brake_ducts(values, asked.car.lmu, asked.car.own_file);
     set_springs(values, axles(baseline->spring));
     set_ride_heights(values, axles(baseline->ride_height));
     values.camber = wheels(baseline->camber);
     values.toe = by_axle(baseline->toe.front_left, baseline->toe.rear_left);
     values.slow_bump = wheels(baseline->slow_bump);
     values.slow_rebound = wheels(baseline->slow_rebound);
-    if (!asked.wet && is_le_mans_track(asked.track)) trim_wing_for_le_mans(values, asked.car);
+    found.is_drivers = take_own_lmu_clicks(values, asked.car);
+    const bool has_own_wing = asked.car.own_file.click("REARWING", "RWSetting").has_value();
+    if (!asked.wet && is_le_mans_track(asked.track) && !has_own_wing)
+        trim_wing_for_le_mans(values, asked.car);
     return true;
 }
 

@@ -96,7 +96,7 @@ std::optional<ManagedSetup> baseline_setup_for(const BaselineQuestion& question,
             "[SETUP] Skipping safety offset for {}/{}: AC baseline was a cross-car fallback or the car's own "
             "data (no entry for this car)",
             question.car.name, question.track);
-    else if (!question.wet)
+    else if (!question.wet && !found->is_drivers)
         add_safety_offset(found->setup.values, question, already_moved);
     clamp_aero(found->setup.values, question);
     found->setup.baseline_rear_wing = found->setup.values.rear_wing;

@@ -12,6 +12,12 @@ std::int32_t KnownCar::allowed(Slot slot, std::int32_t wanted, std::int32_t curr
     return (is_damper ? clamp_clicks_to_range : clamp_lever_to_range)(wanted, own, counting_of(game));
 }
 
+std::int32_t KnownCar::adopted(Slot slot, std::int32_t click) const {
+    // Pulled to the last one, "a click softer" would end some clicks stiffer than before.
+    const bool takes_garages_click = game == names::GameKind::LMU && slot > Slot::front_splitter;
+    return takes_garages_click ? lmu_export_click(lmu, slot, click) : allowed(slot, click, click);
+}
+
 PressureTargets KnownCar::pressure_targets(bool wet) const {
     const bool on_rain_tyres = wet && game != names::GameKind::AC;  // which has none
     return on_rain_tyres ? wet_pressure_targets : pressure_targets_for_car(game, name, ac_window);

@@ -12,7 +12,7 @@ struct KnownCar {
     Result<CarSetupLimits> limits = fail("not asked for");
     std::shared_ptr<const AcCarData> ac_data;  // of an installed car whose files are open
     std::optional<AcPressureWindow> ac_window;
-    SectionedSetup ac_own_file;  // the driver's, which ours is made from; empty without one
+    SectionedSetup own_file;  // AC, LMU: the driver's, which ours is made from; empty without one
     LmuCar lmu;
 
     [[nodiscard]] std::optional<ParamRange> range(Slot slot) const {
@@ -20,6 +20,9 @@ struct KnownCar {
     }
     // Where a move from `current` to `wanted` may end. A range that is only a guess never pulls a value in.
     [[nodiscard]] std::int32_t allowed(Slot slot, std::int32_t wanted, std::int32_t current) const;
+
+    // A click that was driven once may be none of this car's by now.
+    [[nodiscard]] std::int32_t adopted(Slot slot, std::int32_t click) const;
 
     [[nodiscard]] PressureTargets pressure_targets(bool wet) const;
     // The same within what the garage offers.

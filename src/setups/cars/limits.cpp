@@ -4,6 +4,7 @@
 #include "names/lmu_cars.h"
 #include "setups/cars/ac_evo_limits.h"
 #include "setups/cars/acc_catalogue.h"
+#include "setups/cars/lmu_car.h"
 #include "setups/tables.h"
 
 namespace setups {
@@ -15,29 +16,28 @@ struct Setting {
     std::string_view name;
     Slot slot;
     std::size_t places;
-    std::string_view lmu_key = {};  // of one that each wheel has: without the wheel
 };
 constexpr std::array settings{
-    Setting{"rear_wing", Slot::rear_wing, 1, "VM_REAR_WING"},
-    Setting{"front_splitter", Slot::front_splitter, 1, "VM_FRONT_WING"},
-    Setting{"ride_height", Slot::ride_height, 4, "WM_RIDEHEIGHT"},
-    Setting{"brake_duct_front", Slot::brake_duct_front, 1, "VM_BRAKE_DUCTS"},
-    Setting{"brake_duct_rear", Slot::brake_duct_rear, 1, "VM_BRAKE_DUCTS_REAR"},
-    Setting{"camber", Slot::camber, 4, "WM_CAMBER"},
-    Setting{"toe_front", Slot::toe, 2, "VM_FRONT_TOEIN"},
-    Setting{"toe_rear", Slot::toe + 2, 2, "VM_REAR_TOEIN"},
+    Setting{"rear_wing", Slot::rear_wing, 1},
+    Setting{"front_splitter", Slot::front_splitter, 1},
+    Setting{"ride_height", Slot::ride_height, 4},
+    Setting{"brake_duct_front", Slot::brake_duct_front, 1},
+    Setting{"brake_duct_rear", Slot::brake_duct_rear, 1},
+    Setting{"camber", Slot::camber, 4},
+    Setting{"toe_front", Slot::toe, 2},
+    Setting{"toe_rear", Slot::toe + 2, 2},
     Setting{"caster", Slot::caster_left, 2},
     Setting{"steer_ratio", Slot::steer_ratio, 1},
-    Setting{"arb_front", Slot::arb_front, 1, "VM_FRONT_ANTISWAY"},
-    Setting{"arb_rear", Slot::arb_rear, 1, "VM_REAR_ANTISWAY"},
-    Setting{"wheel_rate", Slot::wheel_rate, 4, "WM_SPRING"},
+    Setting{"arb_front", Slot::arb_front, 1},
+    Setting{"arb_rear", Slot::arb_rear, 1},
+    Setting{"wheel_rate", Slot::wheel_rate, 4},
     Setting{"bump_stop_rate", Slot::bump_stop_rate, 4},
     Setting{"bump_stop_window", Slot::bump_stop_window, 4},
-    Setting{"bump_slow", Slot::bump_slow, 4, "WM_SLOWBUMP"},
-    Setting{"rebound_slow", Slot::rebound_slow, 4, "WM_SLOWREBOUND"},
-    Setting{"bump_fast", Slot::bump_fast, 4, "WM_FASTBUMP"},
-    Setting{"rebound_fast", Slot::rebound_fast, 4, "WM_FASTREBOUND"},
-    Setting{"diff_preload", Slot::diff_preload, 1, "VM_DIFF_PRELOAD"},
+    Setting{"bump_slow", Slot::bump_slow, 4},
+    Setting{"rebound_slow", Slot::rebound_slow, 4},
+    Setting{"bump_fast", Slot::bump_fast, 4},
+    Setting{"rebound_fast", Slot::rebound_fast, 4},
+    Setting{"diff_preload", Slot::diff_preload, 1},
     Setting{"tyre_pressure", Slot::tyre_pressure, 4},
     Setting{"tc", Slot::tc, 1},
     Setting{"tc2", Slot::tc2, 1},
@@ -70,14 +70,11 @@ CarSetupLimits limits_of_any_car(GameKind game) {
 
 CarSetupLimits limits_in_garage(const GarageValues& garage) {
     CarSetupLimits limits = limits_of_any_car(GameKind::LMU);
-    for (const Setting& setting : settings)
-        for (std::size_t place = 0; place < setting.places && !setting.lmu_key.empty(); ++place) {
-            const std::string key = setting.places == 4 ? telemetry::lmu::wheel_key(setting.lmu_key, place)
-                                                        : std::string(setting.lmu_key);
-            if (const auto value = value_of(garage, key))
+    for (const LmuSetting& setting : lmu_settings)
+        for (std::size_t place = 0; place < setting.places; ++place)
+            if (const auto value = value_of(garage, setting.garage_key_of(place)))
                 limits.set_known(setting.slot + place,
                                  {.min = value->min, .max = value->max, .implicit_zero_min = true});
-        }
     return limits;
 }
 

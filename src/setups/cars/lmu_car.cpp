@@ -57,4 +57,12 @@ std::int32_t lmu_export_click(const LmuCar& car, std::string_view garage_key, st
     return inside;
 }
 
+std::int32_t lmu_export_click(const LmuCar& car, Slot slot, std::int32_t click) {
+    for (const LmuSetting& setting : lmu_settings)
+        for (std::size_t place = 0; place < setting.places; ++place)
+            if (setting.slot + place == slot)
+                return lmu_export_click(car, setting.garage_key_of(place), click);
+    return click;
+}
+
 }

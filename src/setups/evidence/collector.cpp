@@ -24,11 +24,14 @@ void Collector::see(const telemetry::TelemetryData& frame, names::GameKind game,
 void Collector::note_readings(const Moment& moment) {
     constexpr std::int32_t highest_level = 12;
     const auto& frame = moment.frame;
-    const auto note_level = [](const telemetry::Told<std::int32_t>& now, std::int32_t& last) {
-        if (const std::int32_t* level = now.if_told(); level && *level <= highest_level) last = *level;
+    // Without a word on when the aid works, its level says nothing: it would always look idle.
+    const auto note_level = [](const telemetry::Told<bool>& works, const telemetry::Told<std::int32_t>& now,
+                               std::int32_t& last) {
+        const std::int32_t* level = now.if_told();
+        if (works.is_told() && level && *level <= highest_level) last = *level;
     };
-    note_level(frame.tc_level, stint_.tc_level);
-    note_level(frame.abs_level, stint_.abs_level);
+    note_level(frame.tc_works(), frame.tc_level, stint_.tc_level);
+    note_level(frame.abs_works(), frame.abs_level, stint_.abs_level);
     if (frame.ride_height[front_axle] > 0 && frame.ride_height[rear_axle] > 0)
         stint_.ride_height_mm = frame.ride_height;
     const auto raise = [](float& peak, float value) {

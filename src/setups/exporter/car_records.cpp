@@ -104,7 +104,8 @@ std::optional<std::int64_t> CarRecords::first_applied_export_after(const SetupSn
                           applied.error().text);
     std::optional<std::int64_t> first = applied.value_or(std::nullopt);
     for (const SetupSnapshot& other : snapshots_)
-        if (other.is_proposal && other.session_id == snapshot.session_id)
+        if (other.is_proposal && other.session_id == snapshot.session_id
+            && other.created_at > snapshot.created_at)
             first = std::min(first.value_or(other.created_at), other.created_at);
     return first;
 }
@@ -242,10 +243,35 @@ void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context)
     }
 }
 
+std::optional<std::int64_t> CarRecords::loaded_at(const SetupSnapshot& mid_session, std::int64_t session) {
+    const auto timeline = database::get_session_lap_timeline(db_, session);
+    if (!timeline) return std::nullopt;
+    const std::int64_t stopped_at = end_of_run(*timeline, mid_session.created_at);
+    const bool was_driven = std::ranges::any_of(
+        *timeline, [&](const database::TimelineLap& lap) { return lap.completed_at > stopped_at; });
+    return was_driven ? std::optional(stopped_at) : std::nullopt;
+}
+
+// A mid-session file is driven from the stop that follows it.
+std::vector<SetupSnapshot> CarRecords::driven_since_when(std::span<const Row> rows) {
+    std::vector<SetupSnapshot> driven;
+    for (SetupSnapshot snapshot : snapshots_) {
+        const auto session = number_from<std::int64_t>(snapshot.session_id);
+        if (snapshot.is_proposal) {
+            if (!session || std::ranges::count(rows, *session, &Row::session_id) == 0) continue;
+            const auto since = loaded_at(snapshot, *session);
+            if (!since) continue;
+            snapshot.created_at = *since;
+        }
+        driven.push_back(std::move(snapshot));
+    }
+    std::ranges::stable_sort(driven, std::greater(), &SetupSnapshot::created_at);
+    return driven;
+}
+
 std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<std::int64_t> except_session) {
     const bool wet = context.variant.wet;
     context.now = db_.now();
-    context.snapshots = snapshots_;
     context.levers = lever_history(db_, car_, track_);
     context.driven_sessions = or_nothing(present(database::get_sessions_with_laps(db_, track_, car_)), seat_,
                                          "[SETUP] CVX-5940: could not read driven sessions for {}/{}, "
@@ -262,6 +288,7 @@ std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<s
     for (auto& stored : or_nothing(database::get_setup_issues(db_, car_, track_, except_session), seat_,
                                    "[SETUP] CVX-2976: could not query actionable issues for {}/{}: {}"))
         rows.push_back(read_row(std::move(stored)));
+    context.snapshots = driven_since_when(rows);
     add_support(rows, context);
     if (std::ranges::any_of(rows,
                             [](const Row& row) { return row.is_pending() && row.moves(is_duct_lever); }))

@@ -36,6 +36,9 @@ private:
     std::optional<std::int64_t> first_applied_export_after(const SetupSnapshot& snapshot,
                                                            std::int64_t session);
     void cut_at_mid_session_export(DrivenSetup& setup, std::int64_t session);
+    // None: the driver never stopped for that file.
+    std::optional<std::int64_t> loaded_at(const SetupSnapshot& mid_session, std::int64_t session);
+    std::vector<SetupSnapshot> driven_since_when(std::span<const Row> rows);
     std::optional<database::TirePressureReference> reference(bool wet);
     void add_support(std::vector<Row>& rows, const PassContext& context);
 

@@ -9,6 +9,7 @@
 #include "setups/log_target.h"
 #include "setups/pipeline/pass.h"
 #include "setups/pipeline/record.h"
+#include "setups/pipeline/seeding.h"
 
 #include <fmt/ranges.h>
 
@@ -28,6 +29,7 @@ struct Draft {
     PressureOutcome pressures = PressureOutcome::plain;
     std::vector<std::int64_t> rows_that_lost_time = {};
     std::optional<database::ElectronicsLevels> preference = {};
+    bool has_chosen_levels = false;  // by the driver, now or in an earlier session
 };
 
 // The driver could not load a file there.
@@ -50,7 +52,11 @@ public:
         if (seat_.game == GameKind::LMU) bench.lmu_setups.add_bias_points(car_.lmu, place_.setups_dir);
         own_file_ = find_export_template(place_, car_.lmu);
         if (own_file_ && seat_.game == GameKind::AC)
-            car_.ac_own_file = read_sectioned_template(*own_file_).value_or(SectionedSetup());
+            car_.own_file = read_sectioned_template(*own_file_).value_or(SectionedSetup());
+        // One of another track says less of the car than the garage does.
+        if (own_file_ && seat_.game == GameKind::LMU
+            && (!car_.lmu.garage || own_file_->parent_path() == export_folder(place_)))
+            car_.own_file = read_lmu_template(*own_file_).value_or(SectionedSetup());
         if (const auto garage = car_.lmu.garage_bias()) live_.brake_bias = garage->front;
     }
 
@@ -58,8 +64,8 @@ public:
         switch (order_.occasion) {
             case Occasion::session_change:
             case Occasion::weather_change: return for_a_session();
-            case Occasion::mid_session: return mid_session();
-            case Occasion::pressure_correction: return corrected_pressures();
+            case Occasion::mid_session:
+            case Occasion::pressure_correction: return within_a_session();
             case Occasion::menus: return from_the_menus();
             case Occasion::race_garage: return companion(race_ahead(), order_.race, "", {});
         }
@@ -90,24 +96,18 @@ private:
         return exported;
     }
 
-    Result<Exported> mid_session() {
+    Result<Exported> within_a_session() {
         Draft draft = stored_draft();
         Exported exported = TRY(apply_findings_and_write(draft));
         if (!exported.path) return exported;
+        if (!order_.correction.is_empty())
+            step_log.info("[SETUP] Proactive correction exported to: {}", exported.path->string());
         std::vector<std::string> changes;
         std::ranges::transform(exported.changes, std::back_inserter(changes), &AppliedChange::text);
         step_log.info("[SETUP] CVX-2992 mid-session export {} -> {}: applied={}", order_.variant.text(),
                       exported.path->string(), changes);
         remove_old(order_.variant, *exported.path, order_.variant.wet);
         write_lmu_race_ahead();
-        return exported;
-    }
-
-    Result<Exported> corrected_pressures() {
-        Draft draft = stored_draft();
-        Exported exported = TRY(apply_findings_and_write(draft));
-        step_log.info("[SETUP] Proactive correction exported to: {}", exported.path->string());
-        remove_old(order_.variant, *exported.path, order_.variant.wet);
         return exported;
     }
 
@@ -172,8 +172,23 @@ private:
     }
 
     Draft stored_draft() {
-        Draft draft{bench_.setup_of(seat_), order_.variant};
+        const VariantKey variant = order_.variant;
+        Draft draft{bench_.setup_of(seat_), variant};
+        if (draft.setup.is_for_the_wet != variant.wet) return draft_for_turned_weather(draft.setup);
         take_what_the_car_shows(draft);
+        return draft;
+    }
+
+    // In a race no file has followed the weather. The one for it goes on from the companion, with the fuel
+    // that the race began with.
+    Draft draft_for_turned_weather(const ManagedSetup& begun) {
+        const VariantKey variant = order_.variant;
+        Draft draft = fresh_draft(variant, order_.race, "");
+        const SetupVariant& before = begun.variant({variant.session, !variant.wet});
+        SetupVariant& now = draft.setup.variant(variant);
+        now.fuel_l = before.fuel_l;
+        now.race_length_s = before.race_length_s;
+        now.stints = before.stints;
         return draft;
     }
 
@@ -190,23 +205,28 @@ private:
         const database::ElectronicsLevels levels{live.tc, live.tc2, live.abs, live.engine_map};
         if (is_driven && live_.shows_preference(variant.wet) && database::can_be_preferred(levels))
             draft.preference = levels;
-        if (const auto preferred = draft.preference ? live : records_.electronics_preference(variant))
-            apply_electronics_preference(draft.setup, variant, *preferred);
+        const auto preferred = draft.preference ? live : records_.electronics_preference(variant);
+        draft.has_chosen_levels = preferred.has_value();
+        if (preferred) apply_electronics_preference(draft.setup, variant, *preferred);
     }
 
     void take_what_the_car_shows(Draft& draft) const {
         LiveCar live = live_;
         if (live.tyres == FittedTyres::unknown)
             live.tyres = order_.variant.wet ? FittedTyres::wet : FittedTyres::dry;
+        // A car that stands has those of whatever setup the game has loaded.
+        if (draft.has_chosen_levels && !live.is_driving) live.levels = {};
         apply_live_electronics_to_variant(draft.setup, draft.variant, live);
-        if (seat_.game != GameKind::LMU) return;
-        const auto own = own_file_ ? read_lmu_template(*own_file_) : SectionedSetup();
-        seed_lmu_brake_ducts(draft.setup.values, car_.lmu, own.value_or(SectionedSetup()));
+        hold_bias_near_the_car(draft.setup, draft.variant);
+        if (seat_.game == GameKind::LMU) seed_lmu_brake_ducts(draft.setup.values, car_.lmu, car_.own_file);
     }
 
     // ---- findings, rows and file
 
     [[nodiscard]] bool starts_a_session() const { return order_.occasion <= Occasion::weather_change; }
+    [[nodiscard]] bool needs_a_change() const {
+        return order_.occasion == Occasion::mid_session && order_.correction.is_empty();
+    }
 
     Result<Exported> apply_findings_and_write(const Draft& draft) {
         auto exported = decide_and_record(draft);
@@ -214,8 +234,7 @@ private:
             step_log.info("[SETUP] {}, deciding once more", exported.error().text);
             exported = decide_and_record(draft);
         }
-        if (exported || exported.error().code != store_busy || order_.occasion == Occasion::mid_session)
-            return exported;
+        if (exported || exported.error().code != store_busy || needs_a_change()) return exported;
         step_log.info("[SETUP] CVX-2976: DB busy, falling through to plain export for {}/{}", seat_.car,
                       seat_.track_key);
         const fs::path path = TRY(write_file(draft.setup, draft.variant));
@@ -239,7 +258,7 @@ private:
         Decision decision = decide(rows, draft.setup, context);
         decision.applied.insert(decision.applied.end(), overtaken.begin(), overtaken.end());
 
-        const bool wants_file = order_.occasion != Occasion::mid_session || !decision.changes.empty();
+        const bool wants_file = !needs_a_change() || !decision.changes.empty();
         fs::path path;
         std::optional<SetupSnapshot> unrecorded;
         TRY(bench_.writer.write([&](Database& db) -> Result<> {
@@ -290,8 +309,7 @@ private:
         if (draft.preference)
             TRY(database::save_electronics_preference(db, electronics_key(seat_, draft.variant),
                                                       *draft.preference));
-        return order_.occasion == Occasion::pressure_correction ? store_learned_reference(db, order_)
-                                                                : Result<>();
+        return order_.correction.is_empty() ? Result<>() : store_learned_reference(db, order_);
     }
 
     // Answers the snapshot when it has to wait for the session's row.
@@ -376,7 +394,7 @@ private:
 
 Result<Exported> export_setup(Workbench& bench, const ExportOrder& order) {
     const Seat& seat = order.seat;
-    const bool corrects = order.occasion == Occasion::pressure_correction;
+    const bool corrects = !order.correction.is_empty();
     bench.turn_to(seat);
     if (order.occasion == Occasion::session_change) bench.book.end_session(bench);
     if (lmu_fixed_setup_session(seat, bench.parts.lmu_garage))

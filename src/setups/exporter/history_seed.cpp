@@ -16,9 +16,20 @@ namespace {
 
 using database::Database;
 
+// What was driven before says how the car was balanced on other bars.
+std::int64_t bars_last_moved_at(Database& db, const Seat& seat) {
+    std::int64_t last = 0;
+    for (const auto& row : get_applied_setup_actions(db, seat.stored_car(), seat.stored_track())
+                               .value_or(std::vector<database::AppliedAction>()))
+        if (const auto action = setup_action_from_json(row.action_json);
+            action && is_bar_lever(action->parameter))
+            last = std::max(last, row.applied_at.value_or(0));
+    return last;
+}
+
 std::optional<SetupIssue> from_the_corners(Workbench& bench, const Seat& seat) {
-    const auto passes =
-        database::get_corner_technique_history(bench.db, seat.stored_track(), seat.stored_car(), 2000);
+    const auto passes = get_corner_technique_history(bench.db, seat.stored_track(), seat.stored_car(),
+                                                     bars_last_moved_at(bench.db, seat), 2000);
     auto issue = passes ? issue_from_traits(corner_traits(*passes), bench.parts.texts) : std::nullopt;
     if (!issue) return std::nullopt;
     const auto figure = [&](std::string_view key) { return issue->figure(key).value_or(0); };

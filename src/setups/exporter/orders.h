@@ -22,12 +22,12 @@ namespace setups {
 class Exporter;
 
 enum class Occasion : std::uint8_t {
-    session_change,  // with the file for the other weather, and in LMU that for the race ahead
-    weather_change,  // the same
-    mid_session,     // a file only if a finding changes something
-    pressure_correction,
-    menus,       // the game has named car and track, and nothing else
-    race_garage  // LMU has loaded a race that nobody drives yet
+    session_change,       // with the file for the other weather, and in LMU that for the race ahead
+    weather_change,       // the same
+    mid_session,          // a file only if a finding or the correction of the pressures changes something
+    pressure_correction,  // the same, but of the findings only those about pressures
+    menus,                // the game has named car and track, and nothing else
+    race_garage           // LMU has loaded a race that nobody drives yet
 };
 
 struct PressureCorrection {
@@ -38,6 +38,8 @@ struct PressureCorrection {
     std::int32_t rain_intensity = 0;
     float wetness = 0, fuel_l = 0;
     bool is_only_learned = false;  // no file: a race has locked the setup, or the driver wants none
+
+    [[nodiscard]] bool is_empty() const { return moved == PerWheel<bool>{}; }
 };
 
 // All that an export needs of the frame and the settings.

@@ -46,6 +46,7 @@ bool Workbench::rebuild(ManagedSetup& setup, const Seat& seat, VariantKey varian
     if (!auto_populate_setup(setup, {*table, car, seat.track, variant.wet, seat.vehicle_class},
                              records.levers_already_moved()))
         return false;
+    setup.is_for_the_wet = variant.wet;
     build_race_companion(setup, variant, records.driven(variant.wet), car,
                          evo_baseline(seat, variant.wet).get());
     return true;

@@ -4,12 +4,12 @@
 #include "setups/cars/brake_bias.h"
 #include "setups/cars/brake_ducts.h"
 #include "setups/cars/lmu_clicks.h"
+#include "setups/pipeline/chassis.h"
 #include "setups/tables.h"
 
 namespace setups {
 namespace {
 
-constexpr PerWheel<std::string_view> wheel_sections{"FRONTLEFT", "FRONTRIGHT", "REARLEFT", "REARRIGHT"};
 constexpr std::string_view bias_key = "RearBrakeSetting";
 
 std::string generated_header(const LmuCar& car) {
@@ -36,50 +36,37 @@ struct Export {
     const SectionedSetup& own_file;  // empty without one
     SectionedSetup file;
 
-    void set(std::string_view section, std::string_view key, std::string_view garage_key,
-             std::int32_t click) {
-        file.set_click(section, key, lmu_export_click(car, garage_key, click));
-    }
-
-    void set_wheels(std::string_view key, std::string_view garage_key, const Clicks& clicks) {
-        for (std::size_t wheel = 0; wheel < clicks.size(); ++wheel)
-            set(wheel_sections[wheel], key, telemetry::lmu::wheel_key(garage_key, wheel), clicks[wheel]);
-    }
-
-    void front_wing() {
+    [[nodiscard]] bool may_turn_front_wing() const {
         const auto wing = car.setting("VM_FRONT_WING");
         const std::string_view own = own_file.text("FRONTWING", "FWSetting").value_or("");
         const bool driver_has_one =
             own.substr(0, own.find("//")).find_first_of("0123456789") != std::string_view::npos;
-        if (wing ? wing->is_fixed : driver_has_one)
+        const bool is_fixed = wing ? wing->is_fixed : driver_has_one;
+        if (is_fixed)
             setup_log.info(
                 "[SETUP] CVX-5607: LMU export leaves FWSetting alone, the front wing is fixed on {}",
                 car.name);
-        else
-            set("FRONTWING", "FWSetting", "VM_FRONT_WING", values.front_wing);
+        return !is_fixed;
     }
 
     void chassis() {
-        set("REARWING", "RWSetting", "VM_REAR_WING", values.rear_wing);
-        set("SUSPENSION", "FrontAntiSwaySetting", "VM_FRONT_ANTISWAY", values.front_arb);
-        set("SUSPENSION", "RearAntiSwaySetting", "VM_REAR_ANTISWAY", values.rear_arb);
-        set_wheels("SpringSetting", "WM_SPRING", by_axle(values.front_spring, values.rear_spring));
-        set_wheels("RideHeightSetting", "WM_RIDEHEIGHT",
-                   by_axle(values.front_ride_height, values.rear_ride_height));
-        set_wheels("CamberSetting", "WM_CAMBER", values.camber);
-        set("SUSPENSION", "FrontToeInSetting", "VM_FRONT_TOEIN", values.toe[0]);
-        set("SUSPENSION", "RearToeInSetting", "VM_REAR_TOEIN", values.toe[2]);
-        set("DRIVELINE", "DiffPreloadSetting", "VM_DIFF_PRELOAD", values.diff_preload);
-        set_wheels("SlowBumpSetting", "WM_SLOWBUMP", values.slow_bump);
-        set_wheels("FastBumpSetting", "WM_FASTBUMP", values.fast_bump);
-        set_wheels("SlowReboundSetting", "WM_SLOWREBOUND", values.slow_rebound);
-        set_wheels("FastReboundSetting", "WM_FASTREBOUND", values.fast_rebound);
+        for (const LmuSetting& setting : lmu_settings) {
+            const bool is_duct = setting.section == "BODYAERO";  // which counts the other way round
+            if (is_duct || (setting.slot == Slot::front_splitter && !may_turn_front_wing())) continue;
+            // A ride height is only turned on the left wheel of an axle.
+            const bool is_of_axle = setting.slot == Slot::ride_height;
+            for (std::size_t wheel = 0; wheel < (setting.is_of_each_wheel() ? 4 : 1); ++wheel) {
+                const Slot slot = setting.slot + (is_of_axle ? wheel / 2 * 2 : wheel);
+                file.set_click(setting.section_of(wheel), setting.file_key,
+                               lmu_export_click(car, setting.garage_key_of(wheel), click_at(values, slot)));
+            }
+        }
     }
 
     void pressures() {
         const LmuWheelPressures wheels = per_wheel_setup_values(car);
         for (std::size_t i = 0; i < wheels.size(); ++i)
-            file.set_click(wheel_sections[i], "PressureSetting",
+            file.set_click(lmu_wheel_sections[i], "PressureSetting",
                            wheels[i].click(variant.tyre_pressures_psi[i]));
     }
 
@@ -191,7 +178,6 @@ SectionedSetup compose_lmu_setup(const ManagedSetup& setup, VariantKey variant, 
     steps.file.set("GENERAL", "Notes", "\"\"");
     write_lmu_brake_ducts(steps.values, car, steps.own_file, steps.file);
     steps.file.set_click("GENERAL", "TireCompoundSetting", variant.wet ? 1 : 0);
-    steps.front_wing();
     steps.chassis();
     steps.pressures();
     steps.driver_aids();

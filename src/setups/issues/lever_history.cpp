@@ -45,7 +45,8 @@ LeverHistory lever_history(database::Database& db, const names::CarName& car, co
     }
     LeverHistory history;
     for (const auto& row : *rows)
-        if (const auto action = setup_action_from_json(row.action_json))
+        if (const auto action = setup_action_from_json(row.action_json);
+            action && (row.moved_the_lever || !row.applied_at))
             history.record(*action, row.applied_at.has_value());
     return history;
 }

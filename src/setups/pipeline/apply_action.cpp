@@ -150,7 +150,8 @@ struct Move {
             const float floor = count > 1 ? window.min_cold_psi
                                           : single_wheel_pressure_floor(car.game, car.name, key.wet,
                                                                         window.min_cold_psi, psi, step < 0);
-            psi = std::min(std::max(aim, floor), window.max_cold_psi);
+            // One that lies outside already is not made to jump, least of all the wrong way.
+            psi = std::clamp(aim, std::min(floor, psi), std::max(window.max_cold_psi, psi));
             change.clamped |= std::abs(psi - aim) > 0.001F;
         }
         change.after = mean();
@@ -225,12 +226,7 @@ tl::expected<void, Refused> can_be_moved(const ManagedSetup& setup, const SetupA
                                          const KnownCar& car) {
     const SetupParameter parameter = action.parameter;
     const Lever& moved = lever(parameter);
-    if (!moved.is_exportable(car.game))
-        return unsupported("{} is not exportable for {}", moved.name, name_of(car.game));
-    if (setup.ac_car && !is_in_car_lever(parameter))
-        for (const std::string& section : ac_sections_of(parameter))
-            if (!ac_param_is_adjustable(*setup.ac_car, section))
-                return unsupported("{} is not in the car data {} was seeded from", moved.name, car.name);
+    TRY(file_can_carry(setup, parameter, car));
     if (action.direction == SetupDirection::NoChange)
         return tl::unexpected(Refused{SkipReason::no_change_direction});
     if (!car.limits)
@@ -243,6 +239,18 @@ tl::expected<void, Refused> can_be_moved(const ManagedSetup& setup, const SetupA
     return {};
 }
 
+}
+
+tl::expected<void, Refused> file_can_carry(const ManagedSetup& setup, SetupParameter parameter,
+                                           const KnownCar& car) {
+    const Lever& moved = lever(parameter);
+    if (!moved.is_exportable(car.game))
+        return unsupported("{} is not exportable for {}", moved.name, name_of(car.game));
+    if (setup.ac_car && !is_in_car_lever(parameter))
+        for (const std::string& section : ac_sections_of(parameter))
+            if (!ac_param_is_adjustable(*setup.ac_car, section))
+                return unsupported("{} is not in the car data {} was seeded from", moved.name, car.name);
+    return {};
 }
 
 std::string AppliedChange::text() const {
@@ -264,8 +272,7 @@ Outcome apply_setup_action(ManagedSetup& setup, VariantKey variant, const SetupA
         setup.ac_car ? !is_in_car_lever(parameter)
                      : car.game == GameKind::AC && is_bar_lever(parameter) && change.before != change.after;
     if (file_may_lose_it
-        && compose_ac_setup(setup, variant, car.ac_own_file)
-               == compose_ac_setup(changed, variant, car.ac_own_file))
+        && compose_ac_setup(setup, variant, car.own_file) == compose_ac_setup(changed, variant, car.own_file))
         return unsupported("{} snaps back to the value {} already carries at its setup.ini step",
                            lever(parameter).name, car.name);
     setup = std::move(changed);

@@ -18,6 +18,9 @@ struct Refused {
                                                                       const SetupAction& action,
                                                                       const KnownCar& car);
 
+[[nodiscard]] tl::expected<void, Refused> file_can_carry(const ManagedSetup& setup, SetupParameter parameter,
+                                                         const KnownCar& car);
+
 // For whoever only plans: a bar that cannot go softer is helped by stiffening the other one.
 class AntiRollBars {
 public:

@@ -47,7 +47,7 @@ struct PassContext {
     bool is_parked = false;
 
     // Of this car on this track
-    std::vector<SetupSnapshot> snapshots = {};  // the newest first
+    std::vector<SetupSnapshot> snapshots = {};  // that were driven, by when that began; the newest first
     std::optional<std::vector<std::int64_t>> driven_sessions =
         std::vector<std::int64_t>();                  // none: unreadable
     std::optional<PerWheel<float>> brake_temps = {};  // the history's, in this weather

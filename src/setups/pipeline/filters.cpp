@@ -37,8 +37,7 @@ struct Filters {
 
     [[nodiscard]] std::optional<float> measured_on(const Row& row) const {
         const auto snapshot = std::ranges::find_if(context.snapshots, [&](const SetupSnapshot& each) {
-            return each.created_at <= row.created_at && !each.is_proposal
-                   && each.weather == context.variant.weather();
+            return each.created_at <= row.created_at && each.weather == context.variant.weather();
         });
         if (snapshot == context.snapshots.end()) return std::nullopt;
         const SlotRun slots = slots_of(row.action->parameter);
@@ -202,6 +201,13 @@ Why covered_by_reference(const Row& row, const PassContext& context, const Manag
         reference.calibrated_at - std::max<std::int64_t>(row.created_at, 0));
 }
 
+// It would still count against the moves that can be made.
+Why not_in_the_file(const Row& row, const PassContext& context, const ManagedSetup& setup) {
+    if (!row.action) return {};
+    const auto carried = file_can_carry(setup, row.action->parameter, context.car);
+    return carried ? Why() : carried.error().why;
+}
+
 Why reverses_an_undriven_change(const Row& row, const PassContext& context, const ManagedSetup& setup) {
     if (!row.action || row.action->direction == SetupDirection::NoChange) return {};
     const SetupAction move = AntiRollBars(setup.values, context.car).effective(*row.action);
@@ -223,6 +229,7 @@ struct Gate {
 };
 // The first that has a reason refuses the row.
 constexpr std::array gates{
+    Gate{not_in_the_file, SkipReason::unsupported_parameter, "CVX-2976"},
     Gate{in_car_decision_expired, SkipReason::in_car_decision_expired, "CVX-5940"},
     Gate{brakes_are_hot_already, SkipReason::vetoed_by_measured_heat, "CVX-3744"},
     Gate{wing_trim_in_the_wet, SkipReason::condition_mismatch, "CVX-3715"},

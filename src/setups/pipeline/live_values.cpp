@@ -42,17 +42,24 @@ bool apply_value_to_variants(ManagedSetup& setup, VariantKey key, float measured
     return true;
 }
 
-void apply_electronics_values(ManagedSetup& setup, VariantKey key, std::int32_t tc, std::int32_t abs) {
-    const auto take = [&](std::string_view name, std::int32_t measured, auto common, auto own) {
-        if (!is_valid_electronics_level(measured)) return;
-        if (const std::int32_t stored = setup.values_in(key).*common; stored != measured)
+void apply_electronics_values(ManagedSetup& setup, VariantKey key, const AidLevels& measured) {
+    const auto take = [&](std::string_view name, std::int32_t level, auto common, auto own) {
+        if (const std::int32_t stored = setup.values_in(key).*common; stored != level)
             pipeline_log.info("[SETUP] CVX-4192: {} level {} -> {} (measured, before apply)", name, stored,
-                              measured);
+                              level);
         for (const VariantKey each : of_the_same_kind(key))
-            if (setup.values_in(each).*common != measured) setup.variant(each).*own = measured;
+            if (setup.values_in(each).*common != level) setup.variant(each).*own = level;
     };
-    take("TC", tc, &SetupValues::tc, &SetupVariant::tc);
-    take("ABS", abs, &SetupValues::abs, &SetupVariant::abs);
+    const bool has_tc = is_valid_electronics_level(measured.tc),
+               has_abs = is_valid_electronics_level(measured.abs);
+    if (has_tc) take("TC", measured.tc, &SetupValues::tc, &SetupVariant::tc);
+    if (has_abs) take("ABS", measured.abs, &SetupValues::abs, &SetupVariant::abs);
+    // Of these two 0 is a level like any other, once the game has loaded.
+    if (!has_tc || !has_abs) return;
+    if (measured.tc2 == 0 || is_valid_electronics_level(measured.tc2))
+        take("TC2", measured.tc2, &SetupValues::tc2, &SetupVariant::tc2);
+    if (measured.engine_map == 0 || is_valid_electronics_level(measured.engine_map))
+        take("engine map", measured.engine_map, &SetupValues::engine_map, &SetupVariant::engine_map);
 }
 
 void apply_live_electronics_to_variant(ManagedSetup& setup, VariantKey key, const LiveCar& live) {
@@ -62,7 +69,7 @@ void apply_live_electronics_to_variant(ManagedSetup& setup, VariantKey key, cons
             "weather's)",
             key.text());
     apply_value_to_variants(setup, key, live.brake_bias);
-    apply_electronics_values(setup, key, live.levels.tc, live.levels.abs);
+    apply_electronics_values(setup, key, live.levels);
 }
 
 void apply_electronics_preference(ManagedSetup& setup, VariantKey key, const AidLevels& levels) {

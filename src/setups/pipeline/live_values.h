@@ -36,7 +36,7 @@ struct LiveCar {
 // These four also reach the other weather of a qualifying or race; a practice variant stands alone.
 void set_brake_bias(ManagedSetup& setup, VariantKey key, float percent);
 bool apply_value_to_variants(ManagedSetup& setup, VariantKey key, float measured_bias);  // whether it changed
-void apply_electronics_values(ManagedSetup& setup, VariantKey key, std::int32_t tc, std::int32_t abs);
+void apply_electronics_values(ManagedSetup& setup, VariantKey key, const AidLevels& measured);
 // Not on the other weather's tyres.
 void apply_live_electronics_to_variant(ManagedSetup& setup, VariantKey key, const LiveCar& live);
 

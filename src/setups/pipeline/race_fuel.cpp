@@ -14,8 +14,10 @@ namespace {
 
 constexpr std::int32_t most_stints = 50;  // as many as there are tyre sets
 
-float duration_s(const RaceFacts& race) {
-    return race.laps > 0 ? static_cast<float>(race.laps) * race.pace_s : race.length_s.value_or(0);
+// Whoever joins late needs no fuel for what has been run.
+float seconds_to_go(const RaceFacts& race) {
+    if (race.laps > 0) return static_cast<float>(race.laps) * race.pace_s;
+    return race.length_s ? race.time_remaining_s.value_or(*race.length_s) : 0;
 }
 
 float within_tank(float litres, const RaceFacts& race) {
@@ -24,7 +26,7 @@ float within_tank(float litres, const RaceFacts& race) {
 
 // Hardly a car burns more than a litre a kilometre.
 std::optional<float> safe_fuel(const ManagedSetup& setup, const RaceFacts& race) {
-    const float seconds = duration_s(race), metres = race.lap_length_m.value_or(0);
+    const float seconds = seconds_to_go(race), metres = race.lap_length_m.value_or(0);
     if (!(seconds > 0 && race.pace_s > 0 && metres >= 500)) {
         pipeline_log.info(
             "[SETUP] No fuel figure for {}/{} (source: {}, consumption {:.2f} L/lap, race {:.0f}s, lap "
@@ -56,8 +58,8 @@ std::optional<float> plan_race(ManagedSetup& setup, VariantKey key, const RaceFa
             setup.car, setup.track, *race.time_remaining_s, nearly_over_s);
         return std::nullopt;
     }
-    const auto needed =
-        driving::fuel_needed_for_race(race.litres_per_lap, race.fuel_source, duration_s(race), race.pace_s);
+    const auto needed = driving::fuel_needed_for_race(race.litres_per_lap, race.fuel_source,
+                                                      seconds_to_go(race), race.pace_s);
     if (!needed) return safe_fuel(setup, race);
     if (race.plans_stops && !strategy_label.empty())
         variant.stints = pit_strategy_for_race(*needed, race, strategy_label);
@@ -68,7 +70,7 @@ std::optional<float> plan_race(ManagedSetup& setup, VariantKey key, const RaceFa
 
 RaceFacts race_facts(const telemetry::TelemetryData& frame, float green_at_ms) {
     const telemetry::SessionContext& session = frame.session;
-    RaceFacts race{.laps = session.total_race_laps.value_or(0),
+    RaceFacts race{.laps = session.laps_remaining(std::max(frame.lap_number - 1, 0)).value_or(0),
                    .mandatory_stops = session.missing_mandatory_pits_count().value_or(0),
                    .lap_length_m = frame.circuit().known_length(),
                    .tank_l = or_zero(frame.fuel_capacity.if_told())};

@@ -91,9 +91,9 @@ struct Seeding {
         const bool is_ride_height = slots.first == Slot::ride_height || slots.first == Slot::ride_height + 2;
         for (std::size_t i = 0; i < (is_ride_height ? 2 : slots.count); ++i) {
             const Slot slot = slots.first + i;
-            const std::int32_t driven = *click_at(source, slot);
-            std::int32_t click = car.allowed(slot, driven, driven);
-            if (is_spring(slot)) click = std::min(click, std::max(click_at(before, slot), stiffest_spring));
+            std::int32_t click = car.adopted(slot, *click_at(source, slot));
+            if (is_spring(slot) && car.game != GameKind::LMU)  // where each car has a scale of its own
+                click = std::min(click, std::max(click_at(before, slot), stiffest_spring));
             set_click_at(setup.values, slot, click);
         }
         if (car.game != GameKind::LMU) return;
@@ -128,6 +128,13 @@ struct Seeding {
         return !has_source ? "held" : is_ranked ? "ranked" : is_decided ? "condition" : "current";
     }
 
+    // Lap times are not compared by them.
+    void take_bump_stops() const {
+        if (car.game != GameKind::ACC) return;
+        for (const Slot slot : {Slot::bump_stop_rate, Slot::bump_stop_window})
+            if (can_give(current, slot)) take(*current, {slot, 4});
+    }
+
     // Its file is the baseline moved by our differences, which go no further than this.
     void hold_near_evo_baseline(const AcEvoSetup& baseline) const {
         constexpr std::int32_t ceiling = 10;
@@ -148,13 +155,11 @@ struct Seeding {
             hold_within(slot, band);
         }
     }
-
-    void build_bias_band() const {
-        const bool is_ranked = ranked && ranked->snapshot->brake_bias > 0;
-        const float bias = is_ranked ? ranked->snapshot->brake_bias : setup.values.brake_bias;
-        if (bias > 0) bands[Slot::brake_bias] = {rounded((bias - 1) * 10), rounded((bias + 1) * 10)};
-    }
 };
+
+SeedBand bias_band(float percent, bool is_ranked) {
+    return {rounded((percent - 1) * 10), rounded((percent + 1) * 10), is_ranked};
+}
 
 }
 
@@ -169,8 +174,10 @@ void build_race_companion(ManagedSetup& setup, VariantKey variant, DrivenSetups 
     std::vector<std::string> sources;
     for (std::size_t i = 0; i < ranked_levers.size(); ++i)
         sources.push_back(fmt::format("{}={}", ranked_levers[i].name, seeding.seed_lever(i)));
+    seeding.take_bump_stops();
     if (car.game == GameKind::ACEvo && evo_baseline) seeding.hold_near_evo_baseline(*evo_baseline);
-    seeding.build_bias_band();
+    if (seeding.ranked && seeding.ranked->snapshot->brake_bias > 0)
+        seeding.bands[Slot::brake_bias] = bias_band(seeding.ranked->snapshot->brake_bias, true);
 
     const SetupValues& v = setup.values;
     pipeline_log.info(
@@ -181,6 +188,14 @@ void build_race_companion(ManagedSetup& setup, VariantKey variant, DrivenSetups 
         v.brake_duct_front, v.brake_duct_rear, v.diff_preload,
         seeding.ranked ? seeding.ranked->snapshot->session_id : "-",
         seeding.current ? seeding.current->session_id : "-", fmt::join(sources, " "));
+}
+
+void hold_bias_near_the_car(ManagedSetup& setup, VariantKey variant) {
+    const float bias = setup.values_in(variant).brake_bias;
+    SetupVariant& own = setup.variant(variant);
+    const auto [band, is_new] = own.seed_bands.try_emplace(Slot::brake_bias, bias_band(bias, false));
+    const bool has_left = rounded(bias * 10) < band->second.low || rounded(bias * 10) > band->second.high;
+    if (has_left && !band->second.is_ranked) band->second = bias_band(bias, false);
 }
 
 const SetupSnapshot* best_pace_for_ducts(DrivenSetups driven, VariantKey variant, const KnownCar& car) {

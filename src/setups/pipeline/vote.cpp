@@ -61,7 +61,8 @@ public:
     Ballot(const Rows& rows, const PassContext& context, Decision& decision)
         : context_(context), decision_(decision), bars_(decision.setup.values, context.car) {
         for (const Row* row : rows)
-            if (row->action && !row->is_pending() && row->session_id == context.live_session)
+            if (row->action && !row->is_pending() && row->moved_the_lever
+                && row->session_id == context.live_session)
                 ++session_moves_[move_key(*row->action, bars_)];
         std::set<std::pair<SetupParameter, std::string_view>> has_voted;
         for (const Row* row : rows) {

@@ -37,17 +37,18 @@ IssueList front_toe(const Window& window) {
     const auto toe = pair->by_wear ? pair->by_wear : by_steering;
     if (!toe || (by_steering && by_steering != toe)) return {};
     const float delay = window.steering_response_delay_ms;
+    const std::string_view text = delay > 0 ? "toe_front" : "toe_front_by_wear";
     return {{.kind = toe == Toe::in ? Kind::toe_front_too_much_in : Kind::toe_front_too_much_out,
              .category = Category::alignment,
              .severity = Severity::low,
              .confidence = static_cast<std::uint8_t>(pair->by_wear && by_steering ? 75 : 70),
              .affected_area = "Front Toe",
-             .description = window.describe(
-                 "toe_front", {{"delta", decimals(pair->delta, 1)},
-                               {"fl", decimals(pair->left, 1)},
-                               {"fr", decimals(pair->right, 1)},
-                               {"ms", driving::format_duration_ms(saturated<std::int64_t>(delay))},
-                               {"pp", decimals(pair->wear_difference, 1)}}),
+             .description =
+                 window.describe(text, {{"delta", decimals(pair->delta, 1)},
+                                        {"fl", decimals(pair->left, 1)},
+                                        {"fr", decimals(pair->right, 1)},
+                                        {"ms", driving::format_duration_ms(saturated<std::int64_t>(delay))},
+                                        {"pp", decimals(pair->wear_difference, 1)}}),
              .recommendation = window.advise(toe == Toe::in ? "toe_front_in" : "toe_front_out"),
              .action = decrease(ToeFL, toe_step),
              .evidence = {{"front_temp_delta_c", pair->delta},

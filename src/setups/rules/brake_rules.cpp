@@ -101,14 +101,13 @@ IssueList LockupRule::judge(const Window& window, Instant now) {
 struct BrakeHeatRule::Axle {
     const Window& window;
     std::size_t index;
+    const driving::AxleBrakeTemperatures& bands;
     bool is_front = index == front_axle;
     std::string_view word = axle_words[index], title = axle_titles[index];
     const EvidenceKeys& keys = keys_of[index];
     float average = axle_mean(window.brake_temps, index), peak = axle_mean(window.brake_temp_peaks, index);
     float tyres = axle_mean(window.tire_temps, index);
     std::int32_t duct = window.ducts[index];
-    driving::AxleBrakeTemperatures bands = is_front ? driving::brake_temperatures_of(window.car.game).front
-                                                    : driving::brake_temperatures_of(window.car.game).rear;
 
     [[nodiscard]] bool tells_tyres() const { return tyres >= 40; }
     [[nodiscard]] bool peaked_lately_above(float bound) const {
@@ -225,7 +224,9 @@ struct BrakeHeatRule::Axle {
 };
 
 IssueList BrakeHeatRule::judge(const Window& window, Instant now) {
-    const Axle front{window, front_axle}, rear{window, rear_axle};
+    const auto bands = driving::brake_temperatures_of(window.car.game, window.car.car_class);
+    if (!bands) return {};
+    const Axle front{window, front_axle, bands->front}, rear{window, rear_axle, bands->rear};
     if (front.average < 50 && rear.average < 50) return {};  // the game tells none
     if (front.average > 300 || rear.average > 300) log_temperatures(window);
     IssueList issues = overheating(front, now);

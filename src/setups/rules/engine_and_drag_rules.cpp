@@ -93,9 +93,7 @@ IssueList engine_cooling(const Window& window) {
 
 // The more of a lap is flat out, the further below its baseline the wing may go.
 IssueList wing_trim(const Window& window, const Stint& stint) {
-    const LeverHistory& levers = window.car.levers;
-    const auto steps =
-        std::int64_t{levers.times_applied(RearWing, Increase)} - levers.times_applied(RearWing, Decrease);
+    const std::int32_t steps = window.car.wing_above_baseline;
     const int lowest = stint.flat_out_fraction >= 0.28F ? -2 : stint.flat_out_fraction >= 0.18F ? -1 : 0;
     const Slides fast = window.slides_per_lap(Band::high, false);
     if (steps <= lowest || lever_is_fixed(window.car.limits, RearWing)

@@ -1,6 +1,6 @@
 #include "setups/rules/pressure_rule.h"
 
-#include "setups/cars/pressure_limits.h"
+#include "driving/readings/hot_pressures.h"
 
 namespace setups::rules {
 namespace {
@@ -8,11 +8,6 @@ namespace {
 constexpr std::array compound_words{"dry", "wet", "intermediate", "soft", "medium", "hard", "unknown"};
 const char* compound_word(const Window& window) {
     return compound_words[static_cast<std::size_t>(window.compound_class)];
-}
-
-bool has_hot_target(names::GameKind game) {
-    return game != names::GameKind::ACEvo && game != names::GameKind::RaceRoom
-           && game != names::GameKind::LMU;
 }
 
 void discard(HotPressures& hot) { hot = {.tail = {}, .since_lap = hot.since_lap, .settled = hot.settled}; }
@@ -63,9 +58,10 @@ IssueList front_against_rear(const Window& window) {
 
 }
 
-float hot_pressure_target(CompoundClass compound, const std::optional<AcPressureWindow>& window) {
-    if (is_rain_tyre(compound)) return wet_pressure_targets.target_hot_psi;
-    return window ? window->ideal_hot_psi : PressureTargets().target_hot_psi;
+std::optional<float> hot_pressure_target(const Car& car, CompoundClass compound) {
+    const auto ideal = car.pressure_window ? std::optional(car.pressure_window->ideal_hot_psi) : std::nullopt;
+    const auto window = driving::hot_pressure_window(car.game, car.car_class, is_rain_tyre(compound), ideal);
+    return window ? std::optional(window->middle()) : std::nullopt;
 }
 
 IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instant now) {
@@ -77,23 +73,23 @@ IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instan
     }
     if (has_new_samples)
         for (std::size_t i = 0; i < 4; ++i) wheels_[i].history.add(hot[i]);
-    if (!has_hot_target(window.car.game)) {
+    const auto target = hot_pressure_target(window.car, window.compound_class);
+    if (!target) {
         setup_log.info(
             "[SETUP] CVX-5701: {} tire pressures not judged against a hot target (compound={}, hot [{:.1f} "
             "{:.1f} {:.1f} {:.1f}])",
             name_of(window.car.game), compound_word(window), hot[0], hot[1], hot[2], hot[3]);
-        return front_against_rear(window);
+        return {};
     }
-    const float target = hot_pressure_target(window.compound_class, window.car.pressure_window);
     setup_log.info("[SETUP] Tire pressure analysis: compound={}, target={:.1f} PSI", compound_word(window),
-                   target);
+                   *target);
     IssueList issues;
     for (std::size_t i = 0; i < 4; ++i) {
-        const float excess = hot[i] - target;
+        const float excess = hot[i] - *target;
         collect(window, i, excess, has_new_samples);
         const SetupDirection direction = excess > 0 ? Decrease : Increase;
         if (std::fabs(excess) <= 0.5F || !may_advise(i, direction, window.laps.current, now)) continue;
-        issues.push_back(off_target(window, i, target));
+        issues.push_back(off_target(window, i, *target));
         Wheel& wheel = wheels_[i];
         wheel.history = {};
         wheel.advised = direction;

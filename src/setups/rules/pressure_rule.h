@@ -16,8 +16,8 @@ struct HotPressures {
     [[nodiscard]] float mean() const { return static_cast<float>(sum / count); }
 };
 
-[[nodiscard]] float hot_pressure_target(CompoundClass compound,
-                                        const std::optional<AcPressureWindow>& window);
+// None where nobody knows what the car wants.
+[[nodiscard]] std::optional<float> hot_pressure_target(const Car& car, CompoundClass compound);
 
 // Hot pressures against their target. It speaks of a wheel only when that has been off for three passes and
 // holds steady, and then leaves it alone for ten minutes.

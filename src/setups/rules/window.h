@@ -19,6 +19,7 @@ struct Car {
     Result<CarSetupLimits> limits = fail("no car");
     std::optional<AcPressureWindow> pressure_window;
     LeverHistory levers;
+    std::int32_t wing_above_baseline = 0;  // clicks
 };
 
 // What outlasts the window.

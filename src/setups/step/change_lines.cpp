@@ -102,9 +102,13 @@ std::optional<coaching::CoachingMessage> describe_setup_change(std::span<const A
                                                                const Seat& seat, bool is_race,
                                                                const Texts& texts) {
     if (changes.empty()) return std::nullopt;
+    const auto is_pressure = [](const AppliedChange& change) { return is_pressure_lever(change.parameter); };
+    const bool tells_each_pressure = std::ranges::count_if(changes, is_pressure) < 2;
     std::vector<std::string> in_car, in_file;
     for (const AppliedChange& change : changes)
-        (change.is_for_the_driver() ? in_car : in_file).push_back(phrase(change, seat, texts));
+        if (tells_each_pressure || !is_pressure(change))
+            (change.is_for_the_driver() ? in_car : in_file).push_back(phrase(change, seat, texts));
+    if (!tells_each_pressure) in_file.push_back(texts.translate("setup.change.pressures"));
     const std::string file_key = is_race ? "setup.updated_for_later" : "setup.updated_file";
     coaching::CoachingMessage line{.key = in_car.empty() ? file_key : "setup.updated_in_car",
                                    .values = listed(in_car.empty() ? in_file : in_car, texts),

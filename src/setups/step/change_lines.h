@@ -24,7 +24,7 @@ private:
 [[nodiscard]] std::string spoken_lever(const Texts& texts, SetupParameter parameter);
 
 // The line "setup.updated_…"; none without a change. Garage levers are told by their step, all others by
-// their target as the game shows it.
+// their target as the game shows it, and several pressures in a word.
 [[nodiscard]] std::optional<coaching::CoachingMessage> describe_setup_change(
     std::span<const AppliedChange> changes, const Seat& seat, bool is_race, const Texts& texts);
 

@@ -5,17 +5,46 @@
 namespace setups {
 namespace {
 
+// None: the car does not show it.
+std::optional<float> value_in(const LiveCar& car, SetupParameter parameter, bool wet) {
+    if (parameter == SetupParameter::BrakeBias)
+        return car.brake_bias > 0 ? std::optional(car.brake_bias) : std::nullopt;
+    if (!car.shows_preference(wet)) return std::nullopt;
+    return static_cast<float>(parameter == SetupParameter::TcLevel ? car.levels.tc : car.levels.abs);
+}
+
+// Each step counts from what the car has, which need not be what the file has, and goes no further than was
+// meant.
+std::vector<AppliedChange> left_to_do(const HeldLine& held, const LiveCar& car) {
+    constexpr float hair = 0.1001F;
+    std::vector<AppliedChange> left = held.targets;
+    if (!tyres_suit(car.tyres, held.variant.wet)) return left;
+    std::erase_if(left, [&](AppliedChange& target) {
+        const auto value = value_in(car, target.parameter, held.variant.wet);
+        const bool goes_up = target.after > target.before;
+        if (!value || std::fabs(*value - target.before) <= hair) return false;
+        if (goes_up ? *value >= target.after - hair : *value <= target.after + hair) return true;
+        const float end = *value + target.after - target.before;
+        target.before = *value;
+        target.after = goes_up ? std::min(end, target.after) : std::max(end, target.after);
+        return false;
+    });
+    return left;
+}
+
 bool is_dialled_in(const HeldLine& held, const LiveCar& car) {
-    const auto is_met = [&](const AppliedChange& target) {
-        if (target.parameter == SetupParameter::BrakeBias)
-            return std::fabs(car.brake_bias - target.after) <= 0.1001F;
-        const std::int32_t level =
-            target.parameter == SetupParameter::TcLevel ? car.levels.tc : car.levels.abs;
-        return car.shows_preference(held.variant.wet)
-               && std::fabs(static_cast<float>(level) - target.after) < 0.5F;
-    };
-    return !held.targets.empty() && tyres_suit(car.tyres, held.variant.wet)
-           && std::ranges::all_of(held.targets, is_met);
+    return !held.targets.empty() && left_to_do(held, car).empty();
+}
+
+void fit_to(const LiveCar& car, HeldLine& held) {
+    auto left = left_to_do(held, car);
+    if (!held.describe
+        || std::ranges::equal(left, held.targets, {}, &AppliedChange::after, &AppliedChange::after))
+        return;
+    held.targets = std::move(left);
+    auto rows = std::move(held.line.in_car_rows);
+    held.line = held.describe(held.targets).value();
+    held.line.in_car_rows = std::move(rows);
 }
 
 }
@@ -59,6 +88,8 @@ std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,
     if (is_needless)
         step_log.info("[SETUP] CVX-5517: held in-car line for {} is already dialled in, retiring it unspoken",
                       next->variant.text());
+    else
+        fit_to(car, *next);
     const bool is_settled = is_needless || offer(next->line);
     if (!is_settled && (next->is_owed || !next->targets.empty())) {
         next->not_before = now + std::chrono::seconds(5);

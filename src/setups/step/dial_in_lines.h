@@ -14,6 +14,8 @@ struct HeldLine {
     VariantKey variant = {};
     // What it asks to dial in. With any it waits for the track, and is offered until it is taken or needless.
     std::vector<AppliedChange> targets = {};
+    // The same line for other targets: the driver may not have loaded the file that they were counted from.
+    std::function<std::optional<coaching::CoachingMessage>(std::span<const AppliedChange>)> describe = {};
     // What is left to say when the driver has made those changes unasked
     std::optional<coaching::CoachingMessage> rest = {};
     std::optional<Instant> not_before = {};

@@ -36,30 +36,31 @@ bool may_reexport(StepState& state, const FrameTick& tick) {
                                       tick.at);
 }
 
-void open_mid_session_pass(StepState& state, const FrameTick& tick, IssueList issues) {
+bool opens_mid_session_pass(StepState& state, const FrameTick& tick, IssueList issues) {
     constexpr std::uint8_t apply_threshold = 55;
     std::erase_if(
         issues, [](const SetupIssue& issue) { return !issue.action || issue.confidence < apply_threshold; });
     auto& memory = state.session.mid_session;
     const bool has_had_its_one =
         memory.has_exported && session_kind(tick.frame->session) != SessionKind::practice;
-    // The exporter reads the findings from the store.
-    if (!may_reexport(state, tick) || issues.empty() || has_had_its_one || !write_what_waits(state)) return;
+    if (!may_reexport(state, tick) || issues.empty() || has_had_its_one) return false;
     if (const std::string signature = signature_of(issues, *tick.frame);
         std::exchange(memory.tried, signature) == signature)
-        return;
+        return false;
 
     const Seat& seat = state.car->seat;
-    if (!writes_files(state, tick))
-        return step_log.info(
+    if (!writes_files(state, tick)) {
+        step_log.info(
             "[SETUP] CVX-4790: {} actionable recommendation(s) for {}/{} clear the apply threshold, but {} "
             "setup files are not written - skipping the mid-session pass",
             issues.size(), seat.car, seat.track_key, name_of(seat.game));
+        return false;
+    }
     step_log.info(
         "[SETUP] CVX-4204: {} actionable recommendation(s) for {}/{} clear the apply threshold - opening a "
         "mid-session pass",
         issues.size(), seat.car, seat.track_key);
-    post(state, order_for(state, Occasion::mid_session, tick));
+    return true;
 }
 
 }

@@ -161,30 +161,34 @@ void decide_each_wheel(StepState& state, ExportOrder& order, bool on_rain_tyres)
 
 }
 
-void correct_pressures(StepState& state, const FrameTick& tick, bool has_new_readings) {
+std::optional<ExportOrder> correct_pressures(StepState& state, const FrameTick& tick, bool has_new_readings) {
     const TelemetryData& frame = *tick.frame;
     const Seated& car = *state.car;
     auto& memory = state.session.pressures;
     const auto cold = car.prepared && tyres_are_warm(frame) ? cold_pressures(car, frame) : std::nullopt;
-    if (!cold) return;
+    if (!cold) return std::nullopt;
     remind_to_load_the_setup(state, frame, *cold);
     const bool is_race = session_kind(frame.session) == SessionKind::race;
-    if (!is_race && !may_reexport(state, tick)) return;
+    if (!is_race && !may_reexport(state, tick)) return std::nullopt;
     if (!has_new_readings
         || (memory.corrected_at && tick.at - *memory.corrected_at < std::chrono::minutes(10)))
-        return;
+        return std::nullopt;
 
     ExportOrder order = order_for(state, Occasion::pressure_correction, tick);
-    if (!tyres_suit(order.live.tyres, order.variant.wet))
-        return step_log.info(
+    if (!tyres_suit(order.live.tyres, order.variant.wet)) {
+        step_log.info(
             "[SETUP] CVX-6163: proactive pressure correction waits - the tyres on the car are the other "
             "weather's variant");
+        return std::nullopt;
+    }
     const CompoundClass compound = compound_class(frame);
+    const auto target = rules::hot_pressure_target(car.aggregator.car, compound);
+    if (!target) return std::nullopt;
     PressureCorrection& correction = order.correction;
     correction.cold_psi = *cold;
-    correction.target_hot_psi = rules::hot_pressure_target(compound, car.prepared->pressure_window);
+    correction.target_hot_psi = *target;
     decide_each_wheel(state, order, is_rain_tyre(compound));
-    if (correction.moved == PerWheel<bool>{}) return;
+    if (correction.is_empty()) return std::nullopt;
 
     const auto [fl, fr, rl, rr] = correction.cold_psi;
     step_log.info("[SETUP] Proactive correction ready: FL={:.1f} FR={:.1f} RL={:.1f} RR={:.1f}", fl, fr, rl,
@@ -197,7 +201,7 @@ void correct_pressures(StepState& state, const FrameTick& tick, bool has_new_rea
             car.seat.car, car.seat.track_key);
     correction.is_only_learned = is_race || !writes_files(state, tick);
     memory.corrected_at = tick.at;
-    post(state, std::move(order));
+    return order;
 }
 
 }

@@ -42,18 +42,20 @@ std::chrono::seconds settle_delay(const StepState& state) {
 std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
                                  std::span<const AppliedChange> changes) {
     auto news = state.session.announced.news_of(changes, order.variant);
-    const auto describe = [&](std::span<const AppliedChange> some) {
-        return describe_setup_change(some, order.seat, order.variant.session == SessionKind::race,
-                                     state.parts.texts);
-    };
-    auto line = describe(news);
-    if (!line) return std::nullopt;
-    for (const AppliedChange& change : changes)
-        if (change.is_for_the_driver()) line->in_car_rows.push_back({change.issue_id, order.session_id});
-    const auto in_file =
+    if (news.empty()) return std::nullopt;
+    const auto first_in_file =
         std::stable_partition(news.begin(), news.end(), std::mem_fn(&AppliedChange::is_for_the_driver));
-    HeldLine held{std::move(*line), order.variant, {news.begin(), in_file}};
-    if (!held.targets.empty()) held.rest = describe({in_file, news.end()});
+    const std::vector<AppliedChange> targets(news.begin(), first_in_file), in_file(first_in_file, news.end());
+    const auto describe = [=, seat = order.seat, is_race = order.variant.session == SessionKind::race,
+                           &texts = state.parts.texts](std::span<const AppliedChange> in_car) {
+        std::vector<AppliedChange> all(in_car.begin(), in_car.end());
+        all.insert(all.end(), in_file.begin(), in_file.end());
+        return describe_setup_change(all, seat, is_race, texts);
+    };
+    HeldLine held{*describe(targets), order.variant, targets, describe};
+    if (!targets.empty()) held.rest = describe({});
+    for (const AppliedChange& change : changes)
+        if (change.is_for_the_driver()) held.line.in_car_rows.push_back({change.issue_id, order.session_id});
     return held;
 }
 
@@ -81,21 +83,27 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
     session.lines.hold(std::move(*held));
 }
 
-void announce_mid_session(StepState& state, const ExportOrder& order, const Exported& exported) {
-    state.session.mid_session.has_exported = true;
-    SetupAutoApplied event{.recommendations_count = static_cast<std::uint32_t>(exported.changes.size())};
-    std::ranges::transform(exported.changes, std::back_inserter(event.changes), &AppliedChange::text);
-    setup_auto_applied.emit(state.parts.emit, event);
-    if (auto held = line_for(state, order, exported.changes)) state.session.lines.hold(std::move(*held));
-}
-
-void announce_pressures(StepState& state, const ExportOrder& order) {
-    const PressureCorrection& correction = order.correction;
+std::vector<AppliedChange> corrected_wheels(const PressureCorrection& correction) {
     std::vector<AppliedChange> changes;
     for (std::size_t wheel = 0; wheel < 4; ++wheel)
         if (correction.moved[wheel])
             changes.push_back(
                 {.parameter = SetupParameter::TirePressureFL + wheel, .after = correction.cold_psi[wheel]});
+    return changes;
+}
+
+void announce_mid_session(StepState& state, const ExportOrder& order, const Exported& exported) {
+    state.session.mid_session.has_exported = true;
+    SetupAutoApplied event{.recommendations_count = static_cast<std::uint32_t>(exported.changes.size())};
+    std::ranges::transform(exported.changes, std::back_inserter(event.changes), &AppliedChange::text);
+    setup_auto_applied.emit(state.parts.emit, event);
+    std::vector<AppliedChange> changes = exported.changes;
+    std::ranges::copy(corrected_wheels(order.correction), std::back_inserter(changes));
+    if (auto held = line_for(state, order, changes)) state.session.lines.hold(std::move(*held));
+}
+
+void announce_pressures(StepState& state, const ExportOrder& order) {
+    const auto changes = corrected_wheels(order.correction);
     HeldLine held = changes.size() == 1 ? line_for(state, order, changes).value()
                                         : HeldLine{engineers_line("session.pressures_adjusted")};
     held.line.trigger = "proactive_pressure_correction";
@@ -130,9 +138,9 @@ bool writes_files(const StepState& state, const FrameTick& tick) {
 ExportOrder order_for(const StepState& state, Occasion occasion, const FrameTick& tick) {
     ExportOrder order = export_order(occasion, state.car->seat, *tick.frame, state.parts.rows.session.get(),
                                      state.race_clock.green_at_ms());
-    const auto fuel = state.parts.coaching_state.fuel.get();
-    order.race.litres_per_lap = fuel->per_lap();
-    order.race.fuel_source = fuel->source();
+    const auto fuel = state.parts.coaching_state.fuel.get()->best_known();
+    order.race.litres_per_lap = fuel.per_lap;
+    order.race.fuel_source = fuel.source;
     order.race.pace_s = known_pace(state.parts.coaching_state).value_or(order.race.pace_s);
     order.race.plans_stops = tick.settings->setup_engineer.pit_strategy_enabled;
     return order;
@@ -175,9 +183,9 @@ void take_answers(StepState& state) {
             take_failure(state, order, result.error().code);
         else if (!result->path)
             continue;
-        else if (order.occasion == Occasion::mid_session)
+        else if (order.occasion == Occasion::mid_session && !result->changes.empty())
             announce_mid_session(state, order, *result);
-        else if (order.occasion == Occasion::pressure_correction)
+        else if (!order.correction.is_empty())
             announce_pressures(state, order);
         else
             announce_file(state, order, *result);

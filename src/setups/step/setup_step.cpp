@@ -61,6 +61,9 @@ void take_over_what_was_prepared(StepState& state) {
     car.aggregator.car.limits = prepared->limits;
     car.aggregator.car.pressure_window = prepared->pressure_window;
     car.aggregator.car.levers = prepared->levers;
+    const std::int32_t wing = prepared->setup.values.rear_wing;
+    car.aggregator.car.wing_above_baseline =
+        saturating_difference(wing, prepared->setup.baseline_rear_wing.value_or(wing));
 }
 
 void offer_bump_stop_window(StepState& state) {
@@ -124,8 +127,15 @@ void work_on_track(StepState& state, const FrameTick& tick) {
     offer_bump_stop_window(state);
     take_sample(state, tick);
     const auto findings = analyse(state, tick);
-    correct_pressures(state, tick, findings.has_value());
-    if (findings) open_mid_session_pass(state, tick, findings->issues);
+    const bool are_stored = findings && write_what_waits(state);  // where the exporter reads them
+    auto order = correct_pressures(state, tick, are_stored);
+    const bool writes_no_file = order && order->correction.is_only_learned;
+    if (are_stored && !writes_no_file && opens_mid_session_pass(state, tick, findings->issues)) {
+        // One file has both, or the second would wait for the first one's ten minutes and five laps.
+        if (!order) order = order_for(state, Occasion::mid_session, tick);
+        order->occasion = Occasion::mid_session;
+    }
+    if (order) post(state, std::move(*order));
 }
 
 void seed_from_history(StepState& state, const TelemetryData& frame) {

@@ -124,10 +124,14 @@ void take_answers(StepState& state);
 // mid_session.cpp
 // A file gets ten minutes and five laps to show what it can, and none follows one that was slower.
 [[nodiscard]] bool may_reexport(StepState& state, const telemetry::FrameTick& tick);
-void open_mid_session_pass(StepState& state, const telemetry::FrameTick& tick, IssueList issues);
+// Whether these findings are worth a new file.
+[[nodiscard]] bool opens_mid_session_pass(StepState& state, const telemetry::FrameTick& tick,
+                                          IssueList issues);
 
 // pressure_correction.cpp
-void correct_pressures(StepState& state, const telemetry::FrameTick& tick, bool has_new_readings);
+// None: there is nothing to correct, or it is not the time.
+[[nodiscard]] std::optional<ExportOrder> correct_pressures(StepState& state, const telemetry::FrameTick& tick,
+                                                           bool has_new_readings);
 
 // menus.cpp, electronics_sync.cpp
 void export_from_menus(StepState& state, const telemetry::MenuContext& menu);

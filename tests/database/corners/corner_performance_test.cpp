@@ -70,7 +70,8 @@ TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
 TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_not_count) {
     drive(named({"a", "b"}));
     EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2);
-    EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {"a"}, 1)->size(), 1);
+    EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {"a"}, 0, 1)->size(), 1);
+    EXPECT_TRUE(get_corner_technique_history(db, {"spa"}, {"a"}, db.now() + 1, 9)->empty());
     const auto summary = get_corner_speed_summary(db, {"spa"}, {"a"}, "acc").value();
     ASSERT_EQ(summary.size(), 2);
     EXPECT_EQ(summary[0].best_apex_speed, 80);

@@ -1,6 +1,7 @@
 #include "database/driving/sessions_and_laps.h"
 #include "database/setups/issues.h"
 #include "database/setups/plans.h"
+#include "database/setups/snapshots.h"
 #include "database/store.h"
 #include "setups/history/fold.h"
 #include "setups/history/merged.h"
@@ -124,26 +125,42 @@ TEST(MergedHistory, each_row_counts_by_its_laps_where_it_has_measured) {
 
 class Plans : public StoreTest {
 protected:
-    std::int64_t session(std::string_view game) {
-        return db
-            .insert(
-                "INSERT INTO sessions (track_name, car_name, started_at, game) VALUES ('spa', ?1, 77, ?2)",
-                car.display_name(), game)
-            .value();
+    std::int64_t session(std::string_view game, int timed_laps = 0) {
+        clock.advance(std::chrono::hours(1));
+        const auto id = db.insert(
+                              "INSERT INTO sessions (track_name, car_name, started_at, game) "
+                              "VALUES ('spa', ?1, ?2, ?3)",
+                              car.display_name(), db.now(), game)
+                            .value();
+        for (int lap = 1; lap <= timed_laps; ++lap) {
+            const auto row = create_lap(db, {id, lap, 180, {}, car.text}).value();
+            EXPECT_TRUE(complete_lap(db, row, {100}));
+        }
+        return id;
+    }
+    void write_file(std::int64_t in) {
+        EXPECT_TRUE(insert_setup_snapshot(
+            db,
+            {.car = car.text, .track = "spa", .session_id = std::to_string(in), .setup_hash = "race_dry"}));
     }
     std::int64_t file(std::int64_t in, std::string action, std::uint8_t confidence = 50,
-                      std::string description = "Why.") {
+                      std::string description = "Why.", std::string type = {}) {
         clock.advance(std::chrono::seconds(1));
-        return insert_setup_issue(db, {.session_id = in,
-                                       .issue_type = fmt::format("kind_{}", ++filed),
-                                       .description = std::move(description),
-                                       .confidence = confidence,
-                                       .action_json = std::move(action)})
+        return insert_setup_issue(
+                   db, {.session_id = in,
+                        .issue_type = type.empty() ? fmt::format("kind_{}", ++filed) : std::move(type),
+                        .description = std::move(description),
+                        .confidence = confidence,
+                        .lap_number = 5 * ++filed,
+                        .action_json = std::move(action)})
             .value();
     }
     std::int64_t file(std::int64_t in, SetupAction action, std::uint8_t confidence = 50,
-                      std::string description = "Why.") {
-        return file(in, setup_action_to_json(action), confidence, std::move(description));
+                      std::string description = "Why.", std::string type = {}) {
+        return file(in, setup_action_to_json(action), confidence, std::move(description), std::move(type));
+    }
+    std::vector<database::SetupPlan> plans(bool writes_files = true) {
+        return get_setup_plans(db, 2, writes_files).value();
     }
 
     const names::CarName car{"porsche_992_gt3_r"};
@@ -151,7 +168,8 @@ protected:
 };
 
 TEST_F(Plans, show_each_lever_once_and_count_what_no_export_has_weighed) {
-    const std::int64_t acc = session("acc"), ams2 = session("ams2");
+    const std::int64_t acc = session("acc"), driven_at = db.now(), ams2 = session("ams2");
+    write_file(acc);
     const std::array weighed{file(acc, increase(RearWing, 2), 80, "Loose."),
                              file(acc, increase(RearWing), 60, "Hot."),
                              file(acc, increase(RearWing), 55, "Hot."),
@@ -164,22 +182,52 @@ TEST_F(Plans, show_each_lever_once_and_count_what_no_export_has_weighed) {
     for (const SetupParameter parameter : {RearWing, FrontArb, FrontArb}) file(acc, increase(parameter));
     for (const SetupParameter parameter : {TcLevel, AbsLevel, BrakeBias}) file(ams2, decrease(parameter));
 
-    const auto plans = get_setup_plans(db, 2).value();
-    ASSERT_EQ(plans.size(), 2);
-    EXPECT_EQ(std::tuple(plans[0].mode, plans[0].changes.size(), plans[0].awaiting_export),
+    const auto all = plans();
+    ASSERT_EQ(all.size(), 2);
+    EXPECT_EQ(std::tuple(all[0].mode, all[0].changes.size(), all[0].awaiting_export),
               std::tuple("advisory", 2, 0));
-    EXPECT_EQ(
-        std::tuple(plans[1].mode, plans[1].changes.size(), plans[1].awaiting_export, plans[1].last_driven_at),
-        std::tuple("export", 1, 1, 77));
-    const auto& wing = plans[1].changes.at(0);
+    EXPECT_EQ(std::tuple(all[1].mode, all[1].changes.size(), all[1].awaiting_export, all[1].last_driven_at),
+              std::tuple("export", 1, 1, driven_at));
+    const auto& wing = all[1].changes.at(0);
     EXPECT_EQ(std::tuple(wing.direction, wing.amount, wing.description, wing.held_back),
               std::tuple("increase", 2, "Loose. Hot.", "held"));
 }
 
+TEST_F(Plans, leave_the_changes_to_a_driver_who_gets_no_file) {
+    const auto shown = [&](bool writes_files) {
+        const auto all = plans(writes_files);
+        return all.empty() ? "nothing" : fmt::format("{} {}", all[0].mode, all[0].changes.size());
+    };
+    const std::int64_t evo = session("ac_evo");
+    file(evo, decrease(FrontArb));
+    EXPECT_EQ(shown(true), "advisory 1") << "this car has never had one";
+    write_file(evo);
+    EXPECT_EQ(shown(true), "export 0");
+    EXPECT_EQ(shown(false), "advisory 1") << "they are switched off";
+}
+
+TEST_F(Plans, of_one_finding_show_the_newest_sentence_until_a_session_no_longer_has_it) {
+    const std::int64_t evening = session("f1", 30);
+    for (int pass = 1; pass <= 20; ++pass)
+        file(evening, decrease(FrontArb), 70, fmt::format("{} times a lap.", pass), "understeer");
+    const auto first = plans();
+    ASSERT_EQ(first.at(0).changes.size(), 1);
+    EXPECT_EQ(first[0].changes[0].description, "20 times a lap.");
+    session("f1", 4);
+    session("acc", 9);
+    EXPECT_EQ(plans().size(), 1) << "too few laps, and another game";
+    session("f1", 5);
+    EXPECT_TRUE(plans().empty());
+}
+
 TEST_F(Plans, what_was_applied_or_tried_is_the_history_of_a_lever) {
     const std::int64_t acc = session("acc");
-    for (int times = 0; times < 2; ++times)
-        ASSERT_TRUE(mark_issue_applied(db, file(acc, increase(RearWing)), {"race_dry"}));
+    for (int times = 0; times < 2; ++times) {
+        const auto moved = file(acc, increase(RearWing)), asked_for_the_same = file(acc, increase(RearWing));
+        for (const auto id : {moved, asked_for_the_same})
+            ASSERT_TRUE(mark_issue_applied(db, id, {"race_dry"}));
+        ASSERT_TRUE(record_applied_change(db, moved, {.parameter = "rear_wing", .before = 3, .after = 4}));
+    }
     ASSERT_TRUE(mark_issue_applied(db, file(acc, "nonsense"), {"race_dry"}));
     ASSERT_TRUE(mark_issue_unachievable(db, file(acc, decrease(RearWing)), "at its limit"));
     file(acc, decrease(FrontArb));

@@ -127,6 +127,32 @@ TEST_F(Rules, a_pressure_is_spoken_of_with_the_third_pass_and_then_not_for_ten_m
         EXPECT_THAT(d.pass_ten_seconds_later(), IsEmpty()) << "it does not flip";
 }
 
+TEST_F(Rules, nothing_is_planned_for_a_car_whose_pressures_and_brakes_nobody_knows) {
+    struct Case {
+        GameKind game;
+        names::CarClass car_class;
+        PerWheel<float> psi;
+        std::size_t found;
+    };
+    using enum names::CarClass;
+    for (const auto& [game, car_class, psi, found] :
+         {Case{GameKind::F1, formula, by_axle(24.3F, 21.5F), 0},
+          Case{GameKind::AMS2, formula, by_axle(24.0F, 20.0F), 0},
+          Case{GameKind::AMS2, gt4, by_axle(27.2F, 27.2F), 1},  // its brakes do burn
+          Case{GameKind::AC, unknown, by_axle(22.0F, 20.0F), 1},
+          Case{GameKind::AC, gt3, by_axle(24.0F, 24.0F), 5}}) {
+        D car(english());
+        car.brakes(828, 740);
+        car.car.game = game;
+        car.car.car_class = car_class;
+        car.sample.tire_pressures = psi;
+        car.drive(100);
+        IssueList issues;
+        for (int pass = 0; pass < 3; ++pass) issues = car.pass_ten_seconds_later();
+        EXPECT_EQ(issues.size(), found) << name_of(game) << ' ' << testing::PrintToString(in_short(issues));
+    }
+}
+
 TEST_F(Rules, hot_pressures_are_those_of_one_cold_pressure_and_all_numbers) {
     d.sample.tire_pressures.fill(27.3F);
     d.drive(100);
@@ -358,8 +384,7 @@ const std::vector<Case>& cases() {
          {"wing_trim low 65 RearWing-1"}},
         {"... and trimmed once",
          [](D& d) {
-             d.every(10, {fast_understeer}), d.stint.flat_out_fraction = 0.2F,
-                                             d.car.levers.record(decrease(RearWing), true);
+             d.every(10, {fast_understeer}), d.stint.flat_out_fraction = 0.2F, d.car.wing_above_baseline = -1;
          },
          {}},
         {"understeer everywhere",

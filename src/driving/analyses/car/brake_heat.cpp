@@ -49,6 +49,10 @@ std::optional<float> mean_of(const Wheels& temperature) {
     return front && rear ? std::optional((*front + *rear) / 2) : std::nullopt;
 }
 
+std::optional<BrakeTemperatures> limits_in(const Tick& tick) {
+    return brake_temperatures_of(tick.game,
+                                 names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class));
+}
 const AxleBrakeTemperatures& limits_of(std::size_t wheel, const BrakeTemperatures& limits) {
     return wheel < 2 ? limits.front : limits.rear;
 }
@@ -85,8 +89,10 @@ void BrakeHeat::judge(const Tick& tick, Lines& lines) {
     constexpr double lasting = 15;  // s
     add_sample(tick);
     if (samples_.size() < 3) return;
+    const auto limits = limits_in(tick);
+    if (!limits) return;
     const Wheels temperature = mean();
-    const Finding found = find(temperature, brake_temperatures_of(tick.game), state_);
+    const Finding found = find(temperature, *limits, state_);
     if (found.state != state_ && (found.state == critical || Cooldown{lasting, changed_at_}.is_due(tick.now)))
         change_to(found.state, tick.now);
     switch (found.state) {
@@ -94,7 +100,7 @@ void BrakeHeat::judge(const Tick& tick, Lines& lines) {
         case hot: return warn(tick, found.state == critical, found.wheel, temperature[found.wheel], lines);
         case cold: return tell_cold(tick, temperature, lines);
         case optimal:
-            if (state_ == optimal) tell_recovered(tick, temperature, lines);
+            if (state_ == optimal) tell_recovered(tick, temperature, *limits, lines);
             return;
         case warming:
         case unknown: return;
@@ -159,9 +165,9 @@ void BrakeHeat::tell_cold(const Tick& tick, const Wheels& temperature, Lines& li
                .cooldown_exempt = true});
 }
 
-void BrakeHeat::tell_recovered(const Tick& tick, const Wheels& temperature, Lines& lines) {
+void BrakeHeat::tell_recovered(const Tick& tick, const Wheels& temperature, const BrakeTemperatures& limits,
+                               Lines& lines) {
     if (!trouble_) return;
-    const BrakeTemperatures limits = brake_temperatures_of(tick.game);
     for (std::size_t wheel = 0; wheel < temperature.size(); ++wheel) {
         const AxleBrakeTemperatures& axle = limits_of(wheel, limits);
         if (temperature[wheel] >= (trouble_ == critical ? axle.critical_recovery : axle.hot_recovery)) return;

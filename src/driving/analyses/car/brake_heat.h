@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/readings/brake_temperatures.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
@@ -35,7 +36,8 @@ private:
     void change_to(BrakeState state, double now);
     void warn(const Tick& tick, bool is_critical, std::size_t wheel, float temperature, Lines& lines);
     void tell_cold(const Tick& tick, const telemetry::Wheels& temperature, Lines& lines);
-    void tell_recovered(const Tick& tick, const telemetry::Wheels& temperature, Lines& lines);
+    void tell_recovered(const Tick& tick, const telemetry::Wheels& temperature,
+                        const BrakeTemperatures& limits, Lines& lines);
 
     std::deque<Sample> samples_;  // of the last seconds
     BrakeState state_ = BrakeState::unknown;

@@ -24,4 +24,6 @@ test("values stand as the garage shows them", () => {
   const change = { applied_before: 10, applied_after: 11, display_scale: 1, display_offset: 53, display_unit: "mm", display_decimals: 0 } as Change;
   expect(beforeAndAfter(change)).toBe("63 → 64 mm");
   expect(beforeAndAfter({ ...change, applied_after: 10.5, display_offset: 0, display_unit: "" })).toBe("10.0 → 10.5");
+  const duct = { ...change, applied_before: 4, applied_after: 5, display_scale: -100 / 6, display_offset: 100, display_unit: "blanking" };
+  expect(beforeAndAfter(duct)).toBe("33 → 17 % blanking");
 });

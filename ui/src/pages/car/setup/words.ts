@@ -42,7 +42,8 @@ export function step({ parameter, direction, amount }: Plan["changes"][number]):
 // "3 → 4 clicks", as the garage shows them
 export function beforeAndAfter(change: Change): string {
   const values = [change.applied_before, change.applied_after].map((value) => (value ?? NaN) * change.display_scale + change.display_offset);
-  const decimals = change.display_decimals || Number(!values.every(Number.isInteger)); // an axle's mean may lie between two clicks
+  const isWhole = change.display_unit === "blanking" || values.every(Number.isInteger); // an axle's mean may lie between two clicks
+  const decimals = change.display_decimals || Number(!isWhole);
   const figures = values.map((value) => number(value, decimals)).join(" → ");
   return `${figures} ${texts.find(`unit.${change.display_unit}`) ?? ""}`.trim();
 }
