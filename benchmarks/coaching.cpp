@@ -9,11 +9,8 @@
 #include "base/statistics.h"
 #include "base/text.h"
 #include "coaching/segments/action_table.h"
-#include "loop/coached_drive.h"
+#include "loop/cockpit.h"
 #include "simulator/plan_arguments.h"
-#include "telemetry/stand_in/lock_step.h"
-#include "tracks/corner_position.h"
-#include "tracks/track_data.h"
 
 #include <cmath>
 #include <random>
@@ -22,58 +19,7 @@ namespace {
 
 using namespace simulator;
 using coaching::LoopAction;
-
-// ---- a drive ----------------------------------------------------------------------------------------------
-
-struct Line : CoachedDrive::Heard {
-    int driven_lap = 0;                // as the stand-in counts them
-    std::optional<std::size_t> about;  // of its braking corners
-};
-
-struct Cockpit : CoachedDrive {
-    // A new user has the first level on, which speaks only of the brakes.
-    explicit Cockpit(int levels) : CoachedDrive(tracks::built_in_section_data()) {
-        for (int level = 1; level <= levels; ++level)
-            config->coaching.levels[std::to_string(level)].enabled = true;
-    }
-
-    std::optional<std::size_t> braking_corner_of(const std::string& label) const {
-        constexpr double reach_m = 80;
-        for (const names::CornerDefinition& corner : coaching_state.live_track.get()->corners->corners) {
-            if (tracks::corner_label(texts, corner, config->coaching.corner_naming) != label) continue;
-            const std::size_t index = braking_corner_near(corner.distance_apex);
-            const BrakingCorner& near = braking_corners()[index];
-            if (corner.distance_apex > near.first_apex_m - reach_m
-                && corner.distance_apex < near.last_apex_m + reach_m)
-                return index;
-        }
-        return std::nullopt;
-    }
-
-    std::vector<Line> replay(LockStep& game) {
-        constexpr double start_s = 2.5;  // however long connecting took
-        if (!game.connect()) throw std::runtime_error("no connection to the stand-in");
-        game.go_on(std::max(start_s - game.time, 0.0));
-        connect(std::move(*game.active));
-        std::vector<Line> lines;
-        while (game.time < game.drive.end()) {
-            game.go_on(tick_s);
-            // What is sent as packets has to arrive.
-            if (game.kind == names::GameKind::F1 || game.kind == names::GameKind::Forza)
-                std::this_thread::sleep_for(std::chrono::microseconds(300));
-            tick();
-            for (const Heard& line : std::exchange(heard, {}))
-                lines.push_back({line, game.drive.at(game.time).cars.back().completed_laps + 1,
-                                 braking_corner_of(line.corner)});
-        }
-        disconnect();
-        return lines;
-    }
-};
-
-Plan practice(int laps, std::uint32_t seed, Habits habits) {
-    return {.kind = Kind::practice, .cars = 1, .laps = laps, .seed = seed, .habits = std::move(habits)};
-}
+using Line = Cockpit::Line;
 
 void print_counts(std::string_view title, const std::map<std::string, int>& counts) {
     fmt::print("  {}:\n", title);

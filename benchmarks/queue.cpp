@@ -64,7 +64,8 @@ void fill(Coach& coach) {
     queue.segment_loop.foci = 200;
     std::vector<PlannedCorner> corners;
     for (std::int16_t segment = 0; segment < 100; ++segment) {
-        corners.push_back({.segment = segment, .approach = {1, 50.0 * segment}, .speech_s = 2});
+        corners.push_back(
+            {.segment = segment, .lap_epoch = 1, .approach = {1, 50.0 * segment}, .speech_s = 2});
         queue.segment_loop.memory.heard[segment] = 0;
     }
     queue.open_corner_plan(std::move(corners));

@@ -164,7 +164,10 @@ void follow_sectors(DrivingState& state, Tick& tick) {
 }
 
 void measure_lap(PerTrack& track, LapResult& lap) {
-    lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time);
+    if (lap.driven.visited_pit_lane)
+        track.fuel.begin_lap(*lap.frame);  // he may have refuelled
+    else
+        lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time);
     track.pace.lap_done(lap.driven, lap.notes.is_valid);
     lap.pace = track.pace.seconds();
     lap.is_outlier = track.pace.is_outlier(lap.driven.lap_time);

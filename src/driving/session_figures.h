@@ -1,4 +1,6 @@
 #pragma once
+#include "driving/readings/pressure_window.h"
+
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -71,9 +73,6 @@ struct SessionFigures {
     struct TyreSpread {  // °C
         float left_hotter = 0;
         std::optional<float> front_hotter;
-    };
-    struct PressureWindow {
-        float low = 0, high = 0;  // psi
     };
     struct TyreStint {
         std::string_view compound;

@@ -144,7 +144,7 @@ FrameTick TelemetryLoop::make_tick(TelemetryData frame, const telemetry::DriveEv
     if (frame.track != track_ || frame.track_layout != layout_name_) {
         track_ = frame.track;
         layout_name_ = frame.track_layout;
-        lap_length_ = frame.circuit().known_length().value_or(lap_length_);
+        lap_length_ = frame.circuit().known_length().value_or(0);
     }
     return {.frame = std::make_shared<const TelemetryData>(std::move(frame)),
             .settings = settings_,
@@ -291,6 +291,7 @@ void TelemetryLoop::clean_up_after_disconnect() {
     had_frame_ = false;
     phase_ = LapPhase::PreSession;
     liveness_ = {};  // the menus of the next game end nothing
+    race_finish_.reset();
     parts_.connection.last_frame.set(telemetry::LastFrame{});
     break_session(SessionBreak::disconnected);
     log_info("[DISCONNECTED] Disconnected from {}", settings_->telemetry.selected_game);

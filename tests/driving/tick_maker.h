@@ -29,6 +29,7 @@ struct TickMaker {
     driving::RadioCalls radio_calls;
     driving::CoachingState coaching_state;
     driving::BaselineTc baseline_tc;
+    driving::IdealPressure ideal_pressure;
     telemetry::FrameTick frame_tick{.frame = std::make_shared<telemetry::TelemetryData>(),
                                     .divisors = {.coaching = 2}};
     driving::Tick tick{.frame_tick = frame_tick,
@@ -45,6 +46,7 @@ struct TickMaker {
                        .radio_calls = radio_calls,
                        .coaching_state = coaching_state,
                        .baseline_tc = baseline_tc,
+                       .ideal_pressure = ideal_pressure,
                        .corners = std::make_shared<driving::CornerList>(),
                        .phase = telemetry::LapPhase::HotLap,
                        .analysis_enabled = true};

@@ -324,6 +324,24 @@ TEST_F(CornerCoach, an_invalid_lap_does_not_end_the_lesson) {
     EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
 }
 
+TEST_F(CornerCoach, behind_a_slower_car_nothing_is_the_drivers_fault) {
+    begin();
+    frame.opponents.player_best_lap_time_ms = 80'000;
+    frame.opponents.opponents = {{.id = 7, .is_active = true}};
+    const auto follow = [&](const Lap& lap) {
+        while (metres < length_m - 2) {
+            frame.opponents.opponents[0].lap_distance =
+                static_cast<float>(std::fmod((metres + 25) / length_m, 1.0));
+            drive(lap, metres + 1.6);
+        }
+        drive(lap);
+    };
+    for (int lap = 0; lap < 3; ++lap) follow(early_lap);
+    EXPECT_THAT(lines("loop_action"), IsEmpty());
+    leave();
+    EXPECT_THAT(outcomes(), IsEmpty());
+}
+
 TEST_F(CornerCoach, a_shower_interrupts_the_lesson) {
     begin();
     drive_until_told(early_lap);

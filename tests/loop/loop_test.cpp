@@ -480,6 +480,29 @@ TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     EXPECT_THAT(spoken, testing::Contains(testing::HasSubstr(texts.translate("weakness.name.corner_exit"))));
 }
 
+TEST_F(Loop, a_long_greeting_leaves_time_for_what_comes_behind_it) {
+    config->coaching.levels = settings::first_coaching_levels();
+    config->coaching.levels["5"].enabled = true;
+    config->coaching.explain_the_why = true;
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(60);
+    game.frame->is_in_pit_lane = true;
+    in_driving = [this] { queue.lock()->modes.set_non_race_pit_gate(game.frame->is_in_pit_lane, false); };
+    coaching_state.session_context.set(driving::DriverSessionContext{
+        .intro = driving::IntroType::LongBreak, .track_laps = 240, .track_sessions = 12, .days_break = 21});
+    coaching_state.training_plan.set(
+        driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
+    run(30);
+    game.frame->is_in_pit_lane = false;
+    run(900);
+    ASSERT_EQ(spoken.size(), 3U) << testing::PrintToString(spoken);
+    EXPECT_THAT(spoken[0], testing::HasSubstr("Welcome back"));
+    EXPECT_THAT(spoken[1], testing::StartsWith("Practice"));
+    EXPECT_THAT(spoken[2], testing::HasSubstr(texts.translate("weakness.name.corner_exit")));
+    EXPECT_TRUE(queue.lock()->push({.trigger = "cold", .category = "tire_warmup", .text = "Cold tires."},
+                                   connection.session_seconds));
+}
+
 TEST_F(Loop, who_leaves_a_race_hears_what_it_has_brought) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);

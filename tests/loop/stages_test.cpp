@@ -227,6 +227,9 @@ TEST_F(Stages, a_state_of_mind_is_said_once_in_ninety_seconds) {
     EXPECT_EQ(say(MentalState::pressing, 70), "") << "nobody is told that the flow is over";
     EXPECT_EQ(say(MentalState::calm, 80), "mental.pressing_recovery");
     EXPECT_EQ(say(MentalState::tilt, 100), "mental.tilt");
+    EXPECT_EQ(say(MentalState::flow, 900), "") << "who promises silence again and again keeps none";
+    lines.reset();
+    EXPECT_EQ(say(MentalState::flow, 3), "mental.flow");
     lines.reset();
     EXPECT_EQ(say(MentalState::calm, 5), "") << "another session begins calmly";
 }

@@ -92,6 +92,8 @@ TEST(Frame, the_driver_is_busy_on_the_brakes_and_in_fast_corners) {
     EXPECT_FALSE(frame.driver_busy());
     frame.brake = 0.6F;
     EXPECT_TRUE(frame.driver_busy());
+    frame.speed = 0;
+    EXPECT_FALSE(frame.driver_busy()) << "on the grid";
 }
 
 }

@@ -75,6 +75,16 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
     expect_spoken("hi", {{"9:30 बजे", "9:30 बजे"}, {"45m", "पैंतालीस मीटर"}, {"४५", "चार पाँच"}});
 }
 
+TEST(SpokenText, below_a_tenth_keeps_its_hundredths) {
+    expect_spoken("de", {{"0.07s", "null Komma null sieben Sekunden"}, {"0.01s", "null Komma null eins Sekunden"},
+                         {"0.17s", "null Komma eins Sekunden"}});
+    expect_spoken("fr", {{"0.07s", "zéro virgule zéro sept secondes"}});
+    expect_spoken("it", {{"0.07s", "zero virgola zero sette secondi"}});
+    expect_spoken("es", {{"0.07s", "cero coma cero siete segundos"}});
+    expect_spoken("pt", {{"0.07s", "zero vírgula zero sete segundos"}});
+    expect_spoken("hi", {{"0.07s", "शून्य दशमलव शून्य सात सेकंड"}});
+}
+
 TEST(NumberWords, in_six_languages) {
     const std::tuple<const char*, std::uint64_t, const char*> cases[] = {
         {"de", 21, "einundzwanzig"}, {"de", 101, "hunderteins"}, {"de", 1100, "tausendeinhundert"},

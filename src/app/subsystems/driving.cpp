@@ -5,6 +5,7 @@
 #include "performance/hardware.h"
 #include "platform/folders.h"
 #include "setups/baselines/baselines.h"
+#include "setups/exporter/exporter.h"
 #include "voice/announce.h"
 
 namespace app {
@@ -17,6 +18,12 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
     };
     const auto baseline_fuel = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
         return setups::baseline_fuel_per_lap(*setups.baselines.loaded(of), car, track);
+    };
+    const auto ideal_pressure = [&setups](names::GameKind of, std::string_view car) -> std::optional<float> {
+        const auto prepared = setups.exporter.prepared();
+        const bool is_known =
+            prepared->seat.game == of && prepared->seat.car == car && prepared->pressure_window;
+        return is_known ? std::optional(prepared->pressure_window->ideal_hot_psi) : std::nullopt;
     };
     const auto is_weak_machine = [&hardware] {
         const auto tier = hardware.cached_hardware_tier();
@@ -47,6 +54,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .emit = state.emit,
                                                              .baseline_tc = baseline_tc,
                                                              .baseline_fuel = baseline_fuel,
+                                                             .ideal_pressure = ideal_pressure,
                                                              .lap_written = lap_written,
                                                              .notices = &state.notices,
                                                              .focus_writer = &focus_writer,

@@ -9,36 +9,6 @@ namespace coaching {
 
 namespace {
 
-// ---- where ------------------------------------------------------------------------------------------------
-
-double reference_brake_point(const CornerRecord& corner, const LoopTick& tick) {
-    constexpr double reach_m = 20;
-    const Segment& segment = corner.segment;
-    const SegmentObservation& best = tick.timer.reference_of(corner.index)->observation;
-    const auto first = std::ranges::find_if(
-        best.context, [&](const PedalSample& sample) { return sample.distance_m >= segment.start_m; });
-    const bool arrives_braking =
-        first != best.context.end() && first->distance_m <= segment.start_m + reach_m && first->brake > 0.1F;
-    if (arrives_braking) return segment.start_m;
-    return best.brake_onset ? best.brake_onset->distance_m : segment.entry_m;
-}
-
-// A driver who brakes too early has to have heard it by then.
-double approach_distance_in_use(const CornerRecord& corner, const LoopTick& tick) {
-    double earliest_m = reference_brake_point(corner, tick);
-    for (const std::optional<double>& onset_m : corner.onsets_m)
-        earliest_m = std::min(earliest_m, onset_m.value_or(earliest_m));
-    return earliest_m;
-}
-
-// From the exit of the corner before. None: the driver is on the brake by then.
-std::optional<Straight> straight_before(const LoopState& loop, const CornerRecord& corner) {
-    if (&corner == &loop.corners.front())
-        return Straight{loop.corners.back().segment.end_m, corner.approach_m, corner.id()};
-    if (corner.approach_m <= corner.segment.start_m) return std::nullopt;
-    return Straight{corner.segment.start_m, corner.approach_m, corner.id()};
-}
-
 // ---- what -------------------------------------------------------------------------------------------------
 
 bool is_one_focus_mode(const LoopState& loop, const LoopTick& tick) {
@@ -51,7 +21,17 @@ Advice counted_as(const Advice& advice) {
     return advice.action == LoopAction::unwind_on_throttle ? Advice{LoopAction::no_steer_on_power} : advice;
 }
 
-// The same advice in only so many corners of a lap: in those that cost the most.
+bool has_room(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const SegmentCause& cause) {
+    const LoopFocus* focus = corner.focus_on(cause.advice);
+    auto values = focus ? focus->values : build_corner_focus_items(cause);
+    if (!values) return true;
+    CoachingMessage line = new_loop_line(loop_key("practice", cause.advice.action), std::move(*values),
+                                         "loop_action", 1, corner.segment.name);
+    line.segment_loop->target = straight_before(loop, tick, corner, loop.lap_epoch);
+    return fits_before_corner(tick, line);
+}
+
+// The same advice before only so many corners of a lap: those that cost the most.
 std::map<std::int16_t, Advice> actionable_focus(LoopState& loop, const LoopTick& tick) {
     std::vector<CornerRecord*> by_loss;
     for (CornerRecord& corner : loop.corners)
@@ -64,7 +44,8 @@ std::map<std::int16_t, Advice> actionable_focus(LoopState& loop, const LoopTick&
         const auto qualifies = [&](const SegmentCause& cause) {
             return cause.advice.action != LoopAction::gear_lower
                    && !corner->exhausted_causes.contains(cause.advice)
-                   && chosen[counted_as(cause.advice)] < tick.queue.segment_loop.settings.max_tries;
+                   && (chosen[counted_as(cause.advice)] < tick.queue.segment_loop.settings.max_tries
+                       || !has_room(loop, tick, *corner, cause));
         };
         const SegmentCause* cause = &corner->focus->cause;
         if (!qualifies(*cause)) {
@@ -75,7 +56,7 @@ std::map<std::int16_t, Advice> actionable_focus(LoopState& loop, const LoopTick&
                 cause->advice,
                 open_focus(*cause, corner->focus->last_reference_delta_s, loop.run.lap_number, loop.clock));
         }
-        ++chosen[counted_as(cause->advice)];
+        chosen[counted_as(cause->advice)] += has_room(loop, tick, *corner, *cause);
         plan.emplace(corner->id(), cause->advice);
     }
     return plan;
@@ -159,27 +140,23 @@ private:
                >= 3;
     }
     [[nodiscard]] std::string brake_points() const {
-        return fmt::format("brake_m={:.1f} reference_brake_m={:.1f}", target.end_m,
+        return fmt::format("brake_m={:.1f} reference_brake_m={:.1f}", target.end.distance_m,
                            reference_brake_point(corner, tick));
     }
     [[nodiscard]] std::string places() const {
-        return fmt::format("start_m={} previous_exit_m={} end_m={}", corner.segment.start_m, target.start_m,
-                           corner.segment.end_m);
+        return fmt::format("start_m={} previous_exit_m={} end_m={}", corner.segment.start_m,
+                           target.start.distance_m, corner.segment.end_m);
     }
 };
 
-std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick, CornerRecord& corner,
-                                           const Straight& way) {
+std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
     const bool is_behind = tick.frame.distance >= corner.approach_m;
     const std::uint64_t lap_epoch = loop.lap_epoch + is_behind;
     // What to say next time depends on the pass that is under way.
     const bool awaits_verdict = corner.open_pass || (is_behind && corner.timed_epoch != loop.lap_epoch);
     if (awaits_verdict || corner.was_offered_for(lap_epoch)) return std::nullopt;
     const LoopChannel& channel = tick.queue.segment_loop;
-    const Approach approach{
-        corner,
-        {channel.times, lap_epoch, corner.id(), way.start_m, way.end_m, &corner == &loop.corners.front()},
-        tick};
+    const Approach approach{corner, straight_before(loop, tick, corner, lap_epoch), tick};
 
     const std::optional<int> gear = gear_to_call(tick, corner);
     const LoopFocus* focus = focus_to_coach(loop, tick, corner, lap_epoch);
@@ -192,7 +169,8 @@ std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick
         return line;
     }
     const bool may_call =
-        channel.settings.gear_call_every_corner || corner.active || !is_one_focus_mode(loop, tick);
+        approach.target.start < approach.target.end
+        && (channel.settings.gear_call_every_corner || corner.active || !is_one_focus_mode(loop, tick));
     return gear && may_call ? approach.gear_call(*gear) : std::nullopt;
 }
 
@@ -203,7 +181,8 @@ PlannedCorner entry_of(const CoachingMessage& line, const LoopState& loop, const
         std::ranges::find(loop.corners, target.segment, &CornerRecord::id)->focus;
     const double speech_s = tick.queue.estimated_line_seconds(line);
     return {.segment = target.segment,
-            .approach = {target.lap_epoch, target.end_m},
+            .lap_epoch = target.lap_epoch,
+            .approach = target.end,
             .speech_s = speech_s,
             .gear_call = line.key == "loop.call.apex_gear",
             .gear_share = line.segment_loop->gear_call ? gear_call_s / speech_s : 0,
@@ -215,6 +194,7 @@ PlannedCorner entry_of(const CoachingMessage& line, const LoopState& loop, const
 
 void plan_approach_lines(LoopState& loop, const LoopTick& tick) {
     LoopChannel& channel = tick.queue.segment_loop;
+    find_straights(loop, tick);
     if (!is_one_focus_mode(loop, tick))
         loop.run.lap_plans.clear();
     else
@@ -223,14 +203,9 @@ void plan_approach_lines(LoopState& loop, const LoopTick& tick) {
                 loop.run.lap_plans[lap_epoch] = actionable_focus(loop, tick);
 
     std::vector<CoachingMessage> lines;
-    channel.straights.clear();
-    for (CornerRecord& corner : loop.corners) {
-        corner.approach_m = approach_distance_in_use(corner, tick);
-        const auto way = straight_before(loop, corner);
-        if (!way) continue;
-        channel.straights.push_back(*way);
-        if (auto line = line_before(loop, tick, corner, *way)) lines.push_back(std::move(*line));
-    }
+    for (CornerRecord& corner : loop.corners)
+        if (auto line = line_before(loop, tick, corner)) lines.push_back(std::move(*line));
+    find_places(loop, tick, lines);
     tick.queue.prepare_approach_lines(std::move(lines));
 
     std::vector<PlannedCorner> plan;

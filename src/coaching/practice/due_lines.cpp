@@ -9,7 +9,7 @@ namespace {
 
 const PlannedCorner* plan_entry(const LoopChannel& channel, std::int16_t segment, std::uint64_t lap_epoch) {
     const auto entry = std::ranges::find_if(channel.plan, [&](const PlannedCorner& corner) {
-        return corner.segment == segment && corner.approach.lap_epoch == lap_epoch;
+        return corner.segment == segment && corner.lap_epoch == lap_epoch;
     });
     return entry == channel.plan.end() ? nullptr : &*entry;
 }
@@ -17,11 +17,10 @@ const PlannedCorner* plan_entry(const LoopChannel& channel, std::int16_t segment
 bool is_due(const CoachingMessage& line, const LoopState& loop, const LoopTick& tick) {
     constexpr double lead_s = 1;
     const ApproachTarget& target = *line.segment_loop->target;
-    if (line.text.empty() || !target.contains(loop.lap_epoch, tick.frame.distance)) return false;
+    if (line.text.empty() || !target.contains(car_place(loop, tick))) return false;
     const PlannedCorner* entry = plan_entry(tick.queue.segment_loop, target.segment, target.lap_epoch);
     return entry && entry->open
-           && target.seconds_left(loop.lap_epoch, tick.frame.distance)
-                  <= tick.queue.estimated_line_seconds(line) + lead_s;
+           && target.seconds_left(car_place(loop, tick)) <= tick.queue.estimated_line_seconds(line) + lead_s;
 }
 
 // What a gear call on its own would be in the way of; empty: nothing.
@@ -29,13 +28,12 @@ std::string_view crowded_out_by(const CoachingMessage& call, const LoopState& lo
     constexpr double breath_s = 0.7;
     const LoopChannel& channel = tick.queue.segment_loop;
     const double speech_s = tick.queue.estimated_line_seconds(call);
-    if (channel.owes_result
-        || speech_s > call.segment_loop->target->seconds_left(loop.lap_epoch, tick.frame.distance))
+    if (channel.owes_result || speech_s > call.segment_loop->target->seconds_left(car_place(loop, tick)))
         return "result";
     const bool delays_another = std::ranges::any_of(channel.plan, [&](const PlannedCorner& next) {
         return next.open && !next.gear_call && next.approach > car_place(loop, tick)
                && speech_s + breath_s + next.speech_s
-                      > channel.times->between(tick.frame.distance, next.approach.distance_m);
+                      > channel.times->between(car_place(loop, tick), next.approach);
     });
     return delays_another ? "next cause" : "";
 }
@@ -52,6 +50,8 @@ void offer(const CoachingMessage& line, LoopState& loop, const LoopTick& tick) {
                           lap_epoch);
         return;
     }
+    const LoopFocus* focus = only_gear ? nullptr : corner.focus_on(planned->second);
+    if (is_held_up(tick) && focus && focus->cause.delta) return;  // he cannot do it behind that car
     corner.offered = {lap_epoch, only_gear ? std::nullopt : std::optional(planned->second)};
     loop.replan = true;
     if (tick.queue.push(line, tick.now)) return;

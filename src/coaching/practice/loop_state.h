@@ -26,6 +26,7 @@ struct LoopLap {
 struct LoopRun {
     std::optional<TelemetryPoint> last_point;
     std::int32_t lap_number = 0;
+    std::optional<double> held_up_at;  // the last time, by the game's clock
     LoopLap lap;
     std::map<std::uint64_t, std::vector<CoachingMessage>>
         finished_results;                        // until their last corner is judged
@@ -47,7 +48,7 @@ struct LoopState {
     SessionLedger ledger;
     std::vector<CornerRecord> corners;  // in the order of the lap
     LoopRun run;
-    std::uint64_t lap_epoch = 0;
+    std::uint64_t lap_epoch = 1;
 
     bool replan = false;
     std::optional<bool> delivery_reset;  // the queue is to be told; true: a line that is being heard may end
@@ -62,6 +63,12 @@ struct LoopState {
 [[nodiscard]] inline LapPlace car_place(const LoopState& loop, const LoopTick& tick) {
     return {loop.lap_epoch, tick.frame.distance};
 }
+// ... and on a lap that counts, he is not told of corners farther on.
+[[nodiscard]] inline bool has_time_to_listen(const LoopTick& tick) {
+    return !is_racing(tick) && !tick.qualifying;
+}
+// Behind a slower car no pass can be compared with a free one; in a race nothing is.
+[[nodiscard]] inline bool is_held_up(const LoopTick& tick) { return tick.held_up && !is_racing(tick); }
 // A lift that a dry lap did without may be just right now.
 [[nodiscard]] bool is_muted(const SegmentCause& cause, const LoopTick& tick);
 void close_focus(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, const LoopFocus& focus,
@@ -75,6 +82,17 @@ void note_heard_lines(LoopState& loop, const LoopTick& tick);
 void time_passes(LoopState& loop, const LoopTick& tick);  // those whose end the lap's trace has reached
 void judge_passes(LoopState& loop, const LoopTick& tick);
 [[nodiscard]] bool owes_result(const LoopState& loop, const LoopTick& tick, const CornerRecord& corner);
+
+// line_places.cpp
+[[nodiscard]] double reference_brake_point(const CornerRecord& corner, const LoopTick& tick);
+void find_straights(LoopState& loop, const LoopTick& tick);
+// From the exit of the corner before to the brake point; it ends before it starts when the driver is on the
+// brake by then.
+[[nodiscard]] ApproachTarget straight_before(const LoopState& loop, const LoopTick& tick,
+                                             const CornerRecord& corner, std::uint64_t lap_epoch);
+[[nodiscard]] bool fits_before_corner(const LoopTick& tick, const CoachingMessage& instruction);
+// Instructions that do not fit move to an earlier straight. Those that find none are left out.
+void find_places(const LoopState& loop, const LoopTick& tick, std::vector<CoachingMessage>& lines);
 
 // approach_lines.cpp: what is said before the brake points
 void plan_approach_lines(LoopState& loop, const LoopTick& tick);

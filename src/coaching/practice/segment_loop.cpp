@@ -236,6 +236,7 @@ void SegmentLoop::step(const LoopTick& tick) {
     tick.queue.segment_loop.lap_epoch = loop.lap_epoch;
     loop.run.last_point = here;
     loop.run.lap_number = tick.frame.lap_number;
+    if (is_held_up(tick)) loop.run.held_up_at = here.time_s;
     follow_lap(loop.run.lap, tick, here);
     time_passes(loop, tick);
     judge_passes(loop, tick);

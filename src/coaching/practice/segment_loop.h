@@ -41,6 +41,7 @@ struct LoopTick {
     double now = 0;  // on the queue's clock
 
     bool loop_active = false;  // it may speak
+    bool held_up = false;      // by a car close ahead
     bool qualifying = false;
     bool push_lap = false;       // ... on a flying lap: how it went is told afterwards
     bool out_lap_phase = false;  // not yet on a timed lap

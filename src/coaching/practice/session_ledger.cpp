@@ -92,7 +92,7 @@ void SessionLedger::note_pass(const CornerRecord& corner, double loss_s,
 }
 
 void SessionLedger::send_losses(std::span<const CornerRecord> corners, bool is_over) const {
-    if (!writer_ || !session_) return;
+    if (!writer_ || !session_ || losses_.empty()) return;  // a visit to the garage teaches nothing
     SessionLosses message{.session = *session_, .is_over = is_over};
     for (const auto& [id, losses] : losses_)
         for (const auto& [advice, so_far] : losses.causes) {

@@ -58,7 +58,7 @@ CoachingMessage why_line(const CornerRecord& corner, const Straight& straight, s
 void offer_straight_line(LoopState& loop, const LoopTick& tick) {
     constexpr double lead_s = 5;  // time enough to make its speech, and too little for it to go out of date
     const LoopChannel& channel = tick.queue.segment_loop;
-    if (is_racing(tick) || tick.qualifying || !channel.explains_why || channel.memory.requested_whys.empty()
+    if (!has_time_to_listen(tick) || !channel.explains_why || channel.memory.requested_whys.empty()
         || channel.straights.empty())
         return;
     const Straight& longest = *std::ranges::max_element(channel.straights, {}, [&](const Straight& straight) {

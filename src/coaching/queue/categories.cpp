@@ -142,7 +142,6 @@ constexpr std::array categories{
     category("celebration", 1, LineClass::improvement),
     category("milestone", 1, LineClass::improvement),
     category("weakness", 5, LineClass::weakness, Lifetime{25}, Family::strategy, Topic::strategy, fine),
-    category("training", 5, Family::strategy, Topic::strategy, fine),
     category("level5_flow_state", 5, LineClass::flow_state, Lifetime{25}, Family::strategy,
              CategoryCooldown{45}, Topic::strategy),
     category("mental_coaching", 5, LineClass::mental, Topic::mental),
@@ -178,6 +177,9 @@ constexpr std::array categories{
     category("level6_comms", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30, 20},
              Topic::strategy),
     category("level6_*", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30}, Topic::strategy),
+    // The session begins: what the driver is to work on comes behind the greeting, however long that is.
+    category("session_intro", 1, Lifetime{60}),
+    category("training", 5, Lifetime{60}, Family::strategy, Topic::strategy, fine),
     // The segment loop
     category("loop_*", 2),
 };

@@ -67,7 +67,8 @@ bool cannot_wait(const CoachingMessage& line) {
 void end_current_line(QueueCore& queue, double now) {
     constexpr double acknowledgement_s = 1.5;
     if (!queue.current) return;
-    const CurrentLine& current = *queue.current;
+    CurrentLine& current = *queue.current;
+    if (!current.silent_since && was_heard(queue, now)) current.silent_since = now;
     const double elapsed = age(current.started_at, now);
     const bool expired = elapsed >= current.line.expiry_s;
     const bool more_to_say = !queue.waiting.empty() || !queue.dynamic.empty()
@@ -77,8 +78,8 @@ void end_current_line(QueueCore& queue, double now) {
         return_rows(queue, current.line);
         queue.last_was_segment_line = is_segment_line(current.line);
         if (queue.last_was_segment_line) close_unheard(queue, *queue.current, "loop_audio_start_missing");
+        queue.last_spoken_at = current.silent_since.value_or(now);
         queue.current.reset();
-        queue.last_spoken_at = now;
     }
 }
 
@@ -116,8 +117,9 @@ bool may_speak_again(const QueueCore& queue, double now) {
     constexpr double within_segment_loop_s = 0.7;
     const double gap = age(queue.last_spoken_at, now);
     const CoachingMessage* next = first_deliverable(queue, now);
+    if (next && cannot_wait(*next)) return true;
     if (queue.last_was_segment_line && next) {
-        if (is_race_engineers(*next) || cannot_wait(*next)) return true;
+        if (is_race_engineers(*next)) return true;
         if (is_segment_line(*next) || is_pb_line(*next)) return gap >= within_segment_loop_s;
     }
     return gap >= queue.pacing.min_interval_s;
@@ -234,7 +236,9 @@ void record_start(QueueCore& queue, CurrentLine& current, double now) {
                && age(played.second, now) > 2 * queue.pacing.repeat_cooldown_s;
     });
     const bool counts = std::ranges::find(uncapped, line.trigger) == std::end(uncapped);
-    memory.record_started({now, line_seconds(line), counts ? message_category_level(line.category) : 0});
+    // Who was welcomed at length has not yet heard much about driving.
+    const double speech_s = is_introduction(line) ? 0 : line_seconds(line);
+    memory.record_started({now, speech_s, counts ? message_category_level(line.category) : 0});
     send_tip(queue, TipPlayed{line.id, line.text, now});
 }
 

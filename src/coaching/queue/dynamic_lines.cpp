@@ -34,9 +34,9 @@ void yield_corners(QueueCore& queue, const CoachingMessage& line) {
         if (!is_pending(queue, corner)) continue;
         const std::optional<double> left = seconds_until(queue, corner.approach);
         if (!left || *left >= line_seconds(line) + breath_s + corner.speech_s) continue;
-        queue.segment_loop.memory.refused[corner.segment] = {corner.approach.lap_epoch, "loop_yield_dynamic"};
+        queue.segment_loop.memory.refused[corner.segment] = {corner.lap_epoch, "loop_yield_dynamic"};
         log_info("[LOOP] CVX-6325 loop yields segment={} epoch={} fix_deferred={} to dynamic {}",
-                 corner.segment, corner.approach.lap_epoch, !corner.gear_call, line.category);
+                 corner.segment, corner.lap_epoch, !corner.gear_call, line.category);
     }
 }
 
@@ -61,9 +61,12 @@ std::optional<CoachingMessage> take_dynamic_line(QueueCore& queue, double now) {
     if (!due_dynamic_line(queue, now)) return std::nullopt;
     CoachingMessage line = std::move(queue.dynamic.front());
     queue.dynamic.erase(queue.dynamic.begin());
+    // What is said while the segment loop has nothing to say takes nothing from it.
+    if (std::ranges::any_of(queue.segment_loop.plan,
+                            [&](const PlannedCorner& corner) { return is_pending(queue, corner); }))
+        queue.segment_loop.memory.dynamic_speech_s += line_seconds(line);
     yield_corners(queue, line);
     ++queue.memory.dynamic_lines;
-    queue.segment_loop.memory.dynamic_speech_s += line_seconds(line);
     log_info(
         "[LOOP] CVX-6299 dynamic line lap={} category={} session loop_s={:.1f} dynamic_s={:.1f} lap_lines={}",
         queue.lap.value_or(0), line.category, queue.segment_loop.memory.speech_s,

@@ -36,6 +36,7 @@ struct MessageQueue : private QueueCore {
     using QueueCore::set_in_battle;
     using QueueCore::set_lap;
     using QueueCore::set_paused;
+    using QueueCore::shortest_line_seconds;
     using QueueCore::suppress_for_corner;
     using QueueCore::take_interrupt;
     using QueueCore::take_unspoken_rows;

@@ -59,7 +59,8 @@ struct Undo {
 struct CurrentLine {
     CoachingMessage line;
     double started_at = 0;
-    bool handed_over = false;  // the voice has it
+    bool handed_over = false;              // the voice has it
+    std::optional<double> silent_since{};  // it was said to its end
     // For lines of the segment loop
     bool heard = false;         // it was played
     bool told_unheard = false;  // the list of tips has it as skipped, though it may still be playing
@@ -119,6 +120,8 @@ struct QueueCore {
     // The corners that it wants to coach next; decides which of them may get their line.
     void open_corner_plan(std::vector<PlannedCorner> corners);
     [[nodiscard]] double estimated_line_seconds(const CoachingMessage& line) const;
+    // In its shortest form and wording
+    [[nodiscard]] double shortest_line_seconds(const CoachingMessage& line) const;
     // The driver shall hear why: "loop.why.brake_later"
     void request_why_line(const std::string& key);
     [[nodiscard]] bool why_line_due(std::string_view key, int lap_number) const;

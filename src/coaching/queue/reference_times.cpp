@@ -1,6 +1,7 @@
 #include "coaching/queue/reference_times.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace coaching {
 
@@ -18,20 +19,21 @@ double ReferenceTimes::between(double from_m, double to_m) const {
     return to_m > from_m ? at(to_m) - at(from_m) : at(lap_length_m) - at(from_m) + at(to_m) - at(0);
 }
 
-bool ApproachTarget::contains(std::uint64_t epoch, double distance_m) const {
-    if (wraps)
-        return (epoch == lap_epoch && distance_m < end_m) || (epoch + 1 == lap_epoch && distance_m > start_m);
-    return epoch == lap_epoch && distance_m > start_m && distance_m < end_m;
+double ReferenceTimes::between(const LapPlace& from, const LapPlace& to) const {
+    const double lap_s = at(lap_length_m) - at(0);
+    return at(to.distance_m) - at(from.distance_m)
+           + static_cast<double>(static_cast<std::int64_t>(to.lap_epoch - from.lap_epoch)) * lap_s;
 }
 
-double ApproachTarget::seconds_left(std::uint64_t epoch, double distance_m) const {
-    if (epoch == lap_epoch) {
-        const double from = std::min(wraps ? distance_m : std::max(distance_m, start_m), end_m);
-        return times->at(end_m) - times->at(from);
-    }
-    const bool on_the_lap_before = wraps && epoch + 1 == lap_epoch;
-    const double from = on_the_lap_before ? std::max(distance_m, start_m) : start_m;
-    return wraps ? times->between(from, end_m) : times->at(end_m) - times->at(from);
+LapPlace ReferenceTimes::before(const LapPlace& place, double seconds) const {
+    double time_s = at(place.distance_m) - seconds;
+    const bool on_last_lap = time_s < at(0);
+    if (on_last_lap) time_s += at(lap_length_m) - at(0);
+    const auto next = std::ranges::lower_bound(points, time_s, {}, &Point::time_s);
+    if (next == points.begin() || next == points.end()) return {place.lap_epoch - on_last_lap, 0};
+    const Point& last = *std::prev(next);
+    const double share = (time_s - last.time_s) / (next->time_s - last.time_s);
+    return {place.lap_epoch - on_last_lap, std::lerp(last.distance_m, next->distance_m, share)};
 }
 
 }

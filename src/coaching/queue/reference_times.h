@@ -1,10 +1,19 @@
 #pragma once
+#include <algorithm>
+#include <compare>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <vector>
 
 namespace coaching {
+
+// Laps are those that the segment loop counts.
+struct LapPlace {
+    std::uint64_t lap_epoch = 0;
+    double distance_m = 0;
+
+    auto operator<=>(const LapPlace&) const = default;  // NOLINT(modernize-use-nullptr): there is none
+};
 
 // When the reference lap was where: it turns metres ahead into seconds ahead.
 struct ReferenceTimes {
@@ -17,19 +26,22 @@ struct ReferenceTimes {
     [[nodiscard]] double at(double distance_m) const;
     // Forward, over the line when the second place lies behind the first.
     [[nodiscard]] double between(double from_m, double to_m) const;
+    [[nodiscard]] double between(const LapPlace& from, const LapPlace& to) const;
+    [[nodiscard]] LapPlace before(const LapPlace& place, double seconds) const;  // so much earlier
 };
 
-// Where on the lap a line for a corner has to be said. Laps are those that the segment loop counts.
+// Where a line for a corner has to be said.
 struct ApproachTarget {
     std::shared_ptr<const ReferenceTimes> times;
-    std::uint64_t lap_epoch = 0;
+    std::uint64_t lap_epoch = 0;  // on which the corner is driven
     std::int16_t segment = 0;
-    double start_m = 0, end_m = 0;
-    bool wraps = false;  // may begin on the lap before
+    LapPlace start, end;
 
-    [[nodiscard]] bool contains(std::uint64_t epoch, double distance_m) const;
+    [[nodiscard]] bool contains(const LapPlace& car) const { return start < car && car < end; }
     // Until it must have been said.
-    [[nodiscard]] double seconds_left(std::uint64_t epoch, double distance_m) const;
+    [[nodiscard]] double seconds_left(const LapPlace& car) const {
+        return times->between(std::clamp(car, start, end), end);
+    }
     [[nodiscard]] bool is_same(const ApproachTarget& other) const {
         return segment == other.segment && lap_epoch == other.lap_epoch;
     }

@@ -95,14 +95,15 @@ private:
         if (later_m(&Seen::brake_onset) < -10)
             find({brake_later}, is_too_slow() ? "loop.feedback.worse_too_slow_brake_early"
                                               : "loop.feedback.worse_brake_early");
+        // Who brakes too late also holds the brake for longer: to let it go sooner would send him off.
+        if (later_m(&Seen::brake_onset) > 10)
+            find({brake_earlier}, "loop.feedback.worse_brake_late", lap_.brake_onset->time_s);
         if (later_m(&Seen::brake_release) > 5)
             find({release_earlier}, "loop.feedback.worse_too_slow_release_late");
         if (is_too_slow() && more(&Seen::max_brake, &Event::value) > 0.1)
             find({carry_speed}, "loop.feedback.worse_too_slow_overbraked");
         if (lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
             find({apex_gear}, "loop.feedback.worse_apex_gear");
-        if (later_m(&Seen::brake_onset) > 10)
-            find({brake_earlier}, "loop.feedback.worse_brake_late", lap_.brake_onset->time_s);
         if (later_m(&Seen::throttle_pickup) > 5)
             find({throttle_earlier}, "loop.feedback.worse_throttle_late", lap_.throttle_pickup->time_s);
     }

@@ -12,21 +12,35 @@ float lap_fraction(const telemetry::TelemetryData& frame, std::optional<float> p
     return pace ? std::min(seconds / *pace, 1.0F) : 0;
 }
 
-std::optional<float> laps_to_go(const telemetry::TelemetryData& frame, std::optional<float> pace) {
+std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, std::optional<float> pace,
+                                         const std::optional<PlaceInRace>& leader) {
     const telemetry::SessionContext& session = frame.session;
     if (!session.counts_laps()) return std::nullopt;
-    if (frame.finish_status != 0) return 0;
-    const float driven = lap_fraction(frame, pace);
-    std::optional<float> by_laps, by_time;
-    if (const auto laps = session.laps_remaining(frame.lap_number - 1))
-        by_laps = static_cast<float>(*laps) - driven;
+    if (frame.finish_status != 0 || frame.signs.has_finished.value_or(false)) return 0;
+    const PlaceInRace own{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)},
+        first = leader.value_or(own);
+    if (leader) {
+        const float behind =
+            static_cast<float>(first.lap_number - own.lap_number) + first.driven - own.driven;
+        laps_down_ = std::max(static_cast<std::int32_t>(behind), 0);
+    }
+
     const float seconds = session.time_remaining_ms.value_or(NAN) / 1000;
-    if (seconds <= 0)
-        by_time = 1 - driven;
-    else if (pace && std::isfinite(seconds))
-        by_time = std::ceil(driven + seconds / *pace) - driven;
-    if (!by_laps || !by_time) return by_laps ? by_laps : by_time;
-    return std::min(*by_laps, *by_time);
+    if (seconds > 0 && pace)
+        last_lap_ = first.lap_number + session.laps_after_zero - 1
+                    + static_cast<std::int32_t>(std::ceil(first.driven + seconds / *pace));
+    else if (!(seconds <= 0))
+        last_lap_.reset();
+    else if (!last_lap_)
+        last_lap_ = first.lap_number + session.laps_after_zero;
+
+    std::optional<std::int32_t> laps = session.laps_remaining(frame.lap_number - 1);
+    if (last_lap_) {
+        const std::int32_t by_time = *last_lap_ - own.lap_number + 1;
+        laps = std::min(laps.value_or(by_time), by_time);
+    }
+    if (!laps) return std::nullopt;
+    return std::max(static_cast<float>(*laps - laps_down_) - own.driven, 0.0F);
 }
 
 }

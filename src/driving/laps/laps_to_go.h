@@ -8,9 +8,24 @@ namespace driving {
 // How much of the lap is driven, 0 to 1. `pace`: s, of a normal lap.
 [[nodiscard]] float lap_fraction(const telemetry::TelemetryData& frame, std::optional<float> pace);
 
-// How far it is from here to the end of the race. One that runs by time ends with the lap on which the time
-// is up, and one that also counts laps with whatever comes first.
-[[nodiscard]] std::optional<float> laps_to_go(const telemetry::TelemetryData& frame,
-                                              std::optional<float> pace);
+struct PlaceInRace {
+    std::int32_t lap_number = 0;  // of the lap that the car is on
+    float driven = 0;             // of that lap
+};
+
+// The race is over for everybody with the first crossing of the line after the leader has finished. He does
+// that on the lap on which the time is up, or after the last one that counts, whatever comes first.
+class RaceEnd {
+public:
+    // From here to the driver's last crossing. `leader`: none when nobody knows him; the driver then counts
+    // as one. Who is lapped has a lap less to go.
+    [[nodiscard]] std::optional<float> laps_to_go(const telemetry::TelemetryData& frame,
+                                                  std::optional<float> pace,
+                                                  const std::optional<PlaceInRace>& leader);
+
+private:
+    std::int32_t laps_down_ = 0;            // when the leader was last seen
+    std::optional<std::int32_t> last_lap_;  // the leader's, as it was while the clock still ran
+};
 
 }

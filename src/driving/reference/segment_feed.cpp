@@ -226,6 +226,7 @@ void SegmentFeed::coach(const Tick& tick, coaching::MessageQueue& queue) {
                        .now = tick.now,
                        .loop_active = is_out && tick.coaching.enabled && is_known_car(tick.frame.car)
                                       && !tick.close_battle && tick.throttle_level <= 3,
+                       .held_up = tick.held_up,
                        .qualifying = tick.qualifying,
                        .push_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
                        .out_lap_phase = tick.phase == LapPhase::PreSession || tick.phase == LapPhase::OutLap

@@ -94,14 +94,15 @@ void review_session(const SessionReview& review, database::Database& db) {
     if (stats->best_lap_time < shortest_lap)
         return log_info("[SESSION] Skipping invalid session record: {} laps, best {:.3f}s", stats->total_laps,
                         stats->best_lap_time);
-    const auto history = get_improvement_history(db, review.session);
-    if (!history || history->empty() || history->back().session_id != review.session) return;
-    log_info("Session recorded: {} laps, best {:.3f}s, consistency {}%", stats->total_laps,
-             stats->best_lap_time, consistency_score(history->back().lap_times));
-
     std::vector<CoachingMessage> words;
-    if (auto line = progress_line(*history); line && is_on(review, "level5_improvement"))
-        words.push_back(std::move(*line));
+    const auto history = get_improvement_history(db, review.session);
+    // It leaves out laps in the rain: an evening of them shows no trend.
+    if (history && !history->empty() && history->back().session_id == review.session) {
+        log_info("Session recorded: {} laps, best {:.3f}s, consistency {}%", stats->total_laps,
+                 stats->best_lap_time, consistency_score(history->back().lap_times));
+        if (auto line = progress_line(*history); line && is_on(review, "level5_improvement"))
+            words.push_back(std::move(*line));
+    }
     constexpr int enough_laps = 5;
     if (stats->total_laps >= enough_laps && is_on(review, "level5_weakness")) plan_training(review, words);
     review.coaching_state.parting_words.set(std::move(words));

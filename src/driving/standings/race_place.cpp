@@ -13,12 +13,16 @@ using telemetry::SessionOpponents;
 
 namespace {
 
+constexpr float farthest_s = 60;
+
+bool is_on_track(const OpponentData& car) {
+    return car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
+}
+
 std::optional<Neighbour> as_neighbour(const OpponentData* car) {
-    constexpr float farthest_s = 60;
     if (!car) return std::nullopt;
     const float gap = std::fabs(*car->gap_to_player_seconds);
-    const bool is_on_track = car->pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
-    return is_on_track && gap <= farthest_s ? std::optional(Neighbour{car->id, gap}) : std::nullopt;
+    return is_on_track(*car) && gap <= farthest_s ? std::optional(Neighbour{car->id, gap}) : std::nullopt;
 }
 
 const OpponentData* car_at(std::int32_t position, const RacePlace& place, const SessionOpponents& standings) {
@@ -28,21 +32,52 @@ const OpponentData* car_at(std::int32_t position, const RacePlace& place, const 
     return car != standings.opponents.end() ? &*car : nullptr;
 }
 
-// `side`: 1 ahead, -1 behind. Where the standings have no such car, it is the nearest one on the road.
+bool is_rival(const OpponentData& car, const RacePlace& place) {
+    return place.car_class.empty() || car.car_class == place.car_class;
+}
+
+// `side`: 1 ahead, -1 behind
+float gap_to(int side, const OpponentData& car) {
+    return car.gap_to_player_seconds.value_or(0) * static_cast<float>(side);
+}
+
+std::optional<Neighbour> nearest(int side, const RacePlace& place, const SessionOpponents& standings) {
+    const OpponentData* nearest = nullptr;
+    for (const OpponentData& car : standings.opponents)
+        if (is_rival(car, place) && is_on_track(car) && gap_to(side, car) > 0
+            && (!nearest || gap_to(side, car) < gap_to(side, *nearest)))
+            nearest = &car;
+    return as_neighbour(nearest);
+}
+
+bool tells_gaps(const SessionOpponents& standings) {
+    return std::ranges::any_of(standings.opponents,
+                               [](const OpponentData& car) { return car.gap_to_player_seconds.has_value(); });
+}
+
+// Who holds the next place. A game may tell only the gap to him, or that he does when he has just been
+// passed: then it is the nearest one on the road.
 std::optional<Neighbour> neighbour(int side, const RacePlace& place, const SessionOpponents& standings) {
     if (place.position > 0 && place.position == (side > 0 ? 1 : place.field)) return std::nullopt;
-    if (const OpponentData* car =
-            place.position > 0 ? car_at(place.position - side, place, standings) : nullptr)
-        return as_neighbour(car);
-    const auto gap = [&](const OpponentData& car) {
-        return car.gap_to_player_seconds.value_or(0) * static_cast<float>(side);
-    };
-    const OpponentData* nearest = nullptr;
-    for (const OpponentData& car : standings.opponents) {
-        const bool is_rival = place.car_class.empty() || car.car_class == place.car_class;
-        if (is_rival && gap(car) > 0 && (!nearest || gap(car) < gap(*nearest))) nearest = &car;
+    if (!tells_gaps(standings)) {
+        const auto gap = side > 0 ? standings.gap_to_ahead : standings.gap_to_behind;
+        return gap && *gap <= farthest_s ? std::optional(Neighbour{place.position - side, *gap})
+                                         : std::nullopt;
     }
-    return as_neighbour(nearest);
+    const OpponentData* car = place.position > 0 ? car_at(place.position - side, place, standings) : nullptr;
+    return car && gap_to(side, *car) >= 0 ? as_neighbour(car) : nearest(side, place, standings);
+}
+
+// A lapped car is near, too, where it is on the same piece of road.
+bool is_alone(const RacePlace& place, const SessionOpponents& standings, std::optional<float> driven,
+              std::optional<float> pace) {
+    constexpr float near_s = 5;
+    return tells_gaps(standings) && std::ranges::none_of(standings.opponents, [&](const OpponentData& car) {
+               if (!car.gap_to_player_seconds || !is_rival(car, place) || !is_on_track(car)) return false;
+               const float on_road_s =
+                   driven && pace ? std::remainder(car.lap_distance - *driven, 1.0F) * *pace : near_s;
+               return std::min(std::fabs(*car.gap_to_player_seconds), std::fabs(on_road_s)) < near_s;
+           });
 }
 
 }
@@ -53,7 +88,8 @@ std::optional<std::int32_t> RacePlace::of(const OpponentData& car) const {
     return position > 0 ? position : std::nullopt;
 }
 
-RacePlace race_place(const SessionOpponents& standings) {
+RacePlace race_place(const SessionOpponents& standings, std::optional<float> driven,
+                     std::optional<float> pace) {
     const std::int32_t* cars = standings.total_cars.if_told();
     RacePlace place{.position = standings.player_position,
                     .field = cars ? *cars : 0,
@@ -64,6 +100,8 @@ RacePlace race_place(const SessionOpponents& standings) {
     }
     place.ahead = neighbour(1, place, standings);
     place.behind = neighbour(-1, place, standings);
+    place.next_behind = nearest(-1, place, standings);
+    place.is_alone = is_alone(place, standings, driven, pace);
     if (place.position < 1) return place;
     if (place.position > 1) place.leader = as_neighbour(car_at(1, place, standings));
     // A game may hold back a change of place that may not last.

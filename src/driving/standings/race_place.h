@@ -18,11 +18,15 @@ struct RacePlace {
     std::int32_t position = 0;  // 0: not known
     std::int32_t field = 0;     // cars, the driver's among them; 0: not known
     std::optional<Neighbour> ahead, behind, leader;
-    std::string car_class;  // empty: all cars are of one
+    std::optional<Neighbour> next_behind;  // the nearest behind him on the road, whatever place it holds
+    bool is_alone = false;                 // nobody of his class is near, as far as the game tells of them
+    std::string car_class;                 // empty: all cars are of one
 
     // Where another car stands; none when it does not race with the driver.
     [[nodiscard]] std::optional<std::int32_t> of(const telemetry::OpponentData& car) const;
 };
-[[nodiscard]] RacePlace race_place(const telemetry::SessionOpponents& standings);
+// `driven`: of the lap, by the driver. `pace`: s, of a normal lap. Both tell which lapped cars are near.
+[[nodiscard]] RacePlace race_place(const telemetry::SessionOpponents& standings,
+                                   std::optional<float> driven = {}, std::optional<float> pace = {});
 
 }

@@ -38,18 +38,11 @@ float road_speed(const OpponentData& car, float track_length) {
     return car.speed ? *car.speed / 3.6F : 50;
 }
 
-// Positive when the car is ahead
-float laps_ahead(const OpponentData& car, const TelemetryData& driver) {
-    const std::int64_t own_lap = driver.opponents.player_lap.value_or(driver.lap_number);
-    return static_cast<float>(car.lap_number - own_lap) + car.lap_distance
-           - driver.normalized_position.value_or(0);
-}
-
-// By the distance, and how fast the car drives. Seconds, positive when it is ahead on the road.
-std::optional<float> estimated_gap(const OpponentData& car, const TelemetryData& driver, float track_length) {
+// By the distance, and how fast the car is now. Seconds, positive when it is ahead on the road.
+std::optional<float> estimated_gap(const OpponentData& car, float laps_ahead, float track_length) {
     const float speed = road_speed(car, track_length);
     if (track_length > 0 && speed > 0) {
-        const float gap = laps_ahead(car, driver) * track_length / speed;
+        const float gap = laps_ahead * track_length / speed;
         if (std::isfinite(gap)) return gap;
     }
     if (!car.race_position) return std::nullopt;
@@ -92,6 +85,8 @@ void find_neighbours(SessionOpponents& standings) {
     auto behind = position > 0 ? gap_at(standings, position + 1) : std::nullopt;
     if (!ahead) ahead = nearest(standings, 1);
     if (!behind) behind = nearest(standings, -1);
+    if (!ahead) ahead = standings.gap_to_ahead;  // some games tell these alone
+    if (!behind) behind = standings.gap_to_behind;
     standings.gap_to_ahead = leads ? std::nullopt : ahead;
     standings.gap_to_behind = is_last ? std::nullopt : behind;
     standings.gap_to_leader = leads ? std::nullopt : gap_at(standings, 1);
@@ -110,17 +105,33 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
         memory.trail.follow(car.lap_distance, now);
         car.gap_to_player_seconds.reset();
         if (!car.is_active) continue;
-        car.gap_to_player_seconds = driven_gap(car, frame);
-        if (!car.gap_to_player_seconds) car.gap_to_player_seconds = estimated_gap(car, frame, track_length);
+        const float laps = laps_ahead(car, frame, memory, now);
+        car.gap_to_player_seconds = driven_gap(car, laps, frame);
+        if (!car.gap_to_player_seconds) car.gap_to_player_seconds = estimated_gap(car, laps, track_length);
     }
     std::ranges::stable_sort(standings.opponents, is_before);
     find_neighbours(standings);
     return standings;
 }
 
+// Positive when the car is ahead. Its lap number may come a moment before or after its place on the lap.
+float Standings::laps_ahead(const OpponentData& car, const TelemetryData& frame, Memory& memory, double now) {
+    constexpr double longest_s = 2;
+    const std::int64_t own_lap = frame.opponents.player_lap.value_or(frame.lap_number);
+    float laps = static_cast<float>(car.lap_number - own_lap) + car.lap_distance
+                 - frame.normalized_position.value_or(0);
+    const float jump = std::round(laps - memory.laps_ahead.value_or(laps));
+    if (jump == 0)
+        memory.off_by_lap_since.reset();
+    else if (now - memory.off_by_lap_since.emplace(memory.off_by_lap_since.value_or(now)) < longest_s)
+        laps -= jump;
+    memory.laps_ahead = laps;
+    return laps;
+}
+
 // The time between the two at the same place. None when they are not on the same lap, or too far apart.
-std::optional<float> Standings::driven_gap(const OpponentData& car, const TelemetryData& frame) const {
-    const float laps = laps_ahead(car, frame);
+std::optional<float> Standings::driven_gap(const OpponentData& car, float laps,
+                                           const TelemetryData& frame) const {
     if (!frame.normalized_position || !(std::fabs(laps) < 1)) return std::nullopt;
     const Trail& other = cars_.find(car.id)->trail;
     const Trail& first = laps > 0 ? other : own_trail_;

@@ -19,6 +19,8 @@ public:
 private:
     struct Memory {
         Trail trail;
+        std::optional<float> laps_ahead;         // of the driver, as it was last believed
+        std::optional<double> off_by_lap_since;  // the figures say otherwise
         std::optional<telemetry::CarLocation> pit_status;
         std::uint8_t pit_stops = 0;
         std::optional<bool> is_there_from_start;  // else it may have stopped before we saw it
@@ -28,7 +30,9 @@ private:
         std::optional<std::string> team_name, car_number;
     };
     static void remember(telemetry::OpponentData& car, Memory& memory);
-    [[nodiscard]] std::optional<float> driven_gap(const telemetry::OpponentData& car,
+    static float laps_ahead(const telemetry::OpponentData& car, const telemetry::TelemetryData& frame,
+                            Memory& memory, double now);
+    [[nodiscard]] std::optional<float> driven_gap(const telemetry::OpponentData& car, float laps_ahead,
                                                   const telemetry::TelemetryData& frame) const;
 
     ByCar<Memory> cars_;

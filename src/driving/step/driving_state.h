@@ -5,6 +5,7 @@
 #include "driving/corners/live_corners.h"
 #include "driving/focus/focus_engine.h"
 #include "driving/laps/lap_timing.h"
+#include "driving/laps/laps_to_go.h"
 #include "driving/laps/pace_reference.h"
 #include "driving/laps/unsaved_laps.h"
 #include "driving/readings/traffic_hold.h"
@@ -54,6 +55,7 @@ struct PerTrack {
 // Until the game begins another session, or is gone
 struct PerSession {
     Standings standings;
+    RaceEnd race_end;
     Impacts impacts;
     Lines lines;
     RadioCalls radio_calls;

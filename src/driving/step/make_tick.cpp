@@ -3,6 +3,7 @@
 #include "driving/laps/laps_to_go.h"
 #include "settings/settings.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace driving {
@@ -19,6 +20,17 @@ float expected_pace(const PerTrack& track) {
     const bool goes_by_best =
         !track.pace.driven() && best && best->best_lap_time > 30 && best->best_lap_time < 600;
     return goes_by_best ? static_cast<float>(best->best_lap_time) : track.pace.seconds();
+}
+
+// Of the whole field: he ends the race for every class.
+std::optional<PlaceInRace> leader_of(const Tick& tick) {
+    if (tick.standings.player_position == 1)
+        return PlaceInRace{tick.frame.opponents.player_lap.value_or(tick.frame.lap_number),
+                           lap_fraction(tick.frame, tick.pace)};
+    const auto& cars = tick.standings.opponents;
+    const auto leader = std::ranges::find(cars, 1, &telemetry::OpponentData::race_position);
+    if (leader == cars.end() || !leader->is_active || leader->lap_number < 1) return std::nullopt;
+    return PlaceInRace{leader->lap_number, leader->lap_distance};
 }
 
 }
@@ -41,6 +53,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
               .coaching_state = state.parts.coaching_state,
               .reads = {&state.parts.pool, &state.parts.reader, names::game(frame_tick.game).id},
               .baseline_tc = state.parts.baseline_tc,
+              .ideal_pressure = state.parts.ideal_pressure,
               .standings = state.session.standings.step(frame, state.context.track.length_m, frame_tick.now),
               .corners = state.track.live.corners,
               .game = frame_tick.game,
@@ -67,10 +80,10 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     tick.has_just_hit = state.session.impacts.has_just_hit(tick.now);
     tick.contact = state.session.impacts.last_contact(tick.now);
     tick.held_up = state.traffic.step(frame, tick.track.length_m, tick.at);
-    tick.place = race_place(tick.standings);
     tick.pace = expected_pace(state.track);
+    tick.place = race_place(tick.standings, frame.normalized_position, tick.pace);
     tick.fuel_per_lap = state.track.fuel.shown_per_lap();
-    tick.laps_to_go = laps_to_go(frame, tick.pace);
+    tick.laps_to_go = state.session.race_end.laps_to_go(frame, tick.pace, leader_of(tick));
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
     tick.close_battle = (tick.race || !frame.session.session_type)
                         && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));

@@ -6,6 +6,7 @@
 #include "coaching/queue/message_queue.h"
 #include "database/database.h"
 #include "database/driving/sample_writer.h"
+#include "driving/readings/pressure_window.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/baseline_tc.h"
 #include "tracks/section_data.h"
@@ -42,6 +43,7 @@ struct StepParts {
     Emit emit;
     BaselineTc baseline_tc;
     BaselineFuel baseline_fuel = {};
+    IdealPressure ideal_pressure = {};
     // For the setup history: called once a lap is written, with the store in hand. May be empty
     std::function<void(const LapResult&, database::Database&)> lap_written = {};
     std::span<const Analysis> analyses = analysis_table();

@@ -5,6 +5,7 @@
 #include "driving/corners/corner_list.h"
 #include "driving/readings/impacts.h"
 #include "driving/readings/pit_visits.h"
+#include "driving/readings/pressure_window.h"
 #include "driving/standings/race_place.h"
 #include "driving/tick/baseline_tc.h"
 #include "driving/tick/store_reads.h"
@@ -47,6 +48,7 @@ struct Tick {
     CoachingState& coaching_state;
     StoreReads reads;
     const BaselineTc& baseline_tc;          // may be empty
+    const IdealPressure& ideal_pressure;    // the same
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;
     PitVisits own_pits;
@@ -95,6 +97,8 @@ struct Tick {
     const SectorEnd* sector = nullptr;
     const LapResult* lap = nullptr;
 
+    // The driver has taken the flag. Whether it is too late for a stop is another question: see pit_advice.h
+    [[nodiscard]] bool has_finished() const { return frame.signs.has_finished.value_or(false); }
     [[nodiscard]] bool allows(int level, std::string_view category) const {
         return topics.allows(level, category);
     }

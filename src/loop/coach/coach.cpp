@@ -203,7 +203,7 @@ void Coach::announce(const RaceFinish::Result& result) {
 void Coach::reset(SessionBreak why) {
     mental_lines_.reset();
     intro_timer_.reset();
-    has_set_off_ = false;
+    has_set_off_ = plan_is_due_ = false;
     session_since_.reset();
     if (why == SessionBreak::disconnected) intro_ = {};
     with_queue([](MessageQueue& queue) {
@@ -239,6 +239,7 @@ void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
         if (!tick.spectator) log_phase(tick, phase);
         react_to_phase(tick, phase, race);
     }
+    if (plan_is_due_ && !tick.frame->is_in_pit && !tick.frame->is_in_pit_lane) say_training_plan(tick);
     if (tick.spectator || intro_.done_at) return;
     const bool is_late = intro_timer_.step(*tick.frame, now_);
     if (is_late || (knows_driver() && (has_set_off_ || has_something_to_say()))) offer_intro(tick);
@@ -284,15 +285,11 @@ void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, cons
             with_queue([announced = race.is_announced(), reason = name_of(phase.to)](MessageQueue& queue) {
                 queue.reopen_after_session(announced, reason);
             });
-            if (phase.to == LapPhase::OutLap && tick.frame->speed > 5 && !tick.spectator) set_off(tick);
+            if (phase.to == LapPhase::OutLap && tick.frame->speed > 5 && !tick.spectator)
+                has_set_off_ = plan_is_due_ = true;
             return;
         default: return;
     }
-}
-
-void Coach::set_off(const FrameTick& tick) {
-    has_set_off_ = true;
-    say_training_plan(tick);
 }
 
 void Coach::offer_intro(const FrameTick& tick) {
@@ -325,21 +322,24 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
 }
 
 void Coach::say_training_plan(const FrameTick& tick) {
+    auto queue = parts_.queue.try_lock();
+    if (!queue || queue->modes.non_race_pit_gate) return;  // it has still to hear that the car is out
+    plan_is_due_ = false;
     const auto plan = parts_.coaching_state.training_plan.get();
     if (!*plan || (*plan)->focus.empty()
         || !coaching::coaching_level_category_allowed(tick.settings->coaching, 5, "level5_training"))
         return;
     const auto& [id, session, focus, target_s] = **plan;
-    CoachingMessage line{.key = "training.pre_session",
-                         .values = {{"s", std::to_string(session)},
-                                    {"f", parts_.texts.translate("weakness.name." + focus.front().weakness)},
-                                    {"g", fmt::format("{:.2f}", target_s)}},
-                         .priority = Priority::low,
-                         .expiry_s = 12,
-                         .trigger = "training_plan_" + id,
-                         .category = "training"};
     log_info("[TRAINING] Pre-session message: session {}, {} focus areas", session, focus.size());
-    with_queue([this, line = std::move(line)](MessageQueue& queue) { queue.push(line, now_); });
+    queue->push({.key = "training.pre_session",
+                 .values = {{"s", std::to_string(session)},
+                            {"f", parts_.texts.translate("weakness.name." + focus.front().weakness)},
+                            {"g", fmt::format("{:.2f}", target_s)}},
+                 .priority = Priority::low,
+                 .expiry_s = 12,
+                 .trigger = "training_plan_" + id,
+                 .category = "training"},
+                now_);
 }
 
 void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {

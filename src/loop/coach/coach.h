@@ -66,7 +66,6 @@ private:
     void stop_if_asked(Queue& queue);
     void prepare_speech(Queue& queue, const std::string& voice);
     void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
-    void set_off(const telemetry::FrameTick& tick);
     [[nodiscard]] bool greeting_is_due(const telemetry::FrameTick& tick);
     [[nodiscard]] bool has_something_to_say() const;
     void offer_intro(const telemetry::FrameTick& tick);
@@ -88,6 +87,7 @@ private:
     // The intro comes when the driver sets off or there is something else to say, and he is known; late in
     // any case.
     bool has_set_off_ = false;
+    bool plan_is_due_ = false;  // once the car is out of the pits
     std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;

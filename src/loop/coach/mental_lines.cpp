@@ -36,7 +36,8 @@ std::string MentalLines::step(MentalState state, double now) {
     if (key.empty()) return {};
     const auto same =
         std::ranges::find(spoken_, base_key(key), [](const Spoken& s) { return base_key(s.key); });
-    if (same == spoken_.end() || now < same->at || now - same->at >= mute_s) return key;
+    const bool is_promise = key == "mental.flow";  // to keep quiet
+    if (same == spoken_.end() || (!is_promise && (now < same->at || now - same->at >= mute_s))) return key;
     log_info("[FOCUS] CVX-5274 muted {}: {} {} spoken {:.0f}s ago", key,
              same->key == key ? "repeats" : "reverses", same->key, now - same->at);
     return {};

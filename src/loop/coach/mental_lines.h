@@ -9,6 +9,7 @@ namespace loop {
 using coaching::MentalState;
 
 // What to say when the driver's state of mind changes, and not to say it, or its opposite, again within 90 s.
+// That the coach will keep quiet is said once a session.
 class MentalLines {
 public:
     // The key to say, or an empty one. `now` in seconds of the queue's clock.

@@ -212,7 +212,8 @@ bool TelemetryData::in_start_procedure() const {
 }
 
 bool TelemetryData::driver_busy() const {
-    return brake > 0.5F || (std::fabs(g_lat) > 1 && (throttle < 0.5F || speed > 180));
+    constexpr float standing = 5;  // km/h: on the grid the foot is on the brake, and all attention free
+    return speed > standing && (brake > 0.5F || (std::fabs(g_lat) > 1 && (throttle < 0.5F || speed > 180)));
 }
 
 bool TelemetryData::is_torn() const {

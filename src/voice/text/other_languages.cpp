@@ -20,7 +20,8 @@ using std::string, std::string_view;
 
 // The first two passes leave the digits; the last one speaks them, knowing the noun behind each.
 string expand_times(string_view text, string_view language) {
-    static const Pattern lap_time(R"(\b(\d+):(\d{2})(?:\.(\d)\d*)?\b)"), seconds(R"(\b(\d+)\.(\d)\d*s\b)");
+    static const Pattern lap_time(R"(\b(\d+):(\d{2})(?:\.(\d)\d*)?\b)"),
+        seconds(R"(\b(\d+)\.(\d)(\d?)\d*s\b)");
     const SpokenWords& w = spoken_words(language);
     const string timed = lap_time.replace(text, [&](Match m) {
         if (m[3].empty() && is_clock_time_context(m, language)) return string(m[0]);
@@ -30,7 +31,9 @@ string expand_times(string_view text, string_view language) {
         return m[3].empty() ? whole : fmt::format("{} {} {}", whole, w.decimal, m[3]);
     });
     return seconds.replace(timed, [&](Match m) {
-        return fmt::format("{} {} {} {}", m[1], w.decimal, m[2], w.unit("s", false));
+        const bool is_below_a_tenth = m[1] == "0" && m[2] == "0" && !m[3].empty();
+        return fmt::format("{} {} {}{} {}", m[1], w.decimal, m[2],
+                           is_below_a_tenth ? fmt::format(" {}", m[3]) : "", w.unit("s", false));
     });
 }
 
@@ -51,10 +54,10 @@ bool has(const std::vector<string>& nouns, const string& noun) {
     return std::ranges::find(nouns, noun) != nouns.end();
 }
 
-// Not a decimal, nor part of a label, and a word may follow.
+// Not a decimal or the end of one, nor part of a label, and a word may follow.
 bool may_count_a_noun(Match number, const SpokenWords& w) {
     const string_view before = number.before.substr(0, number.before.find_last_not_of(' ') + 1);
-    return before.substr(before.rfind(' ') + 1) != w.decimal
+    return before.substr(before.rfind(' ') + 1) != w.decimal && !is_unicode_digit(last_code_point(before))
            && !is_unicode_letter(last_code_point(number.before)) && number.after.starts_with(' ');
 }
 

@@ -115,7 +115,7 @@ struct LoopWords : testing::Test, Coach {
                                 double window_m = 2000) {
         CoachingMessage line =
             new_loop_line(loop_key("practice", action), std::move(values), "loop_action", 1, "Hairpin");
-        line.segment_loop = {.target = ApproachTarget{times, 0, 1, 0, window_m}, .gear_call = gear};
+        line.segment_loop = {.target = ApproachTarget{times, 0, 1, {0, 0}, {0, window_m}}, .gear_call = gear};
         return line;
     }
     std::string prepared(const CoachingMessage& line) {

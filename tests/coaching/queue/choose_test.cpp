@@ -54,6 +54,18 @@ TEST_F(Choosing, leaves_no_pause_between_the_corner_coach_and_what_cannot_wait) 
     }
 }
 
+TEST_F(Choosing, counts_the_pause_from_the_end_of_the_speech) {
+    for (const Priority priority : {critical, high}) {
+        coach.now += 100;
+        const double began = coach.now;
+        coach.offer(line(fmt::format("It rains in {}.", coach.now), high, "weather"));
+        coach.drive_until(began + 4);  // it takes two seconds
+        coach.offer(line("A car stands across the track.", priority, "danger"));
+        EXPECT_EQ(coach.drive_until(began + 4.1).size(), priority == critical ? 1U : 0U);
+        EXPECT_EQ(coach.drive_until(began + 5.5).size(), priority == critical ? 0U : 1U);
+    }
+}
+
 TEST_F(Choosing, says_nothing_about_the_start_once_the_race_runs) {
     CoachingMessage launch = line("Get ready for the start, and be smooth on the throttle.");
     launch.trigger = "formation_grid_launch";

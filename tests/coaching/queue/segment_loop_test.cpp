@@ -25,11 +25,11 @@ TEST(ReferenceTimes, measure_the_lap_in_seconds) {
 }
 
 TEST(ApproachTarget, may_begin_before_the_line) {
-    const ApproachTarget target{.lap_epoch = 8, .start_m = 4900, .end_m = 120, .wraps = true};
-    EXPECT_TRUE(target.contains(7, 4950));
-    EXPECT_TRUE(target.contains(8, 60));
-    EXPECT_FALSE(target.contains(8, 130));
-    EXPECT_FALSE(target.contains(7, 60));
+    const ApproachTarget target{.lap_epoch = 8, .start = {7, 4900}, .end = {8, 120}};
+    EXPECT_TRUE(target.contains({7, 4950}));
+    EXPECT_TRUE(target.contains({8, 60}));
+    EXPECT_FALSE(target.contains({8, 130}));
+    EXPECT_FALSE(target.contains({7, 60}));
 }
 
 const TextCatalogs texts{{"en-us",
@@ -100,8 +100,8 @@ struct SegmentLoop : testing::Test {
             .segment_loop = LoopLine{.target = ApproachTarget{.times = times,
                                                               .lap_epoch = 4,
                                                               .segment = static_cast<std::int16_t>(number),
-                                                              .start_m = brake_m - 600,
-                                                              .end_m = brake_m}},
+                                                              .start = {4, brake_m - 600},
+                                                              .end = {4, brake_m}}},
             .fingerprint = fingerprint(fmt::format("instruction {} {}", number, now))};
     }
     // How it went there, of use until the driver brakes for the next one
@@ -234,7 +234,7 @@ TEST_F(SegmentLoop, an_explanation_is_cut_only_when_a_short_instruction_would_no
         begin_at(from_m);
         queue.with([&](MessageQueue& q) {
             q.prepare_approach_lines({before_corner(2)});
-            q.open_corner_plan({{.segment = 2, .approach = {4, 3000}, .speech_s = 6}});
+            q.open_corner_plan({{.segment = 2, .lap_epoch = 4, .approach = {4, 3000}, .speech_s = 6}});
         });
         CoachingMessage why = after_corner(1, in_full, 2);
         why.key = "loop.why.brake_later";
@@ -248,7 +248,7 @@ TEST_F(SegmentLoop, an_explanation_is_cut_only_when_a_short_instruction_would_no
 
 TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
     drive_to(2680);
-    queue.lock()->open_corner_plan({{.segment = 2, .approach = {4, 3000}, .speech_s = 4}});
+    queue.lock()->open_corner_plan({{.segment = 2, .lap_epoch = 4, .approach = {4, 3000}, .speech_s = 4}});
     EXPECT_TRUE(offer({.priority = Priority::medium,
                        .trigger = "apex",
                        .category = "sector_feedback",
@@ -424,11 +424,12 @@ TEST_F(SegmentLoop, only_some_corners_of_a_lap_get_a_line) {
         q.situation.race = race;
         q.segment_loop.foci = 5;
         q.segment_loop.memory.heard = {{1, heard_lap}};
-        q.open_corner_plan({{.segment = 4, .approach = {4, 4000}, .speech_s = 2},
-                            {.segment = 3, .approach = {4, 3350}, .speech_s = 2},
-                            {.segment = 2, .approach = {4, 3000}, .speech_s = 2, .rank = 1},
-                            {.segment = 1, .approach = {4, 1000}, .speech_s = 2, .gear_share = 0.5},
-                            {.segment = 0, .approach = {4, 500}, .speech_s = std::nan("")}});
+        q.open_corner_plan(
+            {{.segment = 4, .lap_epoch = 4, .approach = {4, 4000}, .speech_s = 2},
+             {.segment = 3, .lap_epoch = 4, .approach = {4, 3350}, .speech_s = 2},
+             {.segment = 2, .lap_epoch = 4, .approach = {4, 3000}, .speech_s = 2, .rank = 1},
+             {.segment = 1, .lap_epoch = 4, .approach = {4, 1000}, .speech_s = 2, .gear_share = 0.5},
+             {.segment = 0, .lap_epoch = 4, .approach = {4, 500}, .speech_s = std::nan("")}});
         std::vector<int> segments;
         for (const PlannedCorner& corner : q.segment_loop.plan)
             if (corner.open) segments.push_back(corner.segment);

@@ -64,6 +64,15 @@ TEST_F(FocusOutcomes, the_last_session_tells_its_two_dearest_corners) {
     EXPECT_THAT(briefing(now), IsEmpty());
 }
 
+TEST_F(FocusOutcomes, a_visit_to_the_garage_is_not_the_last_session) {
+    lose(new_session(), 1, "brake_later", 2, 1);
+    const PracticeKey without_a_lap = new_session(), now = new_session();
+    EXPECT_THAT(briefing(now), ElementsAre("1 brake_later 2"));
+    ASSERT_TRUE(db.run("INSERT INTO laps (session_id, lap_number, lap_time) VALUES (?1, 1, 140)",
+                       without_a_lap.session_id));
+    EXPECT_THAT(briefing(now), IsEmpty()) << "a clean session has nothing to teach";
+}
+
 TEST_F(FocusOutcomes, what_was_put_right_is_no_lesson_for_the_next_session) {
     learn_corners();
     const PracticeKey last = new_session();

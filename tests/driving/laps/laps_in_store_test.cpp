@@ -44,6 +44,28 @@ TEST_F(LapsInStore, every_lap_gets_its_row) {
     EXPECT_EQ(laps(), expected);
 }
 
+// Three laps of 2.6 l each, then the driver fills up in the garage, and his way out ends with 7.4 l.
+TEST_F(LapsInStore, a_stop_for_fuel_says_nothing_of_the_cars_thirst) {
+    const auto drive_lap_using = [&](float litres) {
+        drive_sector(0, 30'000);
+        drive_sector(1, 30'000);
+        frame.fuel = *frame.fuel.if_told() - litres;
+        drive_sector(2, 30'000);
+        cross_finish_line();
+        drive(0.1);
+    };
+    frame.fuel = 18.4F;
+    for (int lap = 0; lap < 4; ++lap) drive_lap_using(2.6F);
+    frame.is_in_pit = frame.is_in_pit_lane = true;
+    drive(1);
+    frame.fuel = 10;
+    drive(1);
+    frame.is_in_pit = frame.is_in_pit_lane = false;
+    drive_lap_using(2.6F);
+    drive_lap_using(2.6F);
+    EXPECT_NEAR(coaching_state.fuel.get()->per_lap(), 2.6, 0.01);
+}
+
 struct RefusingStore : LapsInStore {
     void refuse(bool all) {
         ASSERT_TRUE(store.lock()->run_script(all ? database::Sql("PRAGMA query_only = ON")

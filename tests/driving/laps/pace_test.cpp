@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 using namespace driving;
 
 namespace {
@@ -73,6 +75,9 @@ TEST_F(Fuel, is_remembered_from_session_to_session) {
 
 TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {
     telemetry::TelemetryData frame{.lap_number = 11};
+    const auto laps_to_go = [](const telemetry::TelemetryData& now, std::optional<float> pace) {
+        return RaceEnd().laps_to_go(now, pace, std::nullopt);
+    };
     EXPECT_EQ(laps_to_go(frame, 90.0F), std::nullopt) << "no race";
     frame.session.session_type = telemetry::session_type::race;
     frame.session.total_race_laps = 20;
@@ -85,6 +90,49 @@ TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {
     EXPECT_EQ(laps_to_go(frame, std::nullopt), 0.5F);
     frame.finish_status = 1;
     EXPECT_EQ(laps_to_go(frame, 90.0F), 0.0F);
+}
+
+TEST(LapsToGo, end_with_the_first_crossing_after_the_leader_has_finished) {
+    constexpr float pace = 100;
+    const struct {
+        float clock_s;  // NAN: none, the race is over 20 laps
+        PlaceInRace leader, driver;
+        std::int32_t laps_after_zero;
+        float laps;
+    } cases[] = {{5, {12, 0}, {11, 0.8F}, 0, 1.2F},      // the leader has just made it in time
+                 {3, {11, 0.96F}, {11, 0.8F}, 0, 0.2F},  // ... and here it is up when he crosses
+                 {5, {12, 0}, {10, 0.8F}, 0, 1.2F},      // a lap down
+                 {0, {12, 0.1F}, {11, 0.9F}, 0, 1.1F},   // he is on his last lap
+                 {0, {12, 0.1F}, {12, 0}, 1, 2},         {250, {12, 0.2F}, {12, 0.1F}, 1, 3.9F},
+                 {NAN, {19, 0.5F}, {18, 0.2F}, 0, 1.8F}, {NAN, {20, 0.5F}, {20, 0.2F}, 0, 0.8F}};
+    for (const auto& [clock_s, leader, driver, laps_after_zero, laps] : cases) {
+        telemetry::TelemetryData frame{.lap_number = driver.lap_number};
+        frame.normalized_position = driver.driven;
+        frame.session.session_type = telemetry::session_type::race;
+        frame.session.laps_after_zero = laps_after_zero;
+        if (std::isnan(clock_s))
+            frame.session.total_race_laps = 20;
+        else
+            frame.session.time_remaining_ms = clock_s * 1000;
+        EXPECT_NEAR(RaceEnd().laps_to_go(frame, pace, leader).value(), laps, 0.001F)
+            << clock_s << " s, lap " << driver.lap_number;
+    }
+}
+
+TEST(LapsToGo, go_on_to_the_lap_that_the_clock_had_shown) {
+    RaceEnd end;
+    telemetry::TelemetryData frame{.lap_number = 11};
+    frame.session.session_type = telemetry::session_type::race;
+    const auto at = [&](float clock_s, const PlaceInRace& leader, const PlaceInRace& driver) {
+        frame.session.time_remaining_ms = clock_s * 1000;
+        frame.lap_number = driver.lap_number;
+        frame.normalized_position = driver.driven;
+        return end.laps_to_go(frame, 100, leader).value();
+    };
+    EXPECT_NEAR(at(1, {11, 0.95F}, {11, 0.75F}), 0.25F, 0.001F);
+    EXPECT_NEAR(at(0, {11, 0.97F}, {11, 0.77F}), 0.23F, 0.001F);
+    EXPECT_NEAR(at(0, {12, 0.1F}, {11, 0.9F}), 0.1F, 0.001F) << "the leader has finished, and drives on";
+    EXPECT_EQ(at(0, {12, 0.3F}, {12, 0.1F}), 0);
 }
 
 TEST(Pace, comes_from_laps_at_speed) {

@@ -1,12 +1,18 @@
+#include "driving/sessions/session_review.h"
+
+#include "driving/analyses/laps/weaknesses.h"
 #include "driving/driven_step.h"
+#include "driving/tick_maker.h"
+
+#include <gmock/gmock.h>
 
 using namespace driving;
 using Keys = std::vector<std::string>;
 
 namespace {
 
-struct SessionReview : DrivenStep {
-    SessionReview() {
+struct Review : DrivenStep {
+    Review() {
         config->coaching.levels = settings::first_coaching_levels();
         config->coaching.levels["5"].enabled = true;
     }
@@ -30,7 +36,29 @@ struct SessionReview : DrivenStep {
     }
 };
 
-TEST_F(SessionReview, from_the_third_session_on_the_driver_hears_where_he_is_going) {
+TEST_F(Review, an_evening_in_the_rain_has_its_lesson_too) {
+    frame.session.rain_level = 0.6F;
+    frame.session.wetness = 0.8F;
+    for (int lap = 0; lap < 6; ++lap) drive_lap({35'000, 35'000, 35'000});
+    drive(0.1);
+    TickMaker noted;
+    noted.analyses.get<Weaknesses>().lap_done(noted.tick);
+    for (int fault = 0; fault < 3; ++fault)
+        noted.analyses.get<Weaknesses>().note(noted.track.key,
+                                              {.kind = "corner_exit", .severity = 0.7F, .loss = 0.3F});
+    review_session({.session = rows.session.get().value(),
+                    .track = noted.track.key,
+                    .coaching = config->coaching,
+                    .texts = texts,
+                    .analyses = noted.analyses,
+                    .coaching_state = coaching_state},
+                   *store.lock());
+    EXPECT_THAT(say(*coaching_state.parting_words.get()),
+                testing::HasSubstr(texts.translate("weakness.name.corner_exit")));
+    EXPECT_TRUE(coaching_state.training_plan.get()->has_value());
+}
+
+TEST_F(Review, from_the_third_session_on_the_driver_hears_where_he_is_going) {
     EXPECT_EQ(say(drive_session(95'000)), "");
     EXPECT_EQ(say(drive_session(94'500)), "");
     EXPECT_EQ(say(drive_session(94'000)), "You are getting faster here, by 1.00 seconds over 3 sessions.");

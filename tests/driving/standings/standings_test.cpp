@@ -81,6 +81,26 @@ TEST(Gaps, do_not_shrink_in_a_corner) {
     }
 }
 
+// The lap number of a car comes 0.3 s behind its place on the lap, or the driver's own does.
+TEST(Gaps, do_not_jump_at_the_line) {
+    for (const bool own_is_late : {true, false}) {
+        Standings standings;
+        telemetry::TelemetryData frame;
+        for (double time = 0; time < 60; time += 0.033) {
+            const double own = 4.8 + time * 0.01, other = own + 0.02;
+            frame.lap_number = static_cast<std::int32_t>(own_is_late ? own - 0.003 : own);
+            frame.normalized_position = static_cast<float>(std::fmod(own, 1.0));
+            const auto lap = static_cast<std::int32_t>(own_is_late ? other : other - 0.003);
+            frame.opponents = {.opponents = {car(1, 1, lap, static_cast<float>(std::fmod(other, 1.0)))},
+                               .player_position = 2,
+                               .total_cars = 2};
+            const auto seen = standings.step(frame, 5000, time);
+            if (time < 5) continue;
+            ASSERT_NEAR(seen.gap_to_ahead.value(), 2, 0.1) << time;
+        }
+    }
+}
+
 TEST(Gaps, do_not_grow_by_a_pause) {
     for (const bool frames_go_on : {true, false}) {
         Standings standings;

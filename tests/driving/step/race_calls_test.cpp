@@ -196,6 +196,7 @@ TEST_F(RaceEngineer, a_lost_wing_is_told_as_a_share_of_the_car) {
 }
 
 TEST_F(RaceEngineer, pressures_are_judged_without_corners_and_begin_anew_with_a_stop) {
+    game = names::GameKind::ACC;
     frame.track = "A track that nobody knows";
     frame.tyre_pressure = telemetry::Wheels{29, 27, 27, 27};
     frame.tyre_core_temp = telemetry::Wheels{100, 100, 80, 80};

@@ -90,8 +90,8 @@ void sort_by_rank(QueueCore& queue) {
     const bool explains =
         (queue.current && is_why(queue.current->line)) || std::ranges::any_of(queue.waiting, is_why);
     std::ranges::stable_sort(queue.waiting, {}, [&](const CoachingMessage& line) {
-        const double due =
-            line.segment_loop && line.segment_loop->target ? line.segment_loop->target->end_m : 0;
+        const LapPlace due =
+            line.segment_loop && line.segment_loop->target ? line.segment_loop->target->end : LapPlace();
         return std::tuple(line.priority, rank_of(queue, line, explains), due);
     });
 }
@@ -104,8 +104,7 @@ std::string_view reason_not_due(const QueueCore& queue, const CoachingMessage& l
     const auto refused = queue.segment_loop.memory.refused.find(target.segment);
     if (refused != queue.segment_loop.memory.refused.end() && refused->second.first == target.lap_epoch)
         return refused->second.second == yielded ? yielded : not_in_its_place;
-    const bool in_place = target.contains(queue.segment_loop.lap_epoch, queue.situation.distance_m);
-    return in_place ? std::string_view() : not_in_its_place;
+    return target.contains(car_place(queue)) ? std::string_view() : not_in_its_place;
 }
 
 void remember_refusal(QueueCore& queue, const CoachingMessage& line, std::string_view reason) {

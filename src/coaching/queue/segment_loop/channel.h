@@ -18,7 +18,8 @@ namespace coaching {
 // A corner that the loop wants to say something about.
 struct PlannedCorner {
     std::int16_t segment = 0;
-    LapPlace approach;  // where its line must have been said
+    std::uint64_t lap_epoch = 0;  // on which it is driven
+    LapPlace approach;            // where its line must have been said
     double speech_s = 0;
     bool gear_call = false;     // only the gear is called
     double gear_share = 0;      // of the line, by which the gear is called

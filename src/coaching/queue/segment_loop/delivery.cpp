@@ -21,8 +21,7 @@ namespace {
 
 // How long before its corner the line would end if it began now.
 double margin_s(const QueueCore& queue, const CoachingMessage& line) {
-    return line.segment_loop->target->seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m)
-           - queue.estimated_line_seconds(line);
+    return line.segment_loop->target->seconds_left(car_place(queue)) - queue.estimated_line_seconds(line);
 }
 
 // What is said before a corner shall be fresh in the driver's mind on getting there.
@@ -113,8 +112,7 @@ void begin_segment_line(QueueCore& queue, CurrentLine& current, double now) {
 // A line is started at the last moment, so the car's own uncertainty does not count against it.
 bool approach_still_timely(const QueueCore& queue, double seconds) {
     const CoachingMessage& line = queue.current->host ? *queue.current->host : queue.current->line;
-    const double left_s =
-        line.segment_loop->target->seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m);
+    const double left_s = line.segment_loop->target->seconds_left(car_place(queue));
     return reason_not_due(queue, line).empty() && seconds <= left_s + cadence_s(queue);
 }
 

@@ -1,19 +1,11 @@
 #pragma once
 #include "coaching/queue/reference_times.h"
 
-#include <compare>
 #include <optional>
 #include <string>
 #include <vector>
 
 namespace coaching {
-
-struct LapPlace {
-    std::uint64_t lap_epoch = 0;
-    double distance_m = 0;
-
-    auto operator<=>(const LapPlace&) const = default;  // NOLINT(modernize-use-nullptr): there is none
-};
 
 // Speech that was made before its turn: 16-bit samples, two channels, 44,100 frames a second.
 using Sound = std::shared_ptr<const std::string>;

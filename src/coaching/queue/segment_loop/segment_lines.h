@@ -63,7 +63,7 @@ constexpr double breath_s = 0.7;  // between two lines of the loop
 [[nodiscard]] double cadence_s(const QueueCore& queue);
 struct TimeBudget {
     double left_s = 0;    // until the next corner
-    double needed_s = 0;  // of it, for that corner's own line
+    double needed_s = 0;  // of it, for the instructions that come first
 };
 [[nodiscard]] std::optional<TimeBudget> loop_line_time_budget(const QueueCore& queue,
                                                               const CoachingMessage& line);

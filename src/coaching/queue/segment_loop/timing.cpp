@@ -8,12 +8,9 @@ LapPlace car_place(const QueueCore& queue) {
 
 std::optional<double> seconds_until(const QueueCore& queue, const LapPlace& place) {
     if (!queue.segment_loop.times) return std::nullopt;
-    const ReferenceTimes& times = *queue.segment_loop.times;
     const LapPlace car = car_place(queue);
-    if (place.lap_epoch == car.lap_epoch)
-        return times.at(place.distance_m) - times.at(std::min(car.distance_m, place.distance_m));
-    if (place.lap_epoch != car.lap_epoch + 1) return std::nullopt;
-    return times.at(times.lap_length_m) - times.at(car.distance_m) + times.at(place.distance_m) - times.at(0);
+    if (place.lap_epoch != car.lap_epoch && place.lap_epoch != car.lap_epoch + 1) return std::nullopt;
+    return queue.segment_loop.times->between(std::min(car, place), place);
 }
 
 double cadence_s(const QueueCore& queue) {
@@ -25,15 +22,15 @@ std::optional<TimeBudget> loop_line_time_budget(const QueueCore& queue, const Co
     if (!line.segment_loop->deadline) return std::nullopt;
     const std::optional<double> left = seconds_until(queue, *line.segment_loop->deadline);
     if (!left) return std::nullopt;
-    const std::vector<PlannedCorner>& plan = queue.segment_loop.plan;
-    const auto next = std::ranges::find_if(plan, [&](const PlannedCorner& corner) {
-        return corner.segment == line.segment_loop->deadline_segment
-               && corner.approach.lap_epoch == line.segment_loop->deadline->lap_epoch
-               && is_pending(queue, corner);
-    });
-    const bool has_own_line = next != plan.end() && !next->gear_call;
-    return TimeBudget{*left,
-                      has_own_line ? least_speech_seconds(queue, *next) + breath_s + cadence_s(queue) : 0};
+    TimeBudget budget{.left_s = *left};
+    for (const PlannedCorner& corner : queue.segment_loop.plan) {
+        const bool is_next = corner.segment == line.segment_loop->deadline_segment
+                             && corner.lap_epoch == line.segment_loop->deadline->lap_epoch;
+        if ((is_next || corner.approach <= *line.segment_loop->deadline) && !corner.gear_call
+            && is_pending(queue, corner))
+            budget.needed_s += least_speech_seconds(queue, corner) + breath_s + cadence_s(queue);
+    }
+    return budget;
 }
 
 bool action_line_overruns(const QueueCore& queue, const CoachingMessage& line, double speech_s) {

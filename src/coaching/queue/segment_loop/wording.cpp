@@ -98,6 +98,23 @@ void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wor
     line.segment_loop->wordings = std::move(wordings);
 }
 
+// How long an instruction takes in its short form, with each of its wordings
+std::vector<double> short_form_seconds(const QueueCore& queue, const CoachingMessage& line,
+                                       std::optional<int> gear) {
+    CoachingMessage in_short{.key = key_in_form(short_form, line.key),
+                             .values = line.values,
+                             .corner_label = line.corner_label,
+                             .segment_loop = LoopLine{.gear_call = gear}};
+    std::vector<double> seconds;
+    for (std::size_t i = 0; i < queue.texts->variant_count(queue.texts->language(), in_short.key); ++i) {
+        std::vector<Wording> wordings{{in_short.key, i}};
+        if (gear) wordings.insert(wordings.begin(), {std::string(gear_call), i});
+        in_short.text = compose(queue, in_short, wordings);
+        seconds.push_back(line_seconds(in_short));
+    }
+    return seconds;
+}
+
 void word_waiting_lines_anew(QueueCore& queue) {
     for (CoachingMessage& line : queue.waiting)
         if (is_segment_line(line) && !line.segment_loop->wordings.empty()) word_segment_line(queue, line);
@@ -123,7 +140,7 @@ void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
         begin_text(line, std::exchange(own.short_text, {}));
     if (!is_instruction(line) || own.wordings.empty()) return;
     const ApproachTarget& corner = *own.target;
-    const double available_s = corner.seconds_left(queue.segment_loop.lap_epoch, queue.situation.distance_m);
+    const double available_s = corner.seconds_left(car_place(queue));
     // The gear also gives way to what is still to be said of the last corner.
     if (own.gear_call && available_s < queue.estimated_line_seconds(line)) {
         log_info("[LOOP] CVX-6327 gear call skipped, cause kept segment={} epoch={}", corner.segment,
@@ -142,23 +159,19 @@ void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
 double least_speech_seconds(const QueueCore& queue, const PlannedCorner& corner) {
     const auto own = std::ranges::find_if(queue.prepared, [&](const PreparedLine& prepared) {
         const ApproachTarget& target = *prepared.line.segment_loop->target;
-        return target.segment == corner.segment && target.lap_epoch == corner.approach.lap_epoch;
+        return target.segment == corner.segment && target.lap_epoch == corner.lap_epoch;
     });
     if (own == queue.prepared.end() || !is_instruction(own->line)) return corner.speech_s;
     const CoachingMessage& line = own->line;
     if (line.key.starts_with(short_form) && line.segment_loop->speech.sound) return line_seconds(line);
-    CoachingMessage in_short{.key = key_in_form(short_form, line.key),
-                             .values = line.values,
-                             .corner_label = line.corner_label,
-                             .segment_loop = LoopLine{.gear_call = line.segment_loop->gear_call}};
-    double longest_s = 0;
-    for (std::size_t i = 0; i < queue.texts->variant_count(queue.texts->language(), in_short.key); ++i) {
-        std::vector<Wording> wordings{{in_short.key, i}};
-        if (in_short.segment_loop->gear_call) wordings.insert(wordings.begin(), {std::string(gear_call), i});
-        in_short.text = compose(queue, in_short, wordings);
-        longest_s = std::max(longest_s, line_seconds(in_short));
-    }
-    return longest_s > 0 ? longest_s : corner.speech_s;
+    const std::vector<double> seconds = short_form_seconds(queue, line, line.segment_loop->gear_call);
+    return seconds.empty() ? corner.speech_s : std::ranges::max(seconds);
+}
+
+double QueueCore::shortest_line_seconds(const CoachingMessage& line) const {
+    const std::vector<double> seconds =
+        is_instruction(line) ? short_form_seconds(*this, line, std::nullopt) : std::vector<double>();
+    return seconds.empty() ? line_seconds(line) : std::ranges::min(seconds);
 }
 
 void follow_language(QueueCore& queue) {

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
@@ -120,8 +121,11 @@ void TyreCompound::judge(const Tick& tick, Lines& lines) {
     const TelemetryData& frame = tick.frame;
     follow_stint(frame);
     if (frame.is_finished() || !line_.is_due(tick.now)) return;
-    Line line = about_wear(frame);
-    if (!line) line = about_weather(frame.session);
+    Line line;
+    if (!is_too_late_for_stop(tick)) {
+        line = about_wear(tick);
+        if (!line) line = about_weather(frame.session);
+    }
     if (!line) line = about_stop(tick);
     if (!line) line = about_track_temperature(tick);
     if (!line) line = about_stint(frame);
@@ -130,12 +134,13 @@ void TyreCompound::judge(const Tick& tick, Lines& lines) {
     lines.add(std::move(*line));
 }
 
-TyreCompound::Line TyreCompound::about_wear(const TelemetryData& frame) const {
-    const telemetry::Wheels* wear = frame.tyre_wear.if_told();
-    if (told_wear_ || !wear) return std::nullopt;
+TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
+    const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
+    const int left = laps_left(tick.frame).value_or(0);
+    const bool last_to_the_end = tick.laps_to_go && static_cast<float>(left) >= *tick.laps_to_go;
+    if (told_wear_ || !wear || last_to_the_end) return std::nullopt;
     const float most = *std::ranges::max_element(*wear);
     const NamedValue worn{"W", whole(most)};
-    const int left = laps_left(frame).value_or(0);
     if (most > 80) return line("compound.wear_critical", Priority::high, "tire_wear_critical", {worn});
     if (most <= 65 || laps_ <= 10 || left >= 5) return std::nullopt;
     return line(key_for("compound.wear_high", compound_), Priority::medium, "tire_wear_high",

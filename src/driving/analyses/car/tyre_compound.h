@@ -24,7 +24,7 @@ private:
     void follow_stint(const telemetry::TelemetryData& frame);
     void begin_stint(const telemetry::TelemetryData& frame, Compound compound);
     [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;
-    [[nodiscard]] Line about_wear(const telemetry::TelemetryData& frame) const;
+    [[nodiscard]] Line about_wear(const Tick& tick) const;
     [[nodiscard]] Line about_weather(const telemetry::SessionContext& session) const;
     [[nodiscard]] Line about_stop(const Tick& tick) const;
     [[nodiscard]] Line about_track_temperature(const Tick& tick) const;

@@ -37,20 +37,13 @@ float leak(const Wheels& before, const Wheels& now, std::size_t wheel) {
 
 }
 
-TyrePressure::Window TyrePressure::window_of(names::GameKind game, bool wet) {
-    using enum names::GameKind;
-    if (game == ACC) return wet ? Window{30.5F, 31.5F} : Window{26.5F, 27.5F};
-    if (game == RaceRoom) return wet ? Window{29.5F, 31} : Window{26.5F, 28};
-    if (game == IRacing) return wet ? Window{27, 29} : Window{24, 26};
-    return wet ? Window{29, 31} : Window{26, 28};
-}
-
 void TyrePressure::observe(const Tick& tick) {
     const bool wet = tick.frame.on_wet_compound() && !tick.frame.has_wet_compound_word();
+    window_ = pressure_window(tick.game, tick.frame.car, wet, tick.ideal_pressure);
     if (std::exchange(wet_, wet) != wet) {
-        const Window window = window_of(tick.game, wet);
-        log_info("[TIRE-PRESSURE] Compound changed to {}, new range: {:.1f}-{:.1f} PSI", wet ? "Wet" : "Dry",
-                 window.low, window.high);
+        if (window_)
+            log_info("[TIRE-PRESSURE] Compound changed to {}, new range: {:.1f}-{:.1f} PSI",
+                     wet ? "Wet" : "Dry", window_->low, window_->high);
         history_ = {};
     }
     if (tick.in_pits && history_.size() > 0) history_ = {};  // other tyres, or other pressures
@@ -86,21 +79,21 @@ TyrePressure::Line TyrePressure::about_level(const Tick& tick) const {
     for (std::size_t i = 0; i < wheels; ++i)
         if (std::fabs(now[i] - before[i]) > steady) return std::nullopt;  // still warming up
 
-    const Window window = window_of(tick.game, wet_);
     const auto outside = [&](float pressure) {
-        return pressure > 0 ? std::max(window.low - pressure, pressure - window.high) : 0;
+        return window_ && pressure > 0 ? std::max(window_->low - pressure, pressure - window_->high) : 0;
     };
     const auto worst = static_cast<std::size_t>(std::ranges::max_element(now, {}, outside) - now.begin());
-    const bool is_low = now[worst] < window.low, is_much = outside(now[worst]) >= much;
     // In a race nobody gets out for a little air.
-    if (outside(now[worst]) >= (tick.race ? much : slight))
+    if (outside(now[worst]) >= (tick.race ? much : slight)) {
+        const bool is_low = now[worst] < window_->low, is_much = outside(now[worst]) >= much;
         return CoachingMessage{
             .key = fmt::format("pressure.too_{}_{}", is_low ? "low" : "high", is_much ? "high" : "medium"),
             .values = {{"pos", wheel_phrase(tick.texts, worst)},
                        {"cur", psi(now[worst])},
-                       {"target", psi((window.low + window.high) / 2)}},
+                       {"target", psi((window_->low + window_->high) / 2)}},
             .priority = is_much ? Priority::high : Priority::medium,
             .trigger = fmt::format("{}_{}", is_low ? "too_low" : "too_high", worst)};
+    }
     for (const std::size_t left : {0U, 2U}) {
         const float difference = std::fabs(now[left] - now[left + 1]);
         if (difference >= uneven && now[left] > 0 && now[left + 1] > 0 && !tick.race)
@@ -124,8 +117,8 @@ void TyrePressure::tell(const Tick& tick, CoachingMessage line, Lines& lines) {
     lines.add(std::move(line));
 }
 
-void TyrePressure::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
-    snapshot.figures.pressure_window = window_of(tick.game, wet_);
+void TyrePressure::publish(const Tick& /*tick*/, DrivingSnapshot& snapshot) const {
+    snapshot.figures.pressure_window = window_;
 }
 
 }

@@ -1,6 +1,6 @@
 #pragma once
+#include "driving/readings/pressure_window.h"
 #include "driving/readings/wheel_readings.h"
-#include "driving/session_figures.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
@@ -20,14 +20,13 @@ struct TyrePressure {
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    using Window = SessionFigures::PressureWindow;
-    [[nodiscard]] static Window window_of(names::GameKind game, bool wet);
     using Line = std::optional<coaching::CoachingMessage>;
     [[nodiscard]] Line about_leak(const Tick& tick) const;
     [[nodiscard]] Line about_level(const Tick& tick) const;
     void tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines);
 
     WheelHistory history_;  // psi, since the last stop
+    std::optional<PressureWindow> window_;
     bool has_news_ = false;
     bool wet_ = false;
     Cooldown line_{300};

@@ -1,6 +1,7 @@
 #include "driving/analyses/car/tyre_saving.h"
 
 #include "base/texts.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/readings/wheel_readings.h"
 
 #include <fmt/core.h>
@@ -50,6 +51,12 @@ std::optional<int> TyreSaving::laps_left() const {
     const auto rate = wear_per_lap();
     if (!rate) return std::nullopt;
     return static_cast<int>(std::clamp((worn_out - laps_.back().wear) / *rate, 0.0F, 1000.0F));
+}
+
+bool TyreSaving::last_to_the_end(const Tick& tick) const {
+    const auto left = laps_left();
+    return is_too_late_for_stop(tick)
+           || (left && tick.laps_to_go && static_cast<float>(*left) >= *tick.laps_to_go);
 }
 
 // By their wear, and by how much of their life is behind them.
@@ -106,6 +113,7 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
     add_lap(*wear);
     if (tick.frame.speed <= 5 || tick.in_pits || laps_.back().wear < 1) return;
     const Use use = advice();
+    if (use >= Use::save && last_to_the_end(tick)) return;
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
     use_line_.start(tick.now);
     lines.add(line_on(use, tick));
@@ -117,7 +125,7 @@ void TyreSaving::accepted(const CoachingMessage& line, double) {
 
 void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
     const auto rate = wear_per_lap();
-    if (!rate || !rate_line_.is_due(tick.now)) return;
+    if (!rate || last_to_the_end(tick) || !rate_line_.is_due(tick.now)) return;
     const bool is_told = *rate >= 5 || (*rate >= 3 && told_ != Use::save);
     if (!is_told) return;
     rate_line_.start(tick.now);

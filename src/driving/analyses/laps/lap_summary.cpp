@@ -87,8 +87,10 @@ void LapSummary::judge(const Tick& tick, Lines& lines) {
     const LapResult& lap = *tick.lap;
     if (!lap.sectors || !lap.notes.is_valid || tick.wet) return;
     if (lap.driven.was_out_lap) {
-        if (!tick.race) lines.add(line("lap.outlap_done", Priority::low, 5, "lap_out_lap_complete"));
-        return;
+        if (tick.race) return;
+        coaching::CoachingMessage done = line("lap.outlap_done", Priority::low, 5, "lap_out_lap_complete");
+        done.category += ":out_lap";  // the time of the next lap must not have to wait for this one
+        return lines.add(std::move(done));
     }
     if (lap.driven.visited_pit_lane) return;
     const NamedValue time{"lap", lap_time_phrase(milliseconds(lap.driven.lap_time))};

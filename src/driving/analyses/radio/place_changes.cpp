@@ -15,7 +15,8 @@ constexpr double others_pass_s = 60;
 
 void PlaceChanges::observe(const Tick& tick) {
     rivals_.observe(tick);
-    if (std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits) {
+    const bool comes_out = std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits;
+    if (comes_out && std::exchange(has_driven_, false)) {
         is_on_out_lap_ = true;
         if (explains_ && tick.race)
             log_info(
@@ -23,6 +24,7 @@ void PlaceChanges::observe(const Tick& tick) {
                 "resumes",
                 tick.now, others_pass_s);
     }
+    if (!comes_out && !tick.in_pits && tick.frame.speed > 50) has_driven_ = true;
     if (tick.analysis_enabled && std::exchange(is_on_out_lap_, false)) back_since_ = tick.now;
 }
 

@@ -45,6 +45,7 @@ private:
 
     RivalStops rivals_;
     bool was_in_pits_ = false;
+    bool has_driven_ = false;           // since then: a start from the pit lane is no stop
     bool is_on_out_lap_ = false;        // after the driver's own stop
     std::optional<double> back_since_;  // the end of that lap
 };

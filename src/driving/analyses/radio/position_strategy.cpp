@@ -140,7 +140,7 @@ std::optional<CoachingMessage> strategy_line(const Tick& tick) {
 
 bool PositionStrategy::is_on(const Tick& tick) {
     // On the lap out of the pits, too, so that the places that a stop has cost are no news later.
-    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
+    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.has_finished()
            && (wants_changes(tick) || wants_strategy(tick));
 }
 

@@ -32,13 +32,17 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
 
 bool Radio::is_on(const Tick& tick) {
     // On the lap out of the pits, too: it may be the last one.
-    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.frame.is_finished()
+    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.has_finished()
            && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
 }
 
 void Radio::judge(const Tick& tick, Lines& lines) {
+    constexpr double settled_s = 2;
+    if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) crossed_at_ = tick.now;
+    const bool has_settled = crossed_at_ && tick.now - *crossed_at_ >= settled_s;
+    if (has_settled) crossed_at_.reset();
     auto call = find_call(tick);
-    if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) car_ahead_ = tick.place.ahead;
+    if (has_settled) car_ahead_ = tick.place.ahead;
     if (!call) return;
     pause_.start(tick.now);
     lines.add(std::move(*call));
@@ -77,6 +81,8 @@ Radio::Line Radio::final_lap(const Tick& tick) {
 Radio::Line Radio::pit_wall_call(const Tick& tick) const {
     const bool is_free = pause_.is_due(tick.now);
     tick.radio_calls.step(tick.now);
+    const bool is_last_lap = tick.laps_to_go && *tick.laps_to_go <= 1;
+    if (is_last_lap) tick.radio_calls.forget("pitcall");
     const RadioCall* next = tick.radio_calls.next();
     if (!next || (!is_free && next->priority > Priority::high)) return std::nullopt;
     auto call = tick.radio_calls.take();
@@ -100,17 +106,20 @@ std::string Radio::trend_phrase(const Tick& tick) const {
 Radio::Line Radio::gap_call(const Tick& tick) {
     constexpr std::int32_t laps_between = 5;
     constexpr float battle_s = 5;
-    if (tick.frame.lap_number <= gap_lap_ + laps_between) return std::nullopt;
+    if (crossed_at_ || tick.frame.lap_number <= gap_lap_ + laps_between) return std::nullopt;
     gap_lap_ = tick.frame.lap_number;
 
     const RacePlace& place = tick.place;
     const NamedValue pos{"pos", std::to_string(place.position)};
     const auto ahead = place.ahead ? round_gap_phrase(place.ahead->gap) : std::nullopt;
     const auto behind = place.behind ? round_gap_phrase(place.behind->gap) : std::nullopt;
-    if (place.position == 1)
-        return behind ? gap_line("radio.gap_leader_behind", {{"gap", *behind}})
-                      : gap_line("radio.gap_leader", {});
-    if (!ahead) return gap_line("radio.gap_solo", {pos});
+    if (place.position == 1 && behind) return gap_line("radio.gap_leader_behind", {{"gap", *behind}});
+    if (!ahead) {
+        if (const auto next = place.next_behind ? round_gap_phrase(place.next_behind->gap) : std::nullopt)
+            return gap_line("radio.gap_behind", {pos, {"gap", *next}});
+        if (!place.is_alone) return std::nullopt;
+        return place.position == 1 ? gap_line("radio.gap_leader", {}) : gap_line("radio.gap_solo", {pos});
+    }
     const NamedValue trend{"trend", trend_phrase(tick)};
     if (behind && place.behind->gap < battle_s)
         return gap_line("radio.gap_battle", {pos, {"ahead", *ahead}, {"behind", *behind}, trend});

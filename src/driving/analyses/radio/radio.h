@@ -36,6 +36,7 @@ private:
     Cooldown pause_{45};
     std::int32_t final_lap_ = 0, gap_lap_ = 0;  // of the last such call
     std::int32_t lap_ = 0;
+    std::optional<double> crossed_at_;    // the line, until the figures of all cars are of the same lap
     std::optional<Neighbour> car_ahead_;  // when this lap began
     std::int32_t called_place_ = 0;
 };

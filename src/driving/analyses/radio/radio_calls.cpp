@@ -8,8 +8,11 @@ namespace driving {
 void RadioCalls::add(RadioCall call) {
     constexpr std::size_t most = 5;
     if (waiting_.size() == most) waiting_.pop_front();
-    const auto is_less_urgent = [&](const RadioCall& other) { return other.priority > call.priority; };
-    waiting_.insert(std::ranges::find_if(waiting_, is_less_urgent), std::move(call));
+    waiting_.push_back(std::move(call));
+}
+
+void RadioCalls::forget(std::string_view kind) {
+    std::erase_if(waiting_, [&](const RadioCall& call) { return call.kind == kind; });
 }
 
 void RadioCalls::step(double now) {
@@ -20,10 +23,16 @@ void RadioCalls::step(double now) {
     });
 }
 
+const RadioCall* RadioCalls::next() const {
+    const auto most_urgent = std::ranges::min_element(waiting_, {}, &RadioCall::priority);
+    return most_urgent == waiting_.end() ? nullptr : &*most_urgent;
+}
+
 std::optional<RadioCall> RadioCalls::take() {
-    if (waiting_.empty()) return std::nullopt;
-    RadioCall call = std::move(waiting_.front());
-    waiting_.pop_front();
+    const auto most_urgent = std::ranges::min_element(waiting_, {}, &RadioCall::priority);
+    if (most_urgent == waiting_.end()) return std::nullopt;
+    RadioCall call = std::move(*most_urgent);
+    waiting_.erase(most_urgent);
     return call;
 }
 

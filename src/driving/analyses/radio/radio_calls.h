@@ -5,6 +5,7 @@
 #include <deque>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace driving {
 
@@ -13,21 +14,22 @@ struct RadioCall {
     std::string key;
     NamedValues values;
     coaching::Priority priority = coaching::Priority::medium;
-    std::string kind;                  // "pit", "strategy"
+    std::string kind;                  // "pitcall", "strategy"
     std::optional<double> since = {};  // filled in while it waits
 };
 
-// The urgent ones first, else in their order.
+// The urgent ones first, else in their order. When too many wait, the oldest has lost its point.
 class RadioCalls {
 public:
     void add(RadioCall call);
+    void forget(std::string_view kind);
     // Once a tick: what has waited for a minute is no news any more.
     void step(double now);
-    [[nodiscard]] const RadioCall* next() const { return waiting_.empty() ? nullptr : &waiting_.front(); }
+    [[nodiscard]] const RadioCall* next() const;
     std::optional<RadioCall> take();
 
 private:
-    std::deque<RadioCall> waiting_;
+    std::deque<RadioCall> waiting_;  // the oldest first
 };
 
 // A finished text

@@ -28,10 +28,13 @@ bool DirtyAir::matters(const Tick& tick) {
 
 void DirtyAir::judge(const Tick& tick, Lines& lines) {
     constexpr float reach = 2.5F;  // s
+    constexpr double a_moment_s = 3;
     if (!tick.place.ahead) {
-        if (is_behind_) forget();
+        if (!missing_since_) missing_since_ = tick.now;
+        if (is_behind_ && tick.now - *missing_since_ >= a_moment_s) forget();
         return;
     }
+    missing_since_.reset();
     const float gap = tick.place.ahead->gap;
     const bool is_clean = gap > reach;
     const auto call = is_clean ? leave(tick) : follow(tick, gap);

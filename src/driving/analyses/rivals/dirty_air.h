@@ -12,7 +12,6 @@ namespace driving {
 // Close behind another car the front grips less in the corners, and the straights go quicker.
 struct DirtyAir {
     void judge(const Tick& tick, Lines& lines);
-    void lap_done(const Tick&) { *this = {}; }
 
     [[nodiscard]] static bool matters(const Tick& tick);
 
@@ -27,6 +26,7 @@ private:
     std::optional<Call> follow(const Tick& tick, float gap);
 
     bool is_behind_ = false, has_told_ = false;  // since the air was last clean
+    std::optional<double> missing_since_;        // nobody seems to be ahead
     std::optional<double> since_;
     Severity told_ = Severity::clear;
     int repeats_ = 0;

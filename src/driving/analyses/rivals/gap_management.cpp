@@ -57,7 +57,7 @@ std::string_view GapManagement::name_of(Mode mode) {
 
 void GapManagement::judge(const Tick& tick, Lines& lines) {
     const float alone_s = 60;
-    if (tick.in_pits || tick.frame.speed <= 5 || tick.frame.is_finished()) {
+    if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished()) {
         pending_.reset();
         return;
     }
@@ -77,9 +77,9 @@ void GapManagement::judge(const Tick& tick, Lines& lines) {
         if (mode != Mode::cruise) cruise_told_ = false;
         mode_ = mode;
         if (!rest_.is_due(tick.now) || (mode == Mode::cruise && cruise_told_)) return;
-        rest_.start(tick.now);
-        cruise_told_ = mode == Mode::cruise;
         line = mode_line(tick);
+        if (line) rest_.start(tick.now);
+        cruise_told_ = line && mode == Mode::cruise;
     }
     if (line) lines.add(std::move(*line));
 }
@@ -146,7 +146,9 @@ GapManagement::Line GapManagement::mode_line(const Tick& tick) const {
     switch (mode_) {
         case Mode::build: return build_line(tick);
         case Mode::close: return close_line(tick);
-        case Mode::cruise: return mode_message("gapmgmt.cruise", {}, Priority::low);
+        case Mode::cruise:
+            if (!tick.place.is_alone) return std::nullopt;
+            return mode_message("gapmgmt.cruise", {}, Priority::low);
         case Mode::maintain: break;
     }
     NamedValues gaps;

@@ -55,7 +55,7 @@ void RacePace::judge(const Tick& tick, Lines& lines) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
     if (lap.lap_number >= 2) own_.add(static_cast<float>(lap.lap_time));
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
-        || tick.frame.is_finished() || (has_spoken_ && !rest_.is_due(tick.now)))
+        || tick.has_finished() || (has_spoken_ && !rest_.is_due(tick.now)))
         return;
     Line line = threat(tick);
     if (!line) line = attack(tick);
@@ -76,7 +76,9 @@ std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& n
     if (car == tick.standings.opponents.end() || !own || !other) return std::nullopt;
     const float gain = *own - *other, until = std::ceil(neighbour->gap / std::fabs(gain));
     const bool is_plausible = std::fabs(gain) <= std::max(0.25F * *own, 3.0F);
-    if (!is_plausible || std::fabs(gain) <= least_gain_s || until > longest_laps) return std::nullopt;
+    if (!is_plausible || std::fabs(gain) <= least_gain_s
+        || until > std::min(longest_laps, tick.laps_to_go.value_or(longest_laps)))
+        return std::nullopt;
     return Chase{&*car, neighbour->gap, gain, std::max(static_cast<std::int32_t>(until), 1)};
 }
 

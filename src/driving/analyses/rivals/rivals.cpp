@@ -83,7 +83,7 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
 }
 
 void Rivals::judge(const Tick& tick, Lines& lines) {
-    if (tick.in_pits || tick.frame.speed <= 5 || tick.frame.is_finished() || !rest_.is_due(tick.now)) return;
+    if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)) return;
     Line line = stop_line(tick);
     if (!line) line = train_line(tick);
     if (!line) line = must_stop_line(tick);
@@ -129,6 +129,7 @@ Rivals::Line Rivals::must_stop_line(const Tick& tick) {
 // From the car ahead on, each within two seconds of the next one. Once, until it has broken up.
 Rivals::Line Rivals::train_line(const Tick& tick) {
     constexpr float close_s = 2, near_s = 10;
+    constexpr double broken_up_s = 60;
     constexpr std::int32_t least = 3;
     std::int32_t cars = 0;
     float nearest = 0, farthest = 0;
@@ -143,12 +144,10 @@ Rivals::Line Rivals::train_line(const Tick& tick) {
         farthest = gap;
         ++cars;
     }
-    if (cars < least) {
-        train_told_ = false;
-        return std::nullopt;
-    }
+    if (cars < least) return std::nullopt;
     const auto length = gap_phrase(farthest - nearest);
-    if (std::exchange(train_told_, true) || !length) return std::nullopt;
+    const auto seen_at = std::exchange(train_seen_at_, tick.now);
+    if ((seen_at && tick.now - *seen_at < broken_up_s) || !length) return std::nullopt;
     return rival_line("compintel.bunched_field", {{"count", std::to_string(cars)}, {"gap", *length}},
                       Priority::medium);
 }

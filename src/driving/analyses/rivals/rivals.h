@@ -43,7 +43,7 @@ private:
     };
     std::vector<Stop> stops_;  // of the last moment: later they are no news
     std::int32_t stops_required_ = 0;
-    bool train_told_ = false;
+    std::optional<double> train_seen_at_;
     Cooldown rest_{20};
 };
 

@@ -15,12 +15,16 @@ struct Window {
     bool is_whole_race;
 };
 
-std::optional<Window> window_of(const telemetry::SessionContext& session, float now) {
+// Of a race for which no window is given, the stop can be made until its end; then a count has to say that
+// there is one to make.
+std::optional<Window> window_of(const telemetry::SessionContext& session, std::optional<float> now) {
     const auto start = session.pit_window_start_seconds, end = session.pit_window_end_seconds;
     if (start && end && *start >= 0 && *start < *end)
-        return Window{static_cast<float>(*start), static_cast<float>(*end), false};
+        return now ? std::optional(Window{static_cast<float>(*start), static_cast<float>(*end), false})
+                   : std::nullopt;
     const float left = session.time_remaining_ms.value_or(0) / 1000;
-    return left > 0 && std::isfinite(left) ? std::optional(Window{0, now + left, true}) : std::nullopt;
+    const bool is_known = session.missing_mandatory_pits_count() && left > 0 && std::isfinite(left);
+    return is_known ? std::optional(Window{0, now.value_or(0) + left, true}) : std::nullopt;
 }
 
 MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
@@ -34,12 +38,13 @@ MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
 
 std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    const bool is_owed =
-        session.missing_mandatory_pits_count().value_or(0) > 0 && !session.mandatory_pit_done.value_or(false);
-    if (!is_owed || !tick.pace || session.session_phase != telemetry::session_phase::running)
+    const bool is_done =
+        session.mandatory_pit_done.value_or(false) || session.missing_mandatory_pits_count() == 0;
+    if (is_done || !tick.pace || session.session_phase != telemetry::session_phase::running)
         return std::nullopt;
-    const float now = telemetry::seconds_since_green(session, tick.green_at_ms).value_or(0);
-    const auto window = window_of(session, now);
+    const auto clock = telemetry::seconds_since_green(session, tick.green_at_ms);
+    const auto window = window_of(session, clock);
+    const float now = clock.value_or(0);
     if (!window || now < window->start) return std::nullopt;
 
     const float to_pits = (1 - lap_fraction(tick.frame, tick.pace)) * *tick.pace;  // s

@@ -13,6 +13,8 @@ namespace driving {
 using telemetry::OpponentData;
 using telemetry::PitLaneRule;
 
+bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
+
 bool is_race_under_way(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
     return tick.race && !frame.before_race_start() && !frame.in_start_procedure()
@@ -40,7 +42,7 @@ PitAdvice pit_advice(const Tick& tick) {
         return PitAdvice{stops, tick.texts.translate(key, {{"n", std::to_string(number)}})};
     };
     if (pit_lane_is_closed(tick)) return because(stay_out, "safetycar.why_closed");
-    if (tick.laps_to_go && *tick.laps_to_go < 3)
+    if (is_too_late_for_stop(tick))
         return because(stay_out, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
 
     std::int64_t stopped = 0, yet_to_stop = 0;

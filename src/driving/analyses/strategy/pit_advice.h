@@ -13,6 +13,9 @@ struct PitAdvice {
 };
 [[nodiscard]] PitAdvice pit_advice(const Tick& tick);
 
+// What it costs cannot be won back before the race ends.
+[[nodiscard]] bool is_too_late_for_stop(const Tick& tick);
+
 // From the lights on, the first lap too
 [[nodiscard]] bool is_race_under_way(const Tick& tick);
 // A real or a virtual one: nobody may overtake.

@@ -13,8 +13,7 @@ using coaching::Priority;
 // What the driver will have to cope with until the end of the race.
 struct WeatherStrategy::Outlook {
     const telemetry::SessionContext& session;
-    float lap_s, pit_loss_s;
-    float laps_left = static_cast<float>(session.time_remaining_ms.value_or(0)) / 1000 / lap_s;
+    float lap_s, pit_loss_s, laps_left;
     float laps_to_rain = comes_soon()    ? 600 / lap_s
                          : comes_later() ? 1800 / lap_s
                                          : std::numeric_limits<float>::infinity();
@@ -62,7 +61,8 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
     }
     const Outlook outlook{.session = tick.frame.session,
                           .lap_s = tick.pace.value_or(usual_lap_s),
-                          .pit_loss_s = tick.references.pit_loss.value_or(usual_pit_loss_s)};
+                          .pit_loss_s = tick.references.pit_loss.value_or(usual_pit_loss_s),
+                          .laps_left = tick.laps_to_go.value_or(0)};
     if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
     const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
     constexpr float worth_a_word = 5;  // laps

@@ -49,6 +49,13 @@ TEST_F(Stint, on_soft_tyres) {
     EXPECT_EQ(at_lap(19, 81), Keys{"compound.wear_critical"}) << "a new stint";
 }
 
+TEST_F(Stint, that_ends_with_the_race) {
+    tick.laps_to_go = 1;
+    EXPECT_EQ(at_lap(20, 81), Keys{});
+    tick.laps_to_go = 8;
+    EXPECT_EQ(at_lap(21, 85), Keys{"compound.wear_critical"});
+}
+
 TEST_F(Stint, on_tyres_whose_name_says_nothing) {
     frame.tyre_compound_name = "Street (ST)";
     analysis = {};
@@ -114,6 +121,18 @@ TEST_F(CarLines, tyre_pressures_are_judged_once_they_are_steady) {
     wait(300);
     frame.tyre_pressure = telemetry::Wheels{25.8F, 25.8F, 25.8F, 27.4F};
     EXPECT_EQ(corners(analysis, 3), Keys{}) << "all of them cool down";
+}
+
+TEST_F(CarLines, nobody_judges_pressures_without_knowing_what_the_car_wants) {
+    TyrePressure analysis;
+    tick.game = names::GameKind::F1;
+    frame.tyre_pressure = telemetry::Wheels{24.3F, 24.3F, 21.5F, 21.5F};
+    EXPECT_EQ(corners(analysis, 7), Keys{});
+    tick.game = names::GameKind::AC;
+    ideal_pressure = [](auto, std::string_view car) { return car == "ks_ferrari_488_gt3" ? 26.0F : 18; };
+    frame.car = "ks_ferrari_488_gt3";
+    EXPECT_EQ(corners(analysis, 1), Keys{"pressure.too_low_high"});
+    EXPECT_EQ(text(), "Rear left tire pressure is much too low, 21.5. It wants 26.0.");
 }
 
 TEST_F(CarLines, a_tyre_loses_air) {

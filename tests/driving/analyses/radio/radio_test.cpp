@@ -99,12 +99,61 @@ TEST_F(RaceRadio, the_gap_call_tells_where_the_gap_goes) {
     const auto call = [&](float gap) {
         tick.place = {.position = 5, .field = 20, .ahead = Neighbour{.id = 4, .gap = gap}};
         ask(radio);
+        wait(2);  // at the line itself, some cars are still a lap off
+        ask(radio);
     };
     frame.lap_number = 5;
     call(12.8F);
     frame.lap_number = 6;
     call(11.6F);
     EXPECT_THAT(text(), testing::HasSubstr("12 seconds to the car ahead and closing"));
+}
+
+TEST_F(RaceRadio, nobody_is_near_only_when_nobody_is) {
+    struct Case {
+        std::int32_t position;
+        std::optional<Neighbour> behind, next_behind;
+        bool is_alone;
+        std::vector<std::string> heard;
+    };
+    const Case cases[] = {{2, Neighbour{3, 0.8F}, Neighbour{3, 0.8F}, false, {"radio.gap_behind"}},
+                          {1, std::nullopt, Neighbour{3, 0.8F}, false, {"radio.gap_behind"}},
+                          {1, Neighbour{2, 4}, Neighbour{2, 4}, false, {"radio.gap_leader_behind"}},
+                          {2, std::nullopt, std::nullopt, true, {"radio.gap_solo"}},
+                          {1, std::nullopt, std::nullopt, true, {"radio.gap_leader"}},
+                          {2, std::nullopt, std::nullopt, false, {}}};
+    for (const auto& [position, behind, next_behind, is_alone, heard] : cases) {
+        radio = {};
+        frame.lap_number = 6;
+        tick.place = {.position = position,
+                      .field = 20,
+                      .behind = behind,
+                      .next_behind = next_behind,
+                      .is_alone = is_alone};
+        EXPECT_THAT(ask(radio), IsEmpty());
+        wait(2);
+        EXPECT_EQ(ask(radio), heard) << position;
+    }
+}
+
+TEST_F(RaceRadio, who_starts_from_the_pit_lane_has_not_stopped) {
+    radio = {};
+    frame.speed = 180;
+    tick.in_pits = true;
+    radio.observe(tick);
+    tick.in_pits = false;
+    drive_at(19);
+    EXPECT_THAT(drive_at(18), ElementsAre("radio.position_gained"));
+}
+
+TEST_F(RaceRadio, of_too_many_calls_the_oldest_goes) {
+    using enum coaching::Priority;
+    for (const char* kind : {"first", "second", "third"}) radio_calls.add({.kind = kind});
+    radio_calls.add({.priority = high, .kind = "urgent"});
+    for (const char* kind : {"fifth", "sixth"}) radio_calls.add({.kind = kind});
+    std::vector<std::string> kinds;
+    while (auto call = radio_calls.take()) kinds.push_back(call->kind);
+    EXPECT_THAT(kinds, ElementsAre("urgent", "second", "third", "fifth", "sixth"));
 }
 
 TEST_F(RaceRadio, the_pit_wall_waits_for_its_turn_unless_it_is_urgent) {
@@ -117,6 +166,9 @@ TEST_F(RaceRadio, the_pit_wall_waits_for_its_turn_unless_it_is_urgent) {
     call(coaching::Priority::high);
     EXPECT_THAT(drive_at(4), ElementsAre("radio.pit_call"));
     EXPECT_THAT(drive_at(4, 60), ElementsAre("radio.pit_call"));
+    radio_calls.add({.key = "radio.pit_call", .priority = coaching::Priority::high, .kind = "pitcall"});
+    tick.laps_to_go = 0.9F;
+    EXPECT_THAT(drive_at(4, 60), IsEmpty()) << "on the last lap nobody is called in";
 }
 
 TEST_F(RaceRadio, whoever_asks_hears_how_the_race_stands) {
@@ -136,6 +188,35 @@ TEST_F(RaceRadio, whoever_asks_hears_how_the_race_stands) {
     tick.place = {.position = 1};
     frame.session.total_race_laps.reset();
     EXPECT_THAT(ask_for_it(), IsEmpty()) << "the driver knows the place";
+}
+
+TEST(RacePlace, who_has_just_been_passed_is_no_longer_ahead) {
+    const auto car = [](std::int32_t place, float gap) {
+        telemetry::OpponentData car{.id = place, .race_position = place};
+        car.gap_to_player_seconds = gap;
+        return car;
+    };
+    telemetry::SessionOpponents standings{
+        .opponents = {car(4, 3), car(5, -0.4F), car(7, -2)}, .player_position = 6, .total_cars = 7};
+    EXPECT_EQ(race_place(standings).ahead.value().id, 4);
+    EXPECT_FALSE(race_place(standings).is_alone);
+    standings.opponents.erase(standings.opponents.begin(), standings.opponents.begin() + 2);
+    EXPECT_FALSE(race_place(standings).is_alone);
+    standings.opponents[0].gap_to_player_seconds = -99;  // a lap down
+    standings.opponents[0].lap_distance = 0.51F;
+    EXPECT_TRUE(race_place(standings).is_alone);
+    EXPECT_FALSE(race_place(standings, 0.5F, 100).is_alone) << "but on the same piece of road";
+}
+
+TEST(RacePlace, a_game_may_tell_the_gaps_alone) {
+    telemetry::SessionOpponents standings{.player_position = 3, .total_cars = 10};
+    standings.gap_to_ahead = 1.2F;
+    standings.gap_to_behind = 70;
+    const RacePlace place = race_place(standings);
+    EXPECT_EQ(place.ahead.value().id, 2);
+    EXPECT_EQ(place.ahead->gap, 1.2F);
+    EXPECT_FALSE(place.behind) << "too far away to matter";
+    EXPECT_FALSE(place.is_alone) << "nobody knows";
 }
 
 TEST(RacePlace, with_several_classes_his_own_counts) {

@@ -2,6 +2,7 @@
 
 #include "driving/analyses/rivals/gap_management.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gmock/gmock.h>
 
@@ -32,6 +33,18 @@ struct GapCalls : testing::Test, TickMaker {
         return heard;
     }
 };
+
+TEST_F(GapCalls, go_on_to_the_drivers_own_flag) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::running;
+    frame.session.time_remaining_ms = 40'000;
+    frame.current_lap_time_ms = 60'000;
+    EXPECT_TRUE(GapAnalysis::is_on(tick));
+    frame.session.time_remaining_ms = 0;
+    EXPECT_TRUE(GapAnalysis::is_on(tick));
+    frame.signs.has_finished = true;
+    EXPECT_FALSE(GapAnalysis::is_on(tick));
+}
 
 TEST_F(GapCalls, that_a_car_is_still_there_is_no_news_behind_an_order_to_catch_it) {
     config.levels["5"].enabled = true;

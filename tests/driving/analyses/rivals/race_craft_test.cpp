@@ -77,6 +77,15 @@ TEST_F(CarAhead, close_behind_it_and_away_again) {
     EXPECT_EQ(drive(2.5F, 60), Keys{"dirty.light_straight"});
 }
 
+TEST_F(CarAhead, who_follows_for_eight_laps_is_told_once) {
+    Keys heard = drive(0.7F, 100);
+    for (int lap = 0; lap < 8; ++lap) {
+        for (const std::string& key : drive(std::nullopt, 1)) heard.push_back(key);  // a slip at the line
+        for (const std::string& key : drive(0.7F, 99)) heard.push_back(key);
+    }
+    EXPECT_EQ(heard, (Keys{"dirty.severe_straight", "dirty.severe_repeat", "dirty.severe_repeat"}));
+}
+
 TEST_F(CarAhead, side_by_side_there_is_nothing_to_say) {
     EXPECT_EQ(drive(0.05F, 10), Keys{});
     EXPECT_EQ(drive(0.5F, 1), Keys{"dirty.severe_straight"});

@@ -96,6 +96,9 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
 
 TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     GapManagement management;
+    EXPECT_THAT(drive(management, 10), IsEmpty()) << "nobody knows where the others are";
+    management = {};
+    tick.place.is_alone = true;
     EXPECT_THAT(drive(management, 10), ElementsAre("gapmgmt.cruise"));
     tick.place.behind = Neighbour{6, 1.6F};
     EXPECT_THAT(drive(management, 10), IsEmpty()) << "the driver has just heard something";

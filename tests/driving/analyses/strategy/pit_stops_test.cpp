@@ -162,6 +162,18 @@ TEST_F(WornTyres, from_new_to_finished_and_new_again) {
     EXPECT_EQ(end_lap(3), Keys{"tiresave.push"}) << "another set";
 }
 
+TEST_F(WornTyres, nobody_is_called_in_when_the_race_is_over_first) {
+    for (const float laps_to_go : {1.0F, 2.0F}) {
+        analysis = {};
+        tick.laps_to_go = laps_to_go;
+        for (const float wear : {64.0F, 72.0F, 81.0F}) EXPECT_EQ(end_lap(wear), Keys{}) << wear;
+    }
+    analysis = {};
+    tick.laps_to_go = 5;
+    for (const float wear : {54.0F, 57.0F, 60.0F, 63.0F}) end_lap(wear);
+    EXPECT_EQ(end_lap(66), Keys{"tiresave.save"}) << "they are good for four";
+}
+
 TEST_F(WornTyres, long_lived_ones_are_not_finished_after_twenty_laps) {
     Keys all;
     for (int lap = 1; lap <= 25; ++lap)

@@ -112,7 +112,8 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
     for (const Case& now : cases) {
         SCOPED_TRACE(fmt::format("{}, {} laps left", now.now, now.laps_left));
         session = {};
-        session.time_remaining_ms = static_cast<std::int32_t>(now.laps_left * 120'000);
+        session.time_remaining_ms = 7'000'000;  // F1's, in a race over laps
+        tick.laps_to_go = now.laps_left;
         if (now.now == "wet") session.wetness = 0.8F;
         if (now.now == "drying") session.wetness = 0.3F;
         if (now.now == "rain in 30 minutes") session.rain_in_30min = 2;
@@ -131,7 +132,7 @@ TEST_F(Weather, what_had_no_room_is_told_later) {
     WeatherChanges weather;
     WeatherStrategy strategy;
     tick.race = true;
-    session.time_remaining_ms = 3'600'000;
+    tick.laps_to_go = 30;
     session.rain_level = 0;
     EXPECT_THAT(ask(weather), IsEmpty());
     session.rain_level = 0.25F;

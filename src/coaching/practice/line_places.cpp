@@ -1,0 +1,117 @@
+#include "coaching/practice/loop_state.h"
+
+#include <algorithm>
+
+// Where the lines for the corners are said. Each corner has the straight before it to itself; what does not
+// fit there goes to the last straight before it that has time to spare.
+namespace coaching {
+
+double reference_brake_point(const CornerRecord& corner, const LoopTick& tick) {
+    constexpr double reach_m = 20;
+    const Segment& segment = corner.segment;
+    const SegmentObservation& best = tick.timer.reference_of(corner.index)->observation;
+    const auto first = std::ranges::find_if(
+        best.context, [&](const PedalSample& sample) { return sample.distance_m >= segment.start_m; });
+    const bool arrives_braking =
+        first != best.context.end() && first->distance_m <= segment.start_m + reach_m && first->brake > 0.1F;
+    if (arrives_braking) return segment.start_m;
+    return best.brake_onset ? best.brake_onset->distance_m : segment.entry_m;
+}
+
+namespace {
+
+// A driver who brakes too early has to have heard it by then.
+double approach_distance_in_use(const CornerRecord& corner, const LoopTick& tick) {
+    double earliest_m = reference_brake_point(corner, tick);
+    for (const std::optional<double>& onset_m : corner.onsets_m)
+        earliest_m = std::min(earliest_m, onset_m.value_or(earliest_m));
+    return earliest_m;
+}
+
+double start_of_straight(const LoopState& loop, const CornerRecord& corner) {
+    return &corner == &loop.corners.front() ? loop.corners.back().segment.end_m : corner.segment.start_m;
+}
+
+// The last straight before the corner that can take one more line, beside that for its own corner.
+std::optional<ApproachTarget> straight_with_time(const LoopState& loop, const LoopTick& tick,
+                                                 const CoachingMessage& line,
+                                                 std::span<const CoachingMessage> others) {
+    constexpr double apart_s = 2;  // from the braking for that corner, or from its own line
+    const ApproachTarget& own = *line.segment_loop->target;
+    const std::size_t count = loop.corners.size();
+    const auto corner = std::ranges::find(loop.corners, own.segment, &CornerRecord::id);
+    const auto index = static_cast<std::size_t>(corner - loop.corners.begin());
+    for (std::size_t back = 1; back < count; ++back) {
+        const CornerRecord& host = loop.corners[(index + count - back) % count];
+        const std::uint64_t lap_epoch = own.lap_epoch - (back > index);
+        ApproachTarget place = straight_before(loop, tick, host, lap_epoch);
+        if (car_place(loop, tick) >= place.end) return std::nullopt;
+        if (place.start >= place.end || host.was_offered_for(lap_epoch)) continue;
+        double taken_s = apart_s;
+        bool has_guest = false;
+        for (const CoachingMessage& other : others) {
+            const ApproachTarget& target = *other.segment_loop->target;
+            if (target.start != place.start) continue;
+            has_guest = has_guest || target.segment != host.id();
+            taken_s += tick.queue.shortest_line_seconds(other);
+        }
+        place.end = std::max(place.times->before(place.end, taken_s), place.start);
+        if (has_guest || place.seconds_left(car_place(loop, tick)) < tick.queue.shortest_line_seconds(line))
+            continue;
+        place.segment = own.segment;
+        place.lap_epoch = own.lap_epoch;
+        return place;
+    }
+    return std::nullopt;
+}
+
+}
+
+void find_straights(LoopState& loop, const LoopTick& tick) {
+    std::vector<Straight>& straights = tick.queue.segment_loop.straights;
+    straights.clear();
+    for (CornerRecord& corner : loop.corners) {
+        corner.approach_m = approach_distance_in_use(corner, tick);
+        const ApproachTarget way = straight_before(loop, tick, corner, loop.lap_epoch);
+        if (way.start < way.end) straights.push_back({way.start.distance_m, way.end.distance_m, corner.id()});
+    }
+}
+
+ApproachTarget straight_before(const LoopState& loop, const LoopTick& tick, const CornerRecord& corner,
+                               std::uint64_t lap_epoch) {
+    const bool from_last_lap = &corner == &loop.corners.front();
+    return {.times = tick.queue.segment_loop.times,
+            .lap_epoch = lap_epoch,
+            .segment = corner.id(),
+            .start = {lap_epoch - from_last_lap, start_of_straight(loop, corner)},
+            .end = {lap_epoch, corner.approach_m}};
+}
+
+bool fits_before_corner(const LoopTick& tick, const CoachingMessage& line) {
+    const ApproachTarget& way = *line.segment_loop->target;
+    return way.start < way.end
+           && tick.queue.shortest_line_seconds(line) <= way.times->between(way.start, way.end);
+}
+
+void find_places(const LoopState& loop, const LoopTick& tick, std::vector<CoachingMessage>& lines) {
+    const auto stay = std::stable_partition(lines.begin(), lines.end(), [&](const CoachingMessage& line) {
+        return fits_before_corner(tick, line);
+    });
+    std::vector<CoachingMessage> others(std::make_move_iterator(stay), std::make_move_iterator(lines.end()));
+    lines.erase(stay, lines.end());
+    if (!has_time_to_listen(tick)) return;
+    std::ranges::stable_sort(others, std::greater(), [&](const CoachingMessage& line) {
+        const auto& focus =
+            std::ranges::find(loop.corners, line.segment_loop->target->segment, &CornerRecord::id)->focus;
+        return focus ? focus->measured_loss_s : 0;
+    });
+    for (CoachingMessage& line : others) {
+        auto place = straight_with_time(loop, tick, line, lines);
+        if (!place) continue;
+        line.segment_loop->target = std::move(*place);
+        line.segment_loop->gear_call.reset();  // it would be forgotten by then
+        lines.push_back(std::move(line));
+    }
+}
+
+}
