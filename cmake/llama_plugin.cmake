@@ -1,4 +1,8 @@
 # llama.cpp behind a library of ours, which src/platform/llama.cpp opens beside the program
+# An update can come between the start of the program and its first question: it must not call another version's.
+string(REPLACE . _ version ${PROJECT_VERSION})
+set_source_files_properties(src/platform/llama.cpp src/platform/llama_plugin/plugin.cpp PROPERTIES
+  COMPILE_DEFINITIONS LLAMA_PLUGIN_LOAD="corvex_llama_load_${version}")
 if(NOT EXISTS ${ENGINES}/llama)
   return()
 endif()
@@ -10,7 +14,7 @@ add_library(corvex_llama MODULE src/platform/llama_plugin/plugin.cpp)
 target_include_directories(corvex_llama PRIVATE src)
 target_link_libraries(corvex_llama PRIVATE linked_llama)
 set_target_properties(corvex_llama PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
-  BUILD_RPATH ${ENGINES}/lib INSTALL_RPATH $ORIGIN/../lib/corvex_lumora)
+  BUILD_RPATH ${ENGINES}/lib INSTALL_RPATH $ORIGIN/resources/llama)
 add_dependencies(ai_coach corvex_llama)
 
 install(TARGETS corvex_llama DESTINATION bin)
@@ -18,7 +22,7 @@ file(GLOB libraries ${ENGINES}/lib/libggml*.so ${ENGINES}/lib/libllama.*.so ${EN
 foreach(library ${libraries})
   get_filename_component(name ${library} NAME)
   file(REAL_PATH ${library} file)
-  install(FILES ${file} DESTINATION lib/corvex_lumora RENAME ${name})
+  install(FILES ${file} DESTINATION bin/resources/llama RENAME ${name})
 endforeach()
 
 # Writes the language model of the tests

@@ -12,9 +12,12 @@ namespace app {
 void remove_old_logs(const std::filesystem::path& folder, std::filesystem::file_time_type now) {
     const auto oldest = now - std::chrono::days(7);
     std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
+    const std::filesystem::directory_iterator end;
+    for (std::filesystem::directory_iterator at(folder, ignored); at != end; at.increment(ignored)) {
+        const std::filesystem::directory_entry& entry = *at;
         std::error_code unreadable;
-        if (entry.path().filename().string().ends_with(".log")
+        // The coaching log's older parts end in ".log.1" and so on
+        if ((entry.path().extension() == ".log" || entry.path().stem().extension() == ".log")
             && entry.symlink_status(unreadable).type() == std::filesystem::file_type::regular
             && entry.last_write_time(unreadable) < oldest && !unreadable)
             std::filesystem::remove(entry.path(), unreadable);

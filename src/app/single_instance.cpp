@@ -6,6 +6,7 @@
 #include "platform/folders.h"
 #include "platform/process_lock.h"
 #include "platform/user_socket.h"
+#include "shell/message_box.h"
 
 #include <filesystem>
 #include <thread>
@@ -29,15 +30,21 @@ std::string greeting(Arguments arguments) {
 
 // The other one listens as soon as its own start has come that far.
 void call_forward(const std::filesystem::path& folder, Arguments arguments) {
+    using enum platform::Delivery;
     const std::string text = greeting(arguments);
     const Instant latest = std::chrono::steady_clock::now() + 20s;
-    while (!platform::send_message(meeting_point(folder), text, 5s)) {
+    auto delivery = unheard;
+    while ((delivery = platform::send_message(meeting_point(folder), text, 10s)) == unheard) {
         if (std::chrono::steady_clock::now() > latest) {
             fmt::print("[SINGLE-INSTANCE] The running instance never published its window, exiting anyway\n");
             return;
         }
         std::this_thread::sleep_for(100ms);
     }
+    if (delivery == unanswered)
+        shell::show_error_box(fmt::format("{} does not respond", product_name),
+                              "The program is already running, but it does not respond. End it in the system "
+                              "monitor, then start it again.");
 }
 
 }
@@ -59,12 +66,14 @@ bool claim_single_instance(Arguments arguments) {
     return false;
 }
 
-void hear_second_starts(std::function<void(std::vector<std::string>)> called) {
+void hear_second_starts(SecondStart called) {
     const auto folder = platform::private_runtime_folder();
     if (!folder) return log_warning("[SINGLE-INSTANCE] Later starts go unheard: {}", folder.error().text);
     auto listener = platform::hear_messages(
         meeting_point(*folder),
-        [called = std::move(called)](const std::string& text) { called(links_among(split(text, '\0'))); });
+        [called = std::move(called)](const std::string& text, std::function<void()> answer) {
+            called(links_among(split(text, '\0')), std::move(answer));
+        });
     if (!listener) return log_warning("[SINGLE-INSTANCE] Later starts go unheard: {}", listener.error().text);
     listener->detach();
 }

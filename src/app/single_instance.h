@@ -13,8 +13,11 @@ using Arguments = std::span<const char* const>;  // the program's own path first
 // ends.
 [[nodiscard]] bool claim_single_instance(Arguments arguments);
 
-// `called` hears of every later start, with the corvex: links that it was given. On a thread of its own.
-void hear_second_starts(std::function<void(std::vector<std::string> links)> called);
+// Hears of a later start, with the corvex: links that it was given, on a thread of its own. Once the window
+// has come forward it calls `answer`; without that the user of the later start is told that this program
+// hangs.
+using SecondStart = std::function<void(std::vector<std::string> links, std::function<void()> answer)>;
+void hear_second_starts(SecondStart called);
 
 // Those arguments that are links to this program.
 [[nodiscard]] std::vector<std::string> links_among(std::span<const std::string_view> arguments);

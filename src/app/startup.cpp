@@ -65,8 +65,11 @@ void open_main_window(const AppContext& context, AppState& state) {
 void start_what_needs_windows(AppState& state) {
     log_info("[STARTUP] The main window exists, starting what needs it");
     log_info("[STARTUP] App handle available for event emission");
-    hear_second_starts([&state](std::vector<std::string> links) {
-        state.windows.post([&state, links = std::move(links)] { come_forward(state, links); });
+    hear_second_starts([&state](std::vector<std::string> links, std::function<void()> answer) {
+        state.windows.post([&state, links = std::move(links), answer = std::move(answer)] {
+            come_forward(state, links);
+            answer();
+        });
     });
     for (const auto& start : state.with_windows) start();
     log_info("[STARTUP] Setup complete");
@@ -161,6 +164,7 @@ int run(Arguments arguments) {
     const auto folders = create_app_folders(edition);
     if (!folders) {
         fmt::print(stderr, "{}\n", folders.error().text);
+        shell::show_error_box(fmt::format("{} cannot start", product_name), folders.error().text);
         return without_folders;
     }
 

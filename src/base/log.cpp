@@ -5,7 +5,7 @@
 
 #include <ext/stdio_filebuf.h>
 #include <spdlog/logger.h>
-#include <spdlog/sinks/basic_file_sink.h>
+#include <spdlog/sinks/rotating_file_sink.h>
 
 #include <array>
 #include <cstdio>
@@ -89,12 +89,13 @@ void write_log(LogLevel level, std::string_view target, std::string_view message
 }
 
 bool start_log(const std::string& file) {
+    constexpr std::size_t most_bytes = 100'000'000;  // then it begins anew; the part before stays beside it
     Log& log = the_log();
     const std::lock_guard guard(log.mutex);
     std::shared_ptr<spdlog::logger> disk;
     try {
-        disk = std::make_shared<spdlog::logger>("log",
-                                                std::make_shared<spdlog::sinks::basic_file_sink_st>(file));
+        disk = std::make_shared<spdlog::logger>(
+            "log", std::make_shared<spdlog::sinks::rotating_file_sink_st>(file, most_bytes, 1));
     } catch (const spdlog::spdlog_ex&) {
         return false;
     }

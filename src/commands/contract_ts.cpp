@@ -83,6 +83,10 @@ std::string names_ts() {
         "string> = {\n";
     for (const names::Game& game : names::games)
         text += row(game.id, game.map_z == names::MapZ::up ? "up" : "down");
+    text += "};\n\n// For which games the program writes setup files\n";
+    text += "export const setupFiles: Record<string, boolean> = {\n";
+    for (const names::Game& game : names::games)
+        text += fmt::format("  {}: {},\n", game.id, names::is_setup_export_game(game.kind));
     text += "};\n\n// What the coach speaks of, by level\nexport const topics = {\n";
     for (const auto& [level, categories] : coach_topics())
         text += fmt::format("  \"{}\": {},\n", level, to_json(categories));

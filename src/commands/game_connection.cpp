@@ -83,8 +83,8 @@ std::optional<TelemetryData> latest_frame(const FrameChoice& choice,
 }
 
 std::optional<std::string> detect_running_game(const telemetry::GameConnection& connection) {
-    const auto game = telemetry::detect_game(connection.options({}).block_source());
-    return game ? std::optional(std::string(names::game(*game).id)) : std::nullopt;
+    const auto running = telemetry::running_games(connection.options({}).block_source());
+    return running.empty() ? std::nullopt : std::optional(std::string(names::game(running.front()).id));
 }
 
 }

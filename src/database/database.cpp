@@ -48,10 +48,11 @@ Result<Database> Database::open_for_maintenance(const Files& files, const Progra
 
 Result<Database> Database::open_samples(const Files& files, const Program& program) {
     Database db(TRY(Connection::open(files.samples, busy_timeout)), files, program);
+    // It only appends while somebody drives: more than 2 MB of pages would bring nothing.
     TRY(db.run_script(R"sql(
         PRAGMA journal_mode=WAL;
         PRAGMA synchronous=NORMAL;
-        PRAGMA cache_size=-64000;
+        PRAGMA cache_size=-2000;
         PRAGMA temp_store=MEMORY;
         PRAGMA journal_size_limit=67108864;
         PRAGMA wal_autocheckpoint=0;)sql"));

@@ -50,9 +50,9 @@ struct CornerLoss {
 
 // Why the car should come in, whether or not the driver has been told.
 struct PitCall {
-    enum class Kind : std::uint8_t { none, window_open, critical, tyres, brakes };
+    enum class Kind : std::uint8_t { not_yet, never, window_open, critical, tyres, brakes };
 
-    Kind kind = Kind::none;
+    Kind kind = Kind::not_yet;
     float value = 0;  // laps that are left; for tyres s lost a lap; for brakes per cent of pad
     std::int32_t stint_laps = 0;
     bool by_energy = false;

@@ -63,7 +63,7 @@ private:
     BuilderParts parts_;
     Memory memory_;
     telemetry::RaceClock race_clock_;
-    std::map<const Overlay*, Sent> sent_;  // each window has one event
+    std::map<const Overlay*, Sent> sent_;   // each window has one event
     std::optional<std::uint32_t> session_;  // of telemetry::DriveEvents
     bool must_stop_safety_car_ = false;
 };

@@ -67,6 +67,8 @@ Result<> Layouts::edit(std::string_view name, const std::function<void(const Ove
 
 Result<> Layouts::set_enabled(std::string_view name, bool enabled) {
     return edit(name, [&](const Overlay& overlay, Config& config) {
+        if (enabled && !stored(overlay, config).enabled)
+            give_free_place(overlay, config.ui.overlays, *windows_.monitors());
         stored(overlay, config).enabled = enabled;
         std::erase(config.ui.open_overlay_windows, overlay.label());
         if (enabled) config.ui.open_overlay_windows.push_back(overlay.label());

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <optional>
 
 namespace overlays {
 namespace {
@@ -13,6 +15,7 @@ struct Area {
     shell::Point corner;
     shell::Size size;
 
+    Area(shell::Point at, shell::Size extent) : corner(at), size(extent) {}
     explicit Area(const MonitorInfo& monitor)
         : corner{monitor.x / monitor.scale_factor, monitor.y / monitor.scale_factor},
           size{monitor.width / monitor.scale_factor, monitor.height / monitor.scale_factor} {}
@@ -20,6 +23,14 @@ struct Area {
     [[nodiscard]] double distance_to(shell::Point point) const {
         return std::hypot(point.x - std::clamp(point.x, corner.x, corner.x + size.width - 1),
                           point.y - std::clamp(point.y, corner.y, corner.y + size.height - 1));
+    }
+    [[nodiscard]] bool overlaps(const Area& other) const {
+        return corner.x < other.corner.x + other.size.width && other.corner.x < corner.x + size.width
+               && corner.y < other.corner.y + other.size.height && other.corner.y < corner.y + size.height;
+    }
+    [[nodiscard]] bool holds(const Area& other) const {
+        return other.corner.x >= corner.x && other.corner.x + other.size.width <= corner.x + size.width
+               && other.corner.y >= corner.y && other.corner.y + other.size.height <= corner.y + size.height;
     }
 };
 
@@ -43,6 +54,47 @@ double snapped(double at, double from, double room) {
     for (const double mark : {from, from + room / 2, from + room})
         if (std::fabs(at - mark) <= reach) return std::round(mark);
     return std::round(kept_within(at, from, room));
+}
+
+Area place_of(const Overlay& overlay, const settings::OverlayConfig& stored,
+              std::span<const MonitorInfo> monitors) {
+    const shell::Size size = size_on(monitor_to_show_on(monitors, stored), overlay, stored.scale);
+    shell::Point at = window_position(monitors, stored, size);
+    // One that has grown at the edge moves in.
+    const Area area(nearest_monitor(monitors, at));
+    at.x = kept_within(at.x, area.corner.x, std::max(area.size.width - size.width, 0.0));
+    at.y = kept_within(at.y, area.corner.y, std::max(area.size.height - size.height, 0.0));
+    return {at, size};
+}
+
+void store_position(settings::OverlayConfig& stored, shell::Point at) {
+    const settings::OverlayConfig not_placed;
+    stored.x = at.x == not_placed.x && at.y == not_placed.y ? at.x + 1 : at.x;
+    stored.y = at.y;
+}
+
+// The nearest one beside the others. None: the screen is full.
+std::optional<shell::Point> free_place(const Area& wanted, std::span<const Area> others, const Area& screen) {
+    constexpr double gap = 8;
+    std::vector<double> columns{wanted.corner.x}, rows{wanted.corner.y};
+    for (const auto& [corner, size] : others) {
+        columns.insert(columns.end(), {corner.x - gap - wanted.size.width, corner.x + size.width + gap});
+        rows.insert(rows.end(), {corner.y - gap - wanted.size.height, corner.y + size.height + gap});
+    }
+    std::optional<shell::Point> nearest;
+    double least = std::numeric_limits<double>::infinity();
+    for (const double x : columns) {
+        for (const double y : rows) {
+            const Area place({std::round(x), std::round(y)}, wanted.size);
+            const double away = std::hypot(x - wanted.corner.x, y - wanted.corner.y);
+            if (away >= least || !screen.holds(place)
+                || std::ranges::any_of(others, [&](const Area& other) { return other.overlaps(place); }))
+                continue;
+            nearest = place.corner;
+            least = away;
+        }
+    }
+    return nearest;
 }
 
 }
@@ -70,15 +122,10 @@ std::vector<WantedWindow> wanted_windows(const settings::Config& config, names::
     const bool positioning = config.ui.always_display_overlays;
     for (const Overlay* overlay : open_overlays(config, edition)) {
         const settings::OverlayConfig& stored = *config.ui.overlays.find(overlay->key);
-        const shell::Size size = size_on(monitor_to_show_on(monitors, stored), *overlay, stored.scale);
-        shell::Point at = window_position(monitors, stored, size);
-        // One that has grown at the edge moves in.
-        const Area area(nearest_monitor(monitors, at));
-        at.x = kept_within(at.x, area.corner.x, std::max(area.size.width - size.width, 0.0));
-        at.y = kept_within(at.y, area.corner.y, std::max(area.size.height - size.height, 0.0));
+        const Area place = place_of(*overlay, stored, monitors);
         wanted.push_back({.overlay = overlay,
-                          .position = at,
-                          .size = size,
+                          .position = place.corner,
+                          .size = place.size,
                           .opacity = {.all = std::min(stored.opacity / 100.0, 1.0),
                                       .darkest = config.ui.transparent_overlays ? 0.85 : 1},
                           .visible = (showing.game_is_there || positioning) && !showing.hidden_by_hotkey,
@@ -99,9 +146,24 @@ void drop_overlay(const Overlay& overlay, settings::OverlayConfig& stored, shell
               snapped(at.y, area.corner.y, area.size.height - size.height)};
         stored.monitor = monitor.fingerprint;
     }
-    const settings::OverlayConfig not_placed;
-    stored.x = at.x == not_placed.x && at.y == not_placed.y ? at.x + 1 : at.x;
-    stored.y = at.y;
+    store_position(stored, at);
+}
+
+void give_free_place(const Overlay& overlay, settings::OverlaysConfig& stored,
+                     std::span<const MonitorInfo> monitors) {
+    settings::OverlayConfig& own = *stored.find(overlay.key);
+    const bool was_dropped = !own.monitor.value_or("").empty();
+    if (was_dropped || monitors.empty()) return;
+    std::vector<Area> others;
+    for (const Overlay& other : catalogue()) {
+        const settings::OverlayConfig& its = *stored.find(other.key);
+        if (&other != &overlay && other.edition == overlay.edition && its.enabled)
+            others.push_back(place_of(other, its, monitors));
+    }
+    const Area wanted = place_of(overlay, own, monitors);
+    if (std::ranges::none_of(others, [&](const Area& other) { return other.overlaps(wanted); })) return;
+    if (const auto free = free_place(wanted, others, Area(nearest_monitor(monitors, wanted.corner))))
+        store_position(own, *free);
 }
 
 }

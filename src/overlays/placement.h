@@ -36,4 +36,8 @@ struct WantedWindow {
 void drop_overlay(const Overlay& overlay, settings::OverlayConfig& stored, shell::Point at,
                   std::span<const MonitorInfo> monitors);
 
+// One that the driver has never dropped anywhere moves beside those that are switched on, if there is room.
+void give_free_place(const Overlay& overlay, settings::OverlaysConfig& stored,
+                     std::span<const MonitorInfo> monitors);
+
 }

@@ -17,6 +17,9 @@ using platform::VulkanDevice;
 
 constexpr LogTarget log{"corvex_lumora_lib::performance::hardware_detector"};
 
+// The driver gave no answer, as while a game loads: asked later, it may.
+constexpr std::string_view silent_gpu = "Unknown GPU (WMI failed)";
+
 struct Gpu {
     std::string name = "Unknown GPU";
     std::uint32_t memory_mb = 0;
@@ -75,7 +78,7 @@ Result<Gpu> gpu_among(const Adapters& listed) {
     if (!listed && listed.error().code == platform::child_failed) {
         log.info("[PERFORMANCE] WMI/COM panicked during GPU detection: {}", listed.error().text);
         report_unrecognized_gpu(fmt::format("(WMI panic: {})", listed.error().text), 0);
-        return Gpu{.name = "Unknown GPU (WMI failed)"};
+        return Gpu{.name = std::string(silent_gpu)};
     }
     const std::vector<VulkanDevice> adapters = real_adapters(listed);
     for (std::size_t i = 0; i < adapters.size(); ++i)
@@ -125,6 +128,7 @@ Result<HardwareInfo> HardwareCache::get_hardware_info_cached() {
         log.info("[PERFORMANCE] Hardware detection failed: {}", detected.error().text);
         return detected;
     }
+    if (detected->gpu_name == silent_gpu) return detected;
     const HardwareInfo& info = found->emplace(*detected);
     tier_ = static_cast<std::uint8_t>(info.tier);
     log.info("[PERFORMANCE] Hardware detected: GPU={} ({}), VRAM={}MB, CPU={} ({}c), RAM={}GB, Tier={}",

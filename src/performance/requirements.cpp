@@ -3,6 +3,7 @@
 #include "base/log.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace performance {
 namespace {
@@ -18,6 +19,7 @@ struct Requirement {
     std::string_view unit, recommended_unit;
     std::array<std::string_view, 2> affected;
     bool may_be_unknown = false;  // and is 0 then
+    double shown_in = 1;          // the step of the figure that people see
 };
 constexpr std::array<Requirement, 3> requirements{{
     {"CPU Cores",
@@ -41,8 +43,13 @@ constexpr std::array<Requirement, 3> requirements{{
      " MB",
      " MB",
      {"Overlays may impact game FPS", "Consider lowering game graphics settings"},
-     true},
+     true,
+     102.4},  // tenths of a GB: a card of 4 GB reports a little less
 }};
+
+std::uint32_t as_shown(const Requirement& of, std::uint32_t amount) {
+    return static_cast<std::uint32_t>(std::round(std::round(amount / of.shown_in) * of.shown_in));
+}
 
 RequirementWarning shortfall(const Requirement& of, std::uint32_t amount) {
     return {.component = std::string(of.component),
@@ -82,7 +89,7 @@ GpuAcceleration probe_gpu_acceleration() {
 SystemRequirementsCheck evaluate_hardware_requirements(const HardwareInfo& hardware) {
     SystemRequirementsCheck check{.hardware = hardware};
     for (const Requirement& requirement : requirements) {
-        const std::uint32_t amount = hardware.*requirement.amount;
+        const std::uint32_t amount = as_shown(requirement, hardware.*requirement.amount);
         if (amount < requirement.recommended && (amount > 0 || !requirement.may_be_unknown))
             check.warnings.push_back(shortfall(requirement, amount));
     }

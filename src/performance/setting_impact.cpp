@@ -16,6 +16,7 @@ std::optional<QualityLevel> level(const G& settings) {
 }
 std::optional<QualityLevel> no_level(const G&) { return std::nullopt; }
 std::optional<QualityLevel> car_detail(const G& settings) {
+    if (settings.game == "AC_EVO") return std::nullopt;  // its log does not tell it
     return static_cast<QualityLevel>(std::min(settings.car_lod / 34, 3U));
 }
 

@@ -45,7 +45,10 @@ std::optional<path> local_data_folder() {
 Result<path> private_runtime_folder() {
     if (auto session = absolute_from("XDG_RUNTIME_DIR"); session && only_this_user_enters(*session))
         return *session;
-    const path own = std::filesystem::temp_directory_path() / fmt::format("runtime-{}", getuid());
+    std::error_code nowhere;
+    path temporary = std::filesystem::temp_directory_path(nowhere);
+    if (nowhere) temporary = "/tmp";  // $TMPDIR leads to no folder
+    const path own = temporary / fmt::format("runtime-{}", getuid());
     if (mkdir(own.c_str(), S_IRWXU) != 0 && errno != EEXIST)
         return fail("{}: {}", own.string(), std::strerror(errno));
     if (!only_this_user_enters(own)) return fail("{} is open to others", own.string());

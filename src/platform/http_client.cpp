@@ -208,12 +208,18 @@ Result<> http_download(const HttpDownload& download) {
 Result<HttpStreamed> http_stream(const HttpDownload& download) {
     using namespace std::chrono;
     constexpr int most_redirects = 10;
+    constexpr long next_to_nothing = 1000;  // bytes a second
+    const bool is_limited = download.time_limit > 0ms;
     const auto end = steady_clock::now() + download.time_limit;
     std::string address = download.address;
     for (int redirects = 0; redirects <= most_redirects; ++redirects) {
         if (!download.takes_plain_http && !is_private_way(address))
             return fail_with(http_failed, "Not an https address: " + address);
-        Transfer transfer(address, std::max(duration_cast<milliseconds>(end - steady_clock::now()), 1ms));
+        Transfer transfer(address, is_limited
+                                       ? std::max(duration_cast<milliseconds>(end - steady_clock::now()), 1ms)
+                                       : 0ms);
+        transfer.set(CURLOPT_LOW_SPEED_LIMIT, next_to_nothing);
+        transfer.set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(download.patience.count()));
         Stream stream{transfer, download};
         transfer.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(download.connect_limit.count()));
         transfer.set(CURLOPT_WRITEFUNCTION, hand_on);

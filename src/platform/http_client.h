@@ -55,8 +55,10 @@ struct HttpDownload {
     // Each piece as it arrives, with the length that the server announced, or 0. False ends the transfer.
     std::function<bool(std::string_view bytes, std::uint64_t announced)> receive;
     std::chrono::milliseconds connect_limit = std::chrono::seconds(30);
-    std::chrono::milliseconds time_limit = std::chrono::minutes(30);  // for all of it
-    bool takes_plain_http = false;  // for what is checked against a digest that came a safe way
+    // What has brought next to nothing for so long has ended. A large file may take hours on a thin line.
+    std::chrono::seconds patience = std::chrono::minutes(1);
+    std::chrono::milliseconds time_limit = {};  // for all of it; 0: none
+    bool takes_plain_http = false;              // for what is checked against a digest that came a safe way
 };
 
 // For a body of any size. Follows redirects, but asks only https addresses and this machine. An answer other

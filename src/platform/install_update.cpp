@@ -106,6 +106,12 @@ private:
 
 }
 
+bool can_update(const fs::path& folder) {
+    const Workshop workshop(folder);
+    std::error_code error;
+    return fs::create_directory(workshop.path, error);
+}
+
 Result<> install_update(std::string_view archive, const fs::path& folder) {
     const Workshop workshop(folder);
     std::error_code error;

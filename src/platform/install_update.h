@@ -6,6 +6,10 @@
 
 namespace platform {
 
+// Whether the user may change the program's folder. As a rule he may not where an administrator has installed
+// it.
+[[nodiscard]] bool can_update(const std::filesystem::path& folder);
+
 // Puts the files of an archive into the program's folder, each in place of the older one: all of them or,
 // when one cannot be, none. What else lies there stays. The program that runs keeps its own file until it
 // ends.

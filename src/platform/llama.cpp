@@ -8,7 +8,7 @@ Result<std::unique_ptr<LlamaModel>> load_llama_model(const std::filesystem::path
     const auto plugin = EngineLibrary::open("libcorvex_llama.so");
     if (!plugin)
         return fail("llama.cpp is not part of this build, or cannot be opened: {}", plugin.error().text);
-    LlamaPluginLoad* load = TRY(plugin->function<LlamaPluginLoad>(llama_plugin_load));
+    LlamaPluginLoad* load = TRY(plugin->function<LlamaPluginLoad>(LLAMA_PLUGIN_LOAD));
     Result<std::unique_ptr<LlamaModel>> loaded;
     load(file.c_str(), use_gpu, loaded);
     return loaded;

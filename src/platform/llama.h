@@ -53,8 +53,7 @@ public:
 [[nodiscard]] Result<std::unique_ptr<LlamaModel>> load_llama_model(const std::filesystem::path& file,
                                                                    bool use_gpu);
 
-// What the library offers, under this name.
+// What the library offers, under the name LLAMA_PLUGIN_LOAD.
 using LlamaPluginLoad = void(const char* file, bool use_gpu, Result<std::unique_ptr<LlamaModel>>& loaded);
-inline constexpr const char* llama_plugin_load = "corvex_llama_load";
 
 }

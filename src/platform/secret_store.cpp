@@ -1,10 +1,11 @@
 #include "platform/secret_store.h"
 
 #include "base/record/json.h"
+#include "platform/read_file.h"
 #include "platform/replace_file.h"
 #include "platform/seal.h"
 
-#include <fstream>
+#include <filesystem>
 
 namespace platform {
 
@@ -33,10 +34,12 @@ Result<> SystemSecretStore::remove(const std::string& name) {
 }
 
 Result<SystemSecretStore::Entries> SystemSecretStore::read_file() const {
-    std::ifstream file(file_, std::ios::binary);
-    const std::string sealed{std::istreambuf_iterator<char>(file), {}};
-    if (sealed.empty()) return Entries{};
-    if (auto entries = from_json<Entries>(unseal(sealed, service_).value_or(""))) return entries;
+    std::error_code hidden;
+    if (!std::filesystem::exists(file_, hidden) && !hidden) return Entries{};
+    const auto sealed = platform::read_file(file_);
+    if (!sealed) return fail("The stored secrets cannot be read: {}", sealed.error().text);
+    if (sealed->empty()) return Entries{};
+    if (auto entries = from_json<Entries>(unseal(*sealed, service_).value_or(""))) return entries;
     constexpr std::string_view reason = "The stored secrets are damaged, or from another machine";
     if (!set_aside(file_, reason, std::chrono::system_clock::now())) return fail("{}", reason);
     return Entries{};

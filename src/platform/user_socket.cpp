@@ -76,22 +76,27 @@ std::optional<std::string> read_message(int peer) {
 
 }
 
-bool send_message(const std::filesystem::path& socket, std::string_view message, milliseconds limit) {
+Delivery send_message(const std::filesystem::path& socket, std::string_view message, milliseconds limit) {
+    using enum Delivery;
     const auto address = address_of(socket);
-    const Handle peer(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (!address || peer < 0 || !with_address(*address, peer, connect)) return false;
+    const Handle peer(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!address || peer < 0) return unheard;
+    if (!with_address(*address, peer, connect))
+        return errno == EAGAIN ? unanswered : unheard;  // so many wait there already
     const Instant until = std::chrono::steady_clock::now() + limit;
     while (!message.empty()) {
-        if (!wait_for(peer, POLLOUT, until)) return false;
-        const ssize_t size = send(peer, message.data(), message.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
-        if (size < 0) return false;
+        if (!wait_for(peer, POLLOUT, until)) return unanswered;
+        const ssize_t size = send(peer, message.data(), message.size(), MSG_NOSIGNAL);
+        if (size < 0) return unheard;
         message.remove_prefix(static_cast<std::size_t>(size));
     }
-    return true;
+    shutdown(peer, SHUT_WR);
+    if (!wait_for(peer, POLLIN, until)) return unanswered;
+    char answer = 0;
+    return recv(peer, &answer, 1, 0) == 1 ? answered : unheard;
 }
 
-Result<std::jthread> hear_messages(const std::filesystem::path& socket,
-                                   std::function<void(std::string)> hear) {
+Result<std::jthread> hear_messages(const std::filesystem::path& socket, Hear hear) {
     const auto address = address_of(socket);
     Handle door(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     unlink(socket.c_str());  // what a crash left behind
@@ -101,9 +106,10 @@ Result<std::jthread> hear_messages(const std::filesystem::path& socket,
                                           hear = std::move(hear)](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             if (!wait_for(*door, POLLIN, std::chrono::steady_clock::now() + 500ms)) continue;
-            const Handle peer(accept4(*door, nullptr, nullptr, SOCK_CLOEXEC));
-            if (peer < 0 || !same_user(peer)) continue;
-            if (auto message = read_message(peer)) hear(std::move(*message));
+            const auto peer = std::make_shared<Handle>(accept4(*door, nullptr, nullptr, SOCK_CLOEXEC));
+            if (*peer < 0 || !same_user(*peer)) continue;
+            if (auto message = read_message(*peer))
+                hear(std::move(*message), [peer] { send(*peer, "!", 1, MSG_NOSIGNAL | MSG_DONTWAIT); });
         }
     });
 }

@@ -1,5 +1,7 @@
 #include "settings/settings_secrets.h"
 
+#include "settings/log.h"
+
 #include <algorithm>
 
 namespace settings {
@@ -25,6 +27,7 @@ constexpr std::array<Secret, 4> secrets{{
 
 bool SettingsSecrets::fill(Config& config, std::span<const std::string> keys_in_file) {
     bool in_clear = false;
+    std::string refusal;
     for (std::size_t i = 0; i < secrets.size(); ++i) {
         std::string& value = secrets[i].value(config);
         const bool in_file = std::ranges::find(keys_in_file, secrets[i].key) != keys_in_file.end();
@@ -33,10 +36,14 @@ bool SettingsSecrets::fill(Config& config, std::span<const std::string> keys_in_
             continue;
         }
         const auto stored = store_->read(secrets[i].entry);
-        if (!stored) continue;
+        if (!stored) {
+            refusal = stored.error().text;
+            continue;
+        }
         known_[i] = stored->value_or("");
         if (*stored) value = **stored;
     }
+    if (!refusal.empty()) config_log.info("[CONFIG] Starting without the stored secrets: {}", refusal);
     return in_clear;
 }
 

@@ -62,6 +62,8 @@ Result<std::optional<UpdateOffer>> Updater::check() {
 
 Result<> Updater::download() {
     if (!offer_) return fail("There is no update to download");
+    if (package_) return {};
+    if (!platform::can_update(source_.folder)) return fail("update.read_only");  // the key of a text
     std::string package = TRY(fetch_(offer_->address, largest_package));
     const std::string signed_text = fmt::format("{}@{}\n{}", source_.package, offer_->version, package);
     if (!is_signed(signed_text, offer_->signature, source_.public_key))

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "names/windows_games.h"
 #include "platform/processes.h"
-#include "platform/udp_ports.h"
 #include "telemetry/shared/kunos_games.h"
 
 #include <algorithm>
@@ -60,27 +59,32 @@ std::string kunos_game_version(const platform::BlockSource& source) {
     return version;
 }
 
-std::optional<GameKind> detect_game(const GameEvidence& evidence) {
+std::vector<GameKind> running_games(const GameEvidence& evidence) {
     const bool kunos = evidence.block_in_use("acpmf_graphics");
-    const auto kunos_game = kunos ? acc_or_ac(evidence) : std::nullopt;
-    if (kunos && kunos_game != GameKind::AC) return GameKind::ACC;
-    if (evidence.block_in_use("acevo_pmf_graphics")) return GameKind::ACEvo;
-    if (kunos || kunos_game_among(evidence.programs) == GameKind::AC) return GameKind::AC;
-    if (is_running(GameKind::AMS2, evidence.programs)) return GameKind::AMS2;
-    if (runs_forza(evidence.programs)) return GameKind::Forza;
-    if (runs_f1(evidence.programs) && evidence.f1_port_in_use()) return GameKind::F1;
-    if (evidence.block_in_use("IRSDKMemMapFileName")) return GameKind::IRacing;
-    if (evidence.block_in_use("$rFactor2SMMP_Telemetry$")) return GameKind::LMU;
-    if (evidence.block_in_use("$R3E")) return GameKind::RaceRoom;
-    return std::nullopt;
+    const bool assetto_corsa = kunos_game_among(evidence.programs) == GameKind::AC;
+    const bool competizione = kunos && acc_or_ac(evidence) != GameKind::AC;
+    const std::pair<GameKind, bool> looks[] = {
+        {GameKind::ACC, competizione},
+        {GameKind::ACEvo, evidence.block_in_use("acevo_pmf_graphics")},
+        {GameKind::AC, (kunos && !competizione) || assetto_corsa},
+        {GameKind::AMS2, is_running(GameKind::AMS2, evidence.programs)},
+        {GameKind::Forza, runs_forza(evidence.programs)},
+        {GameKind::F1, runs_f1(evidence.programs)},
+        {GameKind::IRacing, evidence.block_in_use("IRSDKMemMapFileName")},
+        {GameKind::LMU, evidence.block_in_use("$rFactor2SMMP_Telemetry$")},
+        {GameKind::RaceRoom, evidence.block_in_use("$R3E")},
+    };
+    std::vector<GameKind> running;
+    for (const auto& [game, is_there] : looks)
+        if (is_there) running.push_back(game);
+    return running;
 }
 
-std::optional<GameKind> detect_game(const platform::BlockSource& source) {
-    return detect_game(GameEvidence{
+std::vector<GameKind> running_games(const platform::BlockSource& source) {
+    return running_games(GameEvidence{
         .programs = platform::running_programs(),
         .block_in_use = [&](std::string_view name) { return platform::shared_block_in_use(name, source); },
         .kunos_version = [&] { return kunos_game_version(source); },
-        .f1_port_in_use = [] { return platform::udp_port_in_use(20777); },
     });
 }
 

@@ -15,12 +15,11 @@ struct GameEvidence {
     std::vector<std::string> programs;                        // file names of what runs
     std::function<bool(std::string_view name)> block_in_use;  // shared memory, held by a running program
     std::function<std::string()> kunos_version;               // from the static page that ACC and AC share
-    std::function<bool()> f1_port_in_use;
 };
 
-// The simulator that runs now, without connecting to it.
-[[nodiscard]] std::optional<names::GameKind> detect_game(const GameEvidence& evidence);
-[[nodiscard]] std::optional<names::GameKind> detect_game(const platform::BlockSource& source);
+// The simulators that run now, without connecting to one. Where one has to be chosen, it is the first.
+[[nodiscard]] std::vector<names::GameKind> running_games(const GameEvidence& evidence);
+[[nodiscard]] std::vector<names::GameKind> running_games(const platform::BlockSource& source);
 
 // Whether its program runs, on this machine.
 [[nodiscard]] bool is_running(names::GameKind game, const std::vector<std::string>& programs);

@@ -212,7 +212,7 @@ TEST_F(SetupEngineer, writes_one_file_on_joining_and_none_for_a_pause) {
         run(20s);
     }
     EXPECT_EQ(log.count("Session change detected"), 1);
-    EXPECT_EQ(times_heard("A new setup is ready"), 1);
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 1);
     EXPECT_EQ(bytes_of("mine.json"), "{}");
 }
 
@@ -251,7 +251,7 @@ TEST_F(SetupEngineer, on_the_grid_it_is_too_late_to_load_a_setup) {
     frame.is_in_pit = frame.is_in_pit_lane = false;
     run(12s);
     EXPECT_THAT(files(), testing::Contains("Corvex Race Dry 22C.json"));
-    EXPECT_EQ(times_heard("A new setup is ready"), 0);
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 0);
 }
 
 TEST_F(SetupEngineer, a_race_that_is_nearly_over_keeps_the_usual_fuel) {
@@ -283,7 +283,7 @@ TEST_F(SetupEngineer, switched_on_within_a_session_it_writes_the_file_at_once) {
     config->setup_engineer.auto_apply_enabled = true;
     run(10s);
     EXPECT_THAT(files(), ElementsAre(practice_file));
-    EXPECT_EQ(times_heard("A new setup is ready"), 1);
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 1);
 }
 
 TEST_F(SetupEngineer, waits_for_temperatures_and_resets_once) {

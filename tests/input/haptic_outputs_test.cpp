@@ -35,10 +35,22 @@ TEST_F(Haptics, the_frames_of_the_loop_are_heard_once_the_settings_switch_them_o
     add("brake");
     ASSERT_TRUE(eventually([&] { return log.has("Configured 1 outputs"); }));
     ASSERT_TRUE(store->change([](settings::Config& config) { config.haptic.enabled = true; }));
-    auto frame = std::make_shared<telemetry::TelemetryData>();
-    frame->abs = 0.5F;
-    engine.step().frame({.frame = frame, .settings = store->get()});
+    const telemetry::Step step = engine.step();
+    const auto drive = [&](double time, telemetry::GameSessionStatus status) {
+        auto frame = std::make_shared<telemetry::TelemetryData>();
+        frame->timestamp = time;
+        frame->abs = 0.5F;
+        frame->game_session_status = status;
+        step.frame({.frame = frame, .settings = store->get()});
+        clock.advance(std::chrono::milliseconds(33));
+    };
+    using enum telemetry::GameSessionStatus;
+    drive(1, Active);
     EXPECT_TRUE(eventually([&] { return std::ranges::max(audio.listen(800)) > 20'000; }));
+    for (int tick = 0; tick < 60; ++tick) drive(1, Active);  // paused, with the last frame again and again
+    EXPECT_TRUE(eventually([&] { return std::ranges::max(audio.listen(800)) == 0; }));
+    for (int tick = 0; tick < 60; ++tick) drive(2 + tick, Replay);
+    EXPECT_EQ(std::ranges::max(audio.listen(800)), 0);
 }
 
 TEST_F(Haptics, an_output_is_added_changed_and_removed) {

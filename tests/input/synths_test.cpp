@@ -80,9 +80,18 @@ TEST(Synths, how_strong_and_how_fast_they_settle) {
 
 TEST(Synths, a_shift_between_forward_gears_is_one_thump) {
     HapticSynth shift = GearShift();
-    for (const int gear : {-1, 1, 0, 3}) EXPECT_EQ(loudest(play(shift, {.gear = gear}, 1)), 0) << gear;
-    EXPECT_NEAR(loudest(play(shift, {.gear = 4}, 9)), 1, 0.02);
-    EXPECT_EQ(loudest(play(shift, {.gear = 4}, 1)), 0);
+    const auto feel = [&](int gear, std::size_t blocks) {
+        return loudest(play(shift, {.gear = gear}, blocks));
+    };
+    for (const int gear : {-1, 1}) EXPECT_EQ(feel(gear, 1), 0) << gear;
+    for (const int gear : {2, 3}) {
+        EXPECT_NEAR(feel(gear, 9), 1, 0.02) << gear;
+        EXPECT_EQ(feel(gear, 1), 0) << gear;
+        EXPECT_EQ(feel(0, 2), 0) << "neutral, on the way to the next";
+    }
+    EXPECT_NEAR(feel(4, 9), 1, 0.02);
+    EXPECT_EQ(feel(0, 100), 0);
+    EXPECT_EQ(feel(1, 9), 0) << "from a standstill";
 }
 
 TEST(Synths, a_kerb_is_a_sudden_twist) {

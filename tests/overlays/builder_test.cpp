@@ -125,10 +125,11 @@ TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
                                                   {{true, true, false}, {1, 2, 3}},
                                                   {{true, true, true}, {1, 2, 3}},
                                                   {{true, true, true}, {3, 2, 1}}};  // on the way to the pits
-    const std::vector<Moment> passed_on_the_last_lap{{{false, false, false}, {1, 2, 3}},
-                                                     {{false, true, false}, {1, 2, 3}},  // places of a lap ago
-                                                     {{true, true, false}, {1, 2, 3}},
-                                                     {{true, true, true}, {2, 1, 3}}};
+    const std::vector<Moment> passed_on_the_last_lap{
+        {{false, false, false}, {1, 2, 3}},
+        {{false, true, false}, {1, 2, 3}},  // places of a lap ago
+        {{true, true, false}, {1, 2, 3}},
+        {{true, true, true}, {2, 1, 3}}};
     const auto places = [&](std::span<const Moment> race) {
         for (const Moment& moment : race) {
             cars().clear();

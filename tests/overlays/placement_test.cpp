@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 
 namespace overlays {
 namespace {
@@ -96,6 +97,43 @@ TEST_F(Placement, a_dropped_one_snaps_and_stays_on_its_screen) {
         EXPECT_EQ(only().position, stands) << dropped.x;
     }
     EXPECT_EQ(on("fuel").monitor, monitors[1].fingerprint);
+}
+
+TEST_F(Placement, each_one_that_is_switched_on_gets_a_free_place_and_keeps_it) {
+    const auto places = [&] {
+        std::map<std::string_view, WantedWindow> placed;
+        for (const WantedWindow& window : wanted_windows(config, Edition::coaching, monitors, {}))
+            placed.emplace(window.overlay->key, window);
+        return placed;
+    };
+    const auto switch_on = [&](std::string_view key) {
+        give_free_place(*find_overlay(key), config.ui.overlays, monitors);
+        on(key);
+    };
+    for (const Size screen : {Size{1920, 1080}, Size{2560, 1440}}) {
+        monitors = known_monitors({{.size = screen}});
+        config.ui.overlays = {};
+        for (const char* key : {"fuel", "tires", "standings", "weather", "stint", "input_trace",
+                                "pit_weather", "proximity_radar"})
+            switch_on(key);
+        const auto placed = places();
+        ASSERT_EQ(placed.size(), 8U);
+        EXPECT_EQ(placed.at("fuel").position, (Point{(screen.width - 200) / 2, (screen.height - 350) / 2}));
+        for (const auto& [key, one] : placed)
+            for (const auto& [other_key, other] : placed)
+                EXPECT_TRUE(key == other_key || one.position.x + one.size.width <= other.position.x
+                            || other.position.x + other.size.width <= one.position.x
+                            || one.position.y + one.size.height <= other.position.y
+                            || other.position.y + other.size.height <= one.position.y)
+                    << key << " and " << other_key << " at " << screen.width;
+
+        on("fuel").enabled = false;
+        for (const auto& [key, window] : places()) EXPECT_EQ(window.position, placed.at(key).position) << key;
+    }
+    drop_overlay(*find_overlay("fuel"), on("fuel"), places().at("tires").position, monitors);
+    on("fuel").enabled = false;
+    switch_on("fuel");
+    EXPECT_EQ(places().at("fuel").position, places().at("tires").position) << "where the driver wants it";
 }
 
 TEST(PageWatch, a_page_has_hung_after_three_questions_without_an_answer) {

@@ -58,20 +58,22 @@ TEST(HardwareCache, detects_once_unless_that_fails_or_it_is_cleared) {
     int detections = 0;
     HardwareCache cache([&]() -> Result<HardwareInfo> {
         if (++detections == 1) return fail("no");
+        if (detections == 2) return HardwareInfo{.gpu_name = "Unknown GPU (WMI failed)"};
         return HardwareInfo{
             .gpu_name = "RTX", .gpu_vram_mb = 8, .gpu_vendor = GpuVendor::Nvidia, .tier = Mid};
     });
     EXPECT_EQ(cache.gpu_summary(), "unavailable");
+    EXPECT_TRUE(cache.gpu_summary().starts_with("Unknown GPU"));
     EXPECT_EQ(cache.cached_hardware_tier(), std::nullopt);
     auto other = std::async(std::launch::async, [&] { cache.warm_up(); });
     EXPECT_EQ(cache.gpu_summary(), "RTX (8 MB, Nvidia)");
     other.get();
-    EXPECT_EQ(detections, 2);
+    EXPECT_EQ(detections, 3);
     EXPECT_EQ(cache.cached_hardware_tier(), Mid);
     cache.clear_hardware_info_cache();
     EXPECT_EQ(cache.cached_hardware_tier(), std::nullopt);
     cache.warm_up();
-    EXPECT_EQ(detections, 3);
+    EXPECT_EQ(detections, 4);
 }
 
 TEST(Requirements, of_the_coach) {
@@ -85,6 +87,7 @@ TEST(Requirements, of_the_coach) {
         return text;
     };
     EXPECT_EQ(judged(6, 16, 0, Mid), "good");
+    EXPECT_EQ(judged(6, 16, 4050, Mid), "good") << "shown as 4.0 GB";
     EXPECT_EQ(judged(5, 12, 3072, Mid),
               "good, Info 5 cores/6+ cores, Info 12 GB/16 GB, Info 3072 MB/4096 MB");
     EXPECT_EQ(judged(4, 16, 2048, Mid), "enough, Warning 4 cores/6+ cores, Warning 2048 MB/4096 MB");

@@ -87,4 +87,18 @@ TEST(HttpDownload, follows_only_safe_redirects_and_takes_only_a_whole_good_answe
         EXPECT_TRUE(outcome(path).starts_with("Not an https address")) << path;
 }
 
+TEST(HttpDownload, may_take_long_but_not_stand_still) {
+    const std::map<std::string, HttpServer::Answer> answers{
+        {"/slow", {.body = std::string(10'000, 'x'), .every_kilobyte = 300ms}},
+        {"/silent", {.body = std::string(10'000, 'x'), .every_kilobyte = 1h}}};
+    const HttpServer server(0, [&](const std::string& path) { return answers.at(path); });
+    const auto fetch = [&](std::string_view path) {
+        return http_download({.address = fmt::format("http://127.0.0.1:{}{}", server.port(), path),
+                              .receive = [](std::string_view, std::uint64_t) { return true; },
+                              .patience = 1s});
+    };
+    EXPECT_TRUE(fetch("/slow"));
+    EXPECT_EQ(fetch("/silent").error().code, http_timed_out);
+}
+
 }

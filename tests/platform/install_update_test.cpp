@@ -94,6 +94,7 @@ TEST_F(Update, happens_as_a_whole_or_not_at_all) {
         EXPECT_EQ(files(), before) << what;
     }
     EXPECT_FALSE(platform::install_update(whole, "/proc")) << "cannot be written";
+    EXPECT_TRUE(platform::can_update(folder) && !platform::can_update("/proc"));
 }
 
 }

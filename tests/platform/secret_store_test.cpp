@@ -57,6 +57,13 @@ TEST_F(SecretStore, sets_a_damaged_file_aside_instead_of_overwriting_it) {
         }));
 }
 
+TEST_F(SecretStore, leaves_a_file_alone_that_it_cannot_read) {
+    fs::create_directory(file);
+    EXPECT_FALSE(store.read("pin"));
+    EXPECT_FALSE(store.write("pin", "1"));
+    EXPECT_TRUE(fs::is_directory(file));
+}
+
 TEST_F(SecretStore, says_when_nothing_takes_the_secret) {
     EXPECT_FALSE(SystemSecretStore("Test", "/nowhere/secrets").write("pin", "1"));
 }

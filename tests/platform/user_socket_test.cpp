@@ -21,16 +21,27 @@ std::filesystem::path temporary(const char* name) {
 TEST(UserSocket, takes_whole_messages_and_drops_the_endless) {
     const auto socket = temporary("socket");
     Guarded<std::vector<std::string>> heard;
-    EXPECT_FALSE(send_message(socket, "nobody is there", 1s));
-    const auto listener =
-        hear_messages(socket, [&](std::string text) { heard.lock()->push_back(std::move(text)); });
+    EXPECT_EQ(send_message(socket, "nobody is there", 1min), Delivery::unheard);
+    const auto listener = hear_messages(socket, [&](std::string text, const std::function<void()>& answer) {
+        heard.lock()->push_back(std::move(text));
+        answer();
+    });
     ASSERT_TRUE(listener) << listener.error().text;
     const std::string longest(64 * 1024, 'x');
-    send_message(socket, longest + "!", 1s);
-    EXPECT_TRUE(send_message(socket, longest, 1s));
-    EXPECT_TRUE(send_message(socket, std::string_view("a\0b", 3), 1s));
-    while (heard.lock()->size() < 2) std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(send_message(socket, longest + "!", 1min), Delivery::unheard);
+    EXPECT_EQ(send_message(socket, longest, 1min), Delivery::answered);
+    EXPECT_EQ(send_message(socket, std::string_view("a\0b", 3), 1min), Delivery::answered);
     EXPECT_EQ(*heard.lock(), (std::vector<std::string>{longest, std::string("a\0b", 3)}));
+}
+
+TEST(UserSocket, tells_who_listens_and_does_nothing) {
+    const auto socket = temporary("frozen");
+    Guarded<std::vector<std::function<void()>>> kept;
+    const auto listener = hear_messages(socket, [&](const std::string&, std::function<void()> answer) {
+        kept.lock()->push_back(std::move(answer));
+    });
+    ASSERT_TRUE(listener) << listener.error().text;
+    EXPECT_EQ(send_message(socket, "come forward", 100ms), Delivery::unanswered);
 }
 
 TEST(ProcessLock, belongs_to_one_process_until_it_ends) {

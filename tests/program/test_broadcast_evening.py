@@ -2,11 +2,11 @@
 pages tell of one race."""
 import unittest
 
+from booth import Booth
 from program import wait_until
-from studio import FIRST_CAR, PIN, Studio
-from test_models import WRITER, install_language_model
+from studio import FIRST_CAR, PIN
+from test_models import WRITER
 from test_served_pages import REMEMBER
-from test_voice import Speaking
 
 ON_AIR = "timing_tower", "broadcast_marquee", "focus_driver", "replay_indicator", "penalty_announcement"
 CAMERAS, STEWARDS = "/broadcast/camera_control", "/broadcast/race_control"
@@ -14,15 +14,11 @@ RUNNING = 5  # telemetry::session_phase
 
 
 @unittest.skipUnless(WRITER.exists(), "the commentary runs only with a language model")
-class BroadcastEvening(Studio):
-    def start_program(self, data=None, edition="broadcast"):
-        self.program = self.enterContext(Speaking(VITE_APP_MODE=edition, CORVEX_SERVICE=self.service.address))
-        install_language_model(self.program)
-
+class BroadcastEvening(Booth):
     def wait_for_call(self, driver, *variants):
         """By the lead commentator."""
         def is_called():
-            return any(line["variant"] in variants and driver in line["text"] for line in self.answer("/api/commentary/transcript")["lines"])
+            return any(line["variant"] in variants and driver in line["text"] for line in self.transcript())
         wait_until(is_called, what=f"a call of {variants} that names {driver}")
 
     def shows(self, page, words):
@@ -30,8 +26,7 @@ class BroadcastEvening(Studio):
 
     def test_a_race_of_sixty_cars(self):
         self.share()
-        self.program.command("commentary_set_booth", speakAloud=True)
-        self.program.command("commentary_go_live")
+        self.go_live(speakAloud=True)
         game = self.start_game("--cars", 60, "--until-green", 8, "--run-out", 300, laps=1)
         self.join("viewer")
         cars = self.wait_for_cars("viewer", 60)

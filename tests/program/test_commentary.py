@@ -2,42 +2,25 @@
 import time
 import unittest
 
+from booth import Booth
 from hub import held
 from program import Refused, wait_until
-from studio import FIRST_CAR, PIN, Studio
+from studio import FIRST_CAR, PIN
 from test_models import WRITER, go_to, install_language_model, press, wait_for_words
-from test_voice import Speaking
 
-TRANSCRIPT = "/api/commentary/transcript"
 MARKUP = "<img src=x onerror=alert(1)>"
 
 
 @unittest.skipUnless(WRITER.exists(), "the commentary runs only with a language model")
-class Commentary(Studio):
-    def start_program(self, data=None, edition="broadcast"):
-        self.program = self.enterContext(Speaking(VITE_APP_MODE=edition, CORVEX_SERVICE=self.service.address))
-        self.lines, self.began = {}, 0
-        install_language_model(self.program)
-
-    def status(self):
-        return self.program.command("get_commentary_status")
-
-    def go_live(self):
-        self.program.command("commentary_go_live")
-        wait_until(lambda: self.status()["status"] == "waiting", 120, "the loaded model")
-
-    def start_race(self, *arguments, field=20, **options):
-        """From its formation lap on, however long the program took to find the game. Answers its cars, too."""
-        game = self.start_game("--kind", "practice", "--cars", field, *arguments, **options)
-        self.join("viewer")
-        cars = self.wait_for_cars("viewer", field)
-        game.tell("new-session race")
-        self.began = time.time() * 1000
-        return game, {car["id"] - FIRST_CAR: car for car in cars}
+class Commentary(Booth):
+    def start_race(self, *arguments, **options):
+        race = super().start_race(*arguments, **options)
+        self.lines, self.began = {}, time.time() * 1000
+        return race
 
     def calls(self, variant=None):
         """The lead commentator's, without his last words: the transcript itself forgets. Ask often."""
-        for line in self.answer(TRANSCRIPT)["lines"]:
+        for line in self.transcript():
             if line["created_at_ms"] < self.began:
                 continue
             self.lines.setdefault((line["variant"], line["event_time_ms"], line["speaker"]), line)
@@ -107,12 +90,12 @@ class Commentary(Studio):
         game.tell("accident 0")
         self.assertIn("car seven", self.wait_for_call("accident")["text"].lower())
         program.command("commentary_go_off_air")
-        played, written = len(program.heard()), self.answer(TRANSCRIPT)
+        played, written = len(program.heard()), self.transcript()
         self.assertEqual(self.status()["status"], "idle")
         tenth = 17_640  # bytes of a tenth of a second
         silence = wait_until(lambda: program.heard()[played + tenth:][:10 * tenth], what="what came after")
         self.assertEqual(silence.strip(b"\0"), b"")
-        self.assertEqual(self.answer(TRANSCRIPT), written)
+        self.assertEqual(self.transcript(), written)
 
     def test_live_twice_and_without_a_model(self):
         file = install_language_model(self.program)
@@ -121,7 +104,7 @@ class Commentary(Studio):
             wait_for_load()
             self.program.command("commentary_go_live")
             self.assertEqual(self.status()["status"], "loading_model")
-        wait_until(lambda: self.status()["status"] == "waiting", 120, "the second load")
+        self.wait_for_silence(120)
         log = self.program.log()
         self.assertEqual([log.count(line) for line in ("ModelManager loaded model in", "Model unloaded successfully")], [2, 1])
 
@@ -129,8 +112,7 @@ class Commentary(Studio):
         go_to(self.program, "/broadcast/commentary")
         press(self.program, "Go off air")
         press(self.program, "Go live")
-        wait_for_words(self.program, "The language model could not be loaded.")
-        wait_for_words(self.program, "Download")
+        wait_for_words(self.program, "Download the language model first")
         status = self.status()
         self.assertEqual([status[key] for key in ("go_live", "status", "last_error")], [False, "error", "model_load_failed"])
 

@@ -41,18 +41,17 @@ class Game(unittest.TestCase):
             program.wait_for_log("Successfully connected to Assetto Corsa Competizione after")
             self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
 
-    def test_the_sister_game_is_told_apart(self):
+    def test_another_game_than_the_chosen_one_is_followed_unless_the_driver_chooses(self):
         with Program() as program:
-            self.start("ac", "--cars", "4", named="acs.exe")
             program.wait_for_log("Attempting Assetto Corsa Competizione connection")
-            wait_until(lambda: program.command("detect_running_game") == "ac", what="the detection")
-            self.assertIsNone(program.command("get_telemetry"))
-            program.connect("ac")
+            self.start("ac", "--cars", "4", named="acs.exe")
             self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
+            self.assertEqual(program.command("detect_running_game"), "ac")
             with self.assertRaisesRegex(Refused, "Failed to connect to lmu: "):
                 program.command("connect_to_game", gameId="lmu")
             self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
-            program.wait_for_log("Attempting Le Mans Ultimate connection")
+            program.wait_for_log("Waiting for Le Mans Ultimate")  # for longer than between two looks
+            self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
             program.wait_for_log("[BASELINE] Loaded 924 baseline setups for 33 cars")
 
     def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):

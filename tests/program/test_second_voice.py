@@ -5,30 +5,21 @@ import signal
 import time
 import unittest
 
+from booth import Booth
 from program import wait_until
-from studio import Studio
 from test_models import WRITER, hurrying, install_language_model
-from test_voice import Speaking, read
+from test_voice import read
 
 REPLAY = "/api/camera/replay"
 LEAD, ANALYST = 0, 1  # what the voices M13 and M2 add to each letter
 
 
 @unittest.skipUnless(WRITER.exists(), "built without llama.cpp")
-class SecondVoice(Studio):
-    def start_program(self, data=None, edition="broadcast"):
-        self.program = self.enterContext(Speaking(VITE_APP_MODE=edition, CORVEX_SERVICE=self.service.address))
-        self.program.command("update_config", updates={"ai_coach": {"force_cpu_mode": True}})
-
-    def go_live(self, reply="Yes.", *how, **booth):
+class SecondVoice(Booth):
+    def go_live(self, reply="Yes.", *how):
         """`how` "endless": the model repeats its reply for as long as it may."""
         install_language_model(self.program, reply, *how)
-        self.program.command("commentary_set_booth", **{"speakAloud": True, "banter": "high"} | booth)
-        self.program.command("commentary_go_live")
-        wait_until(lambda: self.program.command("get_commentary_status")["status"] == "waiting", what="the model")
-
-    def transcript(self):
-        return self.answer("/api/commentary/transcript")["lines"]
+        super().go_live(speakAloud=True, banter="high")
 
     def line(self, *, after=(), **like):
         """The first that is so, after those."""
@@ -62,7 +53,7 @@ class SecondVoice(Studio):
 
     def test_a_replay_is_introduced_if_there_is_time(self):
         self.go_live()
-        game = self.start_game("--cars", 4, laps=10)
+        game, _ = self.start_race(field=4, laps=10)
         self.line(variant="race_start")
         self.open("director", "/broadcast/camera_control")
         game.tell("accident 1")
@@ -90,12 +81,12 @@ class SecondVoice(Studio):
 
     def test_a_crash_cuts_the_last_word_and_waits_for_the_answer(self):
         self.go_live()
-        game = self.start_game("--cars", 4, "--first-driver", "Longname " * 7, laps=10)
+        game, _ = self.start_race("--first-driver", "Longname " * 7, field=4, laps=10)
         self.line(variant="race_start")
 
         def crash_during(*speakers):
             """The line that was on air, after a penalty that these have spoken about."""
-            wait_until(lambda: self.program.command("get_commentary_status")["status"] == "waiting", what="silence")
+            self.wait_for_silence()
             time.sleep(9)  # between two calls are eight seconds
             known = self.transcript()
             game.tell("penalty 0")
@@ -118,10 +109,18 @@ class SecondVoice(Studio):
 
     def test_a_crash_stops_the_model(self):
         self.go_live(" And on it goes", "endless")
-        game = self.start_game("--cars", 3, "--speed-up", 3, laps=20)
-        self.program.wait_for_log("Generating up to 60 tokens", 120)
+        game, _ = self.start_race("--speed-up", 3, field=3, laps=20)
+        self.line(variant="race_start")
+
+        def count(line):
+            return self.program.log().count(line)
+
+        generated, cancelled = "Generating up to 60 tokens", "[COMMENTARY] colour line dropped: Commentary cancelled"
+        before = count(generated)
+        wait_until(lambda: count(generated) > before, 120, "the model at work")
+        before = count(cancelled)
         game.tell("accident 2")
-        self.program.wait_for_log("[COMMENTARY] colour line dropped: Commentary cancelled")
+        wait_until(lambda: count(cancelled) > before, what="its end")
         self.hears(self.line(variant="accident"))
 
 

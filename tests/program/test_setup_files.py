@@ -43,7 +43,7 @@ class SetupFiles(unittest.TestCase):
         game = self.start(drive("acc", *practice, named=ACC), "box", "set front_brakes 760")
         file = self.file("porsche_992_gt3_r/Spa/Corvex Practice Dry 22C.json")
         before = duct()
-        wait_until(lambda: self.offered("A new setup is ready"), what="the ready line")
+        wait_until(lambda: self.offered("Load the Corvex setup"), what="the ready line")
         tell(game, "go")
         wait_until(lambda: rows(self.program, "SELECT 1 FROM setup_issues WHERE issue_type = "
                                               "'brake_ducts_too_restricted' AND lap_number > 5"), 180, "five laps")

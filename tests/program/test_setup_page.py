@@ -21,7 +21,7 @@ class SetupPage(unittest.TestCase):
 
             program.skip_first_start()
             program.click("a[href='/car/setup']")
-            program.wait_for_page("Drive three laps")
+            program.wait_for_page("Look for “Corvex”")
             with store(program) as db:
                 session(db, 1, 100.0)
                 db.execute("INSERT INTO setup_telemetry_history (car, track, condition_key, total_laps, last_updated, game) "

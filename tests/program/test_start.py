@@ -54,6 +54,11 @@ class Start(unittest.TestCase):
             self.assertEqual(wait_until(lambda: first.script("return links"), what="the link"), ["corvex:room/7"])
             wait_until(lambda: first.script("return document.visibilityState") == "visible", what="the window")
 
+            first.process.send_signal(signal.SIGSTOP)
+            hangs = Program(data=self.data, DISPLAY="").start(drive=False)
+            self.assertEqual(hangs.process.wait(60), 0)
+            self.assertIn("it does not respond", hangs.printed())
+
             first.process.kill()  # the process of its page may live on for a while
             first.process.wait()
             with self.program() as third:
@@ -95,7 +100,7 @@ class Start(unittest.TestCase):
     def test_without_a_data_folder_it_says_why_it_ends(self):
         file = self.data / "file"
         file.touch()
-        program = Program(data=file).start(drive=False)
+        program = Program(data=file, DISPLAY="").start(drive=False)  # else a box waits for a click
         self.assertEqual(program.process.wait(30), 1)
         self.assertIn(f'Failed to create app data directory "{file}/Corvex Durevarudu/Corvex Lumora/data": ',
                       program.printed())

@@ -9,6 +9,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <system_error>
@@ -74,7 +75,12 @@ void HttpServer::serve(int peer, const std::stop_token& stop) {
     const std::string text =
         fmt::format("HTTP/1.1 {} -\r\nContent-Length: {}\r\nConnection: close\r\n{}\r\n{}", answer.status,
                     answer.body.size(), answer.header.empty() ? "" : answer.header + "\r\n", answer.body);
-    send(peer, text.data(), text.size() - answer.missing, MSG_NOSIGNAL);
+    const std::string_view sent = std::string_view(text).substr(0, text.size() - answer.missing);
+    const std::size_t piece = answer.every_kilobyte.count() > 0 ? 1024 : sent.size();
+    for (std::size_t at = 0; at < sent.size(); at += piece) {
+        if (at > 0 && !sleep_unless_stopped(stop, answer.every_kilobyte)) return;
+        send(peer, sent.data() + at, std::min(piece, sent.size() - at), MSG_NOSIGNAL);
+    }
 }
 
 }

@@ -18,8 +18,9 @@ public:
         std::string body;
         int status = 200;
         std::chrono::milliseconds after{0};
-        std::string header = {};  // one more line
-        std::size_t missing = 0;  // of the announced bytes, when the connection ends
+        std::string header = {};                      // one more line
+        std::size_t missing = 0;                      // of the announced bytes, when the connection ends
+        std::chrono::milliseconds every_kilobyte{0};  // so slowly it comes
     };
     using Respond = std::function<Answer(const std::string& path)>;
 

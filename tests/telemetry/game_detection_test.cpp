@@ -1,5 +1,7 @@
 #include "telemetry/game_detection.h"
 
+#include "telemetry/started_game.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -9,40 +11,59 @@ using names::GameKind;
 
 namespace {
 
-TEST(GameDetection, weighs_blocks_processes_and_ports) {
+TEST(GameDetection, weighs_blocks_and_processes) {
     struct Case {
         std::vector<std::string> programs, blocks;
         std::string version;
-        bool f1_port;
-        std::optional<GameKind> game;
+        std::vector<GameKind> games;
     };
     const Case cases[] = {
-        {{"bash"}, {}, "", false, {}},
-        {{"AC2-Win64-Shipping.exe"}, {"acpmf_graphics"}, "", false, GameKind::ACC},
-        {{"acs.exe"}, {"acpmf_graphics"}, "1.9", false, GameKind::AC},
-        {{}, {"acpmf_graphics"}, "1.16.4", false, GameKind::AC},
-        {{}, {"acpmf_graphics"}, "1.9.8", false, GameKind::ACC},
-        {{}, {"acpmf_graphics"}, "", false, GameKind::ACC},
-        {{"acs.exe", "acc.exe"}, {"acpmf_graphics"}, "1.16", false, GameKind::AC},
-        {{}, {"acevo_pmf_graphics"}, "", false, GameKind::ACEvo},
-        {{"AMS2AVX.exe"}, {}, "", false, GameKind::AMS2},
-        {{"ForzaMotorsport.exe"}, {}, "", false, GameKind::Forza},
-        {{"F1_25.exe"}, {}, "", true, GameKind::F1},
-        {{"F1_25.exe"}, {"$R3E"}, "", false, GameKind::RaceRoom},
-        {{"f1_beta.exe", "F1.exe", "f1_.exe"}, {}, "", true, {}},
-        {{}, {"IRSDKMemMapFileName"}, "", false, GameKind::IRacing},
-        {{}, {"$rFactor2SMMP_Telemetry$"}, "", false, GameKind::LMU},
+        {{"bash"}, {}, "", {}},
+        {{"AC2-Win64-Shipping.exe"}, {"acpmf_graphics"}, "", {GameKind::ACC}},
+        {{"acs.exe"}, {"acpmf_graphics"}, "1.9", {GameKind::AC}},
+        {{}, {"acpmf_graphics"}, "1.16.4", {GameKind::AC}},
+        {{}, {"acpmf_graphics"}, "1.9.8", {GameKind::ACC}},
+        {{}, {"acpmf_graphics"}, "", {GameKind::ACC}},
+        {{"acs.exe", "acc.exe"}, {"acpmf_graphics"}, "1.16", {GameKind::AC}},
+        {{}, {"acevo_pmf_graphics"}, "", {GameKind::ACEvo}},
+        {{"AMS2AVX.exe"}, {}, "", {GameKind::AMS2}},
+        {{"ForzaMotorsport.exe"}, {}, "", {GameKind::Forza}},
+        {{"F1_25.exe"}, {}, "", {GameKind::F1}},
+        {{"F1_25.exe"}, {"$R3E"}, "", {GameKind::F1, GameKind::RaceRoom}},
+        {{"f1_beta.exe", "F1.exe", "f1_.exe"}, {}, "", {}},
+        {{}, {"IRSDKMemMapFileName"}, "", {GameKind::IRacing}},
+        {{}, {"$rFactor2SMMP_Telemetry$"}, "", {GameKind::LMU}},
     };
     for (const Case& c : cases) {
-        const auto found = detect_game(GameEvidence{
+        const auto found = running_games(GameEvidence{
             .programs = c.programs,
             .block_in_use =
                 [&](std::string_view name) { return std::ranges::find(c.blocks, name) != c.blocks.end(); },
-            .kunos_version = [&] { return c.version; },
-            .f1_port_in_use = [&] { return c.f1_port; }});
-        EXPECT_EQ(found, c.game) << (c.programs.empty() ? "" : c.programs[0]) << " "
-                                 << (c.blocks.empty() ? "" : c.blocks[0]) << " " << c.version;
+            .kunos_version = [&] { return c.version; }});
+        EXPECT_EQ(found, c.games) << (c.programs.empty() ? "" : c.programs[0]) << " "
+                                  << (c.blocks.empty() ? "" : c.blocks[0]) << " " << c.version;
     }
+}
+
+TEST(StartedGame, is_followed_once_and_not_against_the_driver) {
+    using enum GameKind;
+    using Followed = std::optional<GameKind>;
+    StartedGame started;
+    GameKind chosen = ACC;
+    const auto look = [&](const std::vector<GameKind>& running) {
+        const auto follow = started.step(running, chosen);
+        chosen = follow.value_or(chosen);
+        return follow;
+    };
+    EXPECT_EQ(look({}), Followed());
+    EXPECT_EQ(look({LMU}), Followed(LMU));
+    EXPECT_EQ(look({LMU}), Followed());
+    chosen = F1;  // by hand
+    EXPECT_EQ(look({LMU}), Followed());
+    EXPECT_EQ(look({}), Followed());
+    EXPECT_EQ(look({LMU}), Followed(LMU)) << "started again";
+    EXPECT_EQ(look({ACC, LMU}), Followed());
+    EXPECT_EQ(look({ACC}), Followed(ACC)) << "the game before took its time to end";
 }
 
 }

@@ -10,7 +10,11 @@ using names::GameKind;
 using simulator::CarState;
 using telemetry::TelemetryData, telemetry::Told;
 
-enum class When : std::uint8_t { never, in_pits, always };  // in_pits: as of the last stop, so not on the track
+enum class When : std::uint8_t {
+    never,
+    in_pits,
+    always
+};  // in_pits: as of the last stop, so not on the track
 constexpr When no = When::never, pits = When::in_pits, yes = When::always;
 
 double number(double value) { return value; }
@@ -82,7 +86,8 @@ TEST_P(WhatGamesTell, is_what_the_table_says) {
         const auto read = telemetry_read_frame(*drive.active, drive.clock.now());
         const CarState truth = car();
         if (truth.completed_laps < 1) continue;  // until then there is no best lap
-        const bool in_pits = truth.place == simulator::Place::box, on_track = truth.place == simulator::Place::track;
+        const bool in_pits = truth.place == simulator::Place::box,
+                   on_track = truth.place == simulator::Place::track;
         if (!read || !(in_pits || on_track)) continue;
         for (const Row& row : rows) {
             const When told_when = row.games[static_cast<std::size_t>(game.kind)];
@@ -115,8 +120,7 @@ TEST_P(WhatGamesTell, holds_what_is_promised_before_a_game_runs) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, WhatGamesTell,
-                         testing::ValuesIn([] {
+INSTANTIATE_TEST_SUITE_P(, WhatGamesTell, testing::ValuesIn([] {
                              std::vector<GameKind> kinds;
                              for (const names::Game& game : names::games) kinds.push_back(game.kind);
                              return kinds;

@@ -9,7 +9,7 @@ import { catalogue } from "../src/bridge/overlays";
 import { load, type OverlayKey } from "../src/overlays/all";
 import Instrument from "../src/overlays/Instrument.svelte";
 import { makeKit } from "../src/overlays/kit";
-import { samples } from "../src/overlays/samples";
+import { samplesIn } from "../src/overlays/samples";
 
 function longest(field: string, value: unknown) {
   if (typeof value === "string" && /name$|^driver\d$|team|model|text$|recommendation|description/.test(field))
@@ -22,6 +22,7 @@ function longest(field: string, value: unknown) {
 
 export async function showInstruments(name: string, texts: Record<string, string>, language: string) {
   const keys = (Object.keys(catalogue) as OverlayKey[]).filter((key) => name.includes(catalogue[key].edition));
+  const samples = samplesIn((key) => texts[key]);
   const feeds = name.endsWith("longest") ? JSON.parse(JSON.stringify(samples), longest) : samples;
   const kit = makeKit((key) => texts[key], language, "metric");
   await Promise.all(keys.map(load));

@@ -100,7 +100,7 @@ const patiently = { timeout: 60_000 };
 test("a lap opens from its session, plays, and Back returns", { timeout: 60_000 }, async () => {
   await browser.show("sessions");
   await click("2:18.714");
-  await expect.poll(shown, patiently).toContain("You lost 0.53 s. Pouhon cost the most");
+  await expect.poll(shown, patiently).toContain("slower than your best, 2:17.902. Pouhon cost the most");
   await click("Replay in 3D");
   await expect.poll(shown, patiently).toContain("Play");
   await click("Play");

@@ -77,7 +77,7 @@ export const review: Recording = {
   get_lap_trace_3d: ({ lapId }) => (lapId === 4 ? best : slow),
   get_lap_inputs: ({ lapId }) => (lapId === 4 ? best : slow).map((sample) => ({ ...sample, x: 0, y: 0, z: 0 })),
   get_lap_opponents_3d: [{ opponent_id: 1, car_number: "46", name: null, points: best.map((each) => ({ ...each, t: each.t - 0.5, y: 0, heading: null })) }],
-  get_delta_trace: { lap_id: 3, pb_lap_id: 4, points, total_delta: points.at(-1)!.cumulative_delta, critical_losses: [], critical_gains: [] },
+  get_delta_trace: { lap_id: 3, pb_lap_id: 4, pb_lap_time: 137.902, points, total_delta: points.at(-1)!.cumulative_delta, critical_losses: [], critical_gains: [] },
   get_pedal_drill_session: { session_id: 2000, track: "spa", car: "", game: "acc", laps: [{ lap_id: 4, lap_time: 137.902, points: feathered }] },
   get_corner_names: corners.map(([name, apex]) => ({ name, start_m: apex - 80, end_m: apex + 80 })),
   get_track_geometry: null,

@@ -7,10 +7,13 @@ import { extname } from "node:path";
 
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
-import { samples } from "../src/overlays/samples.ts";
+import { samplesIn } from "../src/overlays/samples.ts";
 import { servedPages } from "../src/served/pages.ts";
 import { expectAsApproved } from "./approved.mjs";
 import { openChromium, WebSocket } from "./chromium.mjs";
+
+const texts = JSON.parse(readFileSync(new URL("../../assets/texts/pages/en-us.json", import.meta.url), "utf8"));
+const samples = samplesIn((key) => texts[key]);
 
 const markup = "<img src=x onerror=alert(1)>";
 

@@ -9,6 +9,7 @@ import { mount } from "svelte";
 import App from "./App.svelte";
 import { reportFaults } from "./bridge/faults";
 import { program } from "./bridge/program";
+import { account } from "./state/account.svelte";
 import { coaching } from "./state/coaching.svelte";
 import { connection } from "./state/connection.svelte";
 import { settings } from "./state/settings.svelte";
@@ -19,7 +20,7 @@ reportFaults();
 
 async function start() {
   await settings.start();
-  await Promise.all([texts.speak(settings.config.audio.voice_language), connection.start(), coaching.start()]);
+  await Promise.all([texts.speak(settings.config.audio.voice_language), connection.start(), coaching.start(), account.load()]);
 }
 const started = start();
 const fonts = Promise.all([...document.fonts].map((font) => font.load())); // so that no text jumps

@@ -34,8 +34,9 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
                        .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
     if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
     if (const float* litres = live.frame.fuel.if_told(); litres && *litres > 0) fuel.litres = *litres;
+    if (!fuel.litres || !fuel.burn_per_lap) return fuel;  // how long a usual car's would last is no fact
     const auto reach = driving::shown_reach(live.fuel, fuel.litres, live.frame);
-    if (fuel.litres && reach && is_reading(reach->laps)) {
+    if (reach && is_reading(reach->laps)) {
         fuel.laps = reach->laps;
         fuel.energy_ends_first = reach->by_energy;
         fuel.strategy = fuel_status_line(reach->laps);

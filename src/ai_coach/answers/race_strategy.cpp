@@ -3,10 +3,12 @@
 #include "driving/driving_snapshot.h"
 #include "telemetry/race_clock.h"
 
-#include <fmt/core.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <cmath>
+#include <string>
+#include <vector>
 
 namespace ai_coach {
 namespace {
@@ -44,7 +46,8 @@ PitAdvice pit_advice(const LiveFacts& live, std::optional<float> fuel_laps) {
             const std::int32_t lap = in(value <= 10 ? 0 : 2);
             return {format("Brake pads at {:.0f}%, recommend pit lap {}", value, lap), lap};
         }
-        case none: break;
+        case never: return {"No stop needed, the fuel lasts to the end"};
+        case not_yet: break;
     }
     if (!fuel_laps) return {"Pit window not yet open"};
     return {format("Pit window not yet open, {} laps of fuel, window opens lap {}", up(*fuel_laps),
@@ -88,18 +91,22 @@ void add_fuel(Section& section, const driving::FuelOutlook& outlook, std::option
         section.add("Splash and dash recommended");
 }
 
-std::string_view condition(const SessionContext& session) {
-    if (session.rain_intensity > 1 || session.wetness > 0.5F || session.track_grip > 4
-        || session.rain_level > 0.3F)
-        return "wet";
-    return session.track_grip == 4 || session.rain_intensity == 1 || session.wetness > 0.2F ? "damp" : "dry";
-}
-
+// Only what the game tells: the model takes a usual value for a reading.
 void add_weather(Section& section, const SessionContext& session) {
+    std::vector<std::string> told;
+    switch (session.road()) {
+        case telemetry::Road::unknown: break;
+        case telemetry::Road::dry: told.emplace_back("dry"); break;
+        case telemetry::Road::damp: told.emplace_back("damp"); break;
+        case telemetry::Road::wet: told.emplace_back("wet"); break;
+    }
+    if (session.rain() == telemetry::Rain::falls) told.emplace_back("raining");
+    if (session.track_temp) told.push_back(format("track {}C", *session.track_temp));
+    if (session.ambient_temp) told.push_back(format("air {}C", *session.ambient_temp));
     const int soon = session.rain_in_10min.value_or(0), later = session.rain_in_30min.value_or(0);
     const int chance = soon >= 3 ? 90 : soon > 0 ? 70 : later >= 3 ? 60 : later > 0 ? 30 : 0;
-    section.add(format("Weather: {}, track {}C, air {}C, rain prob {}%", condition(session),
-                       session.track_temp.value_or(25), session.ambient_temp.value_or(22), chance));
+    if (session.rain_in_10min || session.rain_in_30min) told.push_back(format("rain prob {}%", chance));
+    if (!told.empty()) section.add(format("Weather: {}", fmt::join(told, ", ")));
     if (chance > 0) section.add(format("Rain expected within {} min", soon > 0 ? 10 : 30));
 }
 

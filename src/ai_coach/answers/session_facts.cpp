@@ -109,11 +109,13 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, c
     return {};
 }
 
-std::optional<Summary::Corner> corner_passes(const Stored& stored, std::uint64_t number) {
+std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFacts& live,
+                                             std::uint64_t number) {
     constexpr std::int64_t passes = 20;
     if (!std::in_range<std::uint8_t>(number)) return std::nullopt;
-    const auto found = get_corner_comparison(*stored.reader.lock(), stored.track, stored.car,
-                                             static_cast<std::uint8_t>(number), passes);
+    const database::DrivenCorner corner{stored.track, live.frame.track_layout, stored.car,
+                                        static_cast<std::int32_t>(number)};
+    const auto found = get_corner_comparison(*stored.reader.lock(), corner, passes);
     if (!found)
         log_info("[AI_COACH] corner reference query failed for T{} at {}: {}", number, stored.track.text,
                  found.error().text);
@@ -181,7 +183,8 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
                   .training = training_text(*from.coaching.training_plan.get())};
     TRY(add_laps(facts, stored, live, history));
     add_live_facts(facts, live);
-    if (question.kind == VoiceCommand::Kind::corner) facts.corner = corner_passes(stored, question.corner);
+    if (question.kind == VoiceCommand::Kind::corner)
+        facts.corner = corner_passes(stored, live, question.corner);
     if (driving->top_weakness && stats.valid_laps > 0)
         facts.top_weakness = weakness_of(*driving->top_weakness, from.texts);
     if (stats.valid_laps <= 0)

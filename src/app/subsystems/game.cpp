@@ -1,14 +1,21 @@
 #include "app/subsystems/game.h"
 
 #include "base/log.h"
+#include "loop/events.h"
 #include "settings/exchange.h"
+#include "telemetry/game_detection.h"
 #include "telemetry/lmu/rest/rest_side.h"
+#include "telemetry/started_game.h"
 
 namespace app {
 
 namespace {
 
 constexpr std::uint64_t late_tick_us = 83'000;
+
+names::GameKind selected_game(const settings::TelemetryConfig& config) {
+    return names::game_id_from_str(config.selected_game).value_or(names::GameKind::ACC);
+}
 
 // A game that runs already is there from the first tick. Otherwise the loop tries again and again.
 void connect_selected_game(telemetry::GameConnection& connection, const settings::TelemetryConfig& config,
@@ -20,7 +27,7 @@ void connect_selected_game(telemetry::GameConnection& connection, const settings
         *why_not = "Spectator mode connection deferred - will connect when polling starts";
         return;
     }
-    const auto game = names::game_id_from_str(config.selected_game).value_or(names::GameKind::ACC);
+    const names::GameKind game = selected_game(config);
     auto reader = telemetry::create_telemetry_reader(game, connection.options(config), clock);
     if (reader) {
         log_info("Successfully connected to {}", reader->reader->game_name());
@@ -31,6 +38,29 @@ void connect_selected_game(telemetry::GameConnection& connection, const settings
     }
 }
 
+// A game in full screen hides our window with its button for another game.
+void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
+                          const std::stop_token& stop) {
+    constexpr std::chrono::seconds between_looks{3};
+    telemetry::StartedGame started;
+    KnownFailures known;
+    const auto look = [&] {
+        const auto last = parts.connection.last_frame.get();
+        const names::GameKind chosen = selected_game(parts.settings.get()->telemetry);
+        const bool is_driven = last->frame && clock.now() - last->at < between_looks;
+        const auto running = is_driven
+                                 ? telemetry::StartedGame::Games{chosen}
+                                 : telemetry::running_games(parts.connection.options({}).block_source());
+        const auto game = started.step(running, chosen);
+        if (!game) return;
+        log_info("{} has been started", names::game(*game).display_name);
+        if (const auto switched = switch_game(parts, names::game(*game).id); !switched)
+            log_info("{}", switched.error().text);  // the loop goes on trying
+    };
+    do contain("game-choice", look, &known);
+    while (sleep_unless_stopped(stop, between_looks));
+}
+
 }
 
 Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
@@ -38,9 +68,10 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
     game_switch.connect = [&state](names::GameKind game, const telemetry::ReaderOptions& options) {
         return telemetry::create_telemetry_reader(game, options, state.clock);
     };
-    game_switch.selected = [&settings, &storage] {
-        const auto config = settings.get();
-        storage.store->read.lock()->set_active_game(config->telemetry.selected_game);
+    game_switch.selected = [&state, &settings, &storage] {
+        const std::string game = settings.get()->telemetry.selected_game;
+        storage.store->read.lock()->set_active_game(game);
+        loop::connection_status_changed.emit(state.emit, {.connected = false, .game_id = game});
     };
     connection.game_blocks = wine.blocks();
     connection.lmu_rest = std::make_shared<telemetry::lmu::RestSide>(
@@ -51,6 +82,11 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
     state.progress.reached("Telemetry reader initialized");
     packet_monitor.lock()->log_target();
     state.modules.offer(connection, game_switch, packet_monitor);
+    state.with_windows.emplace_back([this, &state] {
+        choice = start_thread("game-choice", [this, &state](const std::stop_token& stop) {
+            follow_started_games(game_switch, state.clock, stop);
+        });
+    });
 }
 
 }

@@ -16,6 +16,7 @@ struct Game {
     commands::GameSwitch game_switch;
     Guarded<telemetry::PacketMonitor> packet_monitor;
     Profiler profiler;  // of the loop and its steps
+    std::jthread choice;
 };
 
 }

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"
+#include "broadcast/server/guests.h"
 #include "platform/close_on_exec.h"
 
 #include <boost/asio/io_context.hpp>
@@ -34,7 +35,8 @@ bool is_from_page_under_a_name(const Request& request) {
 
 class Upgraded final : public WebSocket, public std::enable_shared_from_this<Upgraded> {
 public:
-    explicit Upgraded(tcp::socket socket) : socket_(std::move(socket)) {}
+    Upgraded(tcp::socket socket, Guests::Place place)
+        : place_(std::move(place)), socket_(std::move(socket)) {}
 
     // Nobody gets the socket before the handshake is over: a write during it would end the program.
     void accept(const Message& upgrade, std::function<void(std::shared_ptr<WebSocket>)> opened) {
@@ -88,26 +90,31 @@ private:
         events_.ended(ending);
     }
 
+    Guests::Place place_;
     websocket::stream<tcp::socket, false> socket_;
     std::array<char, 4096> dropped_{};
     Events events_;
     bool was_closed_here_ = false, has_ended_ = false;
 };
 
+Peer peer_of(const tcp::socket& socket) {
+    error_code gone;
+    const tcp::endpoint here = socket.local_endpoint(gone), there = socket.remote_endpoint(gone);
+    return {there.address().to_string(),
+            !gone && (there.address().is_loopback() || there.address() == here.address())};
+}
+
 // One request after the other, until the peer leaves or upgrades.
 class Connection : public std::enable_shared_from_this<Connection> {
 public:
-    Connection(tcp::socket socket, const HttpServer::Serve& serve)
-        : stream_(std::move(socket)), serve_(serve) {
+    Connection(tcp::socket socket, Peer peer, Guests::Place place, const HttpServer::Serve& serve)
+        : place_(std::move(place)), stream_(std::move(socket)), serve_(serve), peer_(std::move(peer)) {
         error_code gone;  // then the first read fails as well
         tcp::socket& own = stream_.socket();
         platform::close_on_exec(own.native_handle());
         own.set_option(tcp::no_delay(true), gone);
         own.set_option(tcp::socket::keep_alive(true), gone);  // finds the tablet that vanished
-        const tcp::endpoint here = own.local_endpoint(gone), there = own.remote_endpoint(gone);
-        peer_ = {there.address().to_string(),
-                 !gone && (there.address().is_loopback() || there.address() == here.address())};
-        port_ = here.port();
+        port_ = own.local_endpoint(gone).port();
     }
 
     void read() {
@@ -172,7 +179,7 @@ private:
         const Message& asked = parser_->get();
         if (response.upgraded) {
             if (is_last_) return;  // the listener that let it in has gone, perhaps to keep it out
-            return std::make_shared<Upgraded>(stream_.release_socket())
+            return std::make_shared<Upgraded>(stream_.release_socket(), std::move(place_))
                 ->accept(asked, std::move(response.upgraded));
         }
         answer_ = {};
@@ -203,6 +210,7 @@ private:
                                 });
     }
 
+    Guests::Place place_;
     beast::tcp_stream stream_;
     const HttpServer::Serve& serve_;
     Peer peer_;
@@ -215,7 +223,8 @@ private:
 
 class Listener : public std::enable_shared_from_this<Listener> {
 public:
-    Listener(asio::io_context& io, const HttpServer::Serve& serve) : door_(io), pause_(io), serve_(serve) {}
+    Listener(asio::io_context& io, Guests& guests, const HttpServer::Serve& serve)
+        : door_(io), pause_(io), guests_(guests), serve_(serve) {}
 
     Result<std::uint16_t> open(const std::string& address, std::uint16_t port) {
         error_code error;
@@ -245,7 +254,11 @@ private:
             if (!self->door_.is_open()) return;
             if (error) return self->try_later(error);
             self->accept();
-            const auto connection = std::make_shared<Connection>(std::move(socket), self->serve_);
+            Peer peer = peer_of(socket);
+            Guests::Place place = self->guests_.admit(peer);
+            if (!place) return;
+            const auto connection = std::make_shared<Connection>(std::move(socket), std::move(peer),
+                                                                 std::move(place), self->serve_);
             std::erase_if(self->connections_, [](const auto& known) { return known.expired(); });
             self->connections_.push_back(connection);
             connection->read();
@@ -261,6 +274,7 @@ private:
 
     tcp::acceptor door_;
     asio::steady_timer pause_;
+    Guests& guests_;
     const HttpServer::Serve& serve_;
     std::vector<std::weak_ptr<Connection>> connections_;
 };
@@ -269,6 +283,7 @@ private:
 
 struct HttpServer::Inside {
     Serve serve;
+    Guests guests;  // WebSockets outlive their listener
     asio::io_context io{1};
     std::shared_ptr<Listener> listener;
     std::jthread thread;
@@ -301,7 +316,7 @@ HttpServer::~HttpServer() { shut_down(); }
 Result<std::uint16_t> HttpServer::listen(const std::string& address, std::uint16_t port) {
     stop_listening();
     return inside_->wait_for([&] {
-        inside_->listener = std::make_shared<Listener>(inside_->io, inside_->serve);
+        inside_->listener = std::make_shared<Listener>(inside_->io, inside_->guests, inside_->serve);
         return inside_->listener->open(address, port);
     });
 }

@@ -1,7 +1,7 @@
 #include "broadcast/server/request_guards.h"
 
 #include "base/log.h"
-#include "broadcast/log_text.h"
+#include "base/text.h"
 #include "broadcast/server/http_server.h"
 #include "settings/settings_store.h"
 
@@ -64,8 +64,6 @@ std::optional<Response> refuse_upgrade(const Request& request) {
         return text_response(400, "`Sec-WebSocket-Version` header did not include '13'");
     if (!request.header("Sec-WebSocket-Key")) return text_response(400, "`Sec-WebSocket-Key` header missing");
     if (is_ws_origin_allowed(request)) return std::nullopt;
-    log_info("[OVERLAY] Rejected WebSocket upgrade from origin Some({})",
-             json_quoted(for_log(request.header("Origin").value_or(""))));
     return Response{.status = 403};
 }
 

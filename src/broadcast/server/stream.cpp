@@ -1,6 +1,7 @@
 #include "broadcast/server/stream.h"
 
 #include "base/log.h"
+#include "broadcast/log_text.h"
 #include "broadcast/server/request_guards.h"
 #include "names/raceroom_cars.h"
 #include "telemetry/frame/telemetry_data.h"
@@ -71,8 +72,17 @@ void Stream::close_clients(const std::function<bool(const Peer&)>& is_unwanted) 
         if (is_unwanted(client.peer)) client.socket->close();
 }
 
+std::optional<Response> Stream::turn_away(const Request& request) {
+    auto refusal = refuse_upgrade(request);
+    if (refusal && refusal->status == 403)
+        if (const auto count = refused_.count(clock_.now()))
+            log_info("[OVERLAY] Rejected WebSocket upgrade from origin Some({}) ({} rejected)",
+                     json_quoted(for_log(request.header("Origin").value_or(""))), *count);
+    return refusal;
+}
+
 Response Stream::ws_handler(const Request& request) {
-    return refuse_upgrade(request).value_or(
+    return turn_away(request).value_or(
         Response{.upgraded = [this, peer = request.peer](auto socket) { admit(peer, std::move(socket)); }});
 }
 
@@ -83,7 +93,11 @@ void Stream::admit(const Peer& peer, std::shared_ptr<WebSocket> socket) {
     has_listeners_ = true;
     client->socket->listen(
         {.sent = [client] { send_next(*client); },
-         .pinged = [id] { log_info("[OVERLAY SERVER] Received ping from client {}", id); },
+         .pinged =
+             [this, id] {
+                 if (const auto count = pings_.count(clock_.now()))
+                     log_info("[OVERLAY SERVER] Received ping from client {} ({} pings)", id, *count);
+             },
          .ended = [this, client](const WebSocket::Ending& ending) { dismiss(client, ending); }});
     const std::string greeting = fmt::format("Connected to the Corvex telemetry stream (client #{})", id);
     client->socket->send(shared(message("status", R"({"message":)" + json_quoted(greeting) + "}")));
@@ -101,7 +115,7 @@ void Stream::dismiss(std::list<Client>::iterator client, const WebSocket::Ending
 
 // The door of a relay that this program does not have.
 Response Stream::ws_lan_handler(const Request& request) {
-    const auto turn_away = [this](const std::shared_ptr<WebSocket>& socket) {
+    const auto dismiss_at_once = [this](const std::shared_ptr<WebSocket>& socket) {
         log_info("[OVERLAY SERVER] /ws/lan client connected (id: {})", ++ws_connections_);
         socket->listen({.sent = [own = socket.get()] { own->close(); },
                         .pinged = [] {},
@@ -109,7 +123,7 @@ Response Stream::ws_lan_handler(const Request& request) {
         socket->send(
             shared(R"({"type":"error","message":"LAN proxy not active. Start a proxy connection first."})"));
     };
-    return refuse_upgrade(request).value_or(Response{.upgraded = turn_away});
+    return turn_away(request).value_or(Response{.upgraded = dismiss_at_once});
 }
 
 Connections Stream::connections() const { return {channels[frames].capacity, ws_connections_}; }

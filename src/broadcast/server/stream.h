@@ -1,6 +1,7 @@
 #pragma once
 #include "broadcast/server/http.h"
 #include "names/games.h"
+#include "telemetry/shared/refusals.h"
 
 #include <array>
 #include <atomic>
@@ -28,6 +29,7 @@ constexpr auto description(Of<Connections>) {
 // its oldest, and holds up nobody. All but `has_listeners` belongs to the server's thread.
 class Stream {
 public:
+    explicit Stream(const Clock& clock) : clock_(clock) {}
     [[nodiscard]] bool has_listeners() const { return has_listeners_; }
 
     void send_frame(names::GameKind game, const telemetry::TelemetryData& frame);
@@ -54,11 +56,14 @@ private:
         bool is_sending = true;  // the greeting
     };
 
+    std::optional<Response> turn_away(const Request& request);
     void admit(const Peer& peer, std::shared_ptr<WebSocket> socket);
     void dismiss(std::list<Client>::iterator client, const WebSocket::Ending& ending);
     void send_to_all(Kind kind, std::string text);
     static void send_next(Client& client);
 
+    const Clock& clock_;
+    telemetry::Refusals refused_, pings_;
     std::list<Client> clients_;
     std::uint64_t ws_connections_ = 0;  // those of /ws/lan as well
     std::atomic<bool> has_listeners_ = false;

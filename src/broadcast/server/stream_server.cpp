@@ -32,6 +32,7 @@ StreamServer::StreamServer(StreamServerParts parts)
       http_([this](const Request& request, Reply reply) {
           serve(request, with_headers(std::move(reply), cors_headers(request)));
       }),
+      stream_(parts.clock),
       pin_guard_(parts.settings, parts.clock),
       state_(parts.pages, stream_, pin_guard_, parts.race_control, parts.camera, parts.commentary) {}
 

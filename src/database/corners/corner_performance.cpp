@@ -65,9 +65,9 @@ constexpr std::string_view is_measured = R"sql((cp.entry_speed + cp.apex_speed +
     + cp.brake_point_distance + cp.abs_activation_pct + cp.time_in_corner + cp.time_loss_vs_pb) IS NOT NULL)sql";
 
 // A row names the car as the game did, with its race number. Whoever has the name from a session, where it
-// stands without, means ?2 under all numbers.
-constexpr std::string_view is_the_sessions_car = R"sql((?2 IN (cp.car_name, IFNULL(l.car_name,
-    (SELECT s.car_name FROM sessions s WHERE s.session_id = l.session_id)))))sql";
+// stands without, means it under all numbers.
+constexpr std::string_view names_of_the_car = R"sql((cp.car_name, IFNULL(l.car_name,
+    (SELECT s.car_name FROM sessions s WHERE s.session_id = l.session_id))))sql";
 
 bool is_finite(const CornerPerformance& corner, const CornerMeasures& measures) {
     return std::ranges::all_of(
@@ -124,7 +124,7 @@ Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, c
     return db.rows<CornerSpeedSummary>(
         {"SELECT cp.corner_number, AVG(cp.entry_speed), MAX(cp.entry_speed), AVG(cp.apex_speed),",
          "MAX(cp.apex_speed), IFNULL(AVG(cp.exit_speed), 0), IFNULL(MAX(cp.exit_speed), 0), COUNT(*)", "FROM",
-         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", is_the_sessions_car, "AND",
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND ?2 IN", names_of_the_car, "AND",
          corner_is_current, "AND (?3 IS NULL OR cp.game IS NULL OR cp.game = ?3) AND cp.corner_number > 0",
          "AND cp.entry_speed IS NOT NULL AND cp.apex_speed IS NOT NULL",
          "GROUP BY cp.corner_number ORDER BY cp.corner_number"},
@@ -132,17 +132,18 @@ Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, c
 }
 
 Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, const TrackName& track,
+                                                                  const std::optional<std::string>& layout,
                                                                   const CarName& car, std::int64_t since,
                                                                   std::int64_t limit) {
     return db.rows<CornerTechnique>(
         {"SELECT cp.corner_number, cp.time_loss_vs_pb, cp.tc_activation_pct, cp.abs_activation_pct,",
          "cp.front_load_ratio, cp.weight_transfer_variation, cp.slip_balance FROM",
-         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND", corner_is_current,
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", lap_has_the_layout,
+         "AND (cp.game IS NULL OR cp.game = ?3) AND cp.car_name = ?4 AND", corner_is_current,
          "AND cp.corner_number > 0 AND IFNULL(l.excluded_from_coaching, 0) = 0",
          "AND cp.time_loss_vs_pb IS NOT NULL AND cp.abs_activation_pct IS NOT NULL",
-         "AND (cp.game IS NULL OR cp.game = ?3) AND cp.created_at >= ?4",
-         "ORDER BY cp.created_at DESC LIMIT ?5"},
-        track.folded(), car.text, db.last_game(), since, limit);
+         "AND cp.created_at >= ?5 ORDER BY cp.created_at DESC LIMIT ?6"},
+        track.folded(), layout.value_or(""), db.last_game(), car.text, since, limit);
 }
 
 Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName& car, std::int64_t limit) {
@@ -152,32 +153,36 @@ Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName&
         car.text, db.last_game(), limit);
 }
 
-Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const ApexGearSearch& search) {
+Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const DrivenCorner& corner) {
+    constexpr std::size_t least = 3, most = 12;
     const auto gears = TRY(db.rows<std::uint8_t>(
-        {"SELECT cp.gear_at_apex FROM", corner_performance_with_laps,
-         "WHERE cp.track_name = ?1 AND cp.car_name = ?2 AND cp.corner_number = ?3 AND", corner_is_current,
-         "AND (cp.game IS NULL OR cp.game = ?5) ORDER BY cp.created_at DESC LIMIT ?4"},
-        search.track.folded(), search.car.text, search.corner_number, at_most(search.limit), db.last_game()));
-    if (gears.empty() || gears.size() < search.least) return std::nullopt;
+        {"SELECT cp.gear_at_apex FROM", corner_performance_with_laps, "WHERE cp.track_name = ?1 AND",
+         lap_has_the_layout, "AND (cp.game IS NULL OR cp.game = ?3) AND cp.car_name = ?4",
+         "AND cp.corner_number = ?5 AND", corner_is_current, "ORDER BY cp.created_at DESC LIMIT ?6"},
+        corner.track.folded(), corner.layout.value_or(""), db.last_game(), corner.car.text, corner.number,
+        at_most(most)));
+    if (gears.size() < least) return std::nullopt;
     return std::ranges::min(
         gears, {}, [&](std::uint8_t gear) { return std::pair(-std::ranges::count(gears, gear), gear); });
 }
 
-Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const TrackName& track,
-                                                              const CarName& car, std::uint8_t corner_number,
+Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const DrivenCorner& corner,
                                                               std::int64_t passes) {
     const auto recent = TRY(db.rows<CornerPass>(
         {"SELECT cp.entry_speed, cp.apex_speed, cp.exit_speed, cp.time_in_corner FROM",
-         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", is_the_sessions_car,
-         "AND cp.corner_number = ?3 AND", corner_is_current,
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", lap_has_the_layout,
+         "AND (cp.game IS NULL OR cp.game = ?3) AND ?4 IN", names_of_the_car, "AND cp.corner_number = ?5 AND",
+         corner_is_current,
          "AND cp.time_in_corner > 0 AND cp.entry_speed > 0 AND cp.apex_speed > 0 AND cp.exit_speed > 0",
          "AND IFNULL(l.is_valid, 1) = 1 AND IFNULL(l.excluded_from_coaching, 0) = 0",
-         "AND (cp.game IS NULL OR cp.game = ?5) ORDER BY cp.created_at DESC, cp.id DESC LIMIT ?4"},
-        track.folded(), car.text, corner_number, at_most(passes), db.last_game()));
+         "ORDER BY cp.created_at DESC, cp.id DESC LIMIT ?6"},
+        corner.track.folded(), corner.layout.value_or(""), db.last_game(), corner.car.text, corner.number,
+        at_most(passes)));
     if (recent.size() < 2) return std::nullopt;
     const CornerPass latest = recent.front(),
                      best = std::ranges::min(recent, {}, &CornerPass::time_in_corner);
-    return CornerComparison{latest, best, latest.time_in_corner - best.time_in_corner, corner_number};
+    return CornerComparison{latest, best, latest.time_in_corner - best.time_in_corner,
+                            static_cast<std::uint8_t>(corner.number)};
 }
 
 }

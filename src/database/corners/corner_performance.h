@@ -91,6 +91,7 @@ constexpr auto description(Of<CornerTechnique>) {
 }
 // The newest first, none from before `since`.
 Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, const TrackName& track,
+                                                                  const std::optional<std::string>& layout,
                                                                   const CarName& car, std::int64_t since,
                                                                   std::int64_t limit);
 
@@ -104,16 +105,15 @@ constexpr auto description(Of<ApexGear>) {
 }
 Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName& car, std::int64_t limit);
 
-// The gear that the driver took most often in the last `limit` passes, the lower one of two; none with fewer
-// than `least` passes.
-struct ApexGearSearch {
+// A corner of one layout: another one may have another corner under its number.
+struct DrivenCorner {
     TrackName track;
+    std::optional<std::string> layout;
     CarName car;
-    std::int32_t corner_number = 0;
-    std::int64_t limit = 12;
-    std::size_t least = 3;
+    std::int32_t number = 0;
 };
-Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const ApexGearSearch& search);
+// The gear that the driver took most often in his last passes, the lower one of two; none with too few.
+Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const DrivenCorner& corner);
 
 struct CornerPass {
     float entry_speed = 0, apex_speed = 0, exit_speed = 0;
@@ -131,8 +131,7 @@ struct CornerComparison {
     std::uint8_t corner_number = 0;
 };
 // None with fewer than two passes.
-Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const TrackName& track,
-                                                              const CarName& car, std::uint8_t corner_number,
+Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const DrivenCorner& corner,
                                                               std::int64_t passes);
 
 // ---- for queries of other stores -------------------------------------------------------------------------

@@ -212,13 +212,6 @@ std::optional<std::string> compute_section_hash(std::span<const names::CornerDef
     return blake3_hex(bytes).substr(0, 16);
 }
 
-Result<> record_section_version(Database& db, const TrackName& track,
-                                std::span<const names::CornerDefinition> corners) {
-    auto transaction = TRY(db.begin());
-    TRY(insert_section_names(db, track, corners));
-    return transaction.commit();
-}
-
 Result<std::int64_t> reconcile_corner_names(Database& db, const LoadedCorners& loaded) {
     if (loaded.corners.empty()) return 0;
     auto transaction = TRY(db.begin());

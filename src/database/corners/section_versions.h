@@ -10,9 +10,6 @@ namespace database {
 // The version of a list of corners: it changes with every name and number. None of an empty list.
 [[nodiscard]] std::optional<std::string> compute_section_hash(
     std::span<const names::CornerDefinition> corners);
-// Notes what this version calls its corners, so that a later one can be compared with it.
-Result<> record_section_version(Database& db, const TrackName& track,
-                                std::span<const names::CornerDefinition> corners);
 
 struct LoadedCorners {
     TrackName track;

@@ -69,7 +69,8 @@ CREATE TABLE IF NOT EXISTS telemetry_samples (
 );
 CREATE INDEX IF NOT EXISTS idx_telemetry_lap ON telemetry_samples(lap_id);
 
--- A row for each opponent in each recorded frame; lap_id and timestamp are the player's.
+-- A row for each opponent in every second recorded frame; lap_id and timestamp are the player's. Earlier versions
+-- also filled spline and speed.
 CREATE TABLE IF NOT EXISTS opponent_samples (
     sample_id INTEGER PRIMARY KEY AUTOINCREMENT,
     lap_id INTEGER NOT NULL,
@@ -288,22 +289,22 @@ Result<std::size_t> insert_sample_batch(Database& samples, std::span<const Sampl
                              "?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,",
                              "?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)"}));
     auto insert_opponent =
-        TRY(samples.prepare("INSERT INTO opponent_samples (lap_id, timestamp, opponent_id, spline, world_x, "
-                            "world_y, world_z, heading, speed) VALUES (?,?,?,?,?,?,?,?,?)"));
+        TRY(samples.prepare("INSERT INTO opponent_samples (lap_id, timestamp, opponent_id, world_x, world_y, "
+                            "world_z, heading) VALUES (?,?,?,?,?,?,?)"));
     // The first one stays; only a number that the game tells later is added
     auto insert_identity =
         TRY(samples.prepare("INSERT INTO opponent_meta (lap_id, opponent_id, car_number, name, car_model) "
                             "VALUES (?,?,?,?,?) ON CONFLICT DO UPDATE SET car_number = excluded.car_number "
                             "WHERE car_number IS NULL AND excluded.car_number IS NOT NULL"));
     std::size_t written = 0;
-    for (const auto& [lap_id, frame] : batch) {
+    for (const auto& [lap_id, frame, with_cars] : batch) {
         if (!std::isfinite(frame->timestamp) || !std::isfinite(frame->speed)) continue;
         TRY(insert_frame.run(lap_id, row_of(*frame)));
         ++written;
+        if (!with_cars) continue;
         for (const telemetry::OpponentData& car : frame->opponents.opponents) {
             if (!car.is_active || !car.world_position || !is_finite(*car.world_position)) continue;
-            TRY(insert_opponent.run(lap_id, frame->timestamp, car.id, car.lap_distance, *car.world_position,
-                                    car.heading, car.speed));
+            TRY(insert_opponent.run(lap_id, frame->timestamp, car.id, *car.world_position, car.heading));
             TRY(insert_identity.run(lap_id, car.id, car.car_number, car.name, car.car_model));
         }
     }

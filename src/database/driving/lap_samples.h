@@ -13,8 +13,9 @@ extern const Sql lap_samples_tables;
 struct SampleBatchEntry {
     std::int64_t lap_id = 0;
     std::shared_ptr<const telemetry::TelemetryData> frame;
+    bool with_cars = true;  // the ones around
 };
-// Writes the frames with the cars around, all or none, through the handle of the samples file. A frame
+// Writes the frames, all or none, through the handle of the samples file. A frame
 // without a time or a speed is left out; the number of the others.
 Result<std::size_t> insert_sample_batch(Database& samples, std::span<const SampleBatchEntry> batch);
 

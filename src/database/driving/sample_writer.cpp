@@ -52,8 +52,10 @@ SampleWriter::SampleWriter(Guarded<Database>& samples, Notices* notices) : healt
     });
 }
 
+// Sixty cars take most of the file. A replay draws them smoothly from every second frame.
 void SampleWriter::add(std::int64_t lap_id, std::shared_ptr<const telemetry::TelemetryData> frame) {
-    if (gathered_.size() < most_gathered) gathered_.frames.push_back({lap_id, std::move(frame)});
+    const bool with_cars = std::exchange(cars_are_due_, !cars_are_due_);
+    if (gathered_.size() < most_gathered) gathered_.frames.push_back({lap_id, std::move(frame), with_cars});
 }
 
 void SampleWriter::discard(std::int64_t lap_id) { gathered_.discarded_laps.push_back(lap_id); }

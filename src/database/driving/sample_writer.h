@@ -38,6 +38,7 @@ private:
     bool try_write(Database& samples, const Batch& batch);
 
     Batch gathered_;
+    bool cars_are_due_ = true;
     WriteHealth health_;  // the thread's
     std::atomic<Mark> sent_ = 0, written_ = 0;
     std::jthread thread_;

@@ -97,6 +97,9 @@ Result<std::optional<DeltaTraces>> get_delta_traces(Database& db, std::int64_t l
         }
     }
     if (traces.lap.empty() || traces.reference.empty()) return std::nullopt;
+    traces.reference_time =
+        TRY(db.first_row<double>("SELECT lap_time FROM laps WHERE lap_id = ?", traces.reference_lap_id))
+            .value_or(0);
     return traces;
 }
 

@@ -8,6 +8,7 @@ namespace database {
 // count from their first one.
 struct DeltaTraces {
     std::int64_t reference_lap_id = 0;
+    double reference_time = 0;  // s
     std::vector<DistanceSpeed> lap, reference;
 };
 // The reference is the personal best of the lap's layout; for that one itself, the next best lap. None: there

@@ -36,6 +36,13 @@ Result<> delete_samples(Database& db, std::int64_t lap_id, SampleCleanupSummary&
     return own + others > 0 ? db.run("PRAGMA samples.wal_checkpoint(PASSIVE)") : Result<>();
 }
 
+// By their ids: a clock that was once wrong must not cost the driver his last evenings.
+Result<LapIds> laps_of_newest_sessions(Database& db, std::uint32_t sessions) {
+    return db.rows<std::int64_t>({"SELECT lap_id FROM laps WHERE session_id IN",
+                                  "(SELECT session_id FROM sessions ORDER BY session_id DESC LIMIT ?1)"},
+                                 sessions);
+}
+
 // Oldest first.
 Result<LapIds> prunable_sample_laps(Database& db, const SampleBudget& budget) {
     std::unordered_set<std::int64_t> kept;
@@ -44,9 +51,8 @@ Result<LapIds> prunable_sample_laps(Database& db, const SampleBudget& budget) {
         keep(TRY(db.readable_rows<std::int64_t>("SELECT lap_id FROM personal_bests")));
         keep(TRY(get_best_sector_lap_ids(db)));
     }
-    keep(TRY(db.rows<std::int64_t>({"SELECT lap_id FROM laps WHERE pinned = 1 OR session_id IN",
-                                    "(SELECT session_id FROM sessions ORDER BY started_at DESC LIMIT ?1)"},
-                                   budget.keep_sessions)));
+    keep(TRY(db.rows<std::int64_t>("SELECT lap_id FROM laps WHERE pinned = 1")));
+    keep(TRY(laps_of_newest_sessions(db, budget.keep_sessions)));
     LapIds laps = TRY(db.rows<std::int64_t>(
         {"SELECT l.lap_id FROM laps l JOIN sessions s USING (session_id)",
          "WHERE EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id)",
@@ -63,15 +69,15 @@ Result<SamplesSize> measure_samples(Database& db) {
                        .free = page * TRY(db.row<std::int64_t>("PRAGMA samples.freelist_count"))};
 }
 
-Result<SampleCleanupSummary> cleanup_old_samples(Database& db, std::uint32_t retention_days,
+Result<SampleCleanupSummary> cleanup_old_samples(Database& db, const SampleAge& age,
                                                  const GivesWay& gives_way) {
-    if (retention_days == 0) {
+    if (age.days == 0) {
         log.info("Sample cleanup skipped: retention_days is 0 (keep forever)");
         return {};
     }
-    const std::int64_t cutoff = db.now() - std::int64_t{retention_days} * 86'400;
+    const std::int64_t cutoff = db.now() - std::int64_t{age.days} * 86'400;
     log.info("Starting sample cleanup: removing raw samples older than {} days (before timestamp {})",
-             retention_days, cutoff);
+             age.days, cutoff);
     TRY(log_stats(db));
     const SamplesSize before = TRY(measure_samples(db));
 
@@ -81,11 +87,13 @@ Result<SampleCleanupSummary> cleanup_old_samples(Database& db, std::uint32_t ret
     kept.insert(sectors.begin(), sectors.end());
     log.info("Preserving samples for {} laps ({} PB, {} best-sector)", kept.size(), bests.size(),
              sectors.size());
+    const LapIds recent = TRY(laps_of_newest_sessions(db, age.keep_sessions));
+    kept.insert(recent.begin(), recent.end());
 
     LapIds old = TRY(db.rows<std::int64_t>(
         "SELECT l.lap_id FROM laps l JOIN sessions s USING (session_id) WHERE s.started_at < ?1", cutoff));
     std::erase_if(old, [&](std::int64_t lap) { return kept.contains(lap); });
-    log.info("Found {} laps older than {} days whose samples can be pruned", old.size(), retention_days);
+    log.info("Found {} laps older than {} days whose samples can be pruned", old.size(), age.days);
 
     SampleCleanupSummary summary;
     for (const std::int64_t lap : old) {

@@ -19,14 +19,17 @@ Result<SamplesSize> measure_samples(Database& db);
 // Asked before each lap. True ends the work as interrupted; what it has deleted stays deleted.
 using GivesWay = std::function<bool()>;
 
-// Deletes the samples of laps whose session is older, but for personal bests and best sectors. 0 days: keeps
-// all.
+// Deletes the samples of laps whose session is older, but for personal bests and best sectors.
+struct SampleAge {
+    std::uint32_t days = 0;           // 0: keeps all
+    std::uint32_t keep_sessions = 0;  // the newest ones keep their samples however old they are
+};
 struct SampleCleanupSummary {
     std::int64_t telemetry_samples_deleted = 0, opponent_samples_deleted = 0;
     double reclaimed_mb = 0;
 };
 Result<SampleCleanupSummary> cleanup_old_samples(
-    Database& db, std::uint32_t retention_days, const GivesWay& gives_way = [] { return false; });
+    Database& db, const SampleAge& age, const GivesWay& gives_way = [] { return false; });
 
 // Deletes the samples of the oldest laps until the file is back under nine tenths of its budget.
 struct SampleBudget {

@@ -33,7 +33,10 @@ void warm_up(Store& store) {
 
 void prune(Database& db, const settings::DatabaseConfig& settings, const SessionIsActive& session_is_active) {
     if (settings.telemetry_retention_days != 0) {
-        const auto done = cleanup_old_samples(db, settings.telemetry_retention_days, session_is_active);
+        const auto done = cleanup_old_samples(
+            db,
+            {.days = settings.telemetry_retention_days, .keep_sessions = settings.telemetry_keep_sessions},
+            session_is_active);
         if (!done)
             log_info("Database cleanup failed (non-critical): {}", done.error().text);
         else if (done->telemetry_samples_deleted > 0 || done->opponent_samples_deleted > 0)
@@ -66,8 +69,20 @@ void vacuum_while_idle(const std::stop_token& stop, Database& db, const SessionI
             log_info("[RETENTION] CVX-6177: incremental vacuum stopped: {}", done.error().text);
             return;
         }
-        if (!sleep_unless_stopped(stop, seconds(5))) return;
+        const auto size = measure_samples(db);
+        if (!size || size->free == 0 || !sleep_unless_stopped(stop, seconds(5))) return;
     }
+}
+
+// False: the program ends first.
+bool wait_until_nobody_drives(const std::stop_token& stop, const SessionIsActive& session_is_active,
+                              milliseconds quiet) {
+    constexpr milliseconds between_looks{1000};
+    for (milliseconds idle{0}; idle < quiet; idle += between_looks) {
+        if (session_is_active()) idle = -between_looks;
+        if (!sleep_unless_stopped(stop, std::min(between_looks, quiet))) return false;
+    }
+    return true;
 }
 
 // Stops what `maintenance` is doing as soon as somebody drives, or the program ends.
@@ -105,11 +120,8 @@ void checkpoint_now_and_then(const std::stop_token& stop, Store& store,
 }
 
 void clean_up_samples(const std::stop_token& stop, Store& store, const settings::DatabaseConfig& settings,
-                      const SessionIsActive& session_is_active) {
-    if (session_is_active()) {
-        log_info("Database cleanup skipped: a session is already active, it runs at the next launch");
-        return;
-    }
+                      const SessionIsActive& session_is_active, milliseconds quiet) {
+    if (!wait_until_nobody_drives(stop, session_is_active, quiet)) return;
     log_info("Running sample cleanup in background (retention: {} days)", settings.telemetry_retention_days);
     const auto [files, program] =
         store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
@@ -145,8 +157,15 @@ std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseCon
         log_info("Database cleanup scheduled (non-blocking)");
         workers.push_back(start_thread("sample clean-up", [=, &store](const std::stop_token& stop) {
             log_info("Database cleanup scheduled (will start in 20 seconds to avoid blocking startup)");
-            if (sleep_unless_stopped(stop, seconds(20)))
+            if (!sleep_unless_stopped(stop, seconds(20))) return;
+            const Clock& clock = *store.read.lock()->program().clock;
+            do {
+                const WallTime start = clock.wall_now();
                 clean_up_samples(stop, store, settings, session_is_active);
+                // By the wall clock, since the other one stands still while a computer sleeps
+                while (clock.wall_now() - start < std::chrono::days(1))
+                    if (!sleep_unless_stopped(stop, std::chrono::minutes(10))) return;
+            } while (!stop.stop_requested());
         }));
     }
     workers.push_back(start_thread("checkpoint", [=, &store](const std::stop_token& stop) {

@@ -15,10 +15,11 @@ using SessionIsActive = std::function<bool()>;
 [[nodiscard]] std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseConfig& settings,
                                                      const SessionIsActive& session_is_active);
 
-// What one of them does, once the program has been running for a while: deletes samples that are too old or
+// What one of them does once a day, when nobody has driven for a while: deletes samples that are too old or
 // too many, and gives their space back to the disk for as long as nobody drives.
 void clean_up_samples(const std::stop_token& stop, Store& store, const settings::DatabaseConfig& settings,
-                      const SessionIsActive& session_is_active);
+                      const SessionIsActive& session_is_active,
+                      std::chrono::milliseconds quiet = std::chrono::minutes(1));
 
 // Folds the write-ahead logs of both files into them, on a connection of its own, so that no writer ever does
 // it while the loop waits. While a session is driven nobody waits for it either.

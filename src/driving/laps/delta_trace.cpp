@@ -38,6 +38,7 @@ std::optional<DeltaTraceData> delta_trace(std::int64_t lap_id, const database::D
     if (comparison.points.empty()) return std::nullopt;
     DeltaTraceData data{.lap_id = lap_id,
                         .pb_lap_id = traces.reference_lap_id,
+                        .pb_lap_time = traces.reference_time,
                         .total_delta = comparison.points.back().behind,
                         .critical_losses = described(comparison.losses, texts),
                         .critical_gains = described(comparison.gains, texts)};

@@ -30,14 +30,16 @@ constexpr auto description(Of<CriticalPoint>) {
 struct DeltaTraceData {
     std::int64_t lap_id = 0;
     std::int64_t pb_lap_id = 0;  // the reference, whichever lap that is
+    double pb_lap_time = 0;      // s
     std::vector<DeltaTracePoint> points;
     double total_delta = 0;
     std::vector<CriticalPoint> critical_losses, critical_gains;  // the largest first
 };
 constexpr auto description(Of<DeltaTraceData>) {
     using R = DeltaTraceData;
-    return record("DeltaTraceData", field<&R::lap_id>(), field<&R::pb_lap_id>(), field<&R::points>(),
-                  field<&R::total_delta>(), field<&R::critical_losses>(), field<&R::critical_gains>());
+    return record("DeltaTraceData", field<&R::lap_id>(), field<&R::pb_lap_id>(), field<&R::pb_lap_time>(),
+                  field<&R::points>(), field<&R::total_delta>(), field<&R::critical_losses>(),
+                  field<&R::critical_gains>());
 }
 [[nodiscard]] std::optional<DeltaTraceData> delta_trace(std::int64_t lap_id,
                                                         const database::DeltaTraces& traces,

@@ -76,8 +76,12 @@ void WheelSpin::render(const HapticTelemetry& frame, std::span<float> block, flo
 }
 
 void GearShift::render(const HapticTelemetry& frame, std::span<float> block, float gain) {
-    const std::int32_t from = std::exchange(last_gear, frame.gear);
-    if (from > 0 && frame.gear > 0 && frame.gear != from) burst = {Burst::length};
+    constexpr float longest_shift = 0.5F;  // many cars show neutral between two gears
+    neutral_for = frame.gear == 0 ? neutral_for + static_cast<float>(block.size()) / haptic_rate : 0;
+    if (frame.gear != 0 || neutral_for > longest_shift) {
+        const std::int32_t from = std::exchange(last_gear, frame.gear);
+        if (from > 0 && frame.gear > 0 && frame.gear != from) burst = {Burst::length};
+    }
     thump(block, burst, 40, gain, [](float over) { return std::sin(std::numbers::pi_v<float> * over); });
 }
 

@@ -64,6 +64,7 @@ struct WheelSpin {
 struct GearShift {
     Burst burst;
     std::int32_t last_gear = 0;
+    float neutral_for = 0;  // s
     void render(const HapticTelemetry& frame, std::span<float> block, float gain);
 };
 

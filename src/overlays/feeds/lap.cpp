@@ -42,8 +42,10 @@ std::string name_of(const Moment& now, const names::CornerDefinition& corner) {
 
 std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
+    // The game measures against a lap of this session, and leaves 0 where there is none.
     if (const std::int32_t* told = frame.delta_to_best_ms.if_told())
-        return *told != 0 || best_lap_ms(now) ? std::optional(*told) : std::nullopt;
+        return *told != 0 || plausible(frame.opponents.player_best_lap_time_ms) ? std::optional(*told)
+                                                                                : std::nullopt;
     if (trace_ != now.track.references.trace) {
         trace_ = now.track.references.trace;
         auto times = trace_ ? trace_->times() : std::nullopt;

@@ -148,8 +148,8 @@ Result<std::unique_ptr<LlamaModel>> load(const char* file, bool use_gpu) {
 
 }
 
-extern "C" [[gnu::visibility("default")]] LlamaPluginLoad corvex_llama_load;
-void corvex_llama_load(const char* file, bool use_gpu, Result<std::unique_ptr<LlamaModel>>& loaded) {
+[[gnu::visibility("default")]] LlamaPluginLoad load_for_program __asm__(LLAMA_PLUGIN_LOAD);
+void load_for_program(const char* file, bool use_gpu, Result<std::unique_ptr<LlamaModel>>& loaded) {
     loaded = guarded([&] { return load(file, use_gpu); });
 }
 

@@ -28,8 +28,9 @@ std::int64_t bars_last_moved_at(Database& db, const Seat& seat) {
 }
 
 std::optional<SetupIssue> from_the_corners(Workbench& bench, const Seat& seat) {
-    const auto passes = get_corner_technique_history(bench.db, seat.stored_track(), seat.stored_car(),
-                                                     bars_last_moved_at(bench.db, seat), 2000);
+    const auto passes =
+        get_corner_technique_history(bench.db, seat.stored_track(), seat.layout, seat.stored_car(),
+                                     bars_last_moved_at(bench.db, seat), 2000);
     auto issue = passes ? issue_from_traits(corner_traits(*passes), bench.parts.texts) : std::nullopt;
     if (!issue) return std::nullopt;
     const auto figure = [&](std::string_view key) { return issue->figure(key).value_or(0); };

@@ -1,7 +1,5 @@
 #include "telemetry/f1/packets.h"
 
-#include "telemetry/f1/log_target.h"
-
 namespace telemetry::f1 {
 namespace {
 
@@ -48,7 +46,6 @@ Result<> Packets::take(std::span<const std::byte> datagram) {
 
 void Packets::follow_session(std::uint64_t session) {
     if (session != session_ && session_ != 0) {
-        target.info("[F1] Session change detected (UID {} -> {}), clearing cached data", session_, session);
         newest_.clear();
         safety_car_ = 0;
         had_formation_lap_ = false;

@@ -44,7 +44,7 @@ private:
     const std::uint16_t port_;
     const Clock& clock_;
     Memory memory_;
-    Refusals refusals_;
+    Refusals refusals_, session_changes_;
 };
 
 Outcome Reader::connect() {
@@ -66,7 +66,11 @@ Outcome Reader::connect() {
 }
 
 bool Reader::take(std::span<const std::byte> datagram) {
+    const std::uint64_t session = memory_.packets.session();
     const auto taken = memory_.packets.take(datagram);
+    if (session != 0 && session != memory_.packets.session() && session_changes_.count(clock_.now()))
+        target.info("[F1] Session change detected (UID {} -> {}), clearing cached data", session,
+                    memory_.packets.session());
     if (taken) return true;
     if (const auto count = refusals_.count(clock_.now()))
         target.info("Failed to parse F1 packet: {} ({} refused)",

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/clock.h"
+#include "platform/network_addresses.h"
 #include "platform/udp_socket.h"
 
 #include <functional>
@@ -8,11 +9,16 @@
 namespace telemetry {
 
 // The datagrams that a game sends to a port of ours, from this machine or a console. Anybody on the network
-// could send there as well, and the formats have no sign-on: whoever sent the first valid datagram is the
-// game, until it falls silent.
+// could send there as well, and the formats have no sign-on; somebody else in the house may play the same
+// game and broadcast it. So a game on this machine always wins, and keeps its place however long it is
+// paused. Of others the first is taken, until it has been silent for longer than any pause.
 class UdpIntake {
 public:
-    explicit UdpIntake(platform::UdpSocket socket) : socket_(std::move(socket)), buffer_(65'536) {}
+    using IsThisMachine = std::function<bool(std::uint32_t address)>;
+
+    explicit UdpIntake(platform::UdpSocket socket,
+                       IsThisMachine is_this_machine = platform::is_address_of_this_machine)
+        : socket_(std::move(socket)), is_this_machine_(std::move(is_this_machine)), buffer_(65'536) {}
 
     // Hands over all that waits. The function answers whether it was valid.
     Result<> drain(Instant now, const std::function<bool(std::span<const std::byte>)>& take);
@@ -21,11 +27,15 @@ public:
 private:
     struct Sender {
         std::uint32_t address;
+        bool is_here;
         Instant heard_at;
     };
+    [[nodiscard]] bool may_be_the_game(std::uint32_t sender, Instant now);
+
     platform::UdpSocket socket_;
+    IsThisMachine is_this_machine_;
     std::vector<std::byte> buffer_;
-    std::optional<Sender> game_;
+    std::optional<Sender> game_, stranger_;  // who was asked about last: a flood costs one question
 };
 
 }

@@ -34,8 +34,7 @@ TEST_F(Live, what_was_not_measured_gives_no_figure) {
     frame.car = "a car of tomorrow";
     frame.brake_bias = 70;
     EXPECT_EQ(facts().race_strategy,
-              "Pit window: Pit window not yet open (not open); Fuel: Standard mode, burn not measured yet; "
-              "Weather: dry, track 25C, air 22C, rain prob 0%");
+              "Pit window: Pit window not yet open (not open); Fuel: Standard mode, burn not measured yet");
     EXPECT_EQ(facts().vehicle_dynamics, "");
     EXPECT_EQ(facts().technique + facts().top_corners + facts().tyres->temperature_word, "");
     EXPECT_FALSE(facts().fuel->laps);
@@ -91,8 +90,7 @@ TEST_F(Live, every_figure_has_its_line) {
               "Tires: soft compound, stint lap 9, about 4 performance laps left; Fuel: Save mode, 3.00L/lap "
               "(target "
               "2.40), need to save; Short by 2.0 laps at this burn; Save 0.6L per lap; Weather: damp, track "
-              "31C, air "
-              "22C, rain prob 60%; Rain expected within 30 min; Position: P5/20, gap behind 1.3s; Race "
+              "31C, rain prob 60%; Rain expected within 30 min; Position: P5/20, gap behind 1.3s; Race "
               "progress: 25%; "
               "Safety car: unknown(7)");
     EXPECT_EQ(all.tyres->temperature_word + " " + all.tyres->pressure_word + " " + all.tyres->wear_note,
@@ -119,6 +117,7 @@ TEST_F(Live, the_pit_call_names_its_lap) {
         {{tyres, 0.42F, 9}, "Tire deg 0.4s/lap after 9 laps, consider pit lap 16 (not open"},
         {{brakes, 9.4F}, "Brake pads at 9%, recommend pit lap 14"},
         {{brakes, 12}, "Brake pads at 12%, recommend pit lap 16"},
+        {{never}, "No stop needed, the fuel lasts to the end (not open)"},
     };
     for (const auto& [call, expected] : cases) {
         snapshot.figures.pit_call = call;

@@ -70,8 +70,8 @@ TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
 TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_not_count) {
     drive(named({"a", "b"}));
     EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2);
-    EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {"a"}, 0, 1)->size(), 1);
-    EXPECT_TRUE(get_corner_technique_history(db, {"spa"}, {"a"}, db.now() + 1, 9)->empty());
+    EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {}, {"a"}, 0, 1)->size(), 1);
+    EXPECT_TRUE(get_corner_technique_history(db, {"spa"}, {}, {"a"}, db.now() + 1, 9)->empty());
     const auto summary = get_corner_speed_summary(db, {"spa"}, {"a"}, "acc").value();
     ASSERT_EQ(summary.size(), 2);
     EXPECT_EQ(summary[0].best_apex_speed, 80);
@@ -105,8 +105,34 @@ TEST_F(CornerPerformanceTest, a_session_s_car_is_the_same_under_every_race_numbe
                                                .time_in_corner = 5},
                                               {}));
     EXPECT_EQ(get_corner_speed_summary(db, {"spa"}, {"a"}, "acc")->at(0).sample_count, 3);
-    EXPECT_TRUE(get_corner_comparison(db, {"spa"}, {"a"}, 1, 10)->has_value());
-    EXPECT_FALSE(get_corner_comparison(db, {"spa"}, {"b"}, 1, 10)->has_value()) << "one pass only";
+    EXPECT_TRUE(get_corner_comparison(db, {{"spa"}, {}, {"a"}, 1}, 10)->has_value());
+    EXPECT_FALSE(get_corner_comparison(db, {{"spa"}, {}, {"b"}, 1}, 10)->has_value()) << "one pass only";
+}
+
+TEST_F(CornerPerformanceTest, a_pass_on_another_layout_is_one_through_another_corner) {
+    ASSERT_TRUE(db.run("UPDATE laps SET track_layout = 'gp' WHERE lap_id = 1"));
+    ASSERT_TRUE(
+        db.run("INSERT INTO laps (lap_id, session_id, lap_number, track_layout) VALUES (2, 1, 2, 'short')"));
+    const auto pass = [&](std::int64_t lap, std::uint8_t gear, float seconds) {
+        ASSERT_TRUE(insert_corner_performance(db,
+                                              {.track_name = "spa",
+                                               .car_name = "a",
+                                               .corner_number = 5,
+                                               .lap_id = lap,
+                                               .entry_speed = 150,
+                                               .apex_speed = 80,
+                                               .exit_speed = 120,
+                                               .gear_at_apex = gear,
+                                               .time_in_corner = seconds},
+                                              {}));
+    };
+    for (const float seconds : {6.F, 5.5F, 5.F}) pass(1, 3, seconds);
+    for (int i = 0; i < 4; ++i) pass(2, 5, 2);
+    const DrivenCorner corner{{"spa"}, "gp", {"a"}, 5};
+    const auto found = get_corner_comparison(db, corner, 20).value().value();
+    EXPECT_EQ(found.best.time_in_corner, 5);
+    EXPECT_EQ(found.time_lost, 0);
+    EXPECT_EQ(get_preferred_apex_gear(db, corner).value(), 3);
 }
 
 TEST(SectionHash, tells_versions_apart) {

@@ -114,15 +114,15 @@ TEST_F(Reports, one_stray_distance_does_not_cut_the_lap) {
 TEST_F(Reports, gears_and_passes_of_a_corner) {
     start({});
     for (const int gear : {3, 4, 5, 4, 3}) {
-        EXPECT_EQ(get_preferred_apex_gear(db, {spa, porsche, 1}).value().has_value(),
+        EXPECT_EQ(get_preferred_apex_gear(db, {spa, {}, porsche, 1}).value().has_value(),
                   db.row<int>("SELECT COUNT(*) FROM corner_performance").value() >= 3);
         pass({.entry_speed = 150,
               .gear_at_apex = static_cast<std::uint8_t>(gear),
               .time_in_corner = static_cast<float>(10 - gear)});
     }
-    EXPECT_EQ(get_preferred_apex_gear(db, {spa, porsche, 1}).value(), 3);
-    EXPECT_EQ(get_corner_comparison(db, spa, porsche, 1, 10).value().value().time_lost, 2);
-    EXPECT_FALSE(get_corner_comparison(db, spa, porsche, 1, 1).value());
+    EXPECT_EQ(get_preferred_apex_gear(db, {spa, {}, porsche, 1}).value(), 3);
+    EXPECT_EQ(get_corner_comparison(db, {spa, {}, porsche, 1}, 10).value().value().time_lost, 2);
+    EXPECT_FALSE(get_corner_comparison(db, {spa, {}, porsche, 1}, 1).value());
 
     drive({.samples = 2});
     const auto newest_dry = drive({.samples = 3});

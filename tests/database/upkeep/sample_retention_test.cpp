@@ -49,18 +49,27 @@ TEST_F(SampleRetention, old_samples_go_but_bests_keep_theirs) {
     ASSERT_TRUE(
         db.run("INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at) VALUES "
                "('spa', 'a', 99, 4, 1)"));
-    EXPECT_EQ(cleanup_old_samples(db, 0)->telemetry_samples_deleted, 0);
-    const auto done = cleanup_old_samples(db, 30).value();
+    EXPECT_EQ(cleanup_old_samples(db, {})->telemetry_samples_deleted, 0);
+    const auto done = cleanup_old_samples(db, {.days = 30}).value();
     EXPECT_EQ(done.telemetry_samples_deleted, 20);
     EXPECT_EQ(done.opponent_samples_deleted, 400);
     EXPECT_THAT(laps_with_samples(), ElementsAre(3, 4));
     EXPECT_EQ(db.row<int>("SELECT COUNT(*) FROM laps").value(), 4);
 }
 
+TEST_F(SampleRetention, the_last_sessions_keep_theirs_after_long_holidays) {
+    for (int session = 0; session < 25; ++session) drive(40, 1);
+    ASSERT_TRUE(cleanup_old_samples(db, {.days = 30, .keep_sessions = 20}));
+    const auto kept = laps_with_samples();
+    EXPECT_EQ(kept.size(), 20U);
+    EXPECT_EQ(kept.front(), 6);
+}
+
 TEST_F(SampleRetention, a_clean_up_that_is_interrupted_has_made_progress) {
     for (int days = 44; days > 40; --days) drive(days, 10);
     int laps = 0;
-    EXPECT_EQ(cleanup_old_samples(db, 30, [&] { return ++laps > 2; }).error().code, code::interrupted);
+    EXPECT_EQ(cleanup_old_samples(db, {.days = 30}, [&] { return ++laps > 2; }).error().code,
+              code::interrupted);
     EXPECT_EQ(laps_with_samples().size(), 2U);
 }
 

@@ -44,17 +44,18 @@ TEST_F(Upkeep, samples_are_cleaned_up_beside_the_handle_that_writes) {
         INSERT INTO laps (session_id, lap_number) VALUES (1, 1);
         INSERT INTO samples.telemetry_samples (lap_id, timestamp, distance, speed) VALUES (1, 1, 1, 1))sql"));
     const LogCapture log;
-    const settings::DatabaseConfig settings;
-    clean_up_samples({}, *store, settings, [] { return true; });
-    EXPECT_TRUE(log.has("Database cleanup skipped: a session is already active"));
-
+    const settings::DatabaseConfig settings{.telemetry_keep_sessions = 0};
     std::stop_source program;
-    std::jthread cleaner(
-        [&] { clean_up_samples(program.get_token(), *store, settings, [] { return false; }); });
+    std::atomic<int> looks = 0;  // somebody drives at first, and then no more
+    std::jthread cleaner([&] {
+        clean_up_samples(
+            program.get_token(), *store, settings, [&] { return ++looks < 5; }, std::chrono::milliseconds(1));
+    });
     while (!log.has("full VACUUM done")) std::this_thread::yield();
     program.request_stop();
     cleaner.join();
     EXPECT_TRUE(log.has("Sample cleanup complete: deleted 1 telemetry samples")) << log.text();
+    EXPECT_GT(looks, 5);
 }
 
 TEST_F(Upkeep, the_workers_end_at_once_with_the_program) {

@@ -104,12 +104,17 @@ TEST_F(Figures, a_pit_call_stands_after_it_has_been_told) {
     PitWindow analysis;
     tick.fuel_per_lap = 3;
     for (const auto& [litres, kind] :
-         {std::pair{40.F, none}, {19.F, none}, {18.F, window_open}, {5.F, critical}}) {
+         {std::pair{40.F, not_yet}, {19.F, not_yet}, {18.F, window_open}, {5.F, critical}}) {
         wait(100);
         frame.fuel = litres;
         hear(analysis);
         EXPECT_EQ(of(analysis).pit_call.kind, kind) << litres;
     }
+    frame.fuel = 75;
+    tick.laps_to_go = 17;
+    EXPECT_EQ(of(analysis).pit_call.kind, never);
+    frame.session = {.session_type = telemetry::session_type::race, .missing_mandatory_pits = 1};
+    EXPECT_EQ(of(analysis).pit_call.kind, not_yet) << "the rules want one";
 }
 
 }

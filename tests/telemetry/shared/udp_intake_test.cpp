@@ -23,11 +23,13 @@ void send_from(const char* host, std::uint16_t port, const std::string& text) {
     close(socket);
 }
 
-TEST(UdpIntake, listens_to_one_game_until_it_falls_silent) {
+TEST(UdpIntake, the_game_of_this_machine_wins_and_keeps_its_place) {
+    constexpr const char *console = "127.0.0.2", *neighbour = "127.0.0.3", *own = "127.0.0.1";
     auto socket = platform::UdpSocket::on_port(0);
     ASSERT_TRUE(socket);
     const std::uint16_t port = socket->own_port();
-    UdpIntake intake(*std::move(socket));
+    UdpIntake intake(*std::move(socket),
+                     [&](std::uint32_t address) { return address == ntohl(inet_addr(own)); });
     ManualClock clock;
     const auto heard = [&] {
         std::string text;
@@ -37,18 +39,25 @@ TEST(UdpIntake, listens_to_one_game_until_it_falls_silent) {
         }));
         return text;
     };
-    send_from("127.0.0.2", port, "??");
-    send_from("127.0.0.3", port, "a");
-    send_from("127.0.0.2", port, "b");
-    send_from("127.0.0.3", port, "c");
+    send_from(neighbour, port, "??");
+    send_from(console, port, "a");
+    send_from(neighbour, port, "b");
+    send_from(console, port, "c");
     EXPECT_EQ(heard(), "??ac");
-    clock.advance(2900ms);
-    send_from("127.0.0.2", port, "d");
-    EXPECT_EQ(heard(), "");
-    clock.advance(100ms);
-    send_from("127.0.0.2", port, "e");
-    send_from("127.0.0.3", port, "f");
+    clock.advance(9min);
+    send_from(neighbour, port, "d");
+    EXPECT_EQ(heard(), "") << "the console is paused";
+    clock.advance(1min);
+    send_from(neighbour, port, "e");
+    send_from(console, port, "f");
     EXPECT_EQ(heard(), "e");
+
+    send_from(own, port, "g");
+    send_from(neighbour, port, "h");
+    EXPECT_EQ(heard(), "g");
+    clock.advance(1h);
+    send_from(neighbour, port, "i");
+    EXPECT_EQ(heard(), "") << "the own game is paused";
 }
 
 }

@@ -145,6 +145,7 @@ export interface Commands {
   load_tts(): null;
   load_whisper_model(given?: { prewarm?: boolean | null }): null;
   localize_voice_names(given: { ids: string[]; lang: string }): string[];
+  overlay_draws(given: { anything: boolean }): null;
   overlay_heartbeat(): null;
   recompute_track_geometry(given: { track: string; game: string }): GeometryStats;
   record_performance_packet(given: { trackPosition: number }): null;
@@ -717,6 +718,7 @@ export interface DeltaPoint {
 export interface DeltaTraceData {
   lap_id: number;
   pb_lap_id: number;
+  pb_lap_time: number;
   points: DeltaTracePoint[];
   total_delta: number;
   critical_losses: CriticalPoint[];
@@ -823,6 +825,7 @@ export interface FuelData {
   per_lap: number;
   source: string;
   laps_left: number;
+  by_energy: boolean;
   needed: number | null;
 }
 export interface GForceData {
@@ -1709,9 +1712,9 @@ export interface SpeedometerData {
   max_rpms: number;
   shift_rpm: number;
   brake_bias: number | null;
-  tc_level: number;
-  abs_level: number;
-  engine_map: number;
+  tc_level: number | null;
+  abs_level: number | null;
+  engine_map: number | null;
   speed_limiter: boolean;
   tc_in_action: boolean;
   abs_in_action: boolean;

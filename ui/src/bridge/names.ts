@@ -146,6 +146,19 @@ export const mapZ: Record<string, string> = {
   forza: "up",
 };
 
+// For which games the program writes setup files
+export const setupFiles: Record<string, boolean> = {
+  acc: true,
+  ac: true,
+  ac_evo: true,
+  raceroom: true,
+  lmu: true,
+  iracing: false,
+  f1: false,
+  ams2: false,
+  forza: false,
+};
+
 // What the coach speaks of, by level
 export const topics = {
   "1": ["brake_analysis","tire_management","fuel_management","sector_feedback","lap_completion","basic_technique","race_awareness"],

@@ -4,9 +4,16 @@ export type { Commands, Events };
 
 // What the web view gives to every page of ours.
 export interface Shell {
+  opener: { reveal(path: string): Promise<void> };
   invoke(command: string, given?: object): Promise<unknown>;
   app: { name(): Promise<string>; version(): Promise<string> };
   window?: { setPosition(x: number, y: number): Promise<null>; outerPosition(): Promise<{ x: number; y: number }> };
+  process: { restart(): Promise<null> };
+  updater: {
+    check(): Promise<{ version: string; notes: string } | null>;
+    download(): Promise<null>;
+    install(): Promise<null>;
+  };
   events: { listen(event: string, hear: (payload: unknown) => void): Promise<() => void> };
 }
 declare global {

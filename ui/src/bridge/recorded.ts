@@ -22,6 +22,7 @@ export function play(recording: Recording) {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
 
   const shell: Shell = {
+    opener: { reveal: async () => {} },
     async invoke(command, given = {}) {
       calls.push({ command, given });
       const recorded: unknown = recording[command as keyof Commands];
@@ -32,6 +33,8 @@ export function play(recording: Recording) {
       return structuredClone(answer);
     },
     app: { name: async () => "Corvex Lumora", version: async () => "1.0.0" },
+    process: { restart: async () => null },
+    updater: { check: async () => null, download: async () => null, install: async () => null },
     events: {
       async listen(event, hear) {
         const listening = listeners.get(event) ?? new Set();

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 
 import type { PenaltyEvent, RaceEvent } from "../bridge/contract";
 import { Announcer, RoomLog } from "./announcer";
-import { samples } from "./samples";
+import { samplesIn } from "./samples";
 
 const given = (id: string, ts_ms: number, command = "drive_through", race_number = "8") =>
   ({ id, ts_ms, command, race_number, label_long: id, reason: "" }) as PenaltyEvent;
@@ -27,7 +27,7 @@ test("cards come one at a time, and an echo gets none", () => {
   const race_events: RaceEvent[] = [];
   function gameGives(car_index: number, detail: string, now: number) {
     race_events.unshift({ event_type: "penalty", timestamp: `${now}`, car_index, detail } as RaceEvent);
-    announcer.hearGame({ timing_tower: samples.timing_tower, race_events }, now);
+    announcer.hearGame({ timing_tower: samplesIn(String).timing_tower, race_events }, now);
   }
   const cardsAt = (...times: number[]) => times.map((now) => announcer.cardAt(now)?.penalty);
 

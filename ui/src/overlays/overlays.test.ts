@@ -12,11 +12,12 @@ import Instrument from "./Instrument.svelte";
 import { type Feeds, makeKit } from "./kit";
 import { Outline } from "./outline";
 import { pitOrder } from "./rules";
-import { samples } from "./samples";
+import { samplesIn } from "./samples";
 import type { Source } from "./source";
 
 const keys = Object.keys(catalogue) as OverlayKey[];
 const texts: Record<string, string> = german;
+const samples = samplesIn((key) => texts[key]);
 const kit = makeKit((key) => texts[key] ?? expect.fail(`no text ${key}`), "de", "metric");
 const changed = (change: (key: string, value: unknown) => unknown): Feeds => JSON.parse(JSON.stringify(samples), change);
 const settled = () => vi.dynamicImportSettled().then(tick);

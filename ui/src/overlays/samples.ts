@@ -1,6 +1,6 @@
 import type { Feeds } from "./kit";
 
-// A moment of a race, for the gallery and for arranging overlays without a game.
+
 const names = ["Lena Hartmann", "Marco Bellini", "Yuki Tanaka", "Sam Okafor", "Inès Moreau", "Tomás Rivera", "Freya Lind", "Arjun Mehta", "Nina Kovac", "Owen Price", "Clara Duarte", "Jonas Weber"];
 const cars = names.map((name, id) => ({
   id, name, position: id + 1, car_number: String(((id * 37 + 7) % 98) + 1), car_model: null, manufacturer: "Porsche", team_name: "Apex Racing",
@@ -25,7 +25,8 @@ const event = (id: number, event_type: string, driver2: string | null, detail: s
 const change = (priority: number, recommendation: string, issue: string, delta_value: number) =>
   ({ category: "balance", priority, recommendation, issue, delta_value });
 
-export const samples: Feeds = {
+// A moment of a race, for the gallery and for arranging overlays without a game
+export const samplesIn = (find: (key: string) => string | undefined): Feeds => ({
   delta: {
     delta_ms: -420, slower: false, valid: true, current_lap_ms: 83_205, best_lap_ms: 137_902,
     points: [-0.1, 0.08, -0.22, -0.05, 0.14, -0.2, -0.07].map((y, piece) => ({ x: (piece + 0.5) / 11, y })),
@@ -63,14 +64,14 @@ export const samples: Feeds = {
   corner_approach: { number: 10, name: "Pouhon", distance_m: 220, apex_speed: 188, gear: 4 },
   brake_point_marker: { distance_m: 80, last_offset_m: -6 },
   corner_score: { corner_number: 10, corner_name: "Pouhon", score: 8.4, delta: -0.08, active: true, tc_bands: [1, 0, 1] },
-  coaching: { id: 1, text: "Brake a little later, and let the car roll to the apex.", priority: 1, category: null, corner_label: "Les Combes", reason: null },
+  coaching: { id: 1, text: find("sample.coaching")!, priority: 1, category: null, corner_label: "Les Combes", reason: null },
   session_coach: {
-    lap_number: 12, last_lap_ms: 138_443, best_lap_ms: 137_902, focus_state: "flow", weakness: "Corner exits",
-    recommendation: "Wait, then accelerate once.",
+    lap_number: 12, last_lap_ms: 138_443, best_lap_ms: 137_902, focus_state: "flow", weakness: find("sample.weakness")!,
+    recommendation: find("sample.recommendation")!,
   },
   setup_engineer: {
     health: 72,
-    recommendations: [change(1, "Rear wing", "Loose in fast corners", 1), change(2, "Front anti-roll bar", "Understeer at the apex", -2), change(3, "Rear left pressure", "Below its window", 0.4)],
+    recommendations: [1, -2, 0.4].map((by, at) => change(at + 1, find(`sample.change_${at + 1}`)!, find(`sample.why_${at + 1}`)!, by)),
   },
   track_map: {
     // Cars that no tower lists have driven the outline.
@@ -91,7 +92,7 @@ export const samples: Feeds = {
   camera_state: { is_replay_playing: true } as Feeds["camera_state"],
   briefing: {
     name: "Spa-Francorchamps", country: "Belgium", location_city: "Stavelot", length_km: 7.004,
-    character: "Long, fast and steep, with weather of its own.", signature_corners: ["Eau Rouge", "Pouhon", "Blanchimont"],
+    character: find("sample.track")!, signature_corners: ["Eau Rouge", "Pouhon", "Blanchimont"],
   },
   race_control: { safety_car: true, penalty: { car_number: "82", driver_name: names[2]!, penalty: "Drive-through", reason: "Causing a collision" } },
-};
+});

@@ -1,6 +1,7 @@
 import type { Component } from "svelte";
 
 import type { Answer } from "../bridge/program";
+import { account } from "../state/account.svelte";
 import type { TextKey } from "../state/texts.svelte";
 import Commentary from "./broadcast/Commentary.svelte";
 import RaceControl from "./broadcast/RaceControl.svelte";
@@ -28,6 +29,7 @@ interface Page {
   title: TextKey;
   page: Component;
   only?: Answer<"get_app_mode">; // the edition that it belongs to
+  isIdle?: boolean; // this build has nothing for it to do
 }
 
 // The navigation, from top to bottom. A page that is not here does not exist.
@@ -46,7 +48,7 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
       { path: "/broadcast/stream", title: "page.stream", page: Stream, only: "broadcast" },
       { path: "/broadcast/commentary", title: "page.commentary", page: Commentary, only: "broadcast" },
       { path: "/broadcast/race-control", title: "page.race_control", page: RaceControl, only: "broadcast" },
-      { path: "/broadcast/servers", title: "page.servers", page: ServerList, only: "broadcast" },
+      { path: "/broadcast/servers", title: "page.servers", page: ServerList, only: "broadcast", get isIdle() { return !account.hasServers } },
     ],
   },
   {
@@ -73,9 +75,9 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
       { path: "/settings/ai-coach", title: "page.ai_coach", page: AiCoach, only: "coaching" },
       { path: "/settings/controls", title: "page.controls", page: Controls },
       { path: "/settings/simulators", title: "page.simulators", page: Simulators },
-      { path: "/settings/servers", title: "page.servers", page: ServerList, only: "coaching" },
+      { path: "/settings/servers", title: "page.servers", page: ServerList, only: "coaching", get isIdle() { return !account.hasServers } },
       { path: "/settings/data", title: "page.data", page: Data },
-      { path: "/settings/account", title: "page.account", page: Account },
+      { path: "/settings/account", get title() { return account.title }, page: Account },
     ],
   },
 ];

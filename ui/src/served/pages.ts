@@ -25,8 +25,8 @@ export const commentaryCard: ServedPage = {
   size: { width: 480, height: 120 },
 };
 
-// What the stream server offers. Each has its row in the program's table of routes, too.
-export const servedPages: ServedPage[] = [
+// For stream software
+export const browserSources: ServedPage[] = [
   overlay("timing_tower", "Leaderboard", "The running order, with gaps, pit stops and the weather."),
   overlay("track_map", "Track Map", "Every car on the circuit. Add ?bg=0 for the map without its card."),
   overlay("focus_driver", "Focus Driver", "A lower third for the car in the picture."),
@@ -41,6 +41,7 @@ export const servedPages: ServedPage[] = [
   overlay("replay_indicator", "Replay Indicator", "Says REPLAY for as long as one plays."),
   commentaryCard,
   overlay("penalty_announcement", "Penalty Announcement", "A card for each penalty, and the virtual safety car."),
-  desks.camera,
-  desks.stewards,
 ];
+
+// What the stream server offers. Each has its row in the program's table of routes, too.
+export const servedPages: ServedPage[] = [...browserSources, desks.camera, desks.stewards];

@@ -5,6 +5,7 @@ import { ask, Refusal } from "./server";
 class Pin {
   #pin = $state(sessionStorage.getItem("pin"));
   refusal = $state(""); // why it is asked for again
+  exists = $state(true); // in the program
 
   get isKnown() {
     return this.#pin !== null;
@@ -15,6 +16,11 @@ class Pin {
     await ask("/api/chat/verify-pin", { pin });
     sessionStorage.setItem("pin", (this.#pin = pin));
     this.refusal = "";
+  }
+
+  // An empty one is accepted only while there is none, and never counts as a guess.
+  async look() {
+    this.exists = await ask("/api/chat/verify-pin", { pin: "" }).then(() => false, ({ status }: Refusal) => status === 403 || this.exists);
   }
 
   async post<Answer>(path: string, body: object = {}) {
@@ -30,7 +36,8 @@ class Pin {
     const hadOne = this.isKnown;
     sessionStorage.removeItem("pin");
     this.#pin = null;
-    this.refusal = !why.startsWith("Invalid") ? why : hadOne ? "That PIN is no longer accepted." : "From this machine it takes the PIN.";
+    this.exists = !why.includes("not configured");
+    this.refusal = this.exists && hadOne ? "That PIN is no longer accepted." : "From this machine it takes the PIN.";
   }
 }
 export const pin = new Pin();

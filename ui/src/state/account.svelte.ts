@@ -1,16 +1,29 @@
 import { program } from "../bridge/program";
+import type { TextKey } from "./texts.svelte";
 
 // Whether this build has the maker's service, and whether the driver's account there is linked.
 class Account {
   profile = $state<string>(); // the address of the profile page; empty without a service, undefined until loaded
   linked = $state(false);
+  #hasHook = $state(false); // through which a game lists our servers
 
   get hasService() {
     return Boolean(this.profile);
   }
 
+  get title(): TextKey {
+    return this.hasService ? "page.account" : "page.about";
+  }
+  get hasServers() {
+    return this.hasService || this.#hasHook;
+  }
+
   async load() {
-    [this.profile, this.linked] = await Promise.all([program.get_cxm_profile_url(), program.is_cxm_linked()]);
+    [this.profile, this.linked, this.#hasHook] = await Promise.all([
+      program.get_cxm_profile_url(),
+      program.is_cxm_linked(),
+      program.is_acc_hook_shipped().catch(() => false),
+    ]);
   }
 
   // For the commands that take them. They are kept nowhere in the pages.

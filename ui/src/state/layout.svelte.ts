@@ -17,6 +17,8 @@ export class Layout {
 
   ask = () => program.get_layout_editor_state().then((now) => void (this.now = now), (refusal) => void (this.refusal = refusal));
 
+  again = () => this.change(Promise.resolve());
+
   async change(command: Promise<unknown>) {
     this.refusal = await command.then(() => undefined, (refusal) => refusal);
     await this.ask();

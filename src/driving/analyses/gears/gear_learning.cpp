@@ -36,13 +36,15 @@ std::optional<Gearbox> read_gearbox(Database& db, const std::string& car) {
     return gearbox;
 }
 
-void read_apex_gears(GearLearning::Stored& stored, const CornerList& list, Database& db) {
+void read_apex_gears(GearLearning::Stored& stored, const CornerList& list,
+                     const std::optional<std::string>& layout, Database& db) {
     if (auto apexes = get_apex_gear_samples(db, {stored.car}, 2000))
         stored.apexes = std::move(*apexes);
     else
         log_warning("[CORNER_GEAR] CVX-5491: apex gear samples read failed: {}", apexes.error().text);
     for (const names::CornerDefinition& corner : list.corners) {
-        const auto gear = get_preferred_apex_gear(db, {{list.track}, {stored.car}, corner.corner_number});
+        const auto gear =
+            get_preferred_apex_gear(db, {{list.track}, layout, {stored.car}, corner.corner_number});
         if (gear && *gear > 0) stored.usual_gears[corner.corner_number] = **gear;
     }
 }
@@ -55,11 +57,11 @@ GearLearning::Car& GearLearning::car(const Tick& tick) {
 
 void GearLearning::observe(const Tick& tick) {
     if (std::exchange(asked_for_, tick.corners) == tick.corners) return;
-    const auto read = [list = tick.corners, name = tick.frame.car,
+    const auto read = [list = tick.corners, layout = tick.frame.track_layout, name = tick.frame.car,
                        is_seeded = car(tick).is_seeded](Database& db) {
         auto stored = std::make_shared<Stored>(Stored{.car = name});
         if (!is_seeded) stored->gearbox = read_gearbox(db, name);
-        read_apex_gears(*stored, *list, db);
+        read_apex_gears(*stored, *list, layout, db);
         return stored;
     };
     if (tick.corners->corners.empty())

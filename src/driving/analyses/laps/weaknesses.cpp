@@ -30,6 +30,12 @@ std::vector<std::string> costliest(const std::map<std::string, float>& places) {
     return names;
 }
 
+double gain_of(const std::vector<Weakness>& weaknesses) {
+    double all = 0;
+    for (const Weakness& weakness : weaknesses) all += weakness.loss;
+    return all;
+}
+
 }
 
 Weakness Weaknesses::Sum::per_lap(std::string_view kind, std::size_t laps) const {
@@ -70,8 +76,9 @@ void Weaknesses::lap_done(const Tick& tick) {
 }
 
 void Weaknesses::rank(const std::string& track) {
-    auto ranked = worst(track, std::nullopt);
-    if (!ranked.empty()) tracks_[track].top = std::make_shared<const Weakness>(std::move(ranked.front()));
+    Seen& seen = tracks_[track];
+    auto ranked = worst(track, seen.shown_gain);
+    if (!ranked.empty()) seen.top = std::make_shared<const Weakness>(std::move(ranked.front()));
 }
 
 void Weaknesses::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
@@ -93,13 +100,8 @@ std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<
         weakness.is_minor = !costliest_corner.empty() && !weakness.places.empty()
                             && weakness.places.front() != costliest_corner;
 
-    double promised = 0;
-    for (const Weakness& weakness : worst) promised += weakness.loss;
+    const double promised = gain_of(worst);
     if (!shown_gain || *shown_gain >= promised) return worst;
-    log_info(
-        "[WEAKNESS] CVX-3874: top-3 estimate of {:.1f}s on {} exceeds the {:.1f}s the driver has "
-        "demonstrated. Scaling the reported gains by {:.2f}.",
-        promised, track, *shown_gain, *shown_gain / promised);
     for (Weakness& weakness : worst) {
         weakness.loss *= *shown_gain / promised;
         weakness.is_at_least = false;
@@ -129,12 +131,19 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
 void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int every = 5;  // laps
     const LapResult& lap = *tick.lap;
+    const auto best = lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
+    const auto shown_gain = all.get<OptimalLap>().shown_gain(best);
+    tracks_[tick.track.key].shown_gain = shown_gain;
+    rank(tick.track.key);
     if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0
         || !rest_.is_due(tick.now, tick.cooldown_factor()))
         return;
     follow_corners(tick);
-    const auto best = lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
-    const auto shown_gain = all.get<OptimalLap>().shown_gain(best);
+    if (const double promised = gain_of(worst(tick.track.key, {})); shown_gain && *shown_gain < promised)
+        log_info(
+            "[WEAKNESS] CVX-3874: top-3 estimate of {:.1f}s on {} exceeds the {:.1f}s the driver has "
+            "demonstrated. Scaling the reported gains by {:.2f}.",
+            promised, tick.track.key, *shown_gain, *shown_gain / promised);
     auto line = weakness_line(worst(tick.track.key, shown_gain), tick.texts);
     if (!line) return;
     rest_.start(tick.now);

@@ -66,7 +66,8 @@ private:
     };
     struct Seen {
         std::map<std::string_view, Sum> kinds;
-        std::size_t laps = 1;  // with the one that is being driven
+        std::size_t laps = 1;              // with the one that is being driven
+        std::optional<double> shown_gain;  // s a lap
         std::shared_ptr<const Weakness> top;
         std::string costliest_corner;  // whatever goes wrong there
     };

@@ -23,6 +23,7 @@ using coaching::Priority;
 namespace {
 
 constexpr float critical_laps = 2, window_laps = 6;  // that the car can still go
+constexpr float unknown_laps = std::numeric_limits<float>::max();
 
 CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
                      NamedValues values = {}) {
@@ -40,7 +41,11 @@ std::string whole(float value) { return fmt::format("{:.0f}", value); }
 Reach reach_of(const Tick& tick) {
     const float by_game = tick.frame.fuel_estimated_laps;
     const auto laps = by_game > 0 ? std::optional(by_game) : fuel_laps(tick);
-    return reach_with(laps, tick.frame.session).value_or(Reach{std::numeric_limits<float>::max()});
+    return reach_with(laps, tick.frame.session).value_or(Reach{unknown_laps});
+}
+
+bool must_stop_once_more(const telemetry::SessionContext& session) {
+    return session.missing_mandatory_pits_count() > 0 && session.mandatory_pit_done != true;
 }
 
 // Per cent of the thinnest, when that is little
@@ -178,7 +183,9 @@ void PitWindow::accepted(const CoachingMessage& line, double) {
 PitCall PitWindow::pit_call(const Tick& tick) const {
     using enum PitCall::Kind;
     const Reach reach = reach_of(tick);
-    if (reach.is_enough(tick.laps_to_go)) return {};
+    if (reach.is_enough(tick.laps_to_go))
+        return {.kind =
+                    reach.laps == unknown_laps || must_stop_once_more(tick.frame.session) ? not_yet : never};
     if (reach.laps < critical_laps)
         return {.kind = critical, .value = reach.laps, .by_energy = reach.by_energy};
     if (const auto loss = costly_tyres(tick))

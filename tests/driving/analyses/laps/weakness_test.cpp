@@ -2,8 +2,10 @@
 #include "database/corners/corner_lists.h"
 #include "database/store_folder.h"
 #include "driving/analyses/corners/corner_exit.h"
+#include "driving/analyses/laps/optimal_lap.h"
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/corners/corner_scores.h"
+#include "driving/driving_snapshot.h"
 #include "driving/tick_maker.h"
 
 using namespace driving;
@@ -93,6 +95,23 @@ TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
     EXPECT_EQ(end_lap(10), Keys{"weakness.coaching"});
     analyses.reset(BelongsTo::session);
     for (int number = 1; number <= 5; ++number) EXPECT_EQ(end_lap(number), Keys{}) << "another session";
+}
+
+TEST_F(WeaknessTest, whoever_asks_is_promised_no_more_either) {
+    auto& weaknesses = analyses.get<Weaknesses>();
+    for (int i = 0; i < 3; ++i)
+        weaknesses.note(tick.track.key, {.kind = "corner_exit", .severity = 0.5F, .loss = 1.6F});
+    lap.notes.is_valid = true;
+    lap.driven.lap_time = 90;
+    lap.sectors = {{30, 29, 31}};
+    lap.best_before = database::PersonalBest{.best_lap_time = 89.6};
+    tick.lap = &lap;
+    analyses.get<OptimalLap>().judge(tick, lines);
+    end_lap(2);
+    DrivingSnapshot snapshot;
+    weaknesses.publish(tick, snapshot);
+    ASSERT_TRUE(snapshot.top_weakness);
+    EXPECT_NEAR(snapshot.top_weakness->loss, 0.4, 1e-6);
 }
 
 TEST_F(WeaknessTest, the_biggest_loss_is_at_the_corner_that_costs_the_most) {

@@ -34,8 +34,8 @@ test("a game that is not there yet is waited for, without an error", async () =>
 
 const unknown = { current_lap_time_ms: null, last_lap_time_ms: 0, fuel: null, normalized_position: null } as never;
 test.each([
-  ["driving", {}, ["Spa-Francorchamps", "1:23.2", "+0.541", "2:18.443", "2:17.902", "3/ 22", "31.2L", "Calm"], ["Paused"]],
-  ["paused", { game_session_status: "Paused" as const }, ["Paused", "1:23.2"], ["+0.541", "Calm"]],
+  ["driving", {}, ["Spa-Francorchamps", "1:23.2", "+0.541", "2:18.443", "2:17.902", "3/ 22", "31.2L", "in the zone"], ["Paused"]],
+  ["paused", { game_session_status: "Paused" as const }, ["Paused", "1:23.2"], ["+0.541", "in the zone"]],
   ["in the menus", { game_session_status: "MenuOrInactive" as const }, ["In the menus"], []],
   ["a share of the tank", { fuel: 0.42, fuel_capacity: 1 }, ["42%"], ["0.4L"]],
   ["what the game does not know", unknown, ["Last lap –", "Fuel –"], ["NaN", "null", "0:00"]],

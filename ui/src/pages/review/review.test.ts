@@ -57,5 +57,6 @@ test.each([
   ["level2_throttle:T3", null, "Throttle · T3"],
   ["brake_wear_critical", null, "Brake wear"],
   ["corner_apex", null, "Hitting the apex"],
-  ["setup_engineer", null, "Setup engineer"],
+  ["setup_export_notification", null, undefined],
+  ["loop_why:L1:La Source", "loop.why.late", undefined],
 ])("the advice %s is called by its name", (category, loop_cause, name) => expect(topicOf({ category, loop_cause })).toBe(name));

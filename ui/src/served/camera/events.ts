@@ -15,12 +15,17 @@ export const kinds: Partial<Record<BroadcastEventType, { name: string; priority:
 
 export const markOf = ({ event_type, time_ms, car_index }: BroadcastEvent) => `${event_type} ${time_ms} ${car_index}`;
 
+// Two who fight are reported again and again: their last fight stands for all.
+const rowOf = (event: BroadcastEvent) =>
+  event.event_type === "Battle" ? `Battle ${[event.driver_name, event.driver2_name].sort()}` : markOf(event);
+
 // The game's list rolls, and repeats itself thirty times a second. Newest first; the same array while nothing is new.
 export function withNews(known: BroadcastEvent[], listed: BroadcastEvent[]): BroadcastEvent[] {
   const most = 200; // more than the game ever lists, or the oldest would come back as news
-  const all = new Map(known.map((event) => [markOf(event), event]));
-  for (const event of listed) if (event.event_type in kinds) all.set(markOf(event), event);
-  if (all.size === known.length) return known;
+  const all = new Map(known.map((event) => [rowOf(event), event]));
+  const news = listed.filter((event) => event.event_type in kinds && !(all.get(rowOf(event))?.time_ms! >= event.time_ms));
+  if (!news.length) return known;
+  for (const event of news.sort((a, b) => a.time_ms - b.time_ms)) all.set(rowOf(event), event);
   const newestFirst = [...all.values()].sort((a, b) => b.time_ms - a.time_ms);
   // A large field fights so much that the crash would be gone before its replay.
   return newestFirst.filter((event, index) => index < most || kinds[event.event_type]!.priority === "high");

@@ -1,7 +1,7 @@
 import { type Answer, program } from "../../../bridge/program";
 import { between, ownSamples, placeOf } from "../../../parts/along";
 import { cornerName, number } from "../../../parts/figures";
-import { cornersOf, type Report } from "../session/report";
+import { type Corner, cornersOf, mean, type Report, timedLaps, whyNot } from "../session/report";
 
 export type Sample = Answer<"get_lap_trace_3d">[number];
 export type Delta = NonNullable<Answer<"get_delta_trace">>;
@@ -86,4 +86,28 @@ export function stretches(delta: Delta, corners: CornerName[]) {
     const [from, to] = [starts[n]!, starts[n + 1] ?? delta.points.at(-1)!.distance];
     return { name, at: (start_m + end_m) / 2, from, to, lost: deltaAt(delta, to) - deltaAt(delta, from) };
   });
+}
+
+// The corners of a session with what each cost in its last laps that count, in the same pieces as on the page Lap.
+// Without telemetry there is only what was lost between entry and exit.
+export async function cornersByLoss(report: Report): Promise<Corner[]> {
+  const most = 10;
+  const corners = cornersOf(report);
+  const laps = timedLaps(report).filter((lap) => !whyNot(lap)).slice(-most);
+  const last = laps.at(-1);
+  if (!last || !corners.length) return corners;
+  const [named, ...deltas] = await Promise.all([
+    program.get_corner_names({ track: report.track, game: report.game ?? "", lapId: last.lap_id }),
+    ...laps.map(({ lap_id }) => program.get_delta_trace({ lapId: lap_id, trackName: report.track, carName: report.car })),
+  ]);
+  const driven = deltas.flatMap((delta) => (delta ? [stretches(delta, allCorners(named, report))] : []));
+  if (!driven.length) return corners;
+  return driven[0]!
+    .flatMap(({ name, at, from, to }, n) => {
+      const [corner] = corners
+        .filter(({ distance }) => distance >= from && distance < to)
+        .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
+      return corner ? [{ ...corner, name, loss: mean(driven.map((pieces) => pieces[n]!.lost)) }] : [];
+    })
+    .sort((a, b) => b.loss - a.loss);
 }

@@ -27,13 +27,11 @@ function switchName(advice: string) {
   }
 }
 
-// What a repeated advice is about, and where: "Slower off the brake · Turn 10"
+// What a repeated advice is about, and where: "Slower off the brake · Turn 10". Nothing for what has no name for people.
 export function topicOf({ category, loop_cause }: Pick<Answer<"get_coaching_tip_trends">[number], "category" | "loop_cause">) {
   const [base = "", ...tags] = category.split(":");
   const more = tags.filter((tag) => !/^L\d$/.test(tag)).map((tag) => tag.replaceAll("_", " ")); // without the level
-  const cause = loop_cause?.split(".").at(-1);
-  const advice = cause ?? withoutLevel(base);
-  const known = cause ? texts.find(`advice.${cause}`) : switchName(kin[advice] ?? advice);
-  const words = advice.replaceAll("_", " ");
-  return [known ?? words.charAt(0).toUpperCase() + words.slice(1), ...more].join(" · ");
+  const advice = withoutLevel(base);
+  const known = loop_cause ? texts.find(`advice.${loop_cause.split(".").at(-1)}`) : switchName(kin[advice] ?? advice);
+  return known && [known, ...more].join(" · ");
 }
