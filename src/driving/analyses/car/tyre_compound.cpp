@@ -148,13 +148,16 @@ TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
 }
 
 TyreCompound::Line TyreCompound::about_weather(const telemetry::SessionContext& session) const {
-    if (told_weather_) return std::nullopt;
+    const telemetry::Road road = session.road();
+    if (told_weather_ || road == telemetry::Road::unknown) return std::nullopt;
     const float wetness = session.wetness.value_or(0);
-    if (session.is_wet()) {
+    if (road == telemetry::Road::wet) {
         if (compound_ <= Compound::hard)
             return line("compound.mismatch_wet", Priority::high, "compound_mismatch_wet");
         if (compound_ == Compound::intermediate && wetness > 0.7F)
             return line("compound.inter_to_wet", Priority::medium, "compound_inter_to_wet");
+    } else if (road == telemetry::Road::damp) {
+        return std::nullopt;  // either will do
     } else if (compound_ == Compound::wet) {
         if (!session.is_raining() && session.rain_in_10min.value_or(0) <= 1)
             return line("compound.mismatch_dry", Priority::high, "compound_mismatch_dry");

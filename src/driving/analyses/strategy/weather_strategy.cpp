@@ -9,11 +9,13 @@
 namespace driving {
 
 using coaching::Priority;
+using telemetry::Road;
 
 // What the driver will have to cope with until the end of the race.
 struct WeatherStrategy::Outlook {
     const telemetry::SessionContext& session;
     float lap_s, pit_loss_s, laps_left;
+    telemetry::Road road = session.road();
     float laps_to_rain = comes_soon()    ? 600 / lap_s
                          : comes_later() ? 1800 / lap_s
                                          : std::numeric_limits<float>::infinity();
@@ -23,18 +25,8 @@ struct WeatherStrategy::Outlook {
     [[nodiscard]] bool is_heavy_rain_coming() const {
         return session.rain_in_10min.value_or(0) >= 3 || session.rain_in_30min.value_or(0) >= 4;
     }
-    [[nodiscard]] bool is_wet() const {
-        return session.wetness.value_or(0) > 0.5F || session.rain_level.value_or(0) > 0.3F
-               || session.rain_intensity.value_or(0) >= 2 || session.track_grip.value_or(0) >= 5;
-    }
-    [[nodiscard]] bool is_damp() const {
-        return !is_wet()
-               && (session.wetness.value_or(0) > 0.2F || session.rain_intensity.value_or(0) == 1
-                   || session.track_grip.value_or(0) == 4);
-    }
     [[nodiscard]] bool is_drying_for_good() const {
-        return !comes_later() && session.rain_level.value_or(0) < 0.1F
-               && session.rain_intensity.value_or(0) == 0;
+        return !comes_later() && session.rain() != telemetry::Rain::falls;
     }
 };
 
@@ -47,9 +39,8 @@ constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3;  // lost per lap
 bool WeatherStrategy::matters(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     return tick.analysis_enabled
-           && (session.rain_intensity.value_or(0) > 0 || session.rain_level.value_or(0) > 0.1F
-               || session.rain_in_10min.value_or(0) >= 1 || session.rain_in_30min.value_or(0) >= 1
-               || tick.frame.on_wet_compound());
+           && (session.is_raining() || session.rain_in_10min.value_or(0) >= 1
+               || session.rain_in_30min.value_or(0) >= 1 || tick.frame.on_wet_compound());
 }
 
 void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
@@ -100,7 +91,7 @@ coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
 
 std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) const {
     constexpr std::int32_t soon = 4;  // laps
-    if (outlook.is_wet() && outlook.pit_loss_s < outlook.laps_left * slicks_in_the_wet_s)
+    if (outlook.road == Road::wet && outlook.pit_loss_s < outlook.laps_left * slicks_in_the_wet_s)
         return Decision{Advice::pit_now, "weather.wet_on_drys_pit_now"};
     if (!outlook.comes_soon()) {
         const bool race_ends_first =
@@ -124,8 +115,10 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const
 }
 
 std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const Outlook& outlook) const {
-    if (outlook.is_wet() || (outlook.is_damp() && outlook.comes_soon())) return std::nullopt;
-    if (outlook.is_damp()) {
+    const bool is_damp = outlook.road == Road::damp;
+    if (outlook.road == Road::unknown || outlook.road == Road::wet || (is_damp && outlook.comes_soon()))
+        return std::nullopt;
+    if (is_damp) {
         constexpr float worth_planning = 8;  // laps
         if (drying_said_ || !outlook.is_drying_for_good() || outlook.laps_left <= worth_planning)
             return std::nullopt;

@@ -67,9 +67,11 @@ TEST_F(Stint, on_tyres_whose_name_says_nothing) {
 TEST_F(Stint, on_the_wrong_tyres) {
     frame.session.rain_level = 0.5F;
     wait(30);
+    EXPECT_EQ(ask(analysis), Keys{}) << "rain is not a wet road";
+    frame.session.wetness = 0.8F;
     EXPECT_EQ(ask(analysis), Keys{"compound.mismatch_wet"});
     EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"}) << "nobody has heard it";
-    frame.session.rain_level = 0;
+    frame.session.rain_level = frame.session.wetness = 0;
     frame.tyre_compound_name = "Wet";
     EXPECT_EQ(at_lap(3, 0), Keys{}) << "once a session";
     analysis = {};

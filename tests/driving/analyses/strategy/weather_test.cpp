@@ -108,6 +108,8 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         {"storm in 10 minutes", 20, false, "weather.heavy_rain_pit_soon"},
         {"drying", 10, true, "weather.track_drying_pit_soon"},
         {"drying", 7, true, ""},
+        {"pouring on a road that nobody tells of", 7, false, ""},
+        {"", 17, true, ""},
     };
     for (const Case& now : cases) {
         SCOPED_TRACE(fmt::format("{}, {} laps left", now.now, now.laps_left));
@@ -115,7 +117,9 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         session.time_remaining_ms = 7'000'000;  // F1's, in a race over laps
         tick.laps_to_go = now.laps_left;
         if (now.now == "wet") session.wetness = 0.8F;
+        if (now.now == "dry") session.wetness = 0.0F;
         if (now.now == "drying") session.wetness = 0.3F;
+        if (now.now.starts_with("pouring")) session.rain_level = 0.9F;
         if (now.now == "rain in 30 minutes") session.rain_in_30min = 2;
         if (now.now == "drizzle in 10 minutes") session.rain_in_10min = 1;
         if (now.now == "storm in 10 minutes") session.rain_in_10min = 5;
