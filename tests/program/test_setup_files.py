@@ -97,6 +97,15 @@ class SetupFiles(unittest.TestCase):
         self.program.wait_for_log("Skipping race fuel auto-export")
         wait_until(lambda: fuel("Dry") == 68, what="the usual fuel")
 
+    def test_le_mans_ultimate_keeps_the_clicks_of_its_garage(self):
+        self.start(simulator("lmu", "--kind", "practice", "--cars", "1", named="Le Mans Ultimate.exe"), "box")
+        self.program.connect("lmu")
+        for kind in "Practice", "Race":
+            file = self.file(f"Corvex {kind} Dry *.svm").read_text()
+            for line in ("RideHeightSetting=3", "SpringSetting=13", "SlowBumpSetting=19", "FastReboundSetting=36",
+                         "FrontAntiSwaySetting=9", "DiffPreloadSetting=3", "RWSetting=5"):
+                self.assertIn(f"\n{line}\n", file, kind)
+
     def test_raceroom_gets_a_file_from_its_menus_and_another_for_the_race(self):
         game = self.start(simulator("raceroom", "--cars", "2", "--car", "Porsche 911 GT3 R", named="RRRE64.exe"), "menu")
         self.program.connect("raceroom")

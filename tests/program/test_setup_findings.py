@@ -49,8 +49,8 @@ class SetupFindings(unittest.TestCase):
                                                          "WHERE issue_type = 'brake_ducts_too_restricted'"), 120, "the finding")
         self.assertEqual(json.loads(action), {"parameter": "brake_duct_front", "direction": "increase", "amount": 1})
         plan, = program.command("get_setup_plans")
-        self.assertEqual(plan["mode"], "export")
-        self.assertGreaterEqual(plan["awaiting_export"], 1)
+        self.assertEqual(plan["mode"], "advisory", "the game has no folder for a file")
+        self.assertIn("brake_duct_front", [each["parameter"] for each in plan["changes"]])
         self.assertAlmostEqual(self.history()[0][4], 2.9, delta=0.1)
 
     def test_a_game_without_setup_files_gets_advice(self):

@@ -497,6 +497,28 @@ TEST_F(Orders, what_was_found_on_a_mid_session_file_counts_in_the_next_session) 
     EXPECT_EQ(front_bar(run(session_change)), first - 2) << log.text();
 }
 
+TEST_F(Orders, wider_bump_stops_outlast_their_session) {
+    const auto window = [&] {
+        const AccSetup file = acc_file(run(weather_change));
+        begin_session();
+        return file.advanced_setup.mechanical_balance.bump_stop_window[0];
+    };
+    const std::int32_t first = window();
+    file_row(increase(FrontBumpStopWindow), "bottoming_front");
+    EXPECT_EQ(window(), first + 1);
+    EXPECT_EQ(window(), first + 1);
+}
+
+TEST_F(Orders, an_earlier_file_for_the_dry_takes_no_laps_from_a_wet_setup) {
+    store_snapshot(porsche_at_spa(), true);
+    clock.advance(std::chrono::minutes(5));
+    store_snapshot(porsche_at_spa(), false, practice_wet);
+    for (int lap = 5; lap <= 9; ++lap) drive_lap(lap, 120);
+    begin_session();
+    ASSERT_TRUE(run(session_change, practice_wet));
+    EXPECT_FALSE(log.has("out of the pace ranking")) << log.text();
+}
+
 TEST_F(Orders, a_bar_moves_again_only_for_corners_that_were_driven_on_it) {
     const auto drive_corners = [&](int laps, float slip_balance) {
         for (; laps > 0; --laps) {

@@ -65,6 +65,20 @@ Json setting(int min, int end, int value, const std::string& text) {
         {"minValue", min}, {"maxValue", end}, {"value", value}, {"stringValue", text}, {"available", true}};
 }
 
+// What the game's own setup has. Each car counts on scales of its own.
+constexpr std::array<std::tuple<const char*, int, int>, 5> chassis{{{"VM_FRONT_ANTISWAY", 20, 9},
+                                                                    {"VM_REAR_ANTISWAY", 20, 7},
+                                                                    {"VM_FRONT_TOEIN", 40, 22},
+                                                                    {"VM_REAR_TOEIN", 40, 26},
+                                                                    {"VM_DIFF_PRELOAD", 30, 3}}};
+constexpr std::array<std::tuple<const char*, int, int>, 7> of_each_wheel{{{"WM_RIDEHEIGHT", 10, 3},
+                                                                          {"WM_CAMBER", 30, 17},
+                                                                          {"WM_SPRING", 30, 13},
+                                                                          {"WM_SLOWBUMP", 40, 19},
+                                                                          {"WM_FASTBUMP", 40, 24},
+                                                                          {"WM_SLOWREBOUND", 40, 30},
+                                                                          {"WM_FASTREBOUND", 40, 36}}};
+
 Json garage() {
     Json values{{"VM_BRAKE_BALANCE", setting(0, 41, 14, "57.0:43.0")},
                 {"VM_FUEL_LEVEL", setting(0, 100, 60, "60L (20.1 laps)")},
@@ -74,7 +88,11 @@ Json garage() {
     for (const char* wheel : {"FL", "FR", "RL", "RR"}) {
         values[fmt::format("WM_PRESSURE-W_{}", wheel)] = setting(0, 60, 20, "165 kPa");
         values[fmt::format("WM_BRAKEDISC-W_{}", wheel)] = setting(0, 5, 4, "3.2 cm");
+        for (const auto& [name, last, click] : of_each_wheel)
+            values[fmt::format("{}-W_{}", name, wheel)] = setting(0, last, click, std::to_string(click));
     }
+    for (const auto& [name, last, click] : chassis)
+        values[name] = setting(0, last, click, std::to_string(click));
     return {{"carSetup", {{"garageValues", values}}}};
 }
 

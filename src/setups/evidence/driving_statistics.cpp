@@ -11,20 +11,22 @@ void DrivingStatistics::see(const Moment& moment) {
     const auto& frame = moment.frame;
     const double dt = moment.now - std::exchange(seen_at_, moment.now).value_or(moment.now);
     const double tick_s = std::clamp(dt, 0.0, longest_tick_s);
-    follow_suspension(frame.suspension_travel, dt);
+    follow_suspension(moment, dt);
     follow_steering(moment, tick_s);
     const bool on_both_pedals = frame.brake > 0.05F && frame.throttle > 0.05F;
     if (on_both_pedals) sums_.overlap_s += tick_s;
     if (overlap_.begins(on_both_pedals)) ++sums_.overlaps;
 }
 
-void DrivingStatistics::follow_suspension(const PerWheel<float>& travel, double dt) {
+void DrivingStatistics::follow_suspension(const Moment& moment, double dt) {
+    const PerWheel<float>& travel = moment.frame.suspension_travel;
     const auto pressed = [&](std::size_t wheel) {
         return static_cast<double>(std::max(travel[wheel], 0.0F));
     };
     const double front = pressed(0) + pressed(1), total = front + pressed(2) + pressed(3);
     const bool is_told = total > 0.001 && std::isfinite(total);
-    if (is_told) sums_.front_share.add(front / total);
+    // F1 counts from the car at rest, so its figures do not say how much weight an axle bears.
+    if (is_told && moment.game != names::GameKind::F1) sums_.front_share.add(front / total);
 
     const PerAxle<double> now{axle_mean(travel, front_axle), axle_mean(travel, rear_axle)};
     const bool is_finite = std::isfinite(now[front_axle] + now[rear_axle]);

@@ -37,7 +37,7 @@ private:
         std::uint32_t overlaps = 0, reversals = 0;
         PerAxle<Moments> acceleration;
     };
-    void follow_suspension(const PerWheel<float>& travel, double dt);
+    void follow_suspension(const Moment& moment, double dt);
     void follow_steering(const Moment& moment, double dt);
 
     Sums sums_;

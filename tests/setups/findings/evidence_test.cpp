@@ -170,6 +170,26 @@ TEST_F(Detectors, measure_how_the_car_moves_and_the_driver_works) {
     EXPECT_EQ(collector.transients().weight_transfer_variation, lap.weight_transfer_variation);
 }
 
+TEST_F(Detectors, what_a_game_does_not_tell_shows_no_fault) {
+    // iRacing: the levels of both aids, but only of ABS when it works
+    frame.tc_level = frame.abs_level = 4;
+    frame.abs_in_action = false;
+    ticks(1);
+    EXPECT_EQ(std::pair(collector.stint().tc_level, collector.stint().abs_level), std::pair(0, 4));
+
+    // ACC: no greatest travel, so the stop that the car rests on is all that is known
+    for (int lap = 0; lap < 6; ++lap) lap_with_front_resting_at(55);
+    EXPECT_NEAR(collector.bottoming_limits()[0].value(), 54, 1e-3);
+    EXPECT_GT(count(front_bottoming), 0);
+
+    Collector in_f1;
+    for (int tick = 0; tick < 300; ++tick) {
+        frame.suspension_travel = tick % 2 == 0 ? by_axle(6.0F, -4.0F) : by_axle(-4.0F, 6.0F);
+        in_f1.see(frame, names::GameKind::F1, now += 0.033);
+    }
+    EXPECT_EQ(in_f1.transients().weight_transfer_variation, std::nullopt);
+}
+
 TEST_F(Detectors, a_level_counts_when_it_was_held_for_two_seconds) {
     ElectronicsCapture capture;
     frame.abs_level = 3;
