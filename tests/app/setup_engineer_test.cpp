@@ -346,7 +346,7 @@ TEST_F(DialItIn, outlasts_the_session_that_begins_as_the_car_leaves_the_box) {
     run(60s);
     leave_pits();
     run(130s);
-    EXPECT_TRUE(log.has("New session detected"));
+    EXPECT_EQ(log.count("Emitted session-changed event"), 2);
     EXPECT_EQ(times_heard("traction control to 3"), 1) << testing::PrintToString(heard);
     EXPECT_TRUE(is_applied(row));
 }

@@ -90,7 +90,7 @@ class SetupFiles(unittest.TestCase):
         tell(game, "set rain 0")
         new_session("qualifying")
         new_session("race")
-        self.assertEqual((fuel("Dry"), fuel("Wet")), (75, 75), "11 laps at a litre a kilometre; the file counts from 2 l")
+        self.assertEqual((fuel("Dry"), fuel("Wet")), (46, 46), "by the thirst that the baseline knows; the file counts from 2 l")
         tell(game, "set rain 3")
         self.program.wait_for_log("CVX-2504")
         new_session("race", "set rain 0", "set time_left 200")
