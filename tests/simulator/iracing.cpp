@@ -182,11 +182,8 @@ private:
         const bool all_home = std::ranges::all_of(moment.cars, &CarState::has_finished);
         if (moment.is_over) return all_home ? cooling_down : chequered;
         if (moment.kind != Kind::race || moment.has_started) return racing;
-        const bool all_stand =
-            std::ranges::all_of(moment.cars, [](const CarState& car) { return car.stage == Stage::grid; });
-        const bool some_stand =
-            std::ranges::any_of(moment.cars, [](const CarState& car) { return car.stage == Stage::grid; });
-        return all_stand ? getting_in : some_stand ? warming_up : on_parade_lap;
+        if (std::ranges::all_of(moment.cars, stands_on_grid)) return getting_in;
+        return std::ranges::any_of(moment.cars, stands_on_grid) ? warming_up : on_parade_lap;
     }
     // To the start, of the session, and behind the leader's flag until the session closes
     [[nodiscard]] double time_left(const Moment& moment, State state) const {

@@ -29,7 +29,8 @@ Rotation orientation_of(double direction) {
 
 std::uint8_t phase_of(const Moment& moment) {
     if (moment.is_over) return session_over;
-    return moment.has_started ? green_flag : formation_lap;
+    if (moment.kind != Kind::race || moment.has_started) return green_flag;
+    return std::ranges::all_of(moment.cars, stands_on_grid) ? grid_walk : formation_lap;
 }
 
 std::string driver_name(std::size_t car) {
@@ -85,7 +86,8 @@ void LmuBlocks::set_standings(const Moment& moment, Screen screen, int session) 
     scoring.set(version_end, version_);
     set_session(moment, session);
     set_flags(moment);
-    scoring.set(scoring::in_real_time, screen == Screen::driving);
+    const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+    scoring.set(scoring::in_real_time, screen == Screen::driving && own.stage != Stage::garage);
     if (screen == Screen::menu) scoring.set(scoring::phase, before_session);
     if (screen == Screen::pause) scoring.set(scoring::phase, paused);
     scoring.set(scoring::count, static_cast<std::int32_t>(moment.cars.size()));

@@ -14,6 +14,8 @@ inline const CarState& at_position(const Moment& moment, int position) {
     return *std::ranges::find(moment.cars, position, &CarState::position);
 }
 
+inline bool stands_on_grid(const CarState& car) { return car.stage == Stage::grid; }
+
 // A race's first lap, where it is timed from the green light also for who comes to the line on the move
 struct LapClock {
     double began_at = 0;  // s

@@ -38,6 +38,12 @@ Whole laps_done(Kind kind, const CarState& car) {
     return kind == Kind::practice ? car.lines_crossed : std::max(car.completed_laps, 0);
 }
 
+Whole phase_of(const Moment& moment) {
+    if (moment.is_over) return raceroom::chequered_flag;
+    if (moment.kind != Kind::race || moment.has_started) return raceroom::green_flag;
+    return std::ranges::all_of(moment.cars, stands_on_grid) ? raceroom::grid_walk : raceroom::formation;
+}
+
 Whole pit_state_of(Place place) {
     using namespace raceroom;
     constexpr std::array states{no_stop, entering, entering, stopped, leaving};
@@ -99,9 +105,7 @@ private:
     void set_session(const Moment& moment) {
         page_.set(page::simulation_time, moment.time);
         page_.set(page::session_type, static_cast<Whole>(moment.kind));
-        page_.set(page::session_phase, moment.is_over       ? raceroom::chequered_flag
-                                       : moment.has_started ? raceroom::green_flag
-                                                            : raceroom::formation);
+        page_.set(page::session_phase, phase_of(moment));
         const bool by_laps = moment.kind == Kind::race && !moment.by_time;
         page_.set(page::session_length, by_laps ? raceroom::by_laps : raceroom::by_time);
         page_.set(page::session_laps, by_laps ? moment.laps : -1);

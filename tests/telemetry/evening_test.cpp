@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -39,7 +40,7 @@ struct Evening : testing::TestWithParam<std::string_view> {
         }
     }
     [[nodiscard]] int player() const { return game.drive.at(0).player; }
-    // The timed laps of the driver, s
+    // The laps of the driver that have a time, s; the way into the pits has one, too
     [[nodiscard]] std::vector<double> truth() const {
         std::vector<double> times;
         for (const Happening& each : game.drive.happenings())
@@ -64,9 +65,10 @@ struct Evening : testing::TestWithParam<std::string_view> {
 TEST_P(Evening, is_a_practice_in_two_runs_and_a_race_from_its_grid) {
     drive(game.drive.end());
     EXPECT_EQ(sessions_begun, 0) << "the garage begins no other session";
-    const std::vector<double> driven = truth(), told = timed();
-    ASSERT_EQ(told.size(), driven.size());
-    for (std::size_t lap = 0; lap < told.size(); ++lap) EXPECT_NEAR(told[lap], driven[lap], 0.01) << lap;
+    EXPECT_EQ(timed().size(), 3U) << "two and one, each from line to line";
+    for (const double time : timed())
+        EXPECT_TRUE(std::ranges::any_of(truth(), [&](double each) { return std::fabs(each - time) < 0.01; }))
+            << time;
 
     begin({.kind = Kind::race, .cars = 4, .laps = 3, .formation_lap = true});
     drive(5);
