@@ -178,9 +178,15 @@ private:
         return static_cast<std::int32_t>(i);
     }
 
+    // The flag is out a moment before the leader crosses the line.
     [[nodiscard]] State state_of(const Moment& moment) const {
+        const auto comes_home = [&](const CarState& car) {
+            constexpr double flag_is_seen_from = 60;  // m
+            return car.completed_laps == moment.laps - 1 && car.metres > spa().length() - flag_is_seen_from;
+        };
         const bool all_home = std::ranges::all_of(moment.cars, &CarState::has_finished);
         if (moment.is_over) return all_home ? cooling_down : chequered;
+        if (moment.kind == Kind::race && std::ranges::any_of(moment.cars, comes_home)) return chequered;
         if (moment.kind != Kind::race || moment.has_started) return racing;
         if (std::ranges::all_of(moment.cars, stands_on_grid)) return getting_in;
         return std::ranges::any_of(moment.cars, stands_on_grid) ? warming_up : on_parade_lap;

@@ -54,6 +54,8 @@ void fill_controls(TelemetryData& frame, const Row& row) {
         frame.abs = acts ? 1.0F : 0.0F;
     }
     frame.p2p_active = row.flag("PushToPass");
+    constexpr std::int32_t black_flag = 0x10000;
+    frame.penalty_type = (row.whole("SessionFlags") & black_flag) != 0 ? 1 : 0;
 }
 
 // The game looks at the tyres only in the pits. On the track it goes on showing what it saw there.

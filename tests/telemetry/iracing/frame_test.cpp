@@ -39,6 +39,7 @@ TEST_F(IracingFrame, is_converted_exactly) {
     values.set("EngineWarnings", 0x11);
     values.set("RPM", 4000.0F);
     values.set("PushToPass", true);
+    values.set("SessionFlags", 0x10000);
     values.set("Gear", 3.0F);  // of another type than it should be
     values.set("OnPitRoad", true);
     values.set("PlayerTrackSurface", 1);  // in its stall
@@ -54,6 +55,7 @@ TEST_F(IracingFrame, is_converted_exactly) {
     EXPECT_TRUE(read.engine_overheating && read.speed_limiter && read.is_engine_running);
     EXPECT_TRUE(read.p2p_active && !read.p2p_activations_remaining);
     EXPECT_EQ(read.gear, 0);
+    EXPECT_EQ(read.penalty_type, 1);
     EXPECT_EQ(read.track, "Unknown");
     EXPECT_FALSE(read.tyre_wear.is_told()) << "a car without that variable";
 
