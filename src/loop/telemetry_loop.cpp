@@ -338,7 +338,9 @@ void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
     ++no_frame_ticks_;
     const bool is_paused = parts_.silence.is_pause(slot->game, slot->reader->is_paused(), now_);
     if (is_paused) story_.pause(now_);
-    if (no_frame_ticks_ < lost_after || !had_frame_) return;
+    // Some load a session for a while, and then stand still until somebody drives.
+    const bool was_there = had_frame_ || slot->has_lost_game;
+    if (no_frame_ticks_ < lost_after || !was_there) return;
     if (!is_paused) return end_session(slot);
     if (no_frame_ticks_ != lost_after) return;
     log_info("[TELEMETRY] {} paused; keeping the session and its lap state", slot->reader->game_name());

@@ -24,6 +24,7 @@ namespace {
 struct Game {
     std::optional<TelemetryData> frame;
     bool paused = false;
+    TelemetryError::Kind silence = TelemetryError::Kind::NoNewData;
 };
 
 struct ScriptedReader final : telemetry::TelemetryReader {
@@ -33,7 +34,7 @@ struct ScriptedReader final : telemetry::TelemetryReader {
     tl::expected<void, TelemetryError> connect() override { return {}; }
     tl::expected<TelemetryData, TelemetryError> read_frame() override {
         if (game.frame) return *game.frame;
-        return tl::unexpected(TelemetryError{TelemetryError::Kind::NoNewData});
+        return tl::unexpected(TelemetryError{game.silence});
     }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa Competizione"; }
@@ -186,6 +187,17 @@ TEST_F(Loop, a_quiet_start) {
         {LoopStage::overlay_broadcast, 305},    {LoopStage::driving_processing, 304}};
     for (const auto& [stage, count] : stages)
         EXPECT_EQ(profiler.totals()[static_cast<std::size_t>(stage)].count, count) << static_cast<int>(stage);
+}
+
+TEST_F(Loop, a_game_that_stands_still_before_its_first_frame_is_let_go) {
+    for (const auto& [kind, stays] : {std::pair(TelemetryError::Kind::GameInMenus, true),
+                                      {TelemetryError::Kind::ConnectionStale, false}}) {
+        game.silence = kind;
+        connection.reader.lock()->emplace(reader());
+        failures_left = 1000;
+        run(200);
+        EXPECT_EQ(connection.reader.lock()->has_value(), stays);
+    }
 }
 
 TEST_F(Loop, a_game_that_closes_and_comes_back) {

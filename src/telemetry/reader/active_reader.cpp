@@ -35,6 +35,7 @@ void log_now_and_then(ActiveReader& active, Instant now, const std::string& text
 }
 
 void note_failure(ActiveReader& active, const TelemetryError& error, Instant now) {
+    active.has_lost_game = error.kind == Kind::GameNotRunning || error.kind == Kind::ConnectionStale;
     switch (error.kind) {
         case Kind::NoData:
         case Kind::NoNewData: return;

@@ -15,6 +15,7 @@ struct ActiveReader {
     names::GameKind game;
     std::optional<MenuContext> menu_context = {};  // what the game last said from its menus
     Instant last_error_log_at = {};
+    bool has_lost_game = false;  // by its last answer, and not merely without a frame, as in menus
 };
 
 // Builds the game's reader and connects it, which may take seconds. The reader keeps the clock.
