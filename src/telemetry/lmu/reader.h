@@ -24,10 +24,8 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Le Mans Ultimate"; }
-    [[nodiscard]] bool is_paused() const override {
-        const bool is_silent = memory_.stale_timer.stands_still(clock_.now());
-        return is_connected_ && !memory_.session.is_over() && (memory_.session.is_paused() || is_silent);
-    }
+    // Whoever leaves a session leaves the blocks as they are; a pause has a phase of its own.
+    [[nodiscard]] bool is_paused() const override { return memory_.session.is_paused(); }
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = memory_.hybrid.is_fitted(), .grip_feedback = true};
     }

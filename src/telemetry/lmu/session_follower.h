@@ -13,8 +13,7 @@ public:
     bool step(Scene& scene);
 
     [[nodiscard]] std::uint64_t sign() const;  // see DriveSigns
-    [[nodiscard]] bool is_paused() const { return is_paused_; }
-    [[nodiscard]] bool is_over() const { return phase_ == before_session || phase_ == session_over; }
+    [[nodiscard]] bool is_paused() const { return is_paused_ && phase_ != session_over; }
 
 private:
     struct Session {

@@ -23,9 +23,10 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "RaceRoom Racing Experience"; }
+    // The main menu has no session.
     [[nodiscard]] bool is_paused() const override {
-        const bool is_silent = memory_.stale_timer.stands_still(clock_.now());
-        return memory_.is_connected && memory_.phase != chequered_flag && (memory_.is_paused || is_silent);
+        return memory_.is_paused && memory_.session && memory_.session->type >= practice
+               && memory_.phase != chequered_flag;
     }
     [[nodiscard]] FeatureFlags feature_flags() const override {
         return {.boost_systems = true, .grip_feedback = true};

@@ -31,11 +31,6 @@ public:
         return now - *since_ >= limit;
     }
 
-    // For so long that it is no mere stutter, as in a pause
-    [[nodiscard]] bool stands_still(Instant now) const {
-        return since_ && now - *since_ >= std::chrono::seconds(1);
-    }
-
 private:
     std::optional<Instant> since_;
 };
