@@ -88,7 +88,9 @@ TEST_P(WhatGamesTell, is_what_the_table_says) {
         if (truth.completed_laps < 1) continue;  // until then there is no best lap
         const bool in_pits = truth.place == simulator::Place::box,
                    on_track = truth.place == simulator::Place::track;
-        if (!read || !(in_pits || on_track)) continue;
+        // Who is out of his car, as in the garage, hears little of it in some games.
+        const bool drives = read && read->game_session_status != telemetry::GameSessionStatus::MenuOrInactive;
+        if (!drives || !(in_pits || on_track)) continue;
         for (const Row& row : rows) {
             const When told_when = row.games[static_cast<std::size_t>(game.kind)];
             const Value told = row.told(*read);

@@ -68,13 +68,16 @@ Outcome Reader::connect() {
     struct Sample {
         float lap_distance;
         Whole is_in_menus;
+        double simulation_time;
     };
     const auto [before, after] = taken_twice([&]() -> std::optional<Sample> {
         if (!page_.copy()) return std::nullopt;
-        return Sample{page_[page::lap_distance], page_[page::is_in_menus]};
+        return Sample{page_[page::lap_distance], page_[page::is_in_menus], page_[page::simulation_time]};
     });
     if (!before || !after) return failed(Kind::SharedMemoryNotFound);
-    const bool is_alive = after->is_in_menus == 1 || before->lap_distance != after->lap_distance
+    // A car in its garage does not move, but its time goes on.
+    const bool is_alive = after->is_in_menus == 1 || before->simulation_time != after->simulation_time
+                          || before->lap_distance != after->lap_distance
                           || before->is_in_menus != after->is_in_menus;
     if (!is_alive) {
         target.info("[R3E] Shared memory is stale (lap_dist={}, in_menus={}) - game not running",
