@@ -4,13 +4,13 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "broadcast/server/guests.h"
+#include "broadcast/server/web_socket.h"
 #include "platform/close_on_exec.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
-#include <boost/beast/websocket.hpp>
 
 namespace broadcast {
 namespace {
@@ -18,10 +18,8 @@ namespace {
 namespace asio = boost::asio;
 namespace beast = boost::beast;
 namespace http = beast::http;
-namespace websocket = beast::websocket;
 using asio::ip::tcp;
 using beast::error_code;
-using Message = http::request<http::string_body>;
 
 constexpr std::chrono::seconds patience(30);  // for a request to arrive, and for its answer to be taken
 constexpr std::uint32_t largest_head = 32 << 10, largest_body = 1 << 20;
@@ -32,70 +30,6 @@ bool is_from_page_under_a_name(const Request& request) {
     return request.header("Origin") && !host.starts_with('[') && !is_ip_address(name)
            && !equal_ignoring_ascii_case(name, "localhost");
 }
-
-class Upgraded final : public WebSocket, public std::enable_shared_from_this<Upgraded> {
-public:
-    Upgraded(tcp::socket socket, Guests::Place place)
-        : place_(std::move(place)), socket_(std::move(socket)) {}
-
-    // Nobody gets the socket before the handshake is over: a write during it would end the program.
-    void accept(const Message& upgrade, std::function<void(std::shared_ptr<WebSocket>)> opened) {
-        socket_.auto_fragment(false);  // or every message goes out in pieces of 4 KB, at six times the cost
-        socket_.read_message_max(0);   // nothing of it is kept
-        socket_.async_accept(upgrade,
-                             [self = shared_from_this(), opened = std::move(opened)](error_code error) {
-                                 if (!error) opened(self);
-                             });
-    }
-
-    void listen(Events events) override {
-        events_ = std::move(events);
-        socket_.control_callback([this](websocket::frame_type type, beast::string_view) {
-            if (type == websocket::frame_type::ping && !has_ended_) events_.pinged();
-        });
-        read();
-    }
-
-    void send(Text text) override {
-        const auto bytes = asio::buffer(*text);
-        socket_.async_write(
-            bytes, [self = shared_from_this(), text = std::move(text)](error_code error, std::size_t) {
-                if (error)
-                    self->end({.while_sending = true});
-                else if (!self->has_ended_)
-                    self->events_.sent();
-            });
-    }
-
-    void close() override {
-        was_closed_here_ = true;
-        error_code ignored;
-        socket_.next_layer().close(ignored);  // the read that waits tells of the end
-    }
-
-private:
-    void read() {
-        socket_.async_read_some(
-            asio::buffer(dropped_), [self = shared_from_this()](error_code error, std::size_t) {
-                if (!error) return self->read();
-                const bool is_orderly =
-                    error == websocket::error::closed || error == asio::error::eof || self->was_closed_here_;
-                self->end({.error = is_orderly ? std::nullopt : std::optional(error.message())});
-            });
-    }
-
-    void end(const Ending& ending) {
-        if (std::exchange(has_ended_, true)) return;
-        close();
-        events_.ended(ending);
-    }
-
-    Guests::Place place_;
-    websocket::stream<tcp::socket, false> socket_;
-    std::array<char, 4096> dropped_{};
-    Events events_;
-    bool was_closed_here_ = false, has_ended_ = false;
-};
 
 Peer peer_of(const tcp::socket& socket) {
     error_code gone;
@@ -146,7 +80,7 @@ private:
     }
 
     Request request() {
-        Message& message = parser_->get();
+        HttpMessage& message = parser_->get();
         const std::string_view target = message.target();
         const std::size_t mark = target.find('?');
         Request request{.method = message.method_string(),
@@ -176,11 +110,11 @@ private:
     }
 
     void answer(Response response) {
-        const Message& asked = parser_->get();
+        const HttpMessage& asked = parser_->get();
         if (response.upgraded) {
             if (is_last_) return;  // the listener that let it in has gone, perhaps to keep it out
-            return std::make_shared<Upgraded>(stream_.release_socket(), std::move(place_))
-                ->accept(asked, std::move(response.upgraded));
+            return accept_web_socket(stream_.release_socket(), std::move(place_), asked,
+                                     std::move(response.upgraded));
         }
         answer_ = {};
         answer_.result(static_cast<unsigned>(response.status));
