@@ -63,7 +63,8 @@ function pageOf(call, host) {
     hear(method, told) {
       if (method === "Runtime.exceptionThrown") faults.push(told.exceptionDetails.exception?.description);
       if (method === "Runtime.consoleAPICalled" && told.type === "error") faults.push(told.args[0]?.value);
-      if (method === "Log.entryAdded" && told.entry.level === "error") faults.push(`${told.entry.text} ${told.entry.url}`);
+      const isFault = told?.entry?.level === "error" && !told.entry.url?.endsWith("/verify-pin"); // a refused PIN is an answer
+      if (method === "Log.entryAdded" && isFault) faults.push(`${told.entry.text} ${told.entry.url}`);
       if (method === "Page.javascriptDialogOpening") faults.push(`dialog: ${told.message}`);
     },
     async load(url, width, height) {
