@@ -29,7 +29,7 @@ TEST(Logs, older_than_a_week_go_and_nothing_else) {
     remove_old_logs(folder, now);
     std::set<std::string> left;
     for (const auto& entry : fs::directory_iterator(folder)) left.insert(entry.path().filename());
-    EXPECT_EQ(left, (std::set<std::string>{"week.log", "old.log.1", "notes.txt", "link.log", "folder.log"}));
+    EXPECT_EQ(left, (std::set<std::string>{"week.log", "notes.txt", "link.log", "folder.log"}));
     remove_old_logs(folder / "nowhere", now);
 }
 

@@ -48,9 +48,10 @@ TEST_F(Haptics, the_frames_of_the_loop_are_heard_once_the_settings_switch_them_o
     drive(1, Active);
     EXPECT_TRUE(eventually([&] { return std::ranges::max(audio.listen(800)) > 20'000; }));
     for (int tick = 0; tick < 60; ++tick) drive(1, Active);  // paused, with the last frame again and again
-    EXPECT_TRUE(eventually([&] { return std::ranges::max(audio.listen(800)) == 0; }));
+    const int several_pulses = 40'000;
+    EXPECT_TRUE(eventually([&] { return std::ranges::max(audio.listen(several_pulses)) == 0; }));
     for (int tick = 0; tick < 60; ++tick) drive(2 + tick, Replay);
-    EXPECT_EQ(std::ranges::max(audio.listen(800)), 0);
+    EXPECT_EQ(std::ranges::max(audio.listen(several_pulses)), 0);
 }
 
 TEST_F(Haptics, an_output_is_added_changed_and_removed) {

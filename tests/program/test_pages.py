@@ -15,8 +15,7 @@ class Pages(unittest.TestCase):
             program.wait_for_page("Practice", "Spa", "Porsche 992 GT3 R", "/ 8", "0:0")
             game.stdin.write("pause\n")
             game.stdin.flush()
-            program.wait_for_page("Paused", "Spa")
-            program.wait_for_page("Waiting for", "The game is running")  # paused, it sends nothing more
+            program.wait_for_page("Paused", "Spa")  # for as long as the game runs
             game.kill()
             game.wait()
             program.wait_for_page("Waiting for", "Start the game")

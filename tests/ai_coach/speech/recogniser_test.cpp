@@ -115,7 +115,7 @@ TEST_F(Recogniser, a_damaged_model_is_an_error_and_the_one_of_before_stays) {
         {"mel_filters.npy", replace_all(bank, "False", "True "), "parse mel filters: "},
         {"mel_filters.npy", bank.substr(0, 40), "parse mel filters: "},
         {"mel_filters.npy", bank.substr(0, 400), "parse mel filters: "},
-        {"mel_filters.npy", replace_all(bank, "201", "200").substr(0, bank.size() - 32),
+        {"mel_filters.npy", replace_all(bank, "201", "200").substr(0, bank.size() - 9 * sizeof(float)),
          "mel filterbank has 200 freq bins, expected 201"},
         {"mel_filters.npy", mel_filters_npy(), "encoder run: "},
         {"tokenizer.json", "<html>", "Failed to load whisper tokenizer "},

@@ -104,7 +104,7 @@ TEST_F(Figures, a_pit_call_stands_after_it_has_been_told) {
     PitWindow analysis;
     tick.fuel_per_lap = 3;
     for (const auto& [litres, kind] :
-         {std::pair{40.F, not_yet}, {19.F, not_yet}, {18.F, window_open}, {5.F, critical}}) {
+         {std::pair{40.F, never}, {19.F, not_yet}, {18.F, window_open}, {5.F, critical}}) {
         wait(100);
         frame.fuel = litres;
         hear(analysis);
