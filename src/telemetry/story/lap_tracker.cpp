@@ -92,7 +92,7 @@ std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant
 
     const bool has_just_come =
         game_time_came_at_ && seconds_between(*game_time_came_at_, now) <= time_before_number_s;
-    const bool is_old_time = game_time > 0 && !has_just_come && measured > longest_wait_s;
+    const bool is_old_time = !has_just_come && measured > longest_wait_s;  // or there was none before
     const bool may_be_in_lap = in_pit_area(frame) && !pit_lane_confirmed_ && !lap.visited_pit_lane;
     if (!is_old_time && !may_be_in_lap) return lap;
     pending_ = Pending{.lap = lap,

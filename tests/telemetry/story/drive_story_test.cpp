@@ -61,6 +61,16 @@ TEST_F(Story, a_lap_ends_at_the_line_and_is_complete_when_its_time_is_there) {
     EXPECT_EQ(events.lap->lap_time, 92.345);
 }
 
+TEST_F(Story, the_first_lap_waits_for_its_time_too) {
+    next();
+    after(100s);
+    frame.lap_number = 2;
+    EXPECT_TRUE(next().awaits_lap_time);
+    after(1s);
+    frame.last_lap_time_ms = 100'012;
+    EXPECT_EQ(next().lap.value().lap_time, 100.012);
+}
+
 TEST_F(Story, a_lap_has_a_time_that_a_lap_can_have) {
     for (const double time : {30.0, 1800.0}) EXPECT_TRUE(checked({.lap_time = time}));
     for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
@@ -187,7 +197,8 @@ TEST_F(Story, a_pause_is_no_part_of_a_lap) {
     after(120s);
     after(50s);
     frame.lap_number = 3;
-    const DriveEvents events = next();  // the game tells no time
+    next();
+    const DriveEvents events = after(3s);  // the game tells no time
     EXPECT_NEAR(events.lap.value().lap_time, 100, 0.2);
 }
 
