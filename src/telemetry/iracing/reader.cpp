@@ -225,8 +225,9 @@ void Reader::follow_session(const Row& row) {
     session.id = row.whole("SessionUniqueID", -1);
     session.number = row.whole("SessionNum", -1);
     session.time = row.wide_real("SessionTime");
+    constexpr double jitter = 5;  // s: the game may write a row while it is read
     const bool is_another = session.id != before.id || session.number != before.number;
-    if (!is_another && !(session.time < before.time)) return;
+    if (!is_another && !(session.time < before.time - jitter)) return;
     if (!is_another) ++session.restarts;
     memory_.car.begin_session();
     memory_.order = {};

@@ -17,7 +17,8 @@ bool SessionFollower::step(Scene& scene) {
                     .start = scene.session[scoring::start_bits]};
     const bool had_one = session_.has_value();
     const double time = scene.session[scoring::now];
-    const bool runs_back = time < std::exchange(time_, time);
+    constexpr double jitter = 1;  // s
+    const bool runs_back = time < std::exchange(time_, time) - jitter;
     const bool is_another = session != session_;
     if (is_another) session_ = std::move(session);
     if (!is_another && runs_back) ++restarts_;
