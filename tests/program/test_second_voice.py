@@ -119,6 +119,7 @@ class SecondVoice(Booth):
         before = count(generated)
         wait_until(lambda: count(generated) > before, 120, "the model at work")
         before = count(cancelled)
+        game.tell("set speed_up 1")  # or the accident is old news before the model has stopped
         game.tell("accident 2")
         wait_until(lambda: count(cancelled) > before, what="its end")
         self.hears(self.line(variant="accident"))
