@@ -53,7 +53,8 @@ std::vector<int> stops_of(const Plan& plan, int car) {
 }
 
 // Out of the garage and back into it, once for each run.
-std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Profile()>& flying) {
+std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Profile()>& flying,
+                              const std::function<double()>& pace) {
     constexpr double first_leaves = 5, next_leaves = 2, between_runs = 30, for_good = 1e6;  // s
     const SpeedProfiles& profiles = speed_profiles();
     std::vector<Lap> laps;
@@ -74,7 +75,7 @@ std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Pro
     laps[0].green = 0;  // its clock runs from the session's begin
     for (std::size_t run = 0; run < plan.runs.size(); ++run) {
         if (plan.garage_before_line) drive(usual(profiles.out), Stage::out_lap).begins_in_lane = true;
-        for (int lap = 0; lap < plan.runs[run]; ++lap) drive(flying(), Stage::lap);
+        for (int lap = 0; lap < plan.runs[run]; ++lap) drive(flying(), Stage::lap).pace = pace();
         if (!plan.garage_before_line) drive(usual(profiles.into_lane), Stage::in_lap).ends_in_lane = true;
         stand(run + 1 < plan.runs.size() ? between_runs : for_good);
     }
@@ -154,6 +155,11 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     const bool race = plan.kind == Kind::race;
     CarPlan result{.stops = stops_of(plan, car)};
     std::vector<Lap>& laps = result.laps;
+    std::mt19937 random(plan.seed * 1000 + static_cast<std::uint32_t>(car));
+    const auto pace = [&] {  // no two laps take the same time
+        const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
+        return driver ? 1 : 1 + 0.002 * car + noise;
+    };
     int driven = 0;
     const auto flying = [&] {
         if (!driver) return usual(profiles.flying);
@@ -161,7 +167,7 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     };
     if (!race && !plan.runs.empty()) {
         driven = 1;
-        laps = laps_of_runs(plan, car, flying);
+        laps = laps_of_runs(plan, car, flying, pace);
         count_laps(laps, race);
         return result;
     }
@@ -186,10 +192,9 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
                         .completed = -1});
     }
 
-    std::mt19937 random(plan.seed * 1000 + static_cast<std::uint32_t>(car));
     constexpr int after_the_end = 2;
     for (int lap = 1; lap <= plan.laps + after_the_end; ++lap) {
-        const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
+        const double own_pace = pace();
         const bool comes_in = std::ranges::binary_search(result.stops, lap);
         const bool comes_out = std::ranges::binary_search(result.stops, lap - 1);
         const bool is_first = lap == 1 && first && !driver;
@@ -198,7 +203,7 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
                                    : is_first  ? first
                                                : flying(),
                         .start = laps.back().end(),
-                        .pace = driver ? 1 : 1 + 0.002 * car + noise,
+                        .pace = own_pace,
                         .begins_in_lane = comes_out,
                         .ends_in_lane = comes_in,
                         .green = lap == 1 && race ? laps.back().green : std::nullopt});

@@ -32,7 +32,8 @@ struct StoredLap {
 
 // With the edges of the laps before and after it, so that it crosses the line twice.
 Result<StoredLap> reference_lap_with_neighbours(Database& db, std::int64_t lap_id) {
-    constexpr std::int64_t edge_samples = 50;
+    // In ACC the place on the lap may turn more than two seconds behind the line.
+    constexpr std::int64_t edge_samples = 100;
     const auto [lap_time_s, wet] = TRY(get_lap_time_and_wetness(db, lap_id));
     StoredLap lap{lap_time_s};
     const std::vector<LapPoint> own = TRY(get_lap_points(db, lap_id));

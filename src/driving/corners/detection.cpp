@@ -306,6 +306,16 @@ names::CornerDefinition definition_of(std::span<const TelemetryData> lap, const 
 
 }
 
+std::span<const TelemetryData> in_one_turn(std::span<const TelemetryData> lap) {
+    constexpr float most_of_a_lap = 1000;  // m, of any
+    const auto turn = std::ranges::adjacent_find(lap, [](const TelemetryData& a, const TelemetryData& b) {
+        return a.distance - b.distance > most_of_a_lap;
+    });
+    if (turn == lap.end()) return lap;
+    const auto until_turn = static_cast<std::size_t>(turn - lap.begin()) + 1;
+    return until_turn < lap.size() / 2 ? lap.subspan(until_turn) : lap.first(until_turn);
+}
+
 std::vector<names::CornerDefinition> detect_corners(std::span<const TelemetryData> lap) {
     std::vector<names::CornerDefinition> corners;
     if (lap.empty()) {

@@ -7,6 +7,11 @@
 
 namespace driving {
 
+// A recorded lap from the beginning of the track on: the place on the lap may turn some frames behind the
+// line, or before it.
+[[nodiscard]] std::span<const telemetry::TelemetryData> in_one_turn(
+    std::span<const telemetry::TelemetryData> lap);
+
 // The corners of a lap, from its recorded frames: wherever the car turned and slowed down, or turned hard for
 // a while.
 [[nodiscard]] std::vector<names::CornerDefinition> detect_corners(

@@ -30,7 +30,7 @@ Apexes apexes_of(const std::vector<names::CornerDefinition>& corners) {
 }
 
 // Section data does not say left or right, or says it wrongly.
-std::optional<CornerList> correct_directions(const Tick& tick, const std::vector<TelemetryData>& lap,
+std::optional<CornerList> correct_directions(const Tick& tick, std::span<const TelemetryData> lap,
                                              Database& db) {
     CornerList list = *tick.corners;
     std::size_t corrected = 0;
@@ -80,13 +80,10 @@ bool is_time_for_another_list(const Tick& tick, const LapResult& lap, const Lear
 }
 
 // The program may have come in the middle of a lap.
-bool is_whole(const std::vector<TelemetryData>& lap, float length) {
-    return lap.front().distance < length / 20;
-}
+bool is_whole(std::span<const TelemetryData> lap, float length) { return lap.front().distance < length / 20; }
 
 // Whether another list was stored.
-bool learn_list(const Tick& tick, const LapResult& lap, const std::vector<TelemetryData>& frames,
-                Database& db) {
+bool learn_list(const Tick& tick, const LapResult& lap, std::span<const TelemetryData> frames, Database& db) {
     float length = 0;
     for (const TelemetryData& frame : frames) length = std::fmax(length, frame.distance);
     if (!is_whole(frames, length)) return false;
@@ -119,7 +116,7 @@ CornerLessons learn_corners(const Tick& tick, const LapResult& lap, Database& db
     const bool is_here =
         tick.corners->track == lap.track.text && tick.frame.track_layout == lap.frame->track_layout;
     if (!lap.notes.is_valid || !is_here) return {};
-    const std::vector<TelemetryData>& frames = lap.notes.frames;
+    const std::span<const TelemetryData> frames = in_one_turn(lap.notes.frames);
     if (frames.empty()) return {};
     const auto in_pits = [](const TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; };
     if (std::ranges::any_of(frames, in_pits)) {

@@ -34,11 +34,12 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
     const bool ends_lap = frame.sector_index == 0;
     const std::int32_t began_at = index > 0 ? ended_at_ms_[static_cast<std::size_t>(index) - 1] : 0;
     // The game starts its lap time again at the line, so the last frame before it says how long the lap was.
+    // In some the sector follows a moment later, and the clock already counts the next lap.
     const std::int32_t ended_at = std::max(lap_time_ms_, 0);
     std::int32_t time = std::max(ended_at - began_at, 0);
     if (game == names::GameKind::LMU && frame.last_sector_time > 0)
         time = frame.last_sector_time;
-    else if (ends_lap && (ended_at == 0 || began_at == 0))
+    else if (ends_lap && (ended_at < began_at || began_at == 0))
         time = time_at_finish_line(began_at, frame);
     else if (index > 0 && began_at == 0)
         time = 0;  // nobody saw it begin
@@ -48,6 +49,7 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
         "telemetry_last={}ms, cached_sect={}ms{}",
         index, frame.sector_index, time, time / 1000.0, lap_time_ms_, frame.current_lap_time_ms,
         frame.last_sector_time, sector_time_ms_, ends_lap ? " [LAP_COMPLETE]" : "");
+    last_lap_ms_ = frame.last_lap_time_ms;
     if (ends_lap)
         ended_at_ms_ = {};
     else
@@ -58,7 +60,10 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
 // Of the last sector, when the time of the lap did not lead up to the line.
 std::int32_t SectorClock::time_at_finish_line(std::int32_t began_at,
                                               const telemetry::TelemetryData& frame) const {
-    if (began_at > 0 && frame.last_lap_time_ms > 0) return std::max(frame.last_lap_time_ms - began_at, 0);
+    if (began_at > 0 && frame.last_lap_time_ms > 0) {
+        const bool is_new = frame.last_lap_time_ms != last_lap_ms_;
+        return is_new ? std::max(frame.last_lap_time_ms - began_at, 0) : 0;
+    }
     return frame.last_sector_time > 0 ? frame.last_sector_time : sector_time_ms_;
 }
 

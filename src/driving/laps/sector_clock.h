@@ -31,6 +31,7 @@ private:
 
     std::optional<std::int32_t> sector_;
     std::int32_t sector_time_ms_ = 0, lap_time_ms_ = 0;  // of the last frame
+    std::int32_t last_lap_ms_ = 0;                       // as the game told it when the last sector ended
     std::array<std::int32_t, 10> ended_at_ms_{};         // each sector of this lap, into the lap
 };
 

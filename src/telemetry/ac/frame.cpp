@@ -72,7 +72,7 @@ void fill_from_statics(TelemetryData& frame, const Pages& pages) {
     frame.distance = usual_length * *frame.normalized_position;
     if (!is_filled(page)) return;
     frame.sector_index = sector_of_three(frame.sector_index, page[statics::sectors]);
-    frame.opponents.total_cars = page[statics::cars];
+    if (const std::int32_t cars = page[statics::cars]; cars > 0) frame.opponents.total_cars = cars;
     frame.track_length = when_positive(page[statics::track_length]);
     if (frame.track_length) frame.distance = *frame.track_length * *frame.normalized_position;
     frame.max_rpms = static_cast<float>(page[statics::max_rpm]);

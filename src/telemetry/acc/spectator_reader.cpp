@@ -235,7 +235,10 @@ void SpectatorReader::fill_standings(TelemetryData& frame, const SessionCar& foc
         is_race ? memory_.position.update(focused.car_index, position, ranking.runners.size()) : position;
     block.player_last_lap_time_ms = lap_time(focused.last_lap.time_ms);
     block.player_best_lap_time_ms = lap_time(focused.best_session_lap.time_ms);
-    if (own) block.player_class_position = own->class_position;
+    if (own) {
+        block.player_class_position = own->class_position;
+        block.player_lap = own->laps + 1;
+    }
     block.player_car_class = focused.car_class;
     frame.opponents = std::move(standings.opponents);
     frame.unsmoothed_gap_to_ahead = standings.unsmoothed_gap_to_ahead;

@@ -17,13 +17,13 @@ std::vector<names::CornerDefinition> learned_in(std::string_view id) {
         completed = game.drive.at(game.time).cars[0].completed_laps;
         if (frame && completed == 0) lap.push_back(*frame);
     }
-    return driving::detect_corners(lap);
+    return driving::detect_corners(driving::in_one_turn(lap));
 }
 
 TEST(LearnedCorners, are_the_same_in_every_game) {
-    const auto known = learned_in("acc");
+    const auto known = learned_in("raceroom");
     ASSERT_GE(known.size(), 10U);
-    for (const char* game : {"ac", "ac_evo", "raceroom", "lmu", "iracing", "f1", "ams2", "forza"}) {
+    for (const char* game : {"acc", "ac", "ac_evo", "lmu", "iracing", "f1", "ams2", "forza"}) {
         const auto corners = learned_in(game);
         EXPECT_LE(std::abs(std::ssize(corners) - std::ssize(known)), 2) << game;
         for (const names::CornerDefinition& corner : corners) {

@@ -38,7 +38,9 @@ TEST_P(DrivenLaps, are_in_the_store) {
     const auto laps =
         db->rows<double>("SELECT lap_time FROM laps WHERE lap_time > 0 ORDER BY lap_id").value();
     for (const double time : laps) stored.push_back(std::llround(time * 1000));
-    EXPECT_EQ(stored, expected);
+    ASSERT_EQ(stored.size(), expected.size());
+    for (std::size_t i = 0; i < stored.size(); ++i)  // some games cut the last millisecond off
+        EXPECT_NEAR(static_cast<double>(stored[i]), static_cast<double>(expected[i]), 1);
     EXPECT_EQ(db->rows<std::int64_t>("SELECT session_id FROM sessions").value().size(), 1U);
     EXPECT_EQ(db->rows<double>("SELECT best_lap_time FROM personal_bests").value().size(), 1U);
 }

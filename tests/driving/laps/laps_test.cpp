@@ -28,6 +28,24 @@ TEST(SectorClock, times_the_last_sector_although_it_came_in_the_middle_of_the_la
     EXPECT_EQ(enter(0, 92'500)->time_ms, 30'500);
 }
 
+TEST(SectorClock, times_the_last_sector_when_the_lap_s_clock_began_anew_before_it_ended) {
+    SectorClock clock;
+    telemetry::TelemetryData frame{.speed = 200};
+    struct Row {
+        std::int32_t sector, lap_time, last_lap;
+        std::optional<std::int32_t> ended;
+    };
+    for (const Row& row : {Row{0, 30'000, 90'000, {}}, Row{1, 30'033, 90'000, 30'000},
+                           Row{1, 60'900, 90'000, {}}, Row{2, 60'933, 90'000, 30'900},
+                           Row{2, 91'100, 90'000, {}}, Row{2, 12, 91'199, {}}, Row{0, 45, 91'199, 30'299}}) {
+        frame.sector_index = row.sector;
+        frame.current_lap_time_ms = row.lap_time;
+        frame.last_lap_time_ms = row.last_lap;
+        const auto end = clock.step(frame, names::GameKind::AC);
+        EXPECT_EQ(end ? std::optional(end->time_ms) : std::nullopt, row.ended) << row.lap_time;
+    }
+}
+
 TEST(ChassisFigures, tell_how_low_and_how_hard_a_lap_was_driven) {
     const LogCapture log;
     ChassisFigures chassis;

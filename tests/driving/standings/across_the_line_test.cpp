@@ -6,7 +6,7 @@ namespace {
 
 // At two tracks the clock and the lap's number turn before the place on the lap does.
 TEST(RacePlace, has_both_rivals_across_the_line) {
-    StandInGame game({.cars = 6, .laps = 4}, "", simulator::acc_silverstone);
+    StandInGame game({.cars = 8, .laps = 2}, "", simulator::acc_silverstone);
     ASSERT_TRUE(game.connect());
     driving::Standings standings;
     while (!game.drive.at(game.time).is_over) {
