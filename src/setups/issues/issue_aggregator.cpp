@@ -83,6 +83,7 @@ void IssueAggregator::remember_lap() {
 
 void IssueAggregator::new_session() {
     setup_log.info("[SETUP] CVX-5104: session change, cleared the lap stamps and pressure cooldowns");
+    samples_ = {};  // what was wrong in the last minute may be mended by now
     pressures.new_session();
     brake_heat_.new_session();
 }

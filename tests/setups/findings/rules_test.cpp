@@ -203,6 +203,16 @@ TEST_F(Rules, neither_bias_nor_duct_is_sent_back_at_once) {
     EXPECT_THAT(in_short(d.pass()), testing::Contains("rear_locking high 80 BrakeBias+1"));
 }
 
+TEST_F(Rules, a_new_session_does_not_find_what_was_wrong_in_the_one_before) {
+    d.brakes(760);
+    d.drive(100);
+    EXPECT_THAT(in_short(d.pass()), ElementsAre("brake_ducts_too_restricted medium 90 BrakeDuctFront+1"));
+    d.aggregator.new_session();
+    d.brakes(450);
+    d.drive(15);
+    EXPECT_THAT(d.pass(), IsEmpty());
+}
+
 TEST_F(Rules, laps_are_counted_on_when_a_new_session_begins_at_one) {
     d.drive(500);
     d.aggregator.new_session();
