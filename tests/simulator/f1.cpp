@@ -41,12 +41,13 @@ void F1::announce(const Happening& happening) {
 void F1::send(F1Packet packet, const Moment& moment, std::optional<std::uint64_t> session) {
     namespace h = telemetry::f1::header;
     constexpr double rate = 60;
+    constexpr int nobody = 255;
     WrittenFields header = packet.fields();
     header.set(h::session, session.value_or(session_));
     header.set(h::session_time, as_float(moment.time));
     header.set(h::frame, static_cast<std::uint32_t>(std::lround(moment.time * rate)));
     header.set(f1_only::header::overall_frame, packets_++);
-    header.set(h::player, static_cast<std::uint8_t>(moment.player));
+    header.set(h::player, static_cast<std::uint8_t>(moment.is_watched ? nobody : moment.player));
     socket_.send({.sin_family = AF_INET,
                   .sin_port = htons(port_),
                   .sin_addr = {htonl(INADDR_LOOPBACK)},
@@ -106,6 +107,8 @@ F1Packet F1::session_packet(const Moment& moment) const {
     fields.set(s::type, moment.is_time_trial ? time_trial : types[static_cast<std::size_t>(moment.kind)]);
     fields.set(s::track, spa_of_the_game);
     fields.set(s::time_left, static_cast<std::uint16_t>(std::min(time_left(moment), 65'535.0)));
+    fields.set(s::is_watched, moment.is_watched);
+    fields.set(s::watched_car, static_cast<std::uint8_t>(moment.player));
     fields.set(only::duration, is_race ? 7'200 : 1'080);
     fields.set(only::pit_speed, 80);
     fields.set(only::marshal_zones, 19);
