@@ -167,7 +167,8 @@ struct Gaps : Feeds {
     std::vector<std::string> tower() {
         const auto shown = [](std::optional<std::int32_t> ms) { return ms ? std::to_string(*ms) : "-"; };
         std::vector<std::string> rows;
-        for (const auto& row : feed<TimingTowerData>("timing_tower")->entries)
+        const TimingTowerData shown_tower = *feed<TimingTowerData>("timing_tower");
+        for (const TimingTowerEntry& row : shown_tower.entries)
             rows.push_back(shown(row.delta_to_leader_ms) + " " + shown(row.gap_ms));
         return rows;
     }
@@ -223,8 +224,10 @@ TEST_F(Gaps, to_the_front_alone_add_up_as_far_as_they_are_told) {
 }
 
 TEST_F(Gaps, of_nothing_were_not_measured_yet) {
-    for (const int place : {1, 2, 3})
-        add_car(place, place).delta_to_leader_ms = cars().back().gap_to_front_ms = 0;
+    for (const int place : {1, 2, 3}) {
+        Car& car = add_car(place, place);
+        car.delta_to_leader_ms = car.gap_to_front_ms = 0;
+    }
     run();
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "- -", "- -"}));
     EXPECT_FALSE(feed<DriverComparisonData>("driver_comparison"));

@@ -8,6 +8,7 @@
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 namespace commentary {
@@ -482,8 +483,8 @@ void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, Ev
 
 void EventSelector::session_start(Tick& tick, EventTime now) {
     constexpr float just_begun_ms = 60'000;
-    const bool begins =
-        session_.phase ? *session_.phase < phases::running : tick.facts.session_age_ms <= just_begun_ms;
+    const bool begins = session_.phase ? *session_.phase < phases::running
+                                       : tick.facts.session_age_ms.value_or(INFINITY) <= just_begun_ms;
     if (!begins) return;
     log_info("[COMMENTARY] {} session start called", name_of(*tick.facts.session));
     tick.add(

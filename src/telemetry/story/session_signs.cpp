@@ -1,6 +1,7 @@
 #include "telemetry/story/session_signs.h"
 
 #include "names/track_identity.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <cmath>
 
@@ -34,6 +35,7 @@ bool SessionSigns::has_begun(const TelemetryData& frame, Instant now, bool is_wa
         track_ = frame.track;
         layout_ = frame.track_layout.value_or("");
     }
+    if (frame.session.session_phase > 0) phase_ = *frame.session.session_phase;  // 0 is a gap between two
     elapsed_ms_ = frame.session.session_elapsed_ms;
     left_ms_ = frame.session.time_remaining_ms;
     lap_ = is_watched ? 0 : frame.lap_number;
@@ -50,8 +52,11 @@ bool SessionSigns::is_another(const TelemetryData& frame) const {
            != names::resolve_track_alias(track_, layout_).key;
 }
 
-// Its clock has gone back. A lap number alone also falls with a flashback.
+// Its clock has gone back, or a race is on its grid again. A lap number alone also falls with a flashback.
 bool SessionSigns::has_begun_anew(const TelemetryData& frame) const {
+    const auto phase = frame.session.session_phase.value_or(0);
+    const bool is_before_start = phase >= session_phase::starting && phase < session_phase::running;
+    if (is_before_start && phase_ >= session_phase::running && frame.session.counts_laps()) return true;
     constexpr float second = 1000;
     const auto gone = [](std::optional<float> from, std::optional<float> to) {
         return from && to && std::isfinite(*to - *from) ? *to - *from : 0;

@@ -26,6 +26,7 @@ private:
     std::optional<std::int32_t> index_;
     std::string track_, layout_;
     std::optional<float> elapsed_ms_, left_ms_;
+    std::uint8_t phase_ = 0;
     std::int32_t lap_ = 0;
 };
 

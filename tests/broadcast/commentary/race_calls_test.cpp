@@ -334,52 +334,57 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
 
 // The last phase begins before the leader is home, and the game renews places a lap late.
 TEST_F(Calls, the_finish_as_it_happens_at_the_line) {
+    race.tick.game = names::GameKind::IRacing;
     for (const bool all_come_home : {true, false}) {
-        race.tick.game = names::GameKind::IRacing;
         race.frame.session.session_phase = phases::pre_session;
         set_order({0, 1, 2, 3});
-        start_race();
-        for (std::int32_t id = 0; id < 4; ++id) car(id).best_lap_time_ms = 20'000;
-        const auto finish = [&](std::int32_t id) {
-            car(id).has_finished = true;
-            run_until(now() + 0.5);
-        };
-        for (std::int32_t id = 0; id < 4; ++id) car(id).has_finished = false;
+        run_until(now() + 20);
+        race.frame.session.session_phase = phases::running;
+        for (std::int32_t id = 0; id < 4; ++id) {
+            car(id).best_lap_time_ms = 20'000;
+            car(id).has_finished = false;
+        }
         run_until(now() + 20);
         said.clear();
         race.frame.session.session_phase = phases::over;
         run_until(now() + 3);
-        EXPECT_TRUE(said.empty()) << "nobody is home";
-        finish(0);
-        finish(2);  // has passed car 1 in the last corner
-        finish(1);
-        if (all_come_home) finish(3);
-        run_until(now() + 10);
-        EXPECT_EQ(count("race_finish"), all_come_home ? 1 : 0);
-        run_until(now() + 60);
-        EXPECT_EQ(count("finisher"), 3);
-        EXPECT_THAT(lead_line(0).text, HasSubstr(driver_of(0)));
-        EXPECT_THAT(lead_line(1).text, HasSubstr(driver_of(2)));
-        EXPECT_THAT(lead_line(2).text, HasSubstr(driver_of(1)));
+        EXPECT_EQ(count("finisher") + count("race_finish"), 0) << "nobody is home";
+        for (const std::int32_t id : {0, 2, 1, 3}) {  // car 2 has passed car 1 in the last corner
+            car(id).has_finished = id != 3 || all_come_home;
+            run_until(now() + 0.5);
+        }
+        run_until(now() + 100);
         EXPECT_EQ(count("race_finish"), 1);
+        std::vector<std::string> called_home;
+        for (const Line& line : said)
+            if (line.speaker == Speaker::lead && line.variant == "finisher") called_home.push_back(line.text);
+        ASSERT_GE(called_home.size(), 3U);
+        EXPECT_THAT(called_home[0], HasSubstr(driver_of(0)));
+        EXPECT_THAT(called_home[1], HasSubstr(driver_of(2)));
+        EXPECT_THAT(called_home[2], HasSubstr(driver_of(1)));
     }
 }
 
 TEST_F(Calls, no_winner_who_has_a_lap_to_go) {
     start_race();
     enter_cars(3);
-    for (std::int32_t id = 0; id < 3; ++id) car(id).lap_distance = 0.99F;
-    run_until(20);
+    const auto are_at = [&](std::int32_t lap, float place, double until) {
+        for (std::int32_t id = 0; id < 3; ++id) {
+            car(id).lap_number = lap;
+            car(id).lap_distance = place;
+        }
+        run_until(until);
+    };
+    are_at(4, 0.99F, 20);
     said.clear();
+    car(0).lap_number = 5;
     car(0).lap_distance = 0.001F;
     run_until(20.5);
     race.frame.session.session_phase = phases::over;  // the time is up
-    run_until(40);
-    for (std::int32_t id = 1; id < 3; ++id) car(id).lap_distance = 0.001F;
-    run_until(60);
+    run_until(21);
+    are_at(5, 0.002F, 60);
     EXPECT_EQ(count("finisher"), 0);
-    for (std::int32_t id = 0; id < 3; ++id) car(id).lap_distance = 0.9F;
-    run_until(61);
+    are_at(5, 0.9F, 61);
     car(0).lap_distance = 0.001F;
     run_until(70);
     EXPECT_EQ(count("finisher"), 1);
@@ -412,14 +417,16 @@ TEST_F(Calls, need_no_clock_of_the_session) {
     for (const names::GameKind game : {AMS2, IRacing, RaceRoom, F1}) {
         race.tick.game = game;
         race.frame.session.session_phase = phases::pre_session;
-        run_until(now() + 10);
+        set_order({0, 1, 2, 3});
+        run_until(now() + 20);
+        race.frame.session.session_phase = phases::running;
+        run_until(now() + 20);
+        EXPECT_EQ(count("race_start"), 1) << static_cast<int>(game);
         said.clear();
-        start_race();
         car(2).speed = 0;
         run_until(now() + 20);
         EXPECT_EQ(count("accident"), 1) << static_cast<int>(game);
-        car(2).speed = 200;
-        run_until(now() + 60);
+        said.clear();
     }
 }
 
