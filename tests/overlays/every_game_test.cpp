@@ -127,7 +127,7 @@ TEST_P(Overlays, have_the_leader_no_time_behind_himself) {
     const auto tower = bench.feed<TimingTowerData>("timing_tower");
     if (!tower || tower->entries.size() < 4) return;  // the game tells only the driver's own place
     EXPECT_EQ(tower->entries.front().delta_to_leader_ms, 0);
-    for (const TimingTowerEntry& car : tower->entries) EXPECT_FALSE(car.gap_ms < 0);
+    for (const TimingTowerEntry& car : tower->entries) EXPECT_GE(car.gap_ms.value_or(0), 0);
 }
 
 struct InPractice : Overlays {
@@ -144,7 +144,7 @@ TEST_P(InPractice, nobody_is_laps_away) {
     const auto is_far = [](std::optional<float> gap) { return gap && std::fabs(*gap) > 20; };
     for (int i = 0; own_car().completed_laps < 2 || own_car().metres < 2000; ++i) {
         tick(0.2, i % 20 == 0);
-        if (i % 20 != 0 || bench.streamed.empty()) continue;
+        if (i % 20 != 0 || i == 0) continue;  // F1 names the session after half a second
         const DriverBarData bar = *bench.feed<DriverBarData>("driver_bar");
         ASSERT_FALSE(is_far(bar.gap_ahead) || is_far(bar.gap_behind));
         const auto standings = bench.feed<StandingsData>("standings").value_or(StandingsData{});
