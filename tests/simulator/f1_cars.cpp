@@ -73,7 +73,7 @@ void write_f1_motion(F1Packet& packet, std::size_t index, const CarState& car) {
 }
 
 // Who comes out of the garage has the number of the lap that the line begins, and below 0 how far it is to
-// there. Who has finished keeps the number of his last lap.
+// there. Who has finished a race keeps the number of his last lap.
 void write_f1_lap(F1Packet& packet, std::size_t index, const Moment& moment) {
     namespace l = f1::lap_data;
     const CarState& car = moment.cars[index];
@@ -90,7 +90,7 @@ void write_f1_lap(F1Packet& packet, std::size_t index, const Moment& moment) {
     entry.set(f1_only::lap::total_distance, as_float(laps * spa().length() + distance));
     entry.set(l::position, byte(car.position));
     entry.set(f1_only::lap::grid_position, moment.kind == Kind::race ? byte(static_cast<int>(index) + 1) : 0);
-    entry.set(l::lap, byte(car.has_finished ? laps : laps + 1));
+    entry.set(l::lap, byte(moment.kind == Kind::race && car.has_finished ? laps : laps + 1));
     entry.set(l::pit_status, pit_status(car));
     entry.set(l::pit_lane_timer, car.place != Place::track && is_timed(car));
     entry.set(l::pit_stops, byte(car.pit_stops));

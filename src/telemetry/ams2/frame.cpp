@@ -65,8 +65,8 @@ void fill_wheels(TelemetryData& frame, Fields page) {
     frame.tyre_compound_name = page[page::tyre_compound];
     // The game tells how fast a tyre slides over the road, along it and across.
     constexpr float slowest = 5;  // m/s
-    if (const float speed = page[page::speed]; speed > slowest)
-        frame.wheel_slip = times(page[page::slip_speed], 1 / speed);
+    const float speed = page[page::speed];
+    frame.wheel_slip = speed > slowest ? times(page[page::slip_speed], 1 / speed) : Wheels{};
     frame.brake_temp = page[page::brake_temp];
     frame.suspension_travel = times(page[page::suspension_travel], mm_of_m);
     constexpr float mm_of_cm = 10;
@@ -227,7 +227,8 @@ TelemetryData car_frame(Fields page, const SectorTimes& sectors) {
     fill_race(frame, page);
     const float last_lap = page[page::last_lap];
     frame.last_lap_time_ms = last_lap > 0 ? whole_milliseconds(last_lap) : -1;
-    frame.is_valid_lap = page[page::lap_is_invalid] == 0;
+    // Before the line every lap is invalid, also the race's first one, which has begun with the green light.
+    frame.is_valid_lap = page[page::lap_is_invalid] == 0 || frame.distance == 0;
     const SectorTimes::Moment now = sector_moment(page);
     frame.last_sector_time = sectors.last_sector(now);
     const bool is_home = page[page::race_state] == finished;  // and the last lap's time stands still

@@ -63,7 +63,7 @@ inline constexpr Field<float> aero_damage{7284}, engine_damage{7288};
 inline constexpr Field<float> air_temp{7292}, track_temp{7296};
 inline constexpr Field<float> rain{7300}, wind_speed{7304}, wind_x{7308}, wind_y{7312},
     cloud_brightness{7316};
-inline constexpr Field<Count> sequence{7320};                                 // another one with every update
+inline constexpr Field<Count> sequence{7320};  // rises with every update; odd while the game writes
 inline constexpr Field<Wheels> suspension_travel{7340}, tyre_pressure{7372};  // m
 
 // Per participant

@@ -31,6 +31,8 @@ public:
     [[nodiscard]] bool is_paused() const override { return memory_.is_paused; }
 
 private:
+    bool copy_page();
+    [[nodiscard]] bool is_being_written() const { return page_[page::sequence] % 2 != 0; }
     Outcome take_new_page(Instant now);
     void follow_session();
     [[nodiscard]] DriveSigns signs(const TelemetryData& frame);
@@ -73,14 +75,22 @@ Outcome Reader::connect() {
     return {};
 }
 
+// A copy from the middle of the game's writing is half old, half new.
+bool Reader::copy_page() {
+    constexpr int tries = 5;
+    bool is_there = page_.copy();
+    for (int i = 1; i < tries && is_there && is_being_written(); ++i) is_there = page_.copy();
+    return is_there;
+}
+
 Outcome Reader::take_new_page(Instant now) {
     if (!memory_.is_connected) return failed(Kind::GameNotRunning);
-    if (!page_.copy()) return failed(Kind::SharedMemoryNotFound);
+    if (!copy_page()) return failed(Kind::SharedMemoryNotFound);
     const Count version = page_[page::version];
     if (version != known_version && memory_.tells_of_version.is_due(now))
         target.info("AMS2 shared memory version mismatch: expected {}, got {}", known_version, version);
     const Count sequence = page_[page::sequence];
-    const bool changed = std::exchange(memory_.sequence, sequence) != sequence;
+    const bool changed = !is_being_written() && std::exchange(memory_.sequence, sequence) != sequence;
     if (memory_.stale_timer.check(changed, now, std::chrono::seconds(10)))
         return failed(Kind::ConnectionStale);
     return changed ? Outcome() : failed(Kind::GameNotRunning);

@@ -88,7 +88,7 @@ std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant
                   .lap_number = std::exchange(lap_, frame.lap_number),
                   .visited_pit_lane = std::exchange(in_lap_, pit_lane_confirmed_)};
     crossed_line_at_ = now;
-    from_line_ = true;
+    from_line_ = !pit_lane_confirmed_;  // an in lap may end in the pit lane
 
     const bool has_just_come =
         game_time_came_at_ && seconds_between(*game_time_came_at_, now) <= time_before_number_s;

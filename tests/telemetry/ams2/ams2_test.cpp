@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <limits>
 
 using namespace telemetry;
@@ -239,6 +240,17 @@ TEST(Ams2Reader, measures_gaps_by_passing_the_same_points) {
         ASSERT_EQ(frame.opponents.opponents[0].delta_to_leader_ms, 0);
     }
     EXPECT_EQ(frame.opponents.opponents[0].pit_status, CarLocation::OnTrack);
+}
+
+TEST(Ams2Reader, takes_no_page_that_the_game_is_writing) {
+    LockStep game("ams2", {.cars = 2, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    game.go_on(0.1);
+    std::fstream page(game.folder + "/$pcars2$", std::ios::binary | std::ios::in | std::ios::out);
+    page.seekp(7320);
+    page.put(1).flush();
+    EXPECT_EQ(game.active->reader->read_frame().error().kind, Kind::GameNotRunning);
+    EXPECT_TRUE(game.step());
 }
 
 TEST(Ams2Reader, tells_menus_silence_and_an_older_game_apart) {
