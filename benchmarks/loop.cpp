@@ -58,7 +58,6 @@ struct FastReader final : telemetry::TelemetryReader {
     }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Fast"; }
-    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
 };
 
 // One tick with 60 cars and nothing behind the steps: what the loop itself takes of its 33 ms.

@@ -150,7 +150,6 @@ FrameTick TelemetryLoop::make_tick(TelemetryData frame, const telemetry::DriveEv
             .settings = settings_,
             .game = reader.game,
             .game_name = reader.reader->game_name(),
-            .features = reader.reader->feature_flags(),
             .phase = phase_,
             .events = events,
             .at = now_,

@@ -28,7 +28,6 @@ struct FrameTick {
     std::shared_ptr<const settings::Config> settings;
     names::GameKind game = names::GameKind::ACC;  // of the connected reader
     std::string_view game_name;                   // as the reader calls itself
-    FeatureFlags features;
     LapPhase phase = LapPhase::PreSession;
     DriveEvents events;
     Instant at;

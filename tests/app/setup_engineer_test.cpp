@@ -38,7 +38,6 @@ struct ScriptedReader final : telemetry::TelemetryReader {
     }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "the game"; }
-    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
 };
 
 // The real loop, setup step, exporter, queue and store. The test plays the game, the voice and the lap timer.

@@ -18,7 +18,6 @@ struct Game final : telemetry::TelemetryReader, telemetry::SpectatorControls {
     tl::expected<telemetry::TelemetryData, TelemetryError> read_frame() override { return {}; }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Game"; }
-    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
     [[nodiscard]] SpectatorControls* spectator() override { return can_be_steered ? this : nullptr; }
 
     [[nodiscard]] SpectatorState spectator_state() const override { return {}; }

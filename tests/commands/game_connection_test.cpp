@@ -17,7 +17,6 @@ struct Reader final : telemetry::TelemetryReader {
     tl::expected<telemetry::TelemetryData, TelemetryError> read_frame() override { return {}; }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Old game"; }
-    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
 };
 
 struct Switching : testing::Test, settings::TemporarySettings {

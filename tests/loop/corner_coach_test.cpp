@@ -31,7 +31,6 @@ struct ScriptedReader final : telemetry::TelemetryReader {
     }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa Competizione"; }
-    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
 };
 
 // At a steady 50 m/s, but for what it says

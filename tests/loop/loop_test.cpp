@@ -38,7 +38,6 @@ struct ScriptedReader final : telemetry::TelemetryReader {
     }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa Competizione"; }
-    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
     [[nodiscard]] bool is_paused() const override { return game.paused; }
 };
 

@@ -21,7 +21,6 @@ struct FrameReader final : telemetry::TelemetryReader {
     tl::expected<telemetry::TelemetryData, TelemetryError> read_frame() override { return frame; }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa Competizione"; }
-    [[nodiscard]] telemetry::FeatureFlags feature_flags() const override { return {}; }
 };
 
 // The real loop, driving step, queue and store, on a computer whose frames come as the test says.

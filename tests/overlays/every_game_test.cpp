@@ -51,7 +51,6 @@ struct Overlays : testing::TestWithParam<Row> {
         const auto frame = telemetry_read_frame(*game.active, game.clock.now());
         if (!frame) return;
         telemetry::FrameTick tick = driving.next_tick(*frame);
-        tick.features = game.active->reader->feature_flags();
         driving.run(tick);
         bench.state.driving.set(*driving.coaching_state.driving.get());
         bench.state.live_track.set(*driving.coaching_state.live_track.get());

@@ -20,7 +20,6 @@ struct ScriptedReader final : TelemetryReader {
     tl::expected<TelemetryData, TelemetryError> read_frame() override { return next; }
     void disconnect() override {}
     [[nodiscard]] std::string_view game_name() const override { return "Test"; }
-    [[nodiscard]] FeatureFlags feature_flags() const override { return {}; }
 };
 
 struct Reading : testing::Test {

@@ -48,7 +48,7 @@ constexpr std::array rows{
     Row{"tyre_pressure",     {yes,  yes,  yes,  yes,  yes,  no,   yes,  yes,  no},  told<&F::tyre_pressure>,
         [](const CarState& car) { return Value(car.tyre_pressure[0]); }, 0.1},
     Row{"cold_tyre_pressure",{yes,  no,   no,   no,   yes,  yes,  no,   no,   no},  told<&F::cold_tyre_pressure>},
-    Row{"tyre_wear",         {no,   no,   yes,  yes,  yes,  pits, yes,  yes,  yes}, told<&F::tyre_wear>,
+    Row{"tyre_wear",         {no,   yes,  yes,  yes,  yes,  pits, yes,  yes,  yes}, told<&F::tyre_wear>,
         [](const CarState& car) { return Value(car.tyre_wear * 100); }, 0.1},
     Row{"slip_ratio",        {yes,  no,   yes,  yes,  yes,  no,   yes,  no,   yes}, told<&F::slip_ratio>},
     Row{"slip_angle",        {yes,  no,   yes,  no,   yes,  no,   yes,  no,   no},  told<&F::slip_angle>},
@@ -60,6 +60,7 @@ constexpr std::array rows{
     Row{"fuel",              {yes,  yes,  yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::fuel>,
         [](const CarState& car) { return Value(car.fuel); }, 0.5},
     Row{"fuel_capacity",     {yes,  yes,  yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::fuel_capacity>},
+    Row{"turbo_pressure",    {yes,  yes,  yes,  yes,  yes,  no,   no,   yes,  yes}, told<&F::turbo_pressure>},
     Row{"delta_to_best_ms",  {yes,  no,   yes,  yes,  no,   yes,  no,   no,   no},  told<&F::delta_to_best_ms>,
         [](const CarState& car) { return car.to_best ? Value(*car.to_best * 1000) : std::nullopt; }, 60},
 };

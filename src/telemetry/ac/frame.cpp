@@ -41,6 +41,9 @@ void fill_wheels(TelemetryData& frame, const Page& physics) {
     frame.tyre_inner_temp = tread;
     frame.tyre_surface_temp = means(tread);
     frame.tyre_core_temp = physics[p::tyre_core_temp];
+    // From 100 for a new one
+    if (const Wheels left = physics[p::tyre_wear]; std::ranges::min(left) > 0)
+        frame.tyre_wear = wear_of(times(left, 0.01F));
 }
 
 void fill_lap(TelemetryData& frame, const Page& page) {

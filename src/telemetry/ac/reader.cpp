@@ -35,9 +35,6 @@ public:
     [[nodiscard]] bool is_paused() const override {
         return pages_.graphics[graphics::status] == status_pause && !memory_.has_finished;
     }
-    [[nodiscard]] FeatureFlags feature_flags() const override {
-        return {.boost_systems = true, .grip_feedback = true};
-    }
 
 private:
     Outcome check_alive();

@@ -8,7 +8,6 @@ namespace telemetry::acc {
 class BaseReader : public TelemetryReader {
 public:
     [[nodiscard]] std::string_view game_name() const final { return "Assetto Corsa Competizione"; }
-    [[nodiscard]] FeatureFlags feature_flags() const final { return {.grip_feedback = true}; }
     [[nodiscard]] SpectatorControls* spectator() final { return &camera_; }
 
 protected:

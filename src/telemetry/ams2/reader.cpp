@@ -25,9 +25,6 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Automobilista 2"; }
-    [[nodiscard]] FeatureFlags feature_flags() const override {
-        return {.boost_systems = true, .grip_feedback = true};
-    }
     [[nodiscard]] bool is_paused() const override { return memory_.is_paused; }
 
 private:

@@ -23,9 +23,6 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "F1 2025"; }
-    [[nodiscard]] FeatureFlags feature_flags() const override {
-        return {.boost_systems = true, .grip_feedback = true};
-    }
     // The game is silent in a pause, however long that is.
     [[nodiscard]] bool is_paused() const override {
         return memory_.packets.session() != 0 && !memory_.packets.is_session_over();

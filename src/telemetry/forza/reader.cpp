@@ -37,7 +37,6 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Forza Durevarudu"; }
-    [[nodiscard]] FeatureFlags feature_flags() const override { return {.grip_feedback = true}; }
     // A pause looks like the end of a race, which no pause of this length is.
     [[nodiscard]] bool is_paused() const override {
         constexpr std::chrono::minutes longest_pause{10};

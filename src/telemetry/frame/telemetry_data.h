@@ -69,7 +69,7 @@ struct TelemetryData {
     bool speed_limiter = false;  // pit-lane speed limiter engaged
     float water_temp = 0;        // coolant temperature, °C
     float oil_temp = 0;          // °C
-    float turbo_pressure = 0;    // turbo boost pressure
+    Told<float> turbo_pressure;  // turbo boost, bar
     float exhaust_temperature = 0;
     bool engine_overheating = false;  // the game warns that the engine is overheating
     bool is_engine_running = false;
@@ -157,7 +157,7 @@ struct TelemetryData {
     bool drs_available = false;         // DRS may be used now
     bool drs_active = false;            // DRS is open
     float drs_activation_distance = 0;  // distance ahead at which DRS becomes available
-    float ers_store_energy = 0;         // energy in the hybrid store
+    Told<float> ers_store_energy;       // energy in the hybrid store, as a share of the full one
     std::uint8_t ers_deploy_mode = 0;   // hybrid deployment mode, a code
     float ers_deployed_this_lap = 0;    // hybrid energy deployed in this lap
     // push-to-pass activations left; absent where the game has none

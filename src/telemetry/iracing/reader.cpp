@@ -41,7 +41,6 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "iRacing"; }
-    [[nodiscard]] FeatureFlags feature_flags() const override { return {.grip_feedback = true}; }
 
 private:
     tl::expected<Header, TelemetryError> read_header();

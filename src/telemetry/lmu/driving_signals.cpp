@@ -4,8 +4,6 @@
 #include "telemetry/lmu/log_target.h"
 #include "telemetry/shared/units.h"
 
-#include <fmt/ranges.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -85,23 +83,6 @@ Wheels BrakeThermometer::celsius_of(const Fields& motion) {
         return shows_celsius_ ? only_finite(static_cast<float>(temperature)) : celsius(temperature);
     });
     return temps;
-}
-
-void HybridSystem::step(const Scene& scene) {
-    const std::string car_class = scene.standing[scoring::car_class];
-    if (car_class != car_class_) {
-        car_class_ = car_class;
-        is_fitted_ = false;
-        target.info(
-            "[LMU] Vehicle class changed to '{}' (vehicle_name='{}', class_raw=[{:02x}]), resetting hybrid "
-            "detection",
-            car_class, scene.standing[scoring::vehicle],
-            fmt::join(scene.standing[scoring::class_bytes], " "));
-    }
-    if (is_fitted_ || scene.motion[motion::motor] == no_motor) return;
-    is_fitted_ = true;
-    target.info("[LMU] Hybrid system detected for vehicle class '{}' (battery={:.3f}, boost_torque={:.3f})",
-                car_class, scene.motion[motion::battery], scene.motion[motion::motor_torque]);
 }
 
 }

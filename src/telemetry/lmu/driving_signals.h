@@ -4,7 +4,6 @@
 #include "telemetry/lmu/scene.h"
 
 #include <optional>
-#include <string>
 
 // What the game does not publish, but what successive frames show.
 namespace telemetry::lmu {
@@ -40,17 +39,6 @@ public:
 
 private:
     bool shows_celsius_ = false;
-};
-
-// Whether cars of this class have a hybrid system.
-class HybridSystem {
-public:
-    void step(const Scene& scene);
-    [[nodiscard]] bool is_fitted() const { return is_fitted_; }
-
-private:
-    std::string car_class_;
-    bool is_fitted_ = false;
 };
 
 }

@@ -108,7 +108,6 @@ void Reader::fill_signals(TelemetryData& frame, const Scene& scene, Instant now)
     frame.last_sector_time =
         memory_.sectors.step(scene.standing, frame.lap_number, frame.current_lap_time_ms);
     frame.brake_temp = memory_.brakes.celsius_of(scene.motion);
-    memory_.hybrid.step(scene);
     fill_aids(frame, scene, now);
 }
 

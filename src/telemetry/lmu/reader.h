@@ -26,9 +26,6 @@ public:
     [[nodiscard]] std::string_view game_name() const override { return "Le Mans Ultimate"; }
     // Whoever leaves a session leaves the blocks as they are; a pause has a phase of its own.
     [[nodiscard]] bool is_paused() const override { return memory_.session.is_paused(); }
-    [[nodiscard]] FeatureFlags feature_flags() const override {
-        return {.boost_systems = memory_.hybrid.is_fitted(), .grip_feedback = true};
-    }
 
 private:
     tl::expected<void, TelemetryError::Kind> copy_blocks(Instant now);
@@ -51,7 +48,6 @@ private:
         AbsDetection abs;
         SectorSplits sectors;
         BrakeThermometer brakes;
-        HybridSystem hybrid;
         RaceEvents events;
         NowAndThen says_whom_it_watches{std::chrono::seconds(5)}, misses_camera{std::chrono::seconds(5)},
             says_which_session{std::chrono::seconds(5)}, misses_cars{std::chrono::seconds(30)};

@@ -49,7 +49,7 @@ void fill_controls(TelemetryData& frame, Fields page) {
     frame.local_acceleration = floats(page[page::local_acceleration]);
     frame.water_temp = available(page[page::water_temp]);
     frame.oil_temp = available(page[page::oil_temp]);
-    frame.turbo_pressure = available(page[page::turbo_pressure]);
+    if (const float bar = page[page::turbo_pressure]; bar >= 0) frame.turbo_pressure = bar;
 
     if (const double percent = page[page::battery]; percent >= 0)
         frame.ers_store_energy = static_cast<float>(percent / 100);

@@ -28,9 +28,6 @@ public:
         return memory_.is_paused && memory_.session && memory_.session->type >= practice
                && memory_.phase != chequered_flag;
     }
-    [[nodiscard]] FeatureFlags feature_flags() const override {
-        return {.boost_systems = true, .grip_feedback = true};
-    }
 
 private:
     void check_driver_size(Instant now);

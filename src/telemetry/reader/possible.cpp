@@ -67,6 +67,7 @@ void limit_car(TelemetryData& f) {
     limit(psi, f.tyre_pressure, f.cold_tyre_pressure);
     limit(percent, f.tyre_wear, f.brake_bias, f.surface_grip);
     if (f.fuel_capacity.is(0)) f.fuel_capacity = {};
+    if (f.ers_store_energy.is(0)) f.ers_store_energy = {};  // the car has no such thing
     limit(litres, f.fuel, f.fuel_capacity, f.mfd_fuel_to_add);
     limit(mm, f.suspension_travel, f.max_suspension_travel, f.ride_height, f.pad_life, f.disc_life);
     limit(kmh, f.speed, f.local_velocity);

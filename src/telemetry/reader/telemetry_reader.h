@@ -16,12 +16,6 @@ namespace telemetry {
     return tl::unexpected(TelemetryError{kind, std::move(detail)});
 }
 
-// Which coaching a game's cars call for.
-struct FeatureFlags {
-    bool boost_systems = false;  // DRS, push-to-pass or hybrid deployment
-    bool grip_feedback = false;
-};
-
 // A simulator, seen from the program. One implementation a game; used by one thread at a time.
 class TelemetryReader {
 public:
@@ -31,7 +25,6 @@ public:
     virtual tl::expected<TelemetryData, TelemetryError> read_frame() = 0;
     virtual void disconnect() = 0;
     [[nodiscard]] virtual std::string_view game_name() const = 0;
-    [[nodiscard]] virtual FeatureFlags feature_flags() const = 0;
 
     [[nodiscard]] virtual bool is_in_menus() const { return false; }
     // It gives no frames, and has not said that its session is over: nothing ends then. The loop looks by

@@ -88,7 +88,7 @@ TEST_F(LmuFrame, is_converted_exactly) {
     EXPECT_NEAR(*read.player_heading, std::acos(0), 1e-6);
     EXPECT_EQ(read.steer_angle, 112.5F);
     EXPECT_EQ(read.brake_bias, 56);
-    EXPECT_FLOAT_EQ(read.turbo_pressure, 1.8F);
+    EXPECT_FLOAT_EQ(told(read.turbo_pressure), 1.8F);
     EXPECT_EQ(read.car_damage_front, 1);
     EXPECT_EQ(read.car_damage_left, 0.5F);
     EXPECT_EQ(read.car_damage_right, 1);
@@ -147,11 +147,11 @@ TEST_F(LmuFrame, counts_the_lap_that_is_driven_from_the_line_on) {
 TEST_F(LmuFrame, has_no_battery_without_a_motor) {
     enum : std::uint8_t { none, idle, drives };
     telemetry.set(Number{car + 696}, -0.3);  // to the best lap
-    EXPECT_EQ(frame().ers_store_energy, 0);
+    EXPECT_FALSE(frame().ers_store_energy.is_told());
     telemetry.set(Number{car + 704}, 0.95);
     for (const auto motor : {none, idle, drives}) {
         telemetry.set(Byte{car + 744}, motor);
-        EXPECT_EQ(frame().ers_store_energy, motor == none ? 0 : 0.95F);
+        EXPECT_EQ(frame().ers_store_energy.is(0.95F), motor != none);
         EXPECT_EQ(frame().p2p_active, motor == drives);
     }
 }

@@ -154,21 +154,4 @@ TEST(LmuReader, follows_the_player_or_the_camera) {
     EXPECT_TRUE(log.has("[LMU] Spectator mode: focused_car_id=None, focused_idx=0"));
 }
 
-TEST(LmuReader, finds_out_which_class_has_a_hybrid_system) {
-    LmuGame game({.cars = 6, .laps = 1});
-    ASSERT_TRUE(game.connect());
-    const auto has_boost = [&](std::string_view car_class, ElectricMotor motor) {
-        game.blocks.retouch = [&, car_class, motor] {
-            game.blocks.scoring.row(scoring::cars, 4).set(scoring::car_class, car_class);
-            game.blocks.motion.row(motion::cars, 4).set(motion::motor, motor);
-        };
-        EXPECT_TRUE(game.step());
-        return game.active->reader->feature_flags().boost_systems;
-    };
-    EXPECT_FALSE(has_boost("GT3", no_motor));
-    EXPECT_TRUE(has_boost("Hyper", drives));
-    EXPECT_TRUE(has_boost("Hyper", idle));
-    EXPECT_FALSE(has_boost("GT3", no_motor));
-}
-
 }

@@ -20,9 +20,7 @@ bool is_within(const std::optional<Neighbour>& car, float seconds) { return car 
 }
 
 bool OvertakingAids::matter(const Tick& tick) {
-    const bool has_none =
-        tick.game == GameKind::ACC || tick.game == GameKind::IRacing || tick.game == GameKind::Forza;
-    return tick.analysis_enabled && tick.race && !has_none && !is_behind_safety_car(tick);
+    return tick.analysis_enabled && tick.race && !is_behind_safety_car(tick);
 }
 
 OvertakingAids::Battle OvertakingAids::battle_of(const Tick& tick) {
@@ -86,8 +84,9 @@ std::string_view OvertakingAids::about_drs(const Tick& tick, Battle battle) {
 
 std::string_view OvertakingAids::about_battery(const Tick& tick, Battle battle) {
     constexpr std::uint8_t off = 0, overtake = 3;
-    const float percent = 100 * tick.frame.ers_store_energy;
-    if (percent == 0 || !std::isfinite(percent) || !battery_line_.is_due(tick.now)) return {};
+    const float* charge = tick.frame.ers_store_energy.if_told();
+    if (!charge || !battery_line_.is_due(tick.now)) return {};
+    const float percent = 100 * *charge;
     if (percent < 15 && std::exchange(told_charge_, Charge::low) != Charge::low) return "drs.ers_low";
     if (percent > 90 && std::exchange(told_charge_, Charge::full) != Charge::full)
         return battle == Battle::attacking   ? "drs.ers_full_attack"

@@ -9,7 +9,8 @@ namespace driving {
 void ThrottleHistory::add(const Tick& tick) {
     constexpr std::size_t most = 90;
     const telemetry::TelemetryData& frame = tick.frame;
-    Sample sample{tick.now, frame.throttle, std::fabs(frame.steer_angle), frame.turbo_pressure, frame.brake};
+    const float* boost = frame.turbo_pressure.if_told();
+    Sample sample{tick.now, frame.throttle, std::fabs(frame.steer_angle), boost ? *boost : 0, frame.brake};
     if (!samples_.empty()) {
         const Sample& before = samples_.back();
         const double seconds = sample.time - before.time;
