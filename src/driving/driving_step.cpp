@@ -84,7 +84,7 @@ void load_references(DrivingState& state, const Tick& tick) {
                                .car = tick.frame.car,
                                .session_type = tick.frame.session.session_type,
                                .wet = tick.wet,
-                               .tells_sectors = tick.game != names::GameKind::Forza};
+                               .tells_sectors = tick.frame.sectors != telemetry::Sectors::none};
     tick.reads.start(track.references_read, [known = track.live.references, driven](database::Database& db) {
         return read_references(known, driven, db);
     });

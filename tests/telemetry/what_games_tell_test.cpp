@@ -42,6 +42,9 @@ constexpr Value (*core)(const CarState&) = [](const CarState& car) { return Valu
 // clang-format off
 constexpr std::array rows{
     //                        ACC   AC    EVO   R3E   LMU   iR    F1    AMS2  Forza
+    Row{"g_lat",             {yes,  yes,  yes,  yes,  yes,  yes,  yes,  yes,  yes},
+        [](const F& frame) { return Value(frame.g_lat); },
+        [](const CarState& car) { return Value(-car.to_right / 9.81); }, 0.3},
     Row{"tyre_core_temp",    {yes,  yes,  yes,  yes,  yes,  pits, yes,  yes,  yes}, told<&F::tyre_core_temp>, core, 1},
     Row{"tyre_surface_temp", {no,   yes,  yes,  yes,  yes,  pits, yes,  yes,  yes}, told<&F::tyre_surface_temp>, core, 1},
     Row{"tyre_inner_temp",   {no,   yes,  yes,  yes,  yes,  pits, no,   yes,  no},  told<&F::tyre_inner_temp>, core, 1},

@@ -95,7 +95,7 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, c
         return Summary::Sector{seconds(time),
                                can_compare ? std::optional(seconds(time - *of_best)) : std::nullopt};
     };
-    if (live.game != names::GameKind::ACEvo)
+    if (live.frame.sectors == telemetry::Sectors::the_games)
         facts.sectors = {sector(lap.sector_1, best.best_sector_1), sector(lap.sector_2, best.best_sector_2),
                          sector(lap.sector_3, best.best_sector_3)};
 

@@ -100,6 +100,7 @@ void fill_lap(TelemetryData& frame, const Pages& pages) {
     frame.track_length = when_positive(statics[statics::track_length]);
     frame.distance = fraction * frame.track_length.value_or(usual_length);
     frame.sector_index = std::min(static_cast<std::int32_t>(3 * fraction), 2);
+    frame.sectors = Sectors::thirds;
     frame.current_lap_time_ms = page[graphics::lap_time];
     frame.last_lap_time_ms = page[graphics::last_lap];
     frame.delta_to_best_ms = page[graphics::delta_to_best];

@@ -73,6 +73,7 @@ void fill_wheels(TelemetryData& frame, Fields datagram) {
 void fill_times(TelemetryData& frame, Fields datagram) {
     frame.timestamp = datagram[d::race_time];
     frame.lap_number = datagram[d::lap] + 1;
+    frame.sectors = Sectors::none;
     frame.last_lap_time_ms = whole_milliseconds(datagram[d::last_lap]);
     frame.current_lap_time_ms = whole_milliseconds(datagram[d::lap_time]);
     frame.is_valid_lap = true;

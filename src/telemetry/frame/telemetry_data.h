@@ -20,25 +20,31 @@ constexpr auto description(Of<GameSessionStatus>) {
 
 enum class Tyre : std::uint8_t { unknown, dry, intermediate, wet };
 
+// Whose the sectors of a lap are: the game's, thirds of the lap that the reader has made up, or there are
+// none. Nobody is told of the second.
+enum class Sectors : std::uint8_t { the_games, thirds, none };
+
 // One frame of live telemetry, in the words that all simulators share. A reader fills what its game provides,
-// in these units, and leaves the rest at its default; numbers without a unit keep the scale of their game and
-// are compared only within it. The description below gives the order of the JSON form.
+// in these units, and leaves out what it cannot give in them. Only damage and what is left of the brakes keep
+// the scale of their game: `driving/readings/` knows it. The description below gives the order of the JSON
+// form.
 //
 // Whatever a game's own conventions are, these hold for all of them:
 // - `timestamp` moves with every new frame of driving. It stands still with the game, and runs back only
 //   where the game itself rewinds or restarts.
-// - `g_lon` is negative under braking, `steer_angle` positive to the right, `clutch` 0 with the pedal
-//   released.
+// - `g_lat` is negative in a right turn, `g_lon` under braking, `steer_angle` positive to the right, `clutch`
+//   0 with the pedal released.
 // - Pressures are in psi, and laps count from 1.
 // - `brake_bias` is the front share in percent. ACC adds an offset of the car, which stays in the frame.
 struct TelemetryData {
     // Time, lap and timing
-    double timestamp = 0;               // time of the frame, s
-    float distance = 0;                 // distance driven in the current lap, m
-    std::int32_t lap_number = 0;        // current lap number, counting from 1 (completed laps plus one)
-    std::int32_t sector_index = 0;      // current sector, counting from 0
-    std::int32_t last_sector_time = 0;  // time of the last completed sector, ms
-    bool is_valid_lap = false;          // the current lap still counts (not invalidated by the game)
+    double timestamp = 0;                  // time of the frame, s
+    float distance = 0;                    // distance driven in the current lap, m
+    std::int32_t lap_number = 0;           // current lap number, counting from 1 (completed laps plus one)
+    std::int32_t sector_index = 0;         // current sector, counting from 0
+    std::int32_t last_sector_time = 0;     // time of the last completed sector, ms
+    Sectors sectors = Sectors::the_games;  // not in the JSON form
+    bool is_valid_lap = false;             // the current lap still counts (not invalidated by the game)
     bool lap_invalidated_by_rollback = false;  // the current lap was invalidated by a rollback
     std::optional<float> normalized_position;  // position along the lap as a fraction from 0 to 1
     std::int32_t last_lap_time_ms = 0;         // time of the last completed lap, ms

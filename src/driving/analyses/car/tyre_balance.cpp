@@ -36,15 +36,14 @@ struct TyreBalance::Side {
     [[nodiscard]] float hotter() const { return hot - cool; }
 };
 
-// A track that mostly turns one way heats the tyres on its outside, whatever the driver does. Only Assetto
-// Corsa Competizione is known to tell which way it is.
+// A track that mostly turns one way heats the tyres on its outside, whatever the driver does.
 void TyreBalance::observe(const Tick& tick) {
     const double passed = std::clamp(tick.now - last_.value_or(tick.now), 0.0, 1.0);
     last_ = tick.now;
     const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
     has_news_ = temperatures && history_.add(*temperatures, tick.now);
     const float g = tick.frame.g_lat;
-    if (tick.game == names::GameKind::ACC && std::fabs(g) >= 0.3F) (g < 0 ? left_s_ : right_s_) += passed;
+    if (std::fabs(g) >= 0.3F) (g < 0 ? left_s_ : right_s_) += passed;
 }
 
 bool TyreBalance::comes_from_track(const Side& side) const {

@@ -115,7 +115,7 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     constexpr std::array names{"s1", "s2", "s3"};
     constexpr std::array triggers{"sector_1", "sector_2", "sector_3"};
-    for (std::size_t i = 0; i < names.size() && tick.game != names::GameKind::ACEvo; ++i)
+    for (std::size_t i = 0; i < names.size() && tick.frame.sectors == telemetry::Sectors::the_games; ++i)
         look(i + 1, names[i], triggers[i], sector_margin, [&](const Lap& each) { return each.sectors[i]; });
     if (!worst) return;
 

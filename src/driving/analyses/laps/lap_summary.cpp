@@ -71,7 +71,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
     if (tick.held_up || sectors.has_accident() || damage_score(tick.frame, tick.game) >= damaged_from) return;
     const std::size_t weakest = sectors.weakest();
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
-    if (tick.game != names::GameKind::ACEvo && sectors.loss(weakest) > worth_a_word)
+    if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word)
         return lines.add(line(
             "lap.weakest_sector", Priority::medium, 7, fmt::format("focus_sector_{}", weakest + 1),
             {{"sector_num", std::to_string(weakest + 1)}, {"delta", seconds_phrase(sectors.loss(weakest))}}));
