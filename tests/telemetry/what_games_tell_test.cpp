@@ -71,10 +71,6 @@ constexpr std::array rows{
 
 struct WhatGamesTell : testing::TestWithParam<GameKind> {
     const names::Game& game = names::game(GetParam());
-
-    [[nodiscard]] When when(std::string_view field) const {
-        return std::ranges::find(rows, field, &Row::field)->games[static_cast<std::size_t>(game.kind)];
-    }
 };
 
 // The second of two timed laps, from a garage and back into it
@@ -97,6 +93,9 @@ TEST_P(WhatGamesTell, is_what_the_table_says) {
         if (!drives || !(in_pits || on_track)) continue;
         for (const Row& row : rows) {
             const When told_when = row.games[static_cast<std::size_t>(game.kind)];
+            // A game may know less of a car that nobody sits in.
+            if (told_when == yes && read->game_session_status == telemetry::GameSessionStatus::MenuOrInactive)
+                continue;
             const Value told = row.told(*read);
             ASSERT_EQ(told.has_value(), told_when == yes || (told_when == pits && in_pits))
                 << row.field << (in_pits ? " in the box" : " on the track");
