@@ -10,11 +10,8 @@ using names::GameKind;
 using simulator::CarState;
 using telemetry::TelemetryData, telemetry::Told;
 
-enum class When : std::uint8_t {
-    never,
-    in_pits,
-    always
-};  // in_pits: as of the last stop, so not on the track
+// in_pits: the game looks only there, and on the track it goes on showing what it saw.
+enum class When : std::uint8_t { never, in_pits, always };
 constexpr When no = When::never, pits = When::in_pits, yes = When::always;
 
 double number(double value) { return value; }
