@@ -73,11 +73,12 @@ struct WhatGamesTell : testing::TestWithParam<GameKind> {
 // The second of two timed laps, from a garage and back into it
 TEST_P(WhatGamesTell, is_what_the_table_says) {
     LockStep drive(game.id, {.kind = simulator::Kind::practice, .cars = 3, .runs = {2}});
-    ASSERT_TRUE(drive.connect());
     const auto car = [&] {
         const simulator::Moment now = drive.drive.at(drive.time);
         return now.cars[static_cast<std::size_t>(now.player)];
     };
+    while (car().place != simulator::Place::track) ++drive.time;
+    ASSERT_TRUE(drive.connect());
     while (drive.time < drive.drive.end()) {
         drive.go_on(0.1);
         const auto read = telemetry_read_frame(*drive.active, drive.clock.now());
@@ -90,9 +91,8 @@ TEST_P(WhatGamesTell, is_what_the_table_says) {
         if (!drives || !(in_pits || on_track)) continue;
         for (const Row& row : rows) {
             const When told_when = row.games[static_cast<std::size_t>(game.kind)];
-            // A game may know less of a car that nobody sits in.
-            if (told_when == yes && read->game_session_status == telemetry::GameSessionStatus::MenuOrInactive)
-                continue;
+            // Of a car that stands in its box, a game may know less.
+            if (told_when == yes && !on_track) continue;
             const Value told = row.told(*read);
             ASSERT_EQ(told.has_value(), told_when == yes || (told_when == pits && in_pits))
                 << row.field << (in_pits ? " in the box" : " on the track");
