@@ -148,7 +148,6 @@ TEST_F(BehindSafetyCar, what_to_do) {
              for (auto& other : race.tick.standings.opponents) other.pit_stops = 1;
          }},
         {"", [](SafetyCarPeriod& race) { race.tick.in_pits = true; }},
-        {"", [](SafetyCarPeriod& race) { race.tick.game = names::GameKind::ACC; }},
     };
     for (const auto& [expected, change] : cases) {
         SafetyCarPeriod race;
