@@ -111,8 +111,23 @@ private:
         page_.set(page::session_laps, by_laps ? moment.laps : -1);
         page_.set(page::session_duration, by_laps ? -1 : as_float(moment.time + moment.time_left));
         page_.set(page::session_time_left, by_laps ? -1 : as_float(moment.time_left));
+        if (moment.by_time) set_pit_window(moment);
         page_.set(page::yellow_flag, moment.flag == TrackFlag::yellow);
         page_.set(page::cars, static_cast<Whole>(moment.cars.size()));
+    }
+
+    // Races by time ask for a stop in their middle third.
+    void set_pit_window(const Moment& moment) {
+        const double driven = std::max(moment.time - moment.started_at, 0.0);
+        const double third = (driven + moment.time_left) / 3 / 60;  // min
+        const auto begin = static_cast<Whole>(third), end = static_cast<Whole>(2 * third) + 1;
+        const bool is_open = driven >= begin * 60 && driven < end * 60;
+        const bool is_done = moment.cars[static_cast<std::size_t>(moment.player)].pit_stops > 0;
+        page_.set(page::pit_window_begin, begin);
+        page_.set(page::pit_window_end, end);
+        page_.set(page::pit_window, is_done   ? raceroom::stop_done
+                                    : is_open ? raceroom::window_open
+                                              : raceroom::window_closed);
     }
 
     void set_player(int player) {
@@ -211,7 +226,9 @@ private:
         entry.set(d::gap_to_front,
                   car.position == 1 ? -1 : behind(car, at_position(moment, car.position - 1)));
         entry.set(d::gap_to_behind, is_last ? -1 : behind(at_position(moment, car.position + 1), car));
-        entry.set(d::mandatory_stop, -1);
+        entry.set(d::mandatory_stop, !moment.by_time     ? -1
+                                     : car.pit_stops > 0 ? raceroom::has_served
+                                                         : raceroom::owes_two_tyres);
         entry.set(drivers_penalties, {-1, -1, -1, -1, -1});
         entry.set(d::is_in_pit_lane, car.place != Place::track);
         entry.set(d::pit_stops, car.pit_stops);
