@@ -34,7 +34,8 @@ class Review(unittest.TestCase):
             laps = {lap["lap_id"]: lap for lap in report["laps"] if lap["lap_time"] > 0}
             self.assertGreaterEqual(len(laps), 4)
             for lap in laps.values():
-                self.assertAlmostEqual(lap["lap_time"], driven[lap["lap_number"]], delta=0.0015)
+                # the way to the line is the game's lap 1
+                self.assertAlmostEqual(lap["lap_time"], driven[lap["lap_number"] - 1], delta=0.0015)
             self.assertTrue(report["map_trace"] and report["corner_performance"] and report["coaching_tips"])
             metrics = ask("get_consistency_metrics", **of_session)
             self.assertEqual(len(metrics["histogram_bins"]), 10)
@@ -110,17 +111,20 @@ class Review(unittest.TestCase):
                 happenings = [json.loads(line) for line in game.stdout]
             passed = next(each for each in happenings if each["what"] == "pass" and own in (each["car"], each["passed_car"]))
             session, = program.command("get_sessions_with_tips", includeWithoutTips=True)
-            lap = program.command("get_session_report", sessionId=session["session_id"])["laps"][0]["lap_id"]
-            trace = program.command("get_lap_trace_3d", lapId=lap)
+            traces = {lap["lap_id"]: program.command("get_lap_trace_3d", lapId=lap["lap_id"])
+                      for lap in program.command("get_session_report", sessionId=session["session_id"])["laps"]}
+            lap, trace = next((lap, trace) for lap, trace in traces.items()
+                              if trace and trace[0]["t"] + 4 < passed["at"] < trace[-1]["t"] - 4)
             rivals = {car["opponent_id"]: car["points"] for car in program.command("get_lap_opponents_3d", lapId=lap)}
             self.assertEqual(len(rivals), 19)
             rival = rivals[passed["car"] + passed["passed_car"] - own]
 
             def lead_of_rival(after):
                 """Positive where it is ahead of the driver."""
-                def at(points, time):
-                    nearest = min(points, key=lambda point: abs(point["t"] - passed["at"] - time))
-                    return complex(nearest["x"], nearest["z"])
+                def at(points, time):  # between two samples, which lie a second apart and more
+                    after = next(i for i, point in enumerate(points) if point["t"] >= passed["at"] + time)
+                    (t0, from_), (t1, to) = ((point["t"], complex(point["x"], point["z"])) for point in points[after - 1:after + 1])
+                    return from_ + (to - from_) * (passed["at"] + time - t0) / (t1 - t0)
 
                 heading = at(trace, after + 3) - at(trace, after - 3)
                 return ((at(rival, after) - at(trace, after)) * heading.conjugate()).real
