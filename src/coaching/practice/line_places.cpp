@@ -38,6 +38,7 @@ std::optional<ApproachTarget> straight_with_time(const LoopState& loop, const Lo
                                                  std::span<const CoachingMessage> others) {
     constexpr double apart_s = 2;  // from the braking for that corner, or from its own line
     const ApproachTarget& own = *line.segment_loop->target;
+    const double speech_s = tick.queue.shortest_line_seconds(line);
     const std::size_t count = loop.corners.size();
     const auto corner = std::ranges::find(loop.corners, own.segment, &CornerRecord::id);
     const auto index = static_cast<std::size_t>(corner - loop.corners.begin());
@@ -56,8 +57,7 @@ std::optional<ApproachTarget> straight_with_time(const LoopState& loop, const Lo
             taken_s += tick.queue.shortest_line_seconds(other);
         }
         place.end = std::max(place.times->before(place.end, taken_s), place.start);
-        if (has_guest || place.seconds_left(car_place(loop, tick)) < tick.queue.shortest_line_seconds(line))
-            continue;
+        if (has_guest || place.seconds_left(car_place(loop, tick)) < speech_s) continue;
         place.segment = own.segment;
         place.lap_epoch = own.lap_epoch;
         return place;

@@ -22,6 +22,9 @@ TEST(ReferenceTimes, measure_the_lap_in_seconds) {
     EXPECT_EQ(times.at(-10), 0);
     EXPECT_EQ(times.at(250), 6);
     EXPECT_EQ(times.between(150, 50), 3);
+    EXPECT_EQ(times.between({3, 150}, {4, 50}), 3);
+    EXPECT_EQ(times.before({4, 150}, 2), (LapPlace{4, 75}));
+    EXPECT_EQ(times.before({4, 50}, 3), (LapPlace{3, 150}));
 }
 
 TEST(ApproachTarget, may_begin_before_the_line) {
