@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/readings/pressure_window.h"
+#include "driving/readings/hot_pressures.h"
 
 #include <array>
 #include <cstdint>

@@ -1,7 +1,9 @@
 #pragma once
 #include "names/car_class.h"
 
+#include <functional>
 #include <optional>
+#include <string_view>
 
 namespace driving {
 
@@ -11,6 +13,9 @@ struct PressureWindow {
 
     [[nodiscard]] constexpr float middle() const { return (low + high) / 2; }
 };
+
+// What the car's own files in the game's folder call ideal, in psi, if they say so. Never waits.
+using IdealPressure = std::function<std::optional<float>(names::GameKind, std::string_view car)>;
 
 // None where nobody knows what a car wants: a formula car is right at 21 psi, where a GT3 car has a puncture.
 // `ideal`: what the car's own files say (Assetto Corsa).

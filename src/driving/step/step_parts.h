@@ -6,7 +6,7 @@
 #include "coaching/queue/message_queue.h"
 #include "database/database.h"
 #include "database/driving/sample_writer.h"
-#include "driving/readings/pressure_window.h"
+#include "driving/readings/hot_pressures.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/baseline_tc.h"
 #include "tracks/section_data.h"

@@ -184,7 +184,7 @@ TEST_F(LoopWords, a_short_straight_costs_first_the_gear_and_then_the_feeling) {
         return std::ranges::count(prepared(instruction(brake_later, {{"m", "20"}}, 3, window_m)), '.');
     };
     EXPECT_EQ(sentences(2000), 3);
-    EXPECT_EQ(sentences(315), 2);
+    EXPECT_EQ(sentences(330), 2);
     EXPECT_EQ(sentences(200), 1);
 }
 

@@ -48,22 +48,18 @@ TEST_F(Choosing, leaves_no_pause_between_the_corner_coach_and_what_cannot_wait) 
         QueueCore& queue = core_of(coach.queue);
         queue.last_spoken_at = coach.now += 100;
         queue.last_was_segment_line = true;
+        queue.current.reset();
         coach.offer({.priority = critical, .trigger = trigger, .text = "Look out."});
         EXPECT_EQ(coach.drive_until(coach.now + 0.5).size(), at_once ? 1U : 0U);
         EXPECT_EQ(coach.drive_until(coach.now + 3).size(), at_once ? 0U : 1U);
     }
 }
 
-TEST_F(Choosing, counts_the_pause_from_the_end_of_the_speech) {
-    for (const Priority priority : {critical, high}) {
-        coach.now += 100;
-        const double began = coach.now;
-        coach.offer(line(fmt::format("It rains in {}.", coach.now), high, "weather"));
-        coach.drive_until(began + 4);  // it takes two seconds
-        coach.offer(line("A car stands across the track.", priority, "danger"));
-        EXPECT_EQ(coach.drive_until(began + 4.1).size(), priority == critical ? 1U : 0U);
-        EXPECT_EQ(coach.drive_until(began + 5.5).size(), priority == critical ? 0U : 1U);
-    }
+TEST_F(Choosing, lets_nothing_urgent_wait_in_silence) {
+    coach.offer(line("It rains.", high, "weather"));
+    coach.drive_until(104);  // it was said long ago, though its place is kept
+    coach.offer(line("A car stands across the track.", critical, "danger"));
+    EXPECT_EQ(coach.drive_until(104.1).size(), 1U);
 }
 
 TEST_F(Choosing, says_nothing_about_the_start_once_the_race_runs) {

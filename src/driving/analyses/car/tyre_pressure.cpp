@@ -39,7 +39,10 @@ float leak(const Wheels& before, const Wheels& now, std::size_t wheel) {
 
 void TyrePressure::observe(const Tick& tick) {
     const bool wet = tick.frame.on_wet_compound() && !tick.frame.has_wet_compound_word();
-    window_ = pressure_window(tick.game, tick.frame.car, wet, tick.ideal_pressure);
+    const auto car_class = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
+    const auto ideal =
+        tick.ideal_pressure && !wet ? tick.ideal_pressure(tick.game, tick.frame.car) : std::nullopt;
+    window_ = hot_pressure_window(tick.game, car_class, wet, ideal);
     if (std::exchange(wet_, wet) != wet) {
         if (window_)
             log_info("[TIRE-PRESSURE] Compound changed to {}, new range: {:.1f}-{:.1f} PSI",
@@ -90,7 +93,7 @@ TyrePressure::Line TyrePressure::about_level(const Tick& tick) const {
             .key = fmt::format("pressure.too_{}_{}", is_low ? "low" : "high", is_much ? "high" : "medium"),
             .values = {{"pos", wheel_phrase(tick.texts, worst)},
                        {"cur", psi(now[worst])},
-                       {"target", psi((window_->low + window_->high) / 2)}},
+                       {"target", psi(window_->middle())}},
             .priority = is_much ? Priority::high : Priority::medium,
             .trigger = fmt::format("{}_{}", is_low ? "too_low" : "too_high", worst)};
     }

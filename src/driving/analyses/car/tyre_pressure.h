@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/readings/pressure_window.h"
+#include "driving/readings/hot_pressures.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"

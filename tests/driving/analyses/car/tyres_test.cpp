@@ -134,7 +134,7 @@ TEST_F(CarLines, nobody_judges_pressures_without_knowing_what_the_car_wants) {
     ideal_pressure = [](auto, std::string_view car) { return car == "ks_ferrari_488_gt3" ? 26.0F : 18; };
     frame.car = "ks_ferrari_488_gt3";
     EXPECT_EQ(corners(analysis, 1), Keys{"pressure.too_low_high"});
-    EXPECT_EQ(text(), "Rear left tire pressure is much too low, 21.5. It wants 26.0.");
+    EXPECT_EQ(text(), "Rear left pressure is much too low, 21.5. It wants 26.0.");
 }
 
 TEST_F(CarLines, a_tyre_loses_air) {

@@ -21,6 +21,7 @@ struct RaceRadio : testing::Test, TickMaker {
         frame.session.session_type = telemetry::session_type::race;
         frame.session.total_race_laps = 20;
         frame.lap_number = 2;
+        frame.speed = 180;
         tick.race = true;
         for (auto& [name, level] : config.levels) level.enabled = true;
         drive_at(5);

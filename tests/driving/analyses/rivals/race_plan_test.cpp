@@ -123,6 +123,7 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
         {10, 99.7F, 20, 100, "racepace.threat_medium"},  {20, 99.7F, 2, 101, "racepace.attack_near"},
         {20, 100, 10, 101, "racepace.attack_far"},       {20, 100, 10, 100, "racepace.trend_stable"},
         {5, 60, 10, 100, "racepace.trend_stable"}};
+    tick.laps_to_go = 60;
     for (const Case& now : cases) {
         SCOPED_TRACE(now.heard);
         RacePace pace;
