@@ -113,7 +113,7 @@ TEST_F(Stages, among_several_classes_the_result_is_that_of_the_own) {
     TelemetryData frame = race_frame(9, 25);
     frame.opponents.player_car_class = "GT3";
     frame.opponents.player_class_position = 2;
-    frame.opponents.opponents.assign(24, {.car_class = "Hypercar"});
+    frame.opponents.opponents.assign(24, {.is_active = true, .car_class = "Hypercar"});
     for (std::size_t i = 0; i < 11; ++i) frame.opponents.opponents[i].car_class = "GT3";
     RaceFinish finish;
     auto now = start;
