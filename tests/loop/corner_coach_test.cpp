@@ -78,6 +78,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
     }
     void go_out(std::uint8_t session_type = telemetry::session_type::practice) {
         frame = {.lap_number = 1, .is_valid_lap = true, .track = "Testring", .car = "porsche_992_gt3_r"};
+        if (played == names::GameKind::Forza) frame.sectors = telemetry::Sectors::none;
         frame.gear = 4;
         frame.rpms = 6000;
         frame.fuel = litres = 60;

@@ -15,16 +15,17 @@ namespace {
 struct Row {
     std::string_view game;
     std::string_view stay_empty;  // of which that game tells too little
+    double tick = 0.2;            // s
 };
 constexpr std::array rows{
     Row{"acc", ""},
-    Row{"ac", "driver_comparison proximity_radar"},
+    // Its lap number turns a moment behind the line: at long ticks a lap lacks its last metres.
+    Row{"ac", "driver_comparison proximity_radar", 0.1},
     Row{"ac_evo", "driver_comparison endurance_timer weather weather_conditions"},
     Row{"raceroom", "endurance_timer oversteer_trace weather weather_conditions"},
     Row{"lmu", "endurance_timer"},
     Row{"iracing", "endurance_timer oversteer_trace proximity_radar tires track_map wheel_slip"},
-    Row{"f1", "endurance_timer fuel pit_strategy"},
-    Row{"ams2", "endurance_timer"},
+    Row{"f1", "endurance_timer fuel pit_strategy"}, Row{"ams2", "endurance_timer"},
     Row{"forza",
         "brake_point_marker driver_comparison endurance_timer flag_status fuel pit_strategy proximity_radar "
         "race_progress sector_comparison weather weather_conditions"}};
@@ -82,7 +83,8 @@ struct Overlays : testing::TestWithParam<Row> {
 };
 
 TEST_P(Overlays, show_what_the_game_can_tell) {
-    for (int i = 0; own_car().completed_laps < 2 || own_car().metres < 2000; ++i) tick(0.2, i % 20 == 0);
+    for (int i = 0; own_car().completed_laps < 2 || own_car().metres < 2000; ++i)
+        tick(GetParam().tick, i % 20 == 0);
 
     have_a_car_four_metres_to_the_right();
     for (int i = 0; i < 20; ++i) tick(0.02, true);

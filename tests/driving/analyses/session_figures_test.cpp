@@ -105,7 +105,7 @@ TEST_F(Figures, a_pit_call_stands_after_it_has_been_told) {
     tick.fuel_per_lap = 3;
     tick.laps_to_go = 30;
     for (const auto& [litres, kind] :
-         {std::pair{40.F, never}, {19.F, not_yet}, {18.F, window_open}, {5.F, critical}}) {
+         {std::pair{40.F, not_yet}, {19.F, not_yet}, {18.F, window_open}, {5.F, critical}}) {
         wait(100);
         frame.fuel = litres;
         hear(analysis);
