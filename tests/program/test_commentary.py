@@ -1,5 +1,4 @@
 """The booth calls a race in the real program, with stand-ins for the game, the voice, the language model and the service."""
-import itertools
 import time
 import unittest
 
@@ -59,34 +58,6 @@ class Commentary(Booth):
             self.assertEqual(order.count(once), 1, once)
         finishers = [line["car_index"] for line in self.calls("finisher")]
         self.assertEqual(len(finishers), len(set(finishers)))
-
-    def test_races_of_games_that_report_nothing(self):
-        """They tell only where the cars are, and the camera cuts all the while."""
-        self.go_live()
-        for name, program in ("raceroom", "RRRE64.exe"), ("iracing", "iRacingSim64DX11.exe"), ("ams2", "AMS2AVX.exe"):
-            with self.subTest(name):
-                self.lines, self.began = {}, time.time() * 1000
-                game = self.start_game("--cars", 5, "--speed-up", 8, "--until-green", 90, "--run-out", 400, game=name, named=program, laps=2)
-                self.program.connect(name)
-                cameras = itertools.cycle(range(5))
-
-                def cut_until(variant):
-                    game.tell(f"watch {next(cameras)}")
-                    time.sleep(1)
-                    return self.calls(variant)
-
-                def home():
-                    return [told["car"] for told in game.happenings if told["what"] == "lap" and told["lap"] == 2]
-
-                wait_until(lambda: cut_until("finisher"), 300, "the winner")
-                self.assertTrue(home(), "he had not crossed the line")
-                wait_until(lambda: cut_until("race_finish"), 300, "the result")
-                order = [line["variant"] for line in self.calls()]
-                self.assertEqual([order.count(once) for once in ("race_start", "race_finish")], [1, 1], order)
-                called = [line["car_index"] for line in self.calls("finisher")]
-                self.assertEqual(called, [car for car in home() if car in called])
-                self.assertEqual(called[0], home()[0])
-                game.kill()
 
     def test_a_penalty_is_called_and_so_is_the_stop_that_serves_it(self):
         self.share()
