@@ -8,7 +8,8 @@ namespace telemetry {
 namespace {
 
 constexpr double pit_lane_confirmation_s = 1.0;
-constexpr double longest_wait_s = 2.5;  // for the lap time and for the pit lane
+constexpr double longest_wait_s = 2.5;   // for the lap time and for the pit lane
+constexpr double before_number_s = 0.5;  // some games renew the time so much before it
 constexpr std::int32_t most_laps_at_once = 100;
 
 bool in_pit_area(const TelemetryData& frame) { return frame.is_in_pit || frame.is_in_pit_lane; }
@@ -89,9 +90,7 @@ std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant
     crossed_line_at_ = now;
     from_line_ = !pit_lane_confirmed_;  // an in lap may end in the pit lane
 
-    // Some games renew the time before the number. What came just behind the last line was the last lap's.
-    const bool has_come =
-        game_time_came_at_ && measured - seconds_between(*game_time_came_at_, now) > longest_wait_s;
+    const bool has_come = game_time_came_at_ && seconds_between(*game_time_came_at_, now) <= before_number_s;
     const bool is_old_time = !has_come && measured > longest_wait_s;  // or there was none before
     const bool may_be_in_lap = in_pit_area(frame) && !pit_lane_confirmed_ && !lap.visited_pit_lane;
     if (!is_old_time && !may_be_in_lap) return lap;
