@@ -1,4 +1,6 @@
 #pragma once
+#include "base/wait_clock.h"
+
 #include <chrono>
 #include <condition_variable>
 #include <cstddef>
@@ -116,8 +118,7 @@ public:
     // None: nothing came in time, or the channel has ended.
     std::optional<T> receive_for(std::chrono::milliseconds limit) {
         std::unique_lock lock(shared_->mutex);
-        shared_->filled.wait_until(lock, std::chrono::system_clock::now() + limit,
-                                   [&] { return something_to_say(); });
+        shared_->filled.wait_until(lock, WaitClock::now() + limit, [&] { return something_to_say(); });
         return take();
     }
     std::optional<T> try_receive() {

@@ -1,4 +1,6 @@
 #pragma once
+#include "base/wait_clock.h"
+
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -42,8 +44,7 @@ public:
     [[nodiscard]] Locked lock() { return {std::unique_lock(mutex_), &value_}; }
     [[nodiscard]] Locked try_lock() { return {std::unique_lock(mutex_, std::try_to_lock), &value_}; }
     [[nodiscard]] Locked try_lock_for(std::chrono::milliseconds limit) {
-        // By the system clock: the thread sanitizer does not see a lock taken against the monotonic one.
-        return {std::unique_lock(mutex_, std::chrono::system_clock::now() + limit), &value_};
+        return {std::unique_lock(mutex_, WaitClock::now() + limit), &value_};
     }
 
     template <class F>

@@ -88,8 +88,7 @@ void write_log(LogLevel level, std::string_view target, std::string_view message
         log.early.push_back(std::move(record));
 }
 
-bool start_log(const std::string& file) {
-    constexpr std::size_t most_bytes = 100'000'000;  // then it begins anew; the part before stays beside it
+bool start_log(const std::string& file, std::size_t most_bytes) {
     Log& log = the_log();
     const std::lock_guard guard(log.mutex);
     std::shared_ptr<spdlog::logger> disk;

@@ -16,8 +16,9 @@ void write_log(LogLevel level, std::string_view target, std::string_view message
 [[nodiscard]] std::string format_log_line(WallTime time, LogLevel level, std::string_view target,
                                           std::string_view message);
 
-// False when the file cannot be opened. Called once, at start.
-bool start_log(const std::string& file);
+// False when the file cannot be opened. Called once, at start. A full file begins anew; the part before stays
+// beside it as "NAME.1.log".
+bool start_log(const std::string& file, std::size_t most_bytes = 100'000'000);
 void flush_log();
 
 // Where a line comes from: the program's root, or a module below it.

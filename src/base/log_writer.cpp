@@ -2,6 +2,7 @@
 
 #include "base/guarded.h"
 #include "base/threads.h"
+#include "base/wait_clock.h"
 
 #include <cstdint>
 #include <vector>
@@ -22,7 +23,7 @@ struct LogWriter::Queue {
         }
     }
 
-    void drain(WallTime deadline) {
+    void drain(WaitClock::time_point deadline) {
         std::unique_lock lock(mutex);
         drained.wait_until(lock, deadline, [this, wanted = added] { return written >= wanted; });
     }
@@ -68,7 +69,7 @@ void LogWriter::add(std::string line) {
 }
 
 void LogWriter::drain_all(Which which, std::chrono::milliseconds limit) {
-    const WallTime deadline = std::chrono::system_clock::now() + limit;
+    const auto deadline = WaitClock::now() + limit;
     const Queues queues = *all_queues().lock();
     for (const auto& queue : queues)
         if (queue->output.is_file == (which == Which::files)) queue->drain(deadline);
