@@ -157,7 +157,7 @@ coaching::TechniqueMoment technique_moment(const Tick& tick) {
 }
 
 void follow_sectors(DrivingState& state, Tick& tick) {
-    state.track.sector = state.track.sector_clock.step(tick.frame, tick.game);
+    state.track.sector = state.track.sector_clock.step(tick.frame);
     if (!state.track.sector) return;
     tick.sector = &*state.track.sector;
     state.lap_rows().record_sector(*tick.sector, tick);

@@ -77,9 +77,8 @@ TEST(Balance, is_how_far_the_wheels_slide_and_not_what_the_pedals_do) {
 }
 
 TEST_F(Feeds, a_lost_wing_is_as_bad_in_every_game) {
-    for (const auto& [game, lost] : {std::pair(GameKind::ACC, 100.F), {GameKind::F1, 1.F}}) {
-        tick.game = game;
-        frame.car_damage_front = lost;
+    for (const float lost : {100.F, 1.F}) {
+        frame.car_damage_front = frame.lost_part = lost;
         run();
         const DamageData shown = *feed<DamageData>("damage_indicator");
         EXPECT_EQ(std::pair(shown.front, std::lround(shown.score)), std::pair(100.F, 28L));

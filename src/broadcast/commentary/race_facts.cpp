@@ -20,28 +20,19 @@ std::optional<SessionKind> kind_of(const telemetry::SessionContext& session) {
                                                                        : SessionKind::practice;
 }
 
-// Two games report events, by the session's own clock, and the readers round it so. Elsewhere that clock may
-// not exist, stop when the time is up, or jump with the picture; there ours will do.
+// Events come by the session's own clock, and the readers round it so. Elsewhere that clock may not exist,
+// stop when the time is up, or jump with the picture; there ours will do.
 std::optional<EventTime> clock_of(const telemetry::FrameTick& tick) {
-    const bool reports_events = tick.game == names::GameKind::ACC || tick.game == names::GameKind::LMU;
-    const double ms = reports_events ? tick.frame->session.session_elapsed_ms.value_or(NAN) : tick.now * 1000;
+    const telemetry::SessionContext& session = tick.frame->session;
+    const double ms = session.clocks_events ? session.session_elapsed_ms.value_or(NAN) : tick.now * 1000;
     return ms >= 0 ? std::optional(saturated<EventTime>(std::round(ms))) : std::nullopt;
-}
-
-std::optional<std::uint8_t> phase_of(const telemetry::SessionContext& session, names::GameKind game) {
-    if (game != names::GameKind::LMU) return session.session_phase;
-    constexpr std::uint8_t paused = 0, red_flag = phases::after_session;
-    if (session.session_phase == paused) return std::nullopt;
-    return session.session_phase == red_flag ? phases::running : session.session_phase;
 }
 
 }
 
 RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory) {
     const telemetry::SessionContext& session = now.frame.session;
-    const auto phase = phase_of(session, now.tick.game);
-    // Only ACC's scale goes on beyond the end of a session.
-    const bool tells_result = now.tick.game == names::GameKind::ACC;
+    const auto phase = session.session_phase;
     static const telemetry::SpectatorState no_picture;
     const telemetry::SpectatorState& picture =
         memory.spectator && *memory.spectator ? **memory.spectator : no_picture;
@@ -54,7 +45,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
             .session_age_ms = overlays::session_elapsed_ms(now),
             .session_number = now.tick.events.session,
             .phase = phase,
-            .result_is_final = tells_result
+            .result_is_final = session.tells_results
                                    ? std::optional(phase >= phases::after_session && phase <= phases::results)
                                    : std::nullopt,
             .track = now.frame.track,

@@ -12,8 +12,7 @@ std::optional<Blow> Blows::step(const Tick& tick) {
     const bool goes_on = before_ && !tick.in_pits;
     const auto blow = goes_on ? find(tick) : std::nullopt;
     if (!goes_on || blow || std::fabs(tick.now - before_->at) >= moment_s)
-        before_ = {tick.now, frame.speed,
-                   std::fmax(damage_score(frame, tick.game), goes_on ? before_->damage : 0),
+        before_ = {tick.now, frame.speed, std::fmax(damage_score(frame), goes_on ? before_->damage : 0),
                    frame.last_impact_time};
     return blow;
 }
@@ -23,8 +22,7 @@ std::optional<Blow> Blows::find(const Tick& tick) const {
     const telemetry::TelemetryData& frame = tick.frame;
     const bool is_reported = frame.last_impact_time != 0;
     if (is_reported && !(frame.last_impact_time > before_->impact_time + 0.1)) return std::nullopt;
-    const float size =
-        is_reported ? frame.last_impact_magnitude : damage_score(frame, tick.game) - before_->damage;
+    const float size = is_reported ? frame.last_impact_magnitude : damage_score(frame) - before_->damage;
     if (!(size >= impact) || !std::isfinite(size)) return std::nullopt;
 
     Blow blow{.force = size >= major ? Blow::Force::major : Blow::Force::impact,

@@ -7,7 +7,7 @@
 
 namespace driving {
 
-std::optional<SectorEnd> SectorClock::step(const telemetry::TelemetryData& frame, names::GameKind game) {
+std::optional<SectorEnd> SectorClock::step(const telemetry::TelemetryData& frame) {
     const auto sectors = static_cast<std::int32_t>(ended_at_ms_.size());
     std::optional<SectorEnd> end;
     if (frame.sector_index >= 0 && frame.sector_index < sectors) {
@@ -18,7 +18,7 @@ std::optional<SectorEnd> SectorClock::step(const telemetry::TelemetryData& frame
                 "crossing, no sector written",
                 ended, frame.sector_index, frame.speed, frame.current_lap_time_ms);
         else if (frame.sector_index != ended)
-            end = end_sector(ended, frame, game);
+            end = end_sector(ended, frame);
     }
     remember_times(frame);
     return end;
@@ -29,15 +29,14 @@ void SectorClock::remember_times(const telemetry::TelemetryData& frame) {
     lap_time_ms_ = frame.current_lap_time_ms;
 }
 
-SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::TelemetryData& frame,
-                                  names::GameKind game) {
+SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::TelemetryData& frame) {
     const bool ends_lap = frame.sector_index == 0;
     const std::int32_t began_at = index > 0 ? ended_at_ms_[static_cast<std::size_t>(index) - 1] : 0;
     // The game starts its lap time again at the line, so the last frame before it says how long the lap was.
     // In some the sector follows a moment later, and the clock already counts the next lap.
     const std::int32_t ended_at = std::max(lap_time_ms_, 0);
     std::int32_t time = std::max(ended_at - began_at, 0);
-    if (game == names::GameKind::LMU && frame.last_sector_time > 0)
+    if (frame.times_sectors && frame.last_sector_time > 0)
         time = frame.last_sector_time;
     else if (ends_lap && (ended_at < began_at || began_at == 0))
         time = time_at_finish_line(began_at, frame);

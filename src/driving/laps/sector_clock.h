@@ -1,5 +1,4 @@
 #pragma once
-#include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <array>
@@ -20,12 +19,12 @@ struct SectorEnd {
 // Works out how long each sector took, from the time of the lap when the sector index changes.
 class SectorClock {
 public:
-    std::optional<SectorEnd> step(const telemetry::TelemetryData& frame, names::GameKind game);
+    std::optional<SectorEnd> step(const telemetry::TelemetryData& frame);
     // Data that stands still is passed over, but its times may go on.
     void remember_times(const telemetry::TelemetryData& frame);
 
 private:
-    SectorEnd end_sector(std::int32_t index, const telemetry::TelemetryData& frame, names::GameKind game);
+    SectorEnd end_sector(std::int32_t index, const telemetry::TelemetryData& frame);
     [[nodiscard]] std::int32_t time_at_finish_line(std::int32_t began_at,
                                                    const telemetry::TelemetryData& frame) const;
 

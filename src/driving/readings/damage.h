@@ -1,5 +1,4 @@
 #pragma once
-#include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <algorithm>
@@ -16,22 +15,20 @@ namespace driving {
     return 0.284F * body + 30 * std::accumulate(suspension.begin(), suspension.end(), 0.0F);
 }
 
-// Of a part of the body, on one scale for all games: some tell the share of the part that is lost.
-[[nodiscard]] inline float body_part(float part, names::GameKind game) {
-    using enum names::GameKind;
-    const bool is_share = game == RaceRoom || game == LMU || game == F1 || game == AMS2;
-    return is_share ? 100 * part : part;
+// Of a part of the body, in per cent
+[[nodiscard]] inline float body_part(float part, const telemetry::TelemetryData& frame) {
+    return 100 * part / frame.lost_part;
 }
 // What it adds to the score.
-[[nodiscard]] inline float body_damage(float part, names::GameKind game) {
-    return 0.284F * body_part(part, game);
+[[nodiscard]] inline float body_damage(float part, const telemetry::TelemetryData& frame) {
+    return 0.284F * body_part(part, frame);
 }
 
 // How badly a car of any game is hurt. Shares are not added up: one lost wing may show in several parts.
-[[nodiscard]] inline float damage_score(const telemetry::TelemetryData& frame, names::GameKind game) {
+[[nodiscard]] inline float damage_score(const telemetry::TelemetryData& frame) {
     const float worst = std::max(
         {frame.car_damage_front, frame.car_damage_rear, frame.car_damage_left, frame.car_damage_right});
-    return std::fmax(acc_repair_seconds(frame), body_damage(worst, game));
+    return std::fmax(acc_repair_seconds(frame), body_damage(worst, frame));
 }
 inline constexpr float damaged_from = 10;  // it cannot be compared with a whole car any more
 

@@ -3,6 +3,7 @@
 #include "coaching/queue/message_queue.h"
 #include "driving/analyses/radio/formation.h"
 #include "driving/readings/damage.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
 #include <array>
@@ -18,8 +19,8 @@ namespace {
 
 TrackSurface surface_of(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    if (tick.game == names::GameKind::F1 && session.rain_intensity == 5) return TrackSurface::flooded;
-    if (!session.track_grip_is_surface) return TrackSurface::dry;
+    if (!session.track_grip_is_surface)
+        return session.rain_intensity == telemetry::heaviest_rain ? TrackSurface::flooded : TrackSurface::dry;
     const std::int32_t grip = session.track_grip.value_or(0);
     return grip > 5    ? TrackSurface::flooded
            : grip == 5 ? TrackSurface::wet
@@ -40,7 +41,7 @@ void announce(MessageQueue& queue, TrackSurface surface, double now) {
 
 void tell_modes(MessageQueue& queue, std::optional<LapPace>& untold_lap, const Tick& tick) {
     queue.modes.set_grip_state(tick.frame.session.track_grip);
-    queue.modes.set_damage_mute(damage_score(tick.frame, tick.game) >= damaged_from);
+    queue.modes.set_damage_mute(damage_score(tick.frame) >= damaged_from);
     queue.modes.set_non_race_pit_gate(tick.in_pits, tick.race);
     // That it is dry again is said when a lap has shown it.
     const auto taken = queue.modes.set_conditions_mode(surface_of(tick), tick.now);

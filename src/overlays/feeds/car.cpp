@@ -39,19 +39,18 @@ std::optional<SpeedometerData> speedometer(const Moment& now) {
     const auto bias = now.tick.game == names::GameKind::ACC
                           ? setups::catalogue_value_delta(now.tick.game, frame.car, frame.brake_bias)
                           : frame.brake_bias;
-    return SpeedometerData{
-        .speed = frame.speed,
-        .gear = shown_gear(now),
-        .rpms = frame.rpms,
-        .max_rpms = frame.max_rpms,
-        .shift_rpm = frame.shift_rpm,
-        .brake_bias = frame.brake_bias > 0 ? bias : std::nullopt,
-        .tc_level = if_told(frame.tc_level),
-        .abs_level = if_told(frame.abs_level),
-        .engine_map = frame.engine_map > 0 ? std::optional(frame.engine_map) : std::nullopt,
-        .speed_limiter = frame.speed_limiter,
-        .tc_in_action = frame.tc_works(),
-        .abs_in_action = frame.abs_works()};
+    return SpeedometerData{.speed = frame.speed,
+                           .gear = shown_gear(now),
+                           .rpms = frame.rpms,
+                           .max_rpms = frame.max_rpms,
+                           .shift_rpm = frame.shift_rpm,
+                           .brake_bias = frame.brake_bias > 0 ? bias : std::nullopt,
+                           .tc_level = if_told(frame.tc_level),
+                           .abs_level = if_told(frame.abs_level),
+                           .engine_map = if_told(frame.engine_map),
+                           .speed_limiter = frame.speed_limiter,
+                           .tc_in_action = frame.tc_works(),
+                           .abs_in_action = frame.abs_works()};
 }
 
 std::optional<GForceData> gforce_meter(const Moment& now) {
@@ -70,14 +69,13 @@ std::optional<telemetry::Wheels> overlay_wheel_slip(const Moment& now) {
 
 std::optional<DamageData> damage_indicator(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
-    const names::GameKind game = now.tick.game;
-    const float score = driving::damage_score(frame, game);
+    const float score = driving::damage_score(frame);
     if (!(score > 0)) return std::nullopt;
     return DamageData{score,
-                      driving::body_part(frame.car_damage_front, game),
-                      driving::body_part(frame.car_damage_rear, game),
-                      driving::body_part(frame.car_damage_left, game),
-                      driving::body_part(frame.car_damage_right, game),
+                      driving::body_part(frame.car_damage_front, frame),
+                      driving::body_part(frame.car_damage_rear, frame),
+                      driving::body_part(frame.car_damage_left, frame),
+                      driving::body_part(frame.car_damage_right, frame),
                       frame.suspension_damage};
 }
 

@@ -1,6 +1,7 @@
 #include "telemetry/acc/frame.h"
 
 #include "base/text.h"
+#include "telemetry/shared/brake_life.h"
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
@@ -44,6 +45,9 @@ void fill_wheels(TelemetryData& frame, const Pages& pages) {
     frame.brake_pressure = physics[p::brake_pressure];
     frame.pad_life = physics[p::pad_life];
     frame.disc_life = physics[p::disc_life];
+    constexpr float new_pad = 29, new_disc = 32;  // mm
+    frame.pads_left = percent_left(frame.pad_life, new_pad);
+    frame.discs_left = percent_left(frame.disc_life, new_disc);
 }
 
 void fill_damage(TelemetryData& frame, const Page& physics) {

@@ -145,6 +145,7 @@ SessionContext SessionMemory::context(const Pages& pages, const broadcasting::Cl
     chequered_flag_seen_ |= flag == chequered_flag;
 
     SessionContext session;
+    session.clocks_events = session.tells_results = true;
     session.session_type = session_type_of(page[graphics::session_type]);
     session.session_phase = phase_of(status, chequered_flag_seen_);
     session.session_index = index;

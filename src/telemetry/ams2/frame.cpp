@@ -77,6 +77,7 @@ void fill_wheels(TelemetryData& frame, Fields page) {
 void fill_damage(TelemetryData& frame, Fields page) {
     frame.suspension_damage = page[page::suspension_damage];
     frame.car_damage_suspension = std::ranges::max(frame.suspension_damage);
+    frame.lost_part = 1;
     frame.car_damage_aero = frame.car_damage_front = page[page::aero_damage];
     frame.damage_total = frame.car_damage_aero + page[page::engine_damage];
     frame.last_impact_magnitude = page[page::last_impact];

@@ -54,6 +54,10 @@ void fill_status(TelemetryData& frame, const Entry& car) {
     frame.tyre_age_laps = car[c::tyre_age];
     frame.ers_store_energy = car[c::hybrid_charge] / full_battery;
     frame.ers_deploy_mode = car[c::hybrid_mode];
+    constexpr std::uint8_t off = 0, overtake = 3;  // medium and hot lap lie between
+    frame.hybrid_mode = frame.ers_deploy_mode == off        ? HybridMode::off
+                        : frame.ers_deploy_mode == overtake ? HybridMode::overtake
+                                                            : HybridMode::on;
     frame.ers_deployed_this_lap = car[c::hybrid_deployed];
     // The game's "fuel laps" are its display's figure, in a race the surplus: no range.
     const float kg = car[c::fuel], tank = car[c::tank];
@@ -103,6 +107,7 @@ void fill_damage(TelemetryData& frame, const Entry& car) {
     const auto fraction = [&](std::size_t part) { return static_cast<float>(body[part]) / 100; };
     enum : std::size_t { left_wing, right_wing, rear_wing };
     frame.car_damage_aero = static_cast<float>(std::accumulate(body.begin(), body.end(), 0)) / 600;
+    frame.lost_part = 1;
     frame.car_damage_front = (fraction(left_wing) + fraction(right_wing)) / 2;
     frame.car_damage_rear = fraction(rear_wing);
     frame.car_damage_left = fraction(left_wing);

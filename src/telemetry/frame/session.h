@@ -100,8 +100,10 @@ struct SessionContext {
     // virtual energy used per lap, as a fraction of the full allowance
     std::optional<float> ve_per_lap;
 
-    // Not in the JSON form: laps that a race by time goes on for when its clock has reached 0
-    std::int32_t laps_after_zero = 0;
+    // Not in the JSON form:
+    std::int32_t laps_after_zero = 0;  // that a race by time goes on for when its clock has reached 0
+    bool clocks_events = false;        // the frame's events carry the time of `session_elapsed_ms`
+    bool tells_results = false;        // `session_phase` says when the result is final
 
     // Questions that everybody asks of a session, answered once
     [[nodiscard]] std::optional<SessionKind> kind() const;  // none: the game names none

@@ -24,10 +24,13 @@ enum class Tyre : std::uint8_t { unknown, dry, intermediate, wet };
 // none. Nobody is told of the second.
 enum class Sectors : std::uint8_t { the_games, thirds, none };
 
+// How the hybrid system gives its energy away
+enum class HybridMode : std::uint8_t { unknown, off, on, overtake };
+
 // One frame of live telemetry, in the words that all simulators share. A reader fills what its game provides,
-// in these units, and leaves out what it cannot give in them. Only damage and what is left of the brakes keep
-// the scale of their game: `driving/readings/` knows it. The description below gives the order of the JSON
-// form.
+// in these units, and leaves out what it cannot give in them. Only damage, brake wear and some codes keep the
+// scale of their game for the pages; a member beside them, which is not in the JSON form, says what they
+// mean. The description below gives the order of the JSON form.
 //
 // Whatever a game's own conventions are, these hold for all of them:
 // - `timestamp` moves with every new frame of driving. It stands still with the game, and runs back only
@@ -44,7 +47,8 @@ struct TelemetryData {
     std::int32_t sector_index = 0;         // current sector, counting from 0
     std::int32_t last_sector_time = 0;     // time of the last completed sector, ms
     Sectors sectors = Sectors::the_games;  // not in the JSON form
-    bool is_valid_lap = false;             // the current lap still counts (not invalidated by the game)
+    bool times_sectors = false;  // `last_sector_time` turns with `sector_index`; not in the JSON form
+    bool is_valid_lap = false;   // the current lap still counts (not invalidated by the game)
     bool lap_invalidated_by_rollback = false;  // the current lap was invalidated by a rollback
     std::optional<float> normalized_position;  // position along the lap as a fraction from 0 to 1
     std::int32_t last_lap_time_ms = 0;         // time of the last completed lap, ms
@@ -110,8 +114,10 @@ struct TelemetryData {
     Wheels brake_pressure{};                // brake pressure at each wheel
     std::int32_t brake_compound_front = 0;  // front brake pad compound, a code
     std::int32_t brake_compound_rear = 0;   // rear brake pad compound, a code
-    Wheels pad_life{};
-    Wheels disc_life{};
+    Wheels pad_life{};                      // as the game has it
+    Wheels disc_life{};                     // as the game has it
+    // Per cent; not in the JSON form
+    Told<Wheels> pads_left, discs_left;
 
     // Suspension, chassis and aerodynamics
     Wheels suspension_travel{};             // damper deflection, mm
@@ -139,6 +145,9 @@ struct TelemetryData {
     float car_damage_rear = 0;
     float car_damage_left = 0;   // damage to the left side
     float car_damage_right = 0;  // damage to the right side
+    // What those four say of a part that is lost: 100, or 1 in a game that tells shares. Not in the JSON
+    // form.
+    float lost_part = 100;
     Wheels suspension_damage{};
 
     // Fuel
@@ -157,15 +166,16 @@ struct TelemetryData {
     Told<std::int32_t> tc_level;   // traction-control setting
     Told<std::int32_t> tc2_level;  // second traction-control setting (power cut)
     Told<std::int32_t> abs_level;
-    std::int32_t engine_map = 0;
+    Told<std::int32_t> engine_map;
 
     // Energy systems (DRS, hybrid, push-to-pass)
-    bool drs_available = false;         // DRS may be used now
-    bool drs_active = false;            // DRS is open
-    float drs_activation_distance = 0;  // distance ahead at which DRS becomes available
-    Told<float> ers_store_energy;       // energy in the hybrid store, as a share of the full one
-    std::uint8_t ers_deploy_mode = 0;   // hybrid deployment mode, a code
-    float ers_deployed_this_lap = 0;    // hybrid energy deployed in this lap
+    bool drs_available = false;                    // DRS may be used now
+    bool drs_active = false;                       // DRS is open
+    float drs_activation_distance = 0;             // distance ahead at which DRS becomes available
+    Told<float> ers_store_energy;                  // energy in the hybrid store, as a share of the full one
+    std::uint8_t ers_deploy_mode = 0;              // hybrid deployment mode, as the game numbers it
+    HybridMode hybrid_mode = HybridMode::unknown;  // not in the JSON form
+    float ers_deployed_this_lap = 0;               // hybrid energy deployed in this lap
     // push-to-pass activations left; absent where the game has none
     std::optional<std::int32_t> p2p_activations_remaining;
     bool p2p_active = false;    // push-to-pass is engaged

@@ -1,6 +1,7 @@
 #include "telemetry/lmu/frame.h"
 
 #include "telemetry/lmu/conversions.h"
+#include "telemetry/shared/brake_life.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -183,6 +184,7 @@ void fill_damage(TelemetryData& frame, const Fields& car) {
     const auto damage = [&](auto... places) {
         return static_cast<float>(std::max({dents[static_cast<std::size_t>(places)]...})) / worst_dent;
     };
+    frame.lost_part = 1;
     frame.car_damage_front = frame.car_damage_aero = damage(0, 1, 7);
     frame.car_damage_left = damage(2);
     frame.car_damage_rear = damage(3, 4, 5);
@@ -200,6 +202,8 @@ void fill_damage(TelemetryData& frame, const Fields& car) {
 void fill_condition(TelemetryData& frame, const LiveValues& live) {
     frame.pad_life = live.brakes.value_or(Wheels{});
     frame.disc_life = live.discs.value_or(Wheels{});
+    frame.pads_left = percent_left(frame.pad_life, 1);
+    frame.discs_left = percent_left(frame.disc_life, 1);
     if (live.suspension_damage)
         for (std::size_t wheel = 0; wheel < frame.suspension_damage.size(); ++wheel)
             if (frame.suspension_damage[wheel] == 0)

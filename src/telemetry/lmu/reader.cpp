@@ -105,6 +105,7 @@ void Reader::leave_session() {
 }
 
 void Reader::fill_signals(TelemetryData& frame, const Scene& scene, Instant now) {
+    frame.times_sectors = true;
     frame.last_sector_time =
         memory_.sectors.step(scene.standing, frame.lap_number, frame.current_lap_time_ms);
     frame.brake_temp = memory_.brakes.celsius_of(scene.motion);

@@ -71,6 +71,7 @@ SessionContext session_context(const Scene& scene, const LiveValues& live) {
     session.session_type = session_type_of(game[scoring::session]);
     session.session_phase = session_phase_of(scene.phase);
     session.session_elapsed_ms = number(scoring::now) * 1000;
+    session.clocks_events = true;
     if (const double end = game[scoring::end]; end > 0)
         session.time_remaining_ms =
             only_finite(static_cast<float>(std::max(end - game[scoring::now], 0.0) * 1000));

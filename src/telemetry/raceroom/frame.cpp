@@ -119,6 +119,7 @@ void fill_wheels(TelemetryData& frame, Fields page) {
 
 void fill_damage(TelemetryData& frame, Fields page) {
     const auto damage = [&](Field<float> condition) { return lost(page[condition]); };
+    frame.lost_part = 1;
     frame.car_damage_aero = frame.car_damage_front = damage(page::aerodynamics);
     frame.car_damage_suspension = damage(page::suspension);
     frame.suspension_damage.fill(frame.car_damage_suspension / 4);

@@ -18,9 +18,9 @@ TEST(SectorClock, times_the_last_sector_although_it_came_in_the_middle_of_the_la
     telemetry::TelemetryData frame{.speed = 200};
     const auto enter = [&](std::int32_t sector, std::int32_t before_ms) {
         frame.current_lap_time_ms = before_ms;
-        EXPECT_FALSE(clock.step(frame, names::GameKind::ACC));
+        EXPECT_FALSE(clock.step(frame));
         frame.sector_index = sector;
-        return clock.step(frame, names::GameKind::ACC);
+        return clock.step(frame);
     };
     frame.sector_index = 1;
     frame.last_sector_time = 31'000;  // the first one's, all along
@@ -41,7 +41,7 @@ TEST(SectorClock, times_the_last_sector_when_the_lap_s_clock_began_anew_before_i
         frame.sector_index = row.sector;
         frame.current_lap_time_ms = row.lap_time;
         frame.last_lap_time_ms = row.last_lap;
-        const auto end = clock.step(frame, names::GameKind::AC);
+        const auto end = clock.step(frame);
         EXPECT_EQ(end ? std::optional(end->time_ms) : std::nullopt, row.ended) << row.lap_time;
     }
 }

@@ -68,7 +68,7 @@ struct RaceEngineer : CoachedStep {
 
 TEST_F(RaceEngineer, a_safety_car_is_heard_whatever_was_just_said_and_with_fuel_to_the_end) {
     frame.ers_store_energy = 1;
-    frame.ers_deploy_mode = 1;
+    frame.hybrid_mode = telemetry::HybridMode::on;
     race(10);
     ASSERT_THAT(keys("drs."), ElementsAre("drs.ers_full_clear"));
     frame.session.safety_car_status = telemetry::safety_car::full;
@@ -184,6 +184,7 @@ TEST_F(RaceEngineer, damage_shows_a_crash_where_the_game_reports_none) {
 
 TEST_F(RaceEngineer, a_lost_wing_is_told_as_a_share_of_the_car) {
     race(1);
+    frame.lost_part = 1;
     frame.car_damage_front = 0.2F;
     race(40, 0.1);
     EXPECT_FALSE(log.has("damage mute on"));
@@ -266,7 +267,7 @@ TEST_F(RaceEngineer, no_number_that_is_missing_or_broken_is_ever_spoken) {
                 frame = simulator::frame_of(race.at(time));
                 frame.session.rain_level = frame.session.wetness = 0.7F;
                 frame.tyre_wear = simulator::all_wheels(static_cast<float>(time / 50));
-                frame.pad_life = frame.disc_life = {20, 20, 20, 20};
+                frame.pads_left = frame.discs_left = simulator::all_wheels(65);
                 frame.water_temp = frame.oil_temp = 125;
                 skip = number;
                 if (!spoil(records::type_of<telemetry::TelemetryData>, &frame, skip, with)) skip = 0;

@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
-#include "driving/readings/brake_life.h"
 #include "driving/tick/cooldown.h"
 
 #include <fmt/core.h>
@@ -45,8 +44,7 @@ constexpr std::array disc_notices{
 void BrakeWear::judge(const Tick& tick, Lines& lines) {
     const bool is_too_late = tick.laps_to_go.value_or(2) <= 1 || tick.frame.is_finished();  // for a stop
     if (tick.frame.speed < 60 || is_too_late) return;
-    const auto [pads, discs] = brake_life(tick.frame, tick.game);
-    if (pads) {
+    if (const Wheels* pads = tick.frame.pads_left.if_told()) {
         const float worst = std::ranges::min(*pads);
         project(tick, worst);
         const bool is_enough = pads_last_ && worst > pad_notices[0].at && worst <= low;
@@ -57,7 +55,8 @@ void BrakeWear::judge(const Tick& tick, Lines& lines) {
                      worst);
         was_enough_ = is_enough;
     }
-    if (discs) tell(tick, *discs, disc_notices, discs_said_, lines);
+    if (const Wheels* discs = tick.frame.discs_left.if_told())
+        tell(tick, *discs, disc_notices, discs_said_, lines);
 }
 
 void BrakeWear::project(const Tick& tick, float pads) {

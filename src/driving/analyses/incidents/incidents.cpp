@@ -38,7 +38,7 @@ bool is_past(std::optional<double> time, double seconds, double now) {
     return Cooldown{seconds, time}.is_due(now);
 }
 
-float front_damage(const Tick& tick) { return body_damage(tick.frame.car_damage_front, tick.game); }
+float front_damage(const Tick& tick) { return body_damage(tick.frame.car_damage_front, tick.frame); }
 float suspension_damage(const telemetry::TelemetryData& frame) {
     return 30 * std::accumulate(frame.suspension_damage.begin(), frame.suspension_damage.end(), 0.0F);
 }

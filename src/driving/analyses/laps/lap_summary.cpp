@@ -68,7 +68,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
                               "lap_good", {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
 
     const Comparison sectors = compare(*tick.lap);
-    if (tick.held_up || sectors.has_accident() || damage_score(tick.frame, tick.game) >= damaged_from) return;
+    if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
     const std::size_t weakest = sectors.weakest();
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
     if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word)

@@ -9,7 +9,6 @@
 namespace driving {
 
 using coaching::Priority;
-using names::GameKind;
 
 namespace {
 
@@ -83,7 +82,7 @@ std::string_view OvertakingAids::about_drs(const Tick& tick, Battle battle) {
 }
 
 std::string_view OvertakingAids::about_battery(const Tick& tick, Battle battle) {
-    constexpr std::uint8_t off = 0, overtake = 3;
+    using telemetry::HybridMode;
     const float* charge = tick.frame.ers_store_energy.if_told();
     if (!charge || !battery_line_.is_due(tick.now)) return {};
     const float percent = 100 * *charge;
@@ -92,10 +91,10 @@ std::string_view OvertakingAids::about_battery(const Tick& tick, Battle battle) 
         return battle == Battle::attacking   ? "drs.ers_full_attack"
                : battle == Battle::defending ? "drs.ers_full_defend"
                                              : "drs.ers_full_clear";
-    if (tick.game != GameKind::F1) return {};  // the others count their modes otherwise
-    const std::uint8_t mode = tick.frame.ers_deploy_mode;
-    if (mode == off && percent > 50) return "drs.ers_mode_off";
-    return battle == Battle::clear && percent < 30 && mode == overtake ? "drs.ers_overtake_drain" : "";
+    const HybridMode mode = tick.frame.hybrid_mode;
+    if (mode == HybridMode::off && percent > 50) return "drs.ers_mode_off";
+    return battle == Battle::clear && percent < 30 && mode == HybridMode::overtake ? "drs.ers_overtake_drain"
+                                                                                   : "";
 }
 
 std::string_view OvertakingAids::about_push_to_pass(const Tick& tick, Battle battle) {

@@ -7,7 +7,6 @@
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
-#include "driving/readings/brake_life.h"
 #include "driving/reference/references.h"
 
 #include <algorithm>
@@ -50,7 +49,7 @@ bool must_stop_once_more(const telemetry::SessionContext& session) {
 
 // Per cent of the thinnest, when that is little
 std::optional<float> worn_pads(const Tick& tick) {
-    const auto pads = brake_life(tick.frame, tick.game).pads;
+    const telemetry::Wheels* pads = tick.frame.pads_left.if_told();
     if (!pads || std::ranges::min(*pads) > 25) return std::nullopt;
     return std::ranges::min(*pads);
 }

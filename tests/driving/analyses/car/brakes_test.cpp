@@ -71,20 +71,20 @@ TEST_F(BrakeTemperature, cold_brakes_in_the_dry_only) {
 
 struct WornBrakes : Brakes<BrakeWear> {
     Keys with_pads(float front_left, double seconds) {
-        frame.pad_life = {front_left, 28, 28, 28};
+        frame.pads_left = telemetry::Wheels{front_left, 97, 97, 97};
         return drive(seconds);
     }
 };
 
 TEST_F(WornBrakes, a_long_race) {
-    EXPECT_EQ(with_pads(15, 100), Keys{});
-    EXPECT_EQ(with_pads(14.5F, 100), Keys{"brakewear.pad_half"});
-    EXPECT_EQ(with_pads(7, 100), Keys{"brakewear.pad_low"});
-    EXPECT_EQ(with_pads(2.8F, 100), Keys{"brakewear.pad_critical"});
+    EXPECT_EQ(with_pads(51, 100), Keys{});
+    EXPECT_EQ(with_pads(50, 100), Keys{"brakewear.pad_half"});
+    EXPECT_EQ(with_pads(24, 100), Keys{"brakewear.pad_low"});
+    EXPECT_EQ(with_pads(9.6F, 100), Keys{"brakewear.pad_critical"});
     EXPECT_EQ(said, "The front left brake pad is nearly gone, 10 percent left. Box now.");
-    EXPECT_EQ(with_pads(2.8F, 100), Keys{"brakewear.pad_critical"});
+    EXPECT_EQ(with_pads(9.6F, 100), Keys{"brakewear.pad_critical"});
     tick.laps_to_go = 0.9F;
-    EXPECT_EQ(with_pads(1.4F, 200), Keys{}) << "nobody stops on the last lap";
+    EXPECT_EQ(with_pads(5, 200), Keys{}) << "nobody stops on the last lap";
 }
 
 TEST_F(WornBrakes, that_last_to_the_flag_need_no_stop) {
@@ -92,23 +92,19 @@ TEST_F(WornBrakes, that_last_to_the_flag_need_no_stop) {
     const auto low_with = [&](float minutes_left) {
         analysis = {};
         frame.session.time_remaining_ms = minutes_left * 60'000;
-        frame.pad_life.fill(0.255F * 29);
+        frame.pads_left = telemetry::Wheels{25.5F, 25.5F, 25.5F, 25.5F};
         drive(1);
         wait(60);
-        frame.pad_life.fill(0.25F * 29);
+        frame.pads_left = telemetry::Wheels{25, 25, 25, 25};
         return drive(1);
     };
     EXPECT_EQ(low_with(20), Keys{});
     EXPECT_EQ(low_with(50), Keys{"brakewear.pad_low"});
 }
 
-TEST_F(WornBrakes, are_told_in_each_game_s_own_units) {
-    frame.disc_life = {0.24F, 0.5F, 0.5F, 0.5F};
-    tick.game = names::GameKind::LMU;
-    EXPECT_EQ(drive(1), Keys{"brakewear.disc_low"}) << "it says nothing of the pads";
-    analysis = {};
-    tick.game = names::GameKind::RaceRoom;
-    EXPECT_EQ(drive(1), Keys{});
+TEST_F(WornBrakes, discs_are_told_where_the_game_says_nothing_of_the_pads) {
+    frame.discs_left = telemetry::Wheels{24, 50, 50, 50};
+    EXPECT_EQ(drive(1), Keys{"brakewear.disc_low"});
 }
 
 }

@@ -40,7 +40,7 @@ TEST_F(Aids, drs_is_called_once_for_each_zone) {
 }
 
 TEST_F(Aids, the_battery_is_low_and_full_in_turn) {
-    frame.ers_deploy_mode = 1;
+    frame.hybrid_mode = telemetry::HybridMode::on;
     for (const auto& [percent, keys] : std::vector<std::pair<float, Keys>>{{15, {}},
                                                                            {14.9F, {"drs.ers_low"}},
                                                                            {10, {}},
@@ -50,11 +50,11 @@ TEST_F(Aids, the_battery_is_low_and_full_in_turn) {
         EXPECT_EQ(later(), keys) << percent;
     }
     frame.ers_store_energy = 0.75F;
-    frame.ers_deploy_mode = 0;
+    frame.hybrid_mode = telemetry::HybridMode::off;
     EXPECT_EQ(later(), Keys{"drs.ers_mode_off"});
     aids = {};
-    tick.game = names::GameKind::AC;
-    EXPECT_EQ(later(), Keys{}) << "its first mode";
+    frame.hybrid_mode = {};
+    EXPECT_EQ(later(), Keys{}) << "a game that does not tell it";
 }
 
 TEST_F(Aids, push_to_pass_goes_by_what_is_left) {

@@ -85,8 +85,7 @@ TEST_F(PitCalls, a_stop_for_tyres) {
 }
 
 TEST_F(PitCalls, a_stop_for_brakes) {
-    tick.game = names::GameKind::AC;
-    frame.pad_life = {29, 20, 3.2F, 29};
+    frame.pads_left = telemetry::Wheels{100, 69, 11, 100};
     EXPECT_EQ(at_lap(9, 15), Keys{"pitwin.brake_high"});
     EXPECT_EQ(lines.waiting()[0].line.values[0].value, "11");
     EXPECT_EQ(at_lap(10, 15), Keys{});
