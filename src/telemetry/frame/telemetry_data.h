@@ -27,6 +27,9 @@ enum class Sectors : std::uint8_t { the_games, thirds, none };
 // How the hybrid system gives its energy away
 enum class HybridMode : std::uint8_t { unknown, off, on, overtake };
 
+// What the game itself says of the damage: it may send the car in.
+enum class Repairs : std::uint8_t { none, would_help, required };
+
 // One frame of live telemetry, in the words that all simulators share. A reader fills what its game provides,
 // in these units, and leaves out what it cannot give in them. Only damage, brake wear and some codes keep the
 // scale of their game for the pages; a member beside them, which is not in the JSON form, says what they
@@ -199,6 +202,7 @@ struct TelemetryData {
     // Not in the JSON form: those two count all penalties and add their seconds up, where others tell one at
     // a time.
     bool penalties_add_up = false;
+    Repairs repairs = Repairs::none;  // not in the JSON form
     // whether and how the player has finished the race, a code; 0 where the game gives none
     std::uint8_t finish_status = 0;
     std::int32_t scheduled_stops = 0;  // number of pit stops scheduled for the car
