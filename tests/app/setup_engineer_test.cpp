@@ -487,6 +487,8 @@ TEST_F(SetupEngineer, remembers_what_the_driver_has_dialled_in) {
     frame.tc_level = 4;  // of the setup that the game has loaded
     join();
     EXPECT_EQ(file(practice_file).basic_setup.electronics.tc1, 7);
+    join(session_type::race);
+    EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.electronics.tc1, 7) << "his first race in it";
 }
 
 TEST_F(SetupEngineer, counts_a_change_in_the_car_from_what_the_car_has) {
@@ -501,7 +503,7 @@ TEST_F(SetupEngineer, counts_a_change_in_the_car_from_what_the_car_has) {
     leave_pits();  // without having loaded it
     run(200s);
     EXPECT_EQ(times_heard("traction control to 6"), 1) << testing::PrintToString(heard);
-    EXPECT_TRUE(is_applied(row));
+    EXPECT_EQ(row_says(row, "applied_before || ' to ' || applied_after"), "4.0 to 6.0");
 }
 
 }

@@ -248,9 +248,10 @@ const OldRows cases[] = {
             ('spa', 'porsche_992_gt3_r', 1, 'acc'), ('spa', 'other', 1, 'ac');
         INSERT INTO electronics_preferences (track_name, car_name, weather, session_type, tc, tc2, abs, ecu_map, updated_at)
         VALUES ('spa', 'porsche_992_gt3_r', 'dry', 'race', 7, 5, 3, 0, 1), ('spa', 'porsche_992_gt3_r', 'wet', 'race', 7, 2, 3, 7, 1),
+            ('spa', 'porsche_992_gt3_r', 'wet', 'practice', 8, 6, 3, 0, 1), ('spa', 'porsche_992_gt3_r', 'dry', 'practice', 7, 3, 3, 0, 1),
             ('spa', 'other', 'dry', 'race', 7, 5, 3, 0, 1))",
      "SELECT car_name || ' ' || tc || tc2 || ecu_map FROM electronics_preferences",
-     {"porsche_992_gt3_r 707", "porsche_992_gt3_r 727", "other 750"}},
+     {"porsche_992_gt3_r 707", "porsche_992_gt3_r 727", "porsche_992_gt3_r 807", "porsche_992_gt3_r 730", "other 750"}},
 };
 // clang-format on
 INSTANTIATE_TEST_SUITE_P(, UpgradeRows, testing::ValuesIn(cases));

@@ -301,11 +301,14 @@ TEST_F(Orders, an_lmu_file_keeps_the_garages_own_clicks) {
     EXPECT_EQ(files().size(), 2) << "with the race's";
     expect_defaults();
 
-    // An older version has recorded clicks that this car does not have.
-    must(db.run("UPDATE setup_snapshots SET ride_height = '[14,14,15,15]'"));
-    begin_session();
-    ASSERT_TRUE(run(session_change, qualifying_dry));
-    expect_defaults();
+    // Older versions have recorded clicks that this car does not have, and guesses for its class.
+    for (const char* recorded : {"ride_height = '[14,14,15,15]'",
+                                 "bump_slow = '[4,4,4,4]', diff_preload = 12, rebound_fast = '[5,5,5,5]'"}) {
+        must(db.run(database::Sql::assembled(fmt::format("UPDATE setup_snapshots SET {}", recorded))));
+        begin_session();
+        ASSERT_TRUE(run(session_change, qualifying_dry));
+        expect_defaults();
+    }
 }
 
 TEST_F(Orders, advice_on_the_bias_goes_both_ways_from_what_the_car_has) {
@@ -419,7 +422,7 @@ TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
     EXPECT_EQ(exported->changes.at(0).text(), "tc_level: 7.00 -> 5.00");
     EXPECT_EQ(row_says(row, "applied_at"), "null");  // until the driver has been told
 
-    post_rows_announced(exporter, {{row, live}}, practice_dry);
+    post_rows_announced(exporter, {seat, practice_dry, {{row, live}}});
     wait();
     EXPECT_EQ(row_says(row, "applied_after || applied_to_setup"), "5.0practice_dry");
     post_rows_reopened(exporter, {{row, live}});
@@ -621,7 +624,7 @@ TEST_F(Book, rows_count_only_once_a_lap_was_driven_on_their_file) {
 
 TEST_F(Book, a_row_that_could_not_be_reopened_is_tried_again) {
     const auto row = file_row(decrease(TcLevel));
-    post_rows_announced(exporter, {{row, live}}, practice_dry);
+    post_rows_announced(exporter, {seat, practice_dry, {{row, live}}});
     wait();
     store.write.with([&](Database&) {
         post_rows_reopened(exporter, {{row, live}});

@@ -21,7 +21,8 @@ CREATE TABLE IF NOT EXISTS electronics_preferences (
 Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, const ElectronicsKey& key) {
     return db.first_row<ElectronicsLevels>(R"sql(
         SELECT tc, tc2, abs, ecu_map FROM electronics_preferences
-        WHERE track_name = ?1 AND car_name = ?2 AND weather = ?3 AND session_type = ?4)sql",
+        WHERE track_name = ?1 AND car_name = ?2 AND weather = ?3
+        ORDER BY session_type = ?4 DESC, updated_at DESC LIMIT 1)sql",
                                            key);
 }
 

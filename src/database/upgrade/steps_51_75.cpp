@@ -13,16 +13,16 @@ constexpr std::array steps{
             SELECT 1 FROM sessions s
             WHERE s.game = 'raceroom' AND s.car_name = p.car_name AND s.track_name = p.track_name))sql",
          .log = "[DB] migration v51: forgot {} electronics preference(s) of RaceRoom that nobody had chosen"},
-    // Our files had engine map 0 and a TC cut as high as the TC, and what was driven counts as chosen. In
-    // their
-    // place: what nearly everybody drives.
+    // Our files had engine map 0 and a TC cut as high as their TC, and what was driven counts as chosen. In
+    // their place: what nearly everybody drives. Any other cut is the driver's own.
     Step{
         .version = 51,
         .sql = R"sql(
         UPDATE electronics_preferences AS p SET
             tc2 = CASE WHEN car_name IN ('mclaren_720s_gt3', 'amr_v8_vantage_gt3') THEN 6 ELSE 0 END,
             ecu_map = CASE car_name WHEN 'porsche_992_gt3_r' THEN 7 WHEN 'lamborghini_huracan_gt3_evo2' THEN 3 ELSE 0 END
-        WHERE ecu_map = 0 AND tc2 > 0 AND EXISTS (
+        WHERE ecu_map = 0 AND tc2 = (weather = 'wet') + CASE car_name WHEN 'mercedes_amg_gt3_evo' THEN 4 ELSE 5 END
+        AND EXISTS (
             SELECT 1 FROM sessions s
             WHERE s.game = 'acc' AND s.car_name = p.car_name AND s.track_name = p.track_name))sql",
         .log =

@@ -6,6 +6,7 @@
 #include "setups/exporter/workbench.h"
 #include "setups/log_target.h"
 #include "setups/or_zero.h"
+#include "setups/pipeline/record.h"
 #include "telemetry/frame/telemetry_data.h"
 
 namespace setups {
@@ -25,6 +26,18 @@ constexpr std::array<OrderKind, 6> kinds{{
     {"setup from the menus", "Menu pre-export failed"},
     {"setup for the race garage", "CVX-5829: pre-race garage export failed"},
 }};
+
+Result<> mark_announced(Database& db, const Announced& announced, const PassContext& context) {
+    const std::string variant = announced.variant.text();
+    for (const auto& [id, session] : announced.rows) {
+        if (!TRY(database::mark_issue_applied(db, id, {variant, session, {}}))) continue;
+        step_log.info("[SETUP] CVX-4999: in-car issue {} has been announced, marking it applied to {}", id,
+                      variant);
+        const auto told = std::ranges::find(announced.changes, id, &AppliedChange::issue_id);
+        if (told != announced.changes.end()) TRY(record_change(db, *told, context));
+    }
+    return {};
+}
 
 void publish_driven_car(Workbench& bench) { bench.publish(Seat(bench.published.get()->seat)); }
 
@@ -68,20 +81,16 @@ void post_setup_change(const Exporter& exporter, const Seat& seat,
                    }});
 }
 
-void post_rows_announced(const Exporter& exporter, std::vector<coaching::InCarRow> rows, VariantKey variant) {
-    if (rows.empty()) return;
-    const auto mark = [rows = std::move(rows), variant](Database& db) -> Result<> {
-        for (const auto& [id, session] : rows)
-            if (TRY(database::mark_issue_applied(db, id, {variant.text(), session, {}})))
-                step_log.info(
-                    "[SETUP] CVX-4999: in-car issue {} has been announced, marking it applied to {}", id,
-                    variant.text());
-        return {};
-    };
+void post_rows_announced(const Exporter& exporter, Announced announced) {
+    if (announced.rows.empty()) return;
     // No retry: it might come after the news that the line was never heard.
     exporter.post(
-        {.name = "announced rows", .work = [mark](Workbench& bench) {
-             if (const Result<> marked = bench.writer.write(mark); !marked)
+        {.name = "announced rows", .work = [announced = std::move(announced)](Workbench& bench) {
+             const KnownCar car = bench.car_of(announced.seat);
+             const Result<> marked = bench.writer.write([&](Database& db) {
+                 return mark_announced(db, announced, {.car = car, .variant = announced.variant});
+             });
+             if (!marked)
                  step_log.info(
                      "[SETUP] CVX-4999: leaving announced in-car row(s) pending to be re-offered: {}",
                      marked.error().text);

@@ -82,8 +82,14 @@ void post_export(const Exporter& exporter, ExportOrder order, Sender<ExportAnswe
 // For what the car has shown: measured levels, the tyre set.
 void post_setup_change(const Exporter& exporter, const Seat& seat, std::function<void(ManagedSetup&)> change);
 
-// The driver has been told of these in-car changes, or has made them unasked.
-void post_rows_announced(const Exporter& exporter, std::vector<coaching::InCarRow> rows, VariantKey variant);
+// In-car changes that the driver has been told of, or has made unasked.
+struct Announced {
+    Seat seat;
+    VariantKey variant = practice_dry;
+    std::vector<coaching::InCarRow> rows = {};
+    std::vector<AppliedChange> changes = {};  // as he was told them, from what his car had
+};
+void post_rows_announced(const Exporter& exporter, Announced announced);
 // Their line was never heard after all: they are pending again.
 void post_rows_reopened(const Exporter& exporter, std::vector<coaching::InCarRow> rows);
 

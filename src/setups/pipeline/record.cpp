@@ -56,6 +56,10 @@ Result<> record_refusals(Database& db, const Decision& decision, VariantKey vari
 
 }
 
+Result<> record_change(Database& db, const AppliedChange& change, const PassContext& context) {
+    return database::record_applied_change(db, change.issue_id, as_the_garage_shows_it(change, context));
+}
+
 Result<> record_decision(Database& db, const Decision& decision, const PassContext& context) {
     for (const std::int64_t id : decision.superseded) TRY(database::supersede_issue(db, id));
     for (const auto& [id, action, is_shadow] : decision.applied) {
@@ -69,8 +73,7 @@ Result<> record_decision(Database& db, const Decision& decision, const PassConte
                         "read and the mark",
                         id));
     }
-    for (const AppliedChange& change : decision.changes)
-        TRY(database::record_applied_change(db, change.issue_id, as_the_garage_shows_it(change, context)));
+    for (const AppliedChange& change : decision.changes) TRY(record_change(db, change, context));
     TRY(record_refusals(db, decision, context.variant));
     TRY(database::mark_issues_evaluated(db, decision.evaluated));
     return {};

@@ -13,6 +13,10 @@ inline constexpr int row_applied_meanwhile = 10;  // the code of an error: decid
 [[nodiscard]] Result<> record_decision(database::Database& db, const Decision& decision,
                                        const PassContext& context);
 
+// On its row, as the garage shows it.
+[[nodiscard]] Result<> record_change(database::Database& db, const AppliedChange& change,
+                                     const PassContext& context);
+
 // Without its session and its time.
 [[nodiscard]] SetupSnapshot snapshot_of_export(const ManagedSetup& setup,
                                                std::span<const AppliedChange> changes, VariantKey variant,

@@ -11,16 +11,21 @@ namespace {
 
 using names::GameKind;
 
-// Early versions recorded a setup that no baseline had filled.
-void drop_default_snapshots(DrivenSetups& driven) {
-    std::erase_if(driven, [untouched = SetupValues()](const DrivenSetup* setup) {
+// Early versions recorded a setup that no baseline had filled, and later ones for Le Mans Ultimate one that
+// was guessed for the class. No rule moves the fast rebound, so it tells a guess from the garage's own
+// clicks.
+void drop_default_snapshots(DrivenSetups& driven, const SetupValues& baseline, names::GameKind game) {
+    const SetupValues untouched;
+    const bool knows_garage = game == GameKind::LMU && baseline.fast_rebound != untouched.fast_rebound;
+    std::erase_if(driven, [&](const DrivenSetup* setup) {
         const SetupSnapshot& snapshot = setup->snapshot;
-        if (snapshot.toe != untouched.toe || snapshot.wheel_rate != untouched.wheel_rate
-            || snapshot.rebound_slow != untouched.slow_rebound)
-            return false;
-        pipeline_log.info(
-            "[SETUP] CVX-5463: skipping {}/{} snapshot from session {} ({}), it is BaseSetup::default()",
-            snapshot.car, snapshot.track, snapshot.session_id, snapshot.weather);
+        const bool is_default = snapshot.toe == untouched.toe && snapshot.wheel_rate == untouched.wheel_rate
+                                && snapshot.rebound_slow == untouched.slow_rebound;
+        const bool is_guess = knows_garage && snapshot.rebound_fast == untouched.fast_rebound;
+        if (!is_default && !is_guess) return false;
+        pipeline_log.info("[SETUP] CVX-5463: skipping {}/{} snapshot from session {} ({}), it is {}",
+                          snapshot.car, snapshot.track, snapshot.session_id, snapshot.weather,
+                          is_default ? "BaseSetup::default()" : "a guess for the class");
         return true;
     });
 }
@@ -167,7 +172,7 @@ void build_race_companion(ManagedSetup& setup, VariantKey variant, DrivenSetups 
                           const AcEvoSetup* evo_baseline) {
     setup.variant(variant).seed_bands.clear();
     setup.variant(variant).held_issues.clear();
-    drop_default_snapshots(driven);
+    drop_default_snapshots(driven, setup.values, car.game);
     drop_ac_evo_snapshots_before_limits(driven, car);
     const Seeding seeding{setup, variant, car, ranked_winner(driven, variant),
                           driven.empty() ? nullptr : &driven.front()->snapshot};

@@ -187,7 +187,9 @@ void speak(StepState& state, const FrameTick& tick) {
                || (line.fingerprint != 0 && queue->has_fingerprint(line.fingerprint));
     });
     if (settled)
-        post_rows_announced(state.parts.exporter, std::move(settled->line.in_car_rows), settled->variant);
+        post_rows_announced(state.parts.exporter,
+                            {state.car->seat, settled->variant, std::move(settled->line.in_car_rows),
+                             std::move(settled->targets)});
 }
 
 void run(StepState& state, const FrameTick& tick) {
