@@ -32,6 +32,7 @@ private:
     [[nodiscard]] bool is_being_written() const { return page_[page::sequence] % 2 != 0; }
     Outcome take_new_page(Instant now);
     void follow_session();
+    void check_traction_control(TelemetryData& frame);
     [[nodiscard]] DriveSigns signs(const TelemetryData& frame);
 
     // What one connection to the game remembers from frame to frame
@@ -45,6 +46,7 @@ private:
         DrivingClock clock;
         SectorTimes sectors;
         Standings standings;
+        bool tc_is_only_switched_on = false;
         NowAndThen tells_of_version{std::chrono::seconds(60)};
     };
     const Clock& clock_;
@@ -119,8 +121,19 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     TelemetryData frame = car_frame(page, memory_.sectors);
     frame.timestamp = memory_.clock.timestamp(frame, {.is_live = state != paused, .now = now});
     memory_.standings.fill(frame, page, now);
+    check_traction_control(frame);
     frame.signs = signs(frame);
     return frame;
+}
+
+// The game's header leaves open whether its flag says "at work" or "switched on". On a car that stands no aid
+// works.
+void Reader::check_traction_control(TelemetryData& frame) {
+    memory_.tc_is_only_switched_on |=
+        frame.speed < 1 && frame.throttle < 0.05F && frame.tc_in_action.is(true);
+    if (!memory_.tc_is_only_switched_on) return;
+    frame.tc = {};
+    frame.tc_in_action = {};
 }
 
 DriveSigns Reader::signs(const TelemetryData& frame) {

@@ -253,6 +253,28 @@ TEST(Ams2Reader, takes_no_page_that_the_game_is_writing) {
     EXPECT_TRUE(game.step());
 }
 
+TEST(Ams2Reader, believes_no_traction_control_that_works_on_a_standing_car) {
+    for (const bool is_always_set : {false, true}) {
+        LockStep game("ams2", {.cars = 1, .laps = 1});
+        ASSERT_TRUE(game.connect());
+        const auto tells_it = [&](double speed, bool is_set) {
+            game.moment_at = [&](double time) {
+                simulator::Moment moment = game.drive.at(time);
+                moment.cars[0].speed = speed;
+                moment.cars[0].throttle = 0;
+                return moment;
+            };
+            game.go_on(0.1);
+            std::fstream page(game.folder + "/$pcars2$", std::ios::binary | std::ios::in | std::ios::out);
+            page.seekp(6816);
+            page.put(is_set ? 0b1000010 : 0b10).flush();
+            return game.active->reader->read_frame().value().tc_in_action.is_told();
+        };
+        EXPECT_EQ(tells_it(0, is_always_set), !is_always_set);
+        EXPECT_EQ(tells_it(40, true), !is_always_set);
+    }
+}
+
 TEST(Ams2Reader, tells_menus_silence_and_an_older_game_apart) {
     LockStep game("ams2", {.cars = 2, .laps = 1});
     ASSERT_TRUE(game.connect());
