@@ -48,6 +48,7 @@ class SetupFiles(unittest.TestCase):
         wait_until(lambda: rows(self.program, "SELECT 1 FROM setup_issues WHERE issue_type = "
                                               "'brake_ducts_too_restricted' AND lap_number > 5"), 180, "five laps")
         tell(game, "quit")
+        game.communicate()  # the next one wants its ports
         self.program.wait_for_log("Disconnected from acc")
 
         self.start(drive("acc", *practice, named=ACC), "box")
