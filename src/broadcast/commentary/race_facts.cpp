@@ -32,7 +32,7 @@ std::optional<EventTime> clock_of(const telemetry::FrameTick& tick) {
 
 RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory) {
     const telemetry::SessionContext& session = now.frame.session;
-    const auto phase = session.session_phase;
+    const auto phase = session.session_phase > 0 ? session.session_phase : std::nullopt;  // 0 is a pause
     static const telemetry::SpectatorState no_picture;
     const telemetry::SpectatorState& picture =
         memory.spectator && *memory.spectator ? **memory.spectator : no_picture;

@@ -55,6 +55,7 @@ struct MadeUpRace : testing::Test, private BoothOutput {
         race.frame.track = "Spa";
         race.frame.session.session_type = telemetry::session_type::race;
         race.frame.session.session_phase = telemetry::session_phase::pre_session;
+        report_like_acc(true);
         race.hooks.stream_listens = [] { return false; };
         race.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& known) {
             CallsStep step =
@@ -64,6 +65,10 @@ struct MadeUpRace : testing::Test, private BoothOutput {
         };
     }
 
+    // Most games report no events and no final result.
+    void report_like_acc(bool does) {
+        race.frame.session.clocks_events = race.frame.session.tells_results = does;
+    }
     [[nodiscard]] double now() const { return clock_ms / 1000.0; }
     void run_until(double seconds) {
         while (now() < seconds) tick();

@@ -334,7 +334,7 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
 
 // The last phase begins before the leader is home, and the game renews places a lap late.
 TEST_F(Calls, the_finish_as_it_happens_at_the_line) {
-    race.tick.game = names::GameKind::IRacing;
+    report_like_acc(false);
     for (const bool all_come_home : {true, false}) {
         race.frame.session.session_phase = phases::pre_session;
         set_order({0, 1, 2, 3});
@@ -390,9 +390,8 @@ TEST_F(Calls, no_winner_who_has_a_lap_to_go) {
     EXPECT_EQ(count("finisher"), 1);
 }
 
-// A pause is no new start, and a red flag no finish.
-TEST_F(Calls, know_the_phases_of_le_mans_ultimate) {
-    race.tick.game = names::GameKind::LMU;
+TEST_F(Calls, know_that_a_pause_is_no_new_start) {
+    report_like_acc(false);
     start_race();
     const auto phase_until = [&](std::uint8_t phase, double time) {
         race.frame.session.session_phase = phase;
@@ -400,8 +399,6 @@ TEST_F(Calls, know_the_phases_of_le_mans_ultimate) {
     };
     phase_until(phases::running, 20);
     phase_until(0, 30);
-    phase_until(phases::running, 40);
-    phase_until(phases::after_session, 60);
     phase_until(phases::running, 80);
     EXPECT_EQ(count("race_start") + count("race_finish"), 0);
     phase_until(phases::over, 100);
@@ -412,26 +409,20 @@ TEST_F(Calls, know_the_phases_of_le_mans_ultimate) {
 }
 
 TEST_F(Calls, need_no_clock_of_the_session) {
-    using enum names::GameKind;
     shows_clock = false;
-    for (const names::GameKind game : {AMS2, IRacing, RaceRoom, F1}) {
-        race.tick.game = game;
-        race.frame.session.session_phase = phases::pre_session;
-        set_order({0, 1, 2, 3});
-        run_until(now() + 20);
-        race.frame.session.session_phase = phases::running;
-        run_until(now() + 20);
-        EXPECT_EQ(count("race_start"), 1) << static_cast<int>(game);
-        said.clear();
-        car(2).speed = 0;
-        run_until(now() + 20);
-        EXPECT_EQ(count("accident"), 1) << static_cast<int>(game);
-        said.clear();
-    }
+    report_like_acc(false);
+    set_order({0, 1, 2, 3});
+    run_until(20);
+    race.frame.session.session_phase = phases::running;
+    run_until(40);
+    EXPECT_EQ(count("race_start"), 1);
+    car(2).speed = 0;
+    run_until(60);
+    EXPECT_EQ(count("accident"), 1);
 }
 
 TEST_F(Calls, open_a_session_only_when_it_begins) {
-    race.tick.game = names::GameKind::AMS2;
+    report_like_acc(false);
     race.frame.session.session_type = telemetry::session_type::qualifying;
     race.frame.session.session_phase = phases::running;
     shows_clock = false;

@@ -316,7 +316,7 @@ TEST_F(LapsInStore, a_lap_whose_time_never_comes_was_measured) {
 }
 
 TEST_F(LapsInStore, a_game_that_measures_sectors_itself) {
-    game = names::GameKind::LMU;
+    frame.times_sectors = true;
     drive(0.1);
     for (const auto& [next_sector, time] : {std::pair(1, 31'000), {2, 29'500}, {0, 30'500}}) {
         clock.advance(std::chrono::seconds(30));
