@@ -3,6 +3,7 @@
 //     benchmark_coaching [--measure named|wrong] [--scatter F] [--mistakes 204] [--hours 10] [--levels 3]
 //                        [--explain 1]  what he did and what the program saw, for every miss and wrong
 //                        finding
+//                        [--track imola]  in place of Spa
 // With --laps it takes the simulator's arguments, replays that one drive and prints every line:
 //     benchmark_coaching --laps 12 --scatter 0 --plant brakes_early,360,30,4-7 [--game acc] [--log CAUSE]
 #include "base/log.h"
@@ -10,6 +11,7 @@
 #include "base/text.h"
 #include "coaching/segments/action_table.h"
 #include "loop/cockpit.h"
+#include "simulator/circuit.h"
 #include "simulator/plan_arguments.h"
 
 #include <cmath>
@@ -354,6 +356,7 @@ void print_drive(Arguments& arguments, int levels) {
 
 int main(int count, char** words) {
     Arguments arguments({words, static_cast<std::size_t>(count)});
+    if (arguments.text("--track", "spa") == "imola") drive_at_imola();
     Settings settings;
     settings.levels = arguments.number("--levels", settings.levels);
     if (arguments.has("--laps")) {

@@ -1,5 +1,6 @@
 #include "acc_broadcast.h"
 #include "acc_pages.h"
+#include "circuit.h"
 
 namespace simulator {
 namespace {
@@ -28,6 +29,7 @@ public:
 private:
     static constexpr std::uint16_t usual_port = 9000;
     static const AccTrack& track_of(const Outlets& outlets) {
+        if (is_at_imola()) return acc_imola;
         return outlets.track == "silverstone" ? acc_silverstone : acc_spa;
     }
     AccPages pages_;

@@ -178,7 +178,7 @@ void AccBroadcast::send_entries(const sockaddr_in& to) const {
 void AccBroadcast::send_track(const sockaddr_in& to, std::int32_t connection) const {
     ByteWriter out;
     out.byte(track_info).number(connection).text(track.full_name).number(track.id);
-    out.number(static_cast<std::int32_t>(spa().length()));
+    out.number(static_cast<std::int32_t>(circuit().length()));
     out.byte(2).text("Drivable").byte(2).text("Cockpit").text("Chase");
     out.text("set1").byte(2).text("Cam1").text("Cam2");
     out.byte(3).text("Blank").text("Basic HUD").text("TV HUD");

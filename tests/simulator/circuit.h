@@ -2,7 +2,7 @@
 #include <span>
 #include <vector>
 
-// The simulated track: Spa, as 17 corners that close to a loop.
+// The simulated tracks, each laid out from its corners, which close to a loop.
 namespace simulator {
 
 // One lap cut into metres. The axes are x, y (up) and z; a right turn leads from z towards x.
@@ -20,10 +20,16 @@ struct Circuit {
 
 [[nodiscard]] const Circuit& spa();
 
+// Of all drives of this process. Spa, which every game has, unless Imola is chosen before the first of them;
+// only ACC's stand-in can tell of that.
+[[nodiscard]] const Circuit& circuit();
+void drive_at_imola();
+[[nodiscard]] bool is_at_imola();
+
 // What it is laid out from. Each is tightest in its middle.
 struct Bend {
     double middle, turn, length;  // m, degrees (positive to the right), m
 };
-[[nodiscard]] std::span<const Bend> spa_bends();
+[[nodiscard]] std::span<const Bend> bends();
 
 }

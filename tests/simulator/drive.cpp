@@ -14,7 +14,7 @@ namespace {
 
 constexpr double g = 9.81;
 
-double sector_end(int sector) { return spa().length() * (sector + 1) / 3; }
+double sector_end(int sector) { return circuit().length() * (sector + 1) / 3; }
 
 int milliseconds(double seconds) { return static_cast<int>(std::lround(seconds * 1000)); }
 
@@ -27,7 +27,7 @@ Place place_in_pit(double metres, double speed) {
 }
 
 void fill_place(CarState& car) {
-    const Circuit::Point point = spa().at(car.metres);
+    const Circuit::Point point = circuit().at(car.metres);
     car.coordinates = {point.x, point.y, point.z};
     car.direction = std::remainder(point.direction, 2 * std::numbers::pi);
     car.velocity = {std::sin(point.direction) * car.speed, 0, std::cos(point.direction) * car.speed};
@@ -122,7 +122,7 @@ CarState Drive::state_of(const Car& car, double time) const {
                    .lines_crossed = lap.lines_crossed,
                    .stage = lap.stage_at(time),
                    .metres = at.metres,
-                   .lap_fraction = at.metres / spa().length(),
+                   .lap_fraction = at.metres / circuit().length(),
                    .has_finished = time >= car.finish,
                    .finish_time = car.finish,
                    .lap_time = std::max(0.0, time - lap.clock_start()),
@@ -131,19 +131,25 @@ CarState Drive::state_of(const Car& car, double time) const {
     while (state.sector < 2 && state.metres >= sector_end(state.sector)) ++state.sector;
     if (state.stage == Stage::formation && time >= start_) state.stage = Stage::lap;
     if (!lap.is_timed() && state.stage != Stage::in_lap)
-        state.run_up = spa().length() * (1 + lap.until_timed) - state.metres;
+        state.run_up = circuit().length() * (1 + lap.until_timed) - state.metres;
     if ((lap.ends_in_lane && at.metres >= pit_entry) || (lap.begins_in_lane && at.metres < pit_exit))
         state.place = place_in_pit(at.metres, at.speed);
     fill_stint(state, car, lap, time);
 
     fill_place(state);
-    if (const std::vector<Controls>& controls = lap.profile->controls; controls.empty())
+    bool pushes_on = false;  // the throttle is still on its way
+    if (const std::vector<Controls>& controls = lap.profile->controls; controls.empty()) {
         fill_pedals(state);
-    else
-        fill_controls(state, controls[std::min(static_cast<std::size_t>(at.metres), controls.size() - 1)]);
+    } else {
+        constexpr std::size_t a_moment = 5;  // m
+        const std::size_t metre = std::min(static_cast<std::size_t>(at.metres), controls.size() - 1);
+        fill_controls(state, controls[metre]);
+        pushes_on = controls[metre - std::min(metre, a_moment)].throttle < state.throttle;
+    }
     state.rpm = rpm_in(state.gear, state.speed);
     state.abs_works = state.brake > 0.75 && state.speed > 10;
-    state.tc_works = state.throttle > 0.9 && state.gear <= 3 && state.speed > 10;
+    // On real laps it cuts in for moments, two thirds of a second at most. Here: before an upshift.
+    state.tc_works = state.throttle == 1 && !pushes_on && state.gear <= 3 && state.rpm > 0.95 * shift_rpm;
     fill_tyres(state);
     fill_times(state, car, lap);
     return state;
@@ -214,7 +220,7 @@ std::vector<int> Drive::positions(double time) const {
         if (time >= car.finish) return std::pair(-static_cast<double>(car.last), car.finish);
         const auto lap = std::ranges::upper_bound(car.laps, time, {}, &Lap::end);
         const double metres = lap->at(time).metres;
-        return std::pair(-static_cast<double>(lap - car.laps.begin() - 1) - metres / spa().length(), 0.0);
+        return std::pair(-static_cast<double>(lap - car.laps.begin() - 1) - metres / circuit().length(), 0.0);
     };
     std::vector<std::pair<std::pair<double, double>, std::size_t>> order;
     for (std::size_t car = 0; car < cars_.size(); ++car) order.emplace_back(merit(cars_[car]), car);

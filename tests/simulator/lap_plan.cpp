@@ -12,7 +12,7 @@ namespace {
 
 constexpr double opens_up = 0.93;  // of the formation lap: from there on it is a race
 
-double slot_of(int place) { return spa().length() - 12 - 8 * place; }
+double slot_of(int place) { return circuit().length() - 12 - 8 * place; }
 
 using Profile = std::shared_ptr<const SpeedProfile>;
 
@@ -102,12 +102,12 @@ Grid::Grid(const Plan& plan)
     green_ = 0;
     const Way way = from(standing_start_ ? plan.cars - 1 : 0);
     green_ = standing_start_ ? way.laps.back().time_at(*way.laps.back().profile->stop) + last_one_stands
-                             : way.laps.back().time_at(opens_up * spa().length());
+                             : way.laps.back().time_at(opens_up * circuit().length());
 }
 
 Grid::Way Grid::from(int place) const {
     constexpr double formation_speed = 28, one_after_the_other = 0.5;  // m/s, s
-    const double slot = slot_of(place), length = spa().length();
+    const double slot = slot_of(place), length = circuit().length();
     const auto limit = [=](bool stops, double slow_until) -> SpeedLimit {
         return [=](double metres) {
             if (stops && metres == slot) return 0.0;

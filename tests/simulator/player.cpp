@@ -159,7 +159,7 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
         pass.pedal = std::max(pass.pedal, now.brake);
         if (pass.brake_m != 0) pass.lowest_speed = std::min(pass.lowest_speed, speed);
 
-        const double road = 1 - spa().at(metres).curvature * now.to_right;
+        const double road = 1 - circuit().at(metres).curvature * now.to_right;
         lap.controls.push_back(now);
         lap.speed.push_back(after_a_metre(speed, now, road));
         lap.time.push_back(time + 2 * road / (speed + lap.speed.back()));
@@ -173,8 +173,8 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
 std::vector<Place> group_bends() {
     constexpr double linked_m = 130, turned_degrees = 26;
     std::vector<Place> places;
-    for (const Bend& bend : spa_bends()) {
-        const double speed = corner_speed(spa().at(bend.middle).curvature);
+    for (const Bend& bend : bends()) {
+        const double speed = corner_speed(circuit().at(bend.middle).curvature);
         if (speed >= top_speed) continue;
         if (places.empty() || bend.middle - places.back().last.middle >= linked_m)
             places.push_back({.first = bend, .usual = {.lowest = speed}});
@@ -185,7 +185,7 @@ std::vector<Place> group_bends() {
         place.last_apex_m = place.last.middle;
         place.usual.turned = place.first.middle - place.first.length / 2;
         while (place.usual.turned < place.first.middle
-               && std::fabs(wheel_angle(spa().at(place.usual.turned).curvature)) < turned_degrees)
+               && std::fabs(wheel_angle(circuit().at(place.usual.turned).curvature)) < turned_degrees)
             ++place.usual.turned;
         Intent& usual = place.usual;
         usual.release = std::round(place.first.middle - 0.18 * place.first.length);
@@ -202,7 +202,7 @@ void find_brake_point(Place& place, const SpeedProfile& lap) {
     Place flat_out = place;
     flat_out.to_m = usual.release;
     SpeedProfile approach = lap;
-    drive_through(flat_out, {.brake = spa().length()}, approach);
+    drive_through(flat_out, {.brake = circuit().length()}, approach);
     const auto arrival = [&] {
         return speed_at_release(usual, approach.speed[static_cast<std::size_t>(usual.brake)]);
     };
@@ -224,7 +224,7 @@ struct Track {
         for (std::size_t i = 1; i < places.size(); ++i)
             places[i - 1].to_m = places[i].from_m = std::max(
                 places[i - 1].usual.throttle + clear_of_throttle_m, places[i].usual.release - run_up_m);
-        places.back().to_m = spa().length();
+        places.back().to_m = circuit().length();
         for (int round = 0; round < 2; ++round) {  // the first one shows the speed at the line
             SpeedProfile lap{.speed = {speed_at_line}, .time = {0}};
             for (Place& place : places) {

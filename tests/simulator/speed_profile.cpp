@@ -52,13 +52,13 @@ SpeedProfiles drive_them() {
 }
 
 std::vector<SpeedProfile> drive_laps(std::span<const SpeedLimit> limits) {
-    const Circuit& circuit = spa();
-    const auto length = static_cast<std::size_t>(circuit.length());
+    const Circuit& track = circuit();
+    const auto length = static_cast<std::size_t>(track.length());
     std::vector<double> limit;
     for (const SpeedLimit& lap : limits)
         for (std::size_t metre = 0; metre < length; ++metre)
             limit.push_back(
-                std::min(corner_speed(circuit.points[metre].curvature), lap(static_cast<double>(metre))));
+                std::min(corner_speed(track.points[metre].curvature), lap(static_cast<double>(metre))));
     limit.push_back(limit.back());
     const std::vector<double> speed = speeds(std::move(limit));
     std::vector<SpeedProfile> laps;
