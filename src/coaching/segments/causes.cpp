@@ -66,6 +66,8 @@ void finish_cause_list(std::vector<SegmentCause>& causes, std::optional<Advice> 
     // Who lets go of the brake too early rolls, and is late on the throttle.
     if (find_cause(causes, {brake_into_turn_in}))
         left_out.insert({{no_coast}, {full_throttle_sooner}, {throttle_earlier}});
+    // Who brakes too late is still hard on the brake when he turns, and cannot do with less.
+    if (find_cause(causes, {brake_earlier})) left_out.insert({brake_before_lock});
     if (kept) left_out.erase(*kept);
     std::vector<SegmentCause> once;
     for (SegmentCause& cause : causes)

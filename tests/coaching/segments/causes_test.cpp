@@ -79,6 +79,7 @@ TEST(Causes, are_ranked_by_phase_without_what_only_followed) {
     EXPECT_EQ(ranked({.throttle_m = 330}, {fault(brake_into_turn_in, 280)}, Advice{throttle_earlier}),
               "throttle_earlier brake_into_turn_in");
     EXPECT_EQ(ranked({.brake_m = 240, .throttle_m = 330}, {}), "brake_earlier");
+    EXPECT_EQ(ranked({.brake_m = 170}, {fault(brake_before_lock, 250)}), "brake_earlier");
 }
 
 TEST(Causes, on_pace_only_a_habit_counts_and_nothing_when_quicker) {
