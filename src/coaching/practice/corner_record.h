@@ -41,6 +41,7 @@ struct CornerRecord {
     struct Offered {
         std::uint64_t lap_epoch = 0;
         std::optional<Advice> advice;  // none: only the gear
+        LapPlace straight;             // where the one that it is said on begins
         bool heard = false;
     };
     double approach_m = 0;  // where it must have been said

@@ -52,7 +52,8 @@ void offer(const CoachingMessage& line, LoopState& loop, const LoopTick& tick) {
     }
     const LoopFocus* focus = only_gear ? nullptr : corner.focus_on(planned->second);
     if (is_held_up(tick) && focus && focus->cause.delta) return;  // he cannot do it behind that car
-    corner.offered = {lap_epoch, only_gear ? std::nullopt : std::optional(planned->second)};
+    corner.offered = {lap_epoch, only_gear ? std::nullopt : std::optional(planned->second),
+                      line.segment_loop->target->start};
     loop.replan = true;
     if (tick.queue.push(line, tick.now)) return;
     auto& refusal = tick.queue.segment_loop.memory.refused[segment];

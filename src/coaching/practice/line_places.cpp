@@ -49,7 +49,9 @@ std::optional<ApproachTarget> straight_with_time(const LoopState& loop, const Lo
         if (car_place(loop, tick) >= place.end) return std::nullopt;
         if (place.start >= place.end || host.was_offered_for(lap_epoch)) continue;
         double taken_s = apart_s;
-        bool has_guest = false;
+        bool has_guest = std::ranges::any_of(loop.corners, [&](const CornerRecord& other) {
+            return other.offered && other.offered->straight == place.start;
+        });
         for (const CoachingMessage& other : others) {
             const ApproachTarget& target = *other.segment_loop->target;
             if (target.start != place.start) continue;
@@ -100,10 +102,13 @@ void find_places(const LoopState& loop, const LoopTick& tick, std::vector<Coachi
     std::vector<CoachingMessage> others(std::make_move_iterator(stay), std::make_move_iterator(lines.end()));
     lines.erase(stay, lines.end());
     if (!has_time_to_listen(tick)) return;
+    // When there are more of them than places, each gets its turn.
     std::ranges::stable_sort(others, std::greater(), [&](const CoachingMessage& line) {
-        const auto& focus =
-            std::ranges::find(loop.corners, line.segment_loop->target->segment, &CornerRecord::id)->focus;
-        return focus ? focus->measured_loss_s : 0;
+        const ApproachTarget& target = *line.segment_loop->target;
+        const CornerRecord& corner = *std::ranges::find(loop.corners, target.segment, &CornerRecord::id);
+        const bool was_heard_last_time =
+            corner.offered && corner.offered->heard && corner.offered->lap_epoch + 1 == target.lap_epoch;
+        return std::pair(!was_heard_last_time, corner.focus ? corner.focus->measured_loss_s : 0);
     });
     for (CoachingMessage& line : others) {
         auto place = straight_with_time(loop, tick, line, lines);
