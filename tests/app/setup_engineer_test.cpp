@@ -58,6 +58,10 @@ protected:
         frame.tc_level = frame.abs_level = 2;
         frame.brake_bias = 78;
         frame.fuel_capacity = 120;
+        start_game();
+    }
+    void start_game() {
+        is_running = true;
         connection.reader.lock()->emplace(
             telemetry::ActiveReader{.reader = std::make_unique<ScriptedReader>(
                                         [this] { return is_running ? std::optional(frame) : std::nullopt; }),
@@ -135,7 +139,7 @@ protected:
     const std::string practice_file = "Corvex Practice Dry 22C.json";
     LogCapture log;
     TelemetryData frame;
-    bool is_running = true, voice_fails = false;
+    bool is_running = false, voice_fails = false;
     std::vector<std::string> heard, events;
     std::uint32_t ticks = 0;
 
@@ -213,6 +217,17 @@ TEST_F(SetupEngineer, writes_one_file_on_joining_and_none_for_a_pause) {
     EXPECT_EQ(log.count("Session change detected"), 1);
     EXPECT_EQ(times_heard("Load the Corvex setup"), 1);
     EXPECT_EQ(bytes_of("mine.json"), "{}");
+}
+
+TEST_F(SetupEngineer, who_starts_the_game_again_gets_his_setup_again) {
+    join();
+    is_running = false;
+    run(10s);
+    start_game();
+    frame.session.ambient_temp = 25;
+    join();
+    EXPECT_THAT(files(), ElementsAre("Corvex Practice Dry 25C.json"));
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 2);
 }
 
 TEST_F(SetupEngineer, follows_the_rain_but_not_in_a_race) {

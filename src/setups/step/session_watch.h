@@ -16,7 +16,7 @@ public:
     // `session`: as the events of the drive count them. Just after a connection a game may only correct its
     // kind.
     [[nodiscard]] News step(const telemetry::TelemetryData& frame, std::uint32_t session);
-    // Through the game's menus: the next one is new, however alike it looks.
+    // The next one is new, however alike it looks.
     void session_was_left() { prepared_for_.reset(); }
 
 private:

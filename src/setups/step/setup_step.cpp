@@ -202,8 +202,10 @@ void run(StepState& state, const FrameTick& tick) {
     speak(state, tick);
 }
 
-// Nothing more is said of what the game was asked for; rows that were to be told stay pending.
+// Nothing more is said of what the game was asked for; rows that were to be told stay pending. Who starts it
+// again is in another session, however alike it looks.
 void game_has_gone(StepState& state) {
+    if (state.car) state.car->watch.session_was_left();
     state.race_clock = {};
     state.session.lines = {};
     state.session.answers = make_channel<ExportAnswer>();
