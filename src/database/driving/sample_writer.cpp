@@ -52,9 +52,11 @@ SampleWriter::SampleWriter(Guarded<Database>& samples, Notices* notices) : healt
     });
 }
 
-// Sixty cars take most of the file. A replay draws them smoothly from every second frame.
+// Sixty cars take most of the file. A replay draws them smoothly from every second frame, and has them from
+// its first moment on.
 void SampleWriter::add(std::int64_t lap_id, std::shared_ptr<const telemetry::TelemetryData> frame) {
-    const bool with_cars = std::exchange(cars_are_due_, !cars_are_due_);
+    const bool with_cars = lap_with_cars_ != lap_id;
+    lap_with_cars_ = with_cars ? lap_id : 0;
     if (gathered_.size() < most_gathered) gathered_.frames.push_back({lap_id, std::move(frame), with_cars});
 }
 

@@ -38,8 +38,8 @@ private:
     bool try_write(Database& samples, const Batch& batch);
 
     Batch gathered_;
-    bool cars_are_due_ = true;
-    WriteHealth health_;  // the thread's
+    std::int64_t lap_with_cars_ = 0;  // whose newest frame has them
+    WriteHealth health_;              // the thread's
     std::atomic<Mark> sent_ = 0, written_ = 0;
     std::jthread thread_;
     Sender<Batch> batches_;  // behind the thread, which ends when this has gone

@@ -145,6 +145,21 @@ TEST_F(LapSamples, a_batch_is_stored_as_a_whole) {
     EXPECT_EQ(count("telemetry_samples"), 0);
 }
 
+TEST_F(LapSamples, the_other_cars_are_in_every_second_frame_and_in_the_first_of_each_lap) {
+    Guarded<Database> shared(std::move(samples));
+    SampleWriter writer(shared);
+    TelemetryData frame;
+    frame.opponents.opponents = {{.id = 7, .is_active = true, .world_position = Vec3{1, 2, 3}}};
+    for (const std::int64_t lap : {1, 1, 1, 2, 2, 3}) {
+        ++frame.timestamp;
+        writer.add(lap, std::make_shared<const TelemetryData>(frame));
+    }
+    writer.flush();
+    ASSERT_TRUE(writer.drain(std::chrono::seconds(60)));
+    EXPECT_THAT(db.rows<double>("SELECT timestamp FROM samples.opponent_samples").value(),
+                ElementsAre(1, 3, 4, 6));
+}
+
 TEST_F(LapSamples, no_frame_is_lost_and_the_loop_never_waits_while_the_file_is_in_use) {
     using namespace std::chrono_literals;
     const LogCapture logged;
