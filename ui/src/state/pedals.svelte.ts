@@ -84,11 +84,11 @@ class Pedals {
   // function that stops it.
   watch() {
     let known: string | undefined;
+    const places = (all: Place[]) => [...new Set(all.map(({ device_type, device_id }) => `${device_type}${device_id}`))].join();
     return every(1000, async () => {
-      const present = (await program.get_pedal_axes()).map((axis) => `${axis.device_type}${axis.device_id}`).join();
-      if (present === known) return;
-      known = present;
+      if (places(await program.get_pedal_axes()) === known) return;
       const devices = await program.get_brake_devices();
+      known = places(devices); // not of the axes: one may have come or gone since
       const unplugged = this.#seen.filter((device) => !devices.some((each) => isOn(each, device)));
       this.#seen = [...unplugged, ...devices].sort((a, b) => a.device_type.localeCompare(b.device_type) || a.device_id - b.device_id);
       this.devices = devices;

@@ -66,6 +66,14 @@ test("an unplugged pedal is not replaced by another of its name", patiently, asy
   await screen.findByText("62 %", {}, patiently);
 });
 
+test("a pedal that comes while the page asks, and goes again, is gone", patiently, async () => {
+  localStorage.setItem("pedal.brake", pedalsSetUp["pedal.brake"]);
+  let looks = 0;
+  await open({ get_pedal_axes: () => (looks++, []), get_brake_devices: () => (looks === 1 ? rig.get_brake_devices : []) });
+  await screen.findByText("62 %", {}, patiently);
+  await screen.findByText("Load Cell Pedals (not connected)", {}, patiently);
+});
+
 test("a shaker whose device is gone stays, marked", patiently, async () => {
   const { asked } = await open({ get_config: { ...config, haptic: shakers }, reset_haptic_effect_intensities: null });
   await screen.findByText("Pedal amplifier (not connected)", {}, patiently);
