@@ -235,6 +235,12 @@ void CallQueue::turn_done(EventTime now) {
     last_finished_ = now;
 }
 
+void CallQueue::cut_turn_done(EventTime now) {
+    if (!busy_since_) return;
+    turn_done(now);
+    need_not_wait();
+}
+
 void CallQueue::need_not_wait() {
     busy_since_.reset();
     last_finished_.reset();

@@ -21,7 +21,8 @@ public:
     void begin_turn(EventTime now);
 
     void turn_done(EventTime now);
-    void need_not_wait();  // the booth is free, and the next call may follow at once
+    void cut_turn_done(EventTime now);  // if there was one
+    void need_not_wait();               // the booth is free, and the next call may follow at once
     void drop_finisher(std::uint16_t car, std::uint16_t position);  // his own call was heard
     [[nodiscard]] bool empty() const { return jobs_.empty(); }
 

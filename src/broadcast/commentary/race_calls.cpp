@@ -108,7 +108,6 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
     const bool is_major = queue.enqueue(std::move(jobs), looks.latest().get());
     if (cut != none || !is_major || !interruptible) return cut;
     turn.reset();
-    queue.need_not_wait();
     return major_event;
 }
 
@@ -142,6 +141,10 @@ CallsStep RaceCalls::step(const RaceFacts& facts, const BoothState& booth) {
     const auto clock = state.booth_clock(facts);
     if (!clock && !facts.replay_is_playing) return step;
     const EventTime now = clock.value_or(0);
+    // On a busy machine a model needs seconds to stop. The event that it gives way to must not grow old
+    // meanwhile.
+    if (step.cut == CallsStep::Cut::major_event) state.queue.begin_turn(now);
+    if (booth.may_start && !state.turn) state.queue.cut_turn_done(now);
     if (!facts.replay_is_playing) state.queue.thin_out(now);
     if (booth.may_start) step.item = state.next_item(facts, now);
     if (!step.item) return step;

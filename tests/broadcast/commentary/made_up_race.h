@@ -61,6 +61,7 @@ struct MadeUpRace : testing::Test, private BoothOutput {
             CallsStep step =
                 calls.step(race_facts(now, known),
                            {.live = true, .may_start = !is_busy_, .interruptible = interruptible_});
+            if (step.cut != CallsStep::Cut::none) interruptible_ = false;
             if (step.item) next_ = std::move(step);
         };
     }
@@ -140,6 +141,7 @@ private:
         };
         exchange.colour_line = [&](const Discussion&) {
             model_asked.push_back(now());
+            interruptible_ = true;
             run_until(model_asked.back() + seconds(model_takes));
             return models_line;
         };

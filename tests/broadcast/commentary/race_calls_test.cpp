@@ -321,6 +321,16 @@ TEST_F(Calls, are_not_lost_while_the_analyst_thinks) {
     EXPECT_EQ(count("penalty"), 2) << "nothing was on air right before it";
 }
 
+// It gives way to a crash, and on a busy machine needs seconds to stop.
+TEST_F(Calls, of_a_crash_are_not_lost_while_the_model_stops) {
+    start_race();
+    model_takes = std::chrono::seconds(20);
+    at(36, [&] { report(Type::Accident, 2); });
+    run_until(60);
+    ASSERT_EQ(model_asked.size(), 1U);
+    EXPECT_EQ(count("accident"), 1);
+}
+
 TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     start_race();
     run_until(20);
