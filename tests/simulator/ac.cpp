@@ -115,7 +115,6 @@ private:
     // At the line the place turns first, then the clock, then the counter.
     void set_lap(const Moment& moment, const CarState& car) {
         constexpr Text time_text{12, 15}, last_text{42, 15}, best_text{72, 15};
-        constexpr Whole best_time{148};
         constexpr double clock_turns = 0.01;  // s behind the line
         graphics_.set(graphics::lap_fraction, as_float(car.lap_fraction));
         graphics_.set(graphics::position, car.position);
@@ -133,7 +132,7 @@ private:
             if (last > 0 && (best_ == 0 || last < best_)) best_ = last;
             graphics_.set(graphics::last_lap_time, last);
             graphics_.set(last_text, as_text(last));
-            graphics_.set(best_time, best_);
+            graphics_.set(graphics::best_lap_time, best_);
             graphics_.set(best_text, as_text(best_));
         }
         const Counted& counted =

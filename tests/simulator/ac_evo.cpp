@@ -113,7 +113,7 @@ private:
     // At the line the clock begins anew. The number of laps follows seconds later, and stays behind an out
     // lap; after a visit to the garage it comes again.
     void set_lap(const Moment& moment, const CarState& car) {
-        constexpr Whole best_lap{2400}, location{1388};
+        constexpr Whole location{1388};
         constexpr std::array locations{4, 2, 1, 1, 3};
         const bool in_garage = car.stage == Stage::garage,
                    goes_out = in_garage || car.stage == Stage::out_lap;
@@ -129,7 +129,7 @@ private:
                                                                                    : car.lap_time));
         graphics_.set(graphics::lap_is_valid, !in_garage);
         if (car.last_lap) graphics_.set(graphics::last_lap, milliseconds(car.last_lap));
-        graphics_.set(best_lap, milliseconds(car.best_lap));
+        graphics_.set(graphics::best_lap, milliseconds(car.best_lap));
         graphics_.set(graphics::delta_to_best, milliseconds(car.to_best));
         graphics_.set(graphics::lap_fraction, as_float(car.lap_fraction));
         graphics_.set(graphics::position, car.position);

@@ -189,20 +189,21 @@ void write_f1_result(F1Packet& packet, std::size_t index, const CarState& car) {
 }
 
 F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, Format format) {
-    namespace h = f1_only::history_entry;
-    F1Packet packet(f1_only::history, format);
+    namespace h = f1::session_history;
+    namespace only = f1_only::history_entry;
+    F1Packet packet(f1::PacketId::session_history, format);
     WrittenFields fields = packet.fields();
     const auto best = std::ranges::min_element(laps, {}, &F1Lap::time);
     fields.set(h::car, byte(static_cast<int>(index)));
-    fields.set(h::laps, byte(static_cast<int>(laps.size()) + 1));  // the present one, too
-    fields.set(h::stints, 1);
+    fields.set(only::laps, byte(static_cast<int>(laps.size()) + 1));  // the present one, too
+    fields.set(only::stints, 1);
     if (best != laps.end()) fields.set(h::best_lap, byte(static_cast<int>(best - laps.begin()) + 1));
-    for (std::size_t lap = 0; lap < std::min(laps.size(), h::lap_entries.count); ++lap) {
-        WrittenFields entry = fields.row(h::lap_entries, lap);
+    for (std::size_t lap = 0; lap < std::min(laps.size(), h::laps.count); ++lap) {
+        WrittenFields entry = fields.row(h::laps, lap);
         entry.set(h::lap_time, milliseconds(laps[lap].time));
         for (std::size_t sector = 0; sector < 3; ++sector)
             write_time(entry, {{4 + 3 * sector}, {6 + 3 * sector}}, laps[lap].sectors[sector]);
-        entry.set(h::valid, 15);
+        entry.set(only::valid, 15);
     }
     return packet;
 }

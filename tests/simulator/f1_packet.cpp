@@ -16,11 +16,10 @@ struct Shape {
     f1::ByFormat<std::size_t> car_size = {};
 };
 // Where the program reads less than is sent, or nothing
-constexpr std::array<Shape, 7> shapes{{
+constexpr std::array<Shape, 6> shapes{{
     {1, {753, 753, 926}},
     {f1_only::event, {45, 45, 45}},
     {f1_only::setups, {1133, 1133, 1233}, 29, {50, 50, 50}},
-    {f1_only::history, {1460, 1460, 1460}},
     {f1_only::tyre_sets, {231, 231, 231}},
     {13, {237, 273, 273}},
     {f1_only::lap_positions, {1131, 1131, 1231}},

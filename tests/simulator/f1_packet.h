@@ -11,7 +11,7 @@ using telemetry::Field, telemetry::Wheels;
 using Byte = Field<std::uint8_t>;
 
 // Of packets that have no other use here
-enum PacketId : std::uint8_t { event = 3, setups = 5, history = 11, tyre_sets = 12, lap_positions = 15 };
+enum PacketId : std::uint8_t { event = 3, setups = 5, tyre_sets = 12, lap_positions = 15 };
 
 namespace header {
 inline constexpr Byte year{2}, major_version{3}, packet_version{5}, second_player{28};
@@ -52,10 +52,8 @@ inline constexpr Field<Wheels> wheel_speed{77};  // m/s
 inline constexpr Field<telemetry::Vec3> angular_velocity{173};
 }
 namespace history_entry {
-inline constexpr Byte car{29}, laps{30}, stints{31}, best_lap{32};
-inline constexpr telemetry::Rows lap_entries{36, 14, 100};
-inline constexpr Field<std::uint32_t> lap_time{0};
-inline constexpr Byte valid{13};
+inline constexpr Byte laps{30}, stints{31};
+inline constexpr Byte valid{13};  // of a lap
 }
 
 }

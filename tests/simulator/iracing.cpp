@@ -51,8 +51,9 @@ public:
         time_ = moment.time;
         follow(moment);
         const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
-        const bool drives =
-            (screen == Screen::driving || screen == Screen::pause) && own.stage != Stage::garage;
+        const bool drives = (screen == Screen::driving || screen == Screen::pause)
+                            && own.stage != Stage::garage && !moment.is_watched;
+        text_is_old_ |= std::exchange(is_watched_, moment.is_watched) != moment.is_watched;
         set_session(moment, drives);
         set_car(moment, drives);
         set_cars(moment, drives);
@@ -212,7 +213,7 @@ private:
         row_.set("SessionFlags", can_drive | (moment.flag == TrackFlag::yellow ? yellow : 0)
                                      | (own.has_finished ? chequered_flag : 0));
         row_.set("SessionTimeRemain", time_left(moment, state));
-        row_.set("PlayerCarIdx", moment.player);
+        row_.set("PlayerCarIdx", iracing_own_entry(moment));
         row_.set("CamCarIdx", moment.player);
         row_.set("IsReplayPlaying", !drives);
         row_.set("PitsOpen", true);
@@ -308,7 +309,7 @@ private:
             behind_leader[i] = as_float(time_told(moment, i));
             car_class[i] = 2708;
             const bool is_away = car.stage == Stage::garage || car.has_left;
-            if (is_away || (!drives && static_cast<int>(i) == moment.player)) continue;
+            if (is_away || (!drives && static_cast<int>(i) == iracing_own_entry(moment))) continue;
             fraction[i] = as_float(car.lap_fraction);
             usual_time[i] = as_float(car.lap_fraction * usual_lap);
             lap[i] = lap_of(moment, car);
@@ -366,7 +367,7 @@ private:
     std::optional<double> over_since_, text_at_;
     double time_ = 0;
     std::int32_t tick_ = 0, text_update_ = 0, unique_id_ = 0;
-    bool text_is_old_ = true, is_another_session_ = true;
+    bool text_is_old_ = true, is_another_session_ = true, is_watched_ = false;
 };
 
 }

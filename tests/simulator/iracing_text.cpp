@@ -57,7 +57,7 @@ std::string grid_text(const std::vector<int>& grid) {
 
 std::string drivers_text(const Moment& moment) {
     std::string text;
-    for (int i = 0; i < static_cast<int>(moment.cars.size()); ++i) {
+    for (int i = 0; i < static_cast<int>(moment.cars.size()) + moment.is_watched; ++i) {
         const Driver driver = driver_of(i);
         text += fmt::format(
             " - CarIdx: {0}\n   UserName: {1} {2}\n   AbbrevName: {2}, {1:.1}\n   UserID: {3}\n   TeamID: 0\n"
@@ -65,10 +65,11 @@ std::string drivers_text(const Moment& moment) {
             "porsche992rgt3\n"
             "   CarClassID: 2708\n   CarIsPaceCar: 0\n   CarScreenName: Porsche 911 GT3 R (992)\n"
             "   CarScreenNameShort: Porsche 992 GT3 R\n   CarClassShortName: GT3 Class\n"
-            "   CarClassColor: 0xff5888\n   IRating: 2345\n   LicString: B 3.45\n   IsSpectator: 0\n"
+            "   CarClassColor: 0xff5888\n   IRating: 2345\n   LicString: B 3.45\n   IsSpectator: {5}\n"
             "   CarDesignStr: 4,ff0000,00ff00,0000ff\n   HelmetDesignStr: 2,ff0000,00ff00,0000ff\n"
             "   SuitDesignStr: 2,ff0000,00ff00,0000ff\n   ClubName: Ardennes\n   CurDriverIncidentCount: 0\n",
-            i, driver.first_name, driver.last_name, 100'000 + i, driver.number);
+            i, driver.first_name, driver.last_name, 100'000 + i, driver.number,
+            int{moment.is_watched && i == iracing_own_entry(moment)});
     }
     return text;
 }
@@ -88,8 +89,9 @@ std::string iracing_text(const Moment& moment, const IracingWeekend& weekend) {
         "SplitTimeInfo:\n Sectors:\n - SectorNum: 0\n   SectorStartPct: 0.000000\n"
         " - SectorNum: 1\n   SectorStartPct: 0.333333\n - SectorNum: 2\n   SectorStartPct: 0.666667\n\n"
         "CarSetup:\n UpdateCount: 1\n\n...\n",
-        moment.cars.size(), sessions_text(moment, weekend), grid_text(weekend.grid), moment.player,
-        iracing_tank, iracing_tank_allowed, iracing_red_line, drivers_text(moment));
+        moment.cars.size(), sessions_text(moment, weekend), grid_text(weekend.grid),
+        iracing_own_entry(moment), iracing_tank, iracing_tank_allowed, iracing_red_line,
+        drivers_text(moment));
 }
 
 }

@@ -12,6 +12,10 @@ struct IracingWeekend {
     std::vector<int> places;     // of each car as the game has them; 0: none yet
     std::vector<int> grid;       // the cars in its order; empty: no race
 };
+// Who only watches is in the list of drivers, too, behind all others.
+[[nodiscard]] inline int iracing_own_entry(const Moment& moment) {
+    return moment.is_watched ? static_cast<int>(moment.cars.size()) : moment.player;
+}
 [[nodiscard]] std::string iracing_text(const Moment& moment, const IracingWeekend& weekend);
 
 inline constexpr double iracing_red_line = 9250;

@@ -210,6 +210,7 @@ private:
         entry.set(d::model, aquila);
         entry.set(d::team, -1);
         entry.set(d::slot, static_cast<Whole>(index));
+        entry.set(d::finish_status, car.has_finished ? raceroom::finished : raceroom::still_racing);
         entry.set(d::position, car.position);
         entry.set(d::class_position, car.position);
         entry.set(d::lap_distance, as_float(car.metres));

@@ -57,6 +57,7 @@ void fill_lap(TelemetryData& frame, const Page& page) {
     frame.player_world_position = page.fields().as_published(g::car_position);
     frame.penalty_time_seconds = std::max(page[g::penalty_time], 0.0F);
     frame.opponents.player_position = page[g::position];
+    frame.opponents.player_best_lap_time_ms = when_positive(page[g::best_lap_time]);
 
     frame.tyre_compound_name = page[g::tyre_compound];
     frame.surface_grip = page[g::surface_grip];

@@ -126,6 +126,7 @@ void fill_standings(TelemetryData& frame, const Page& page) {
     SessionOpponents& standings = frame.opponents;
     const std::int32_t cars = page[graphics::cars];
     standings.player_position = std::max(page[graphics::position], 1);
+    standings.player_best_lap_time_ms = when_positive(page[graphics::best_lap]);
     standings.total_cars = std::max(cars, 1);
     const auto positions = page.fields().as_published(graphics::car_positions);
     const std::size_t own = place_of_player(page);

@@ -29,7 +29,7 @@ inline constexpr Field<float> lap_fraction{1244};
 inline constexpr Field<std::array<float, 4>> damage{1260};  // front, rear, left, right
 inline constexpr Field<std::int8_t> tc_level{1872}, tc_cut_level{1873}, abs_level{1874}, engine_map{1884};
 inline constexpr Field<std::int32_t> completed_laps{2384}, position{2388}, cars{2392};
-inline constexpr Field<std::int32_t> last_lap{2396};  // ms
+inline constexpr Field<std::int32_t> last_lap{2396}, best_lap{2400};  // ms
 inline constexpr Field<std::int32_t> flag{2404}, yellow_flag{2408};
 inline constexpr Field<std::uint8_t> is_last_lap{2421};
 inline constexpr Utf8Text phase{2476, 33};

@@ -8,8 +8,6 @@
 namespace telemetry::ams2 {
 namespace {
 
-constexpr float usual_lap = 60;  // s, until two cars have passed the same point
-
 std::optional<CarLocation> location_of(Count pit_mode) {
     switch (pit_mode) {
         case no_pit: return CarLocation::OnTrack;
@@ -57,7 +55,7 @@ OpponentData Standings::opponent(const Car& car, const Car& viewed, Fields page)
                           .pit_status = location_of(page[page::pit_modes][i]),
                           .current_sector = car.entry[participant::sector],
                           .lap_valid = page[page::laps_are_invalid][i] == 0,
-                          .gap_to_player_seconds = static_cast<float>(car.laps() - viewed.laps()) * usual_lap,
+                          .gap_to_player_seconds = seconds_of(car.laps() - viewed.laps()),
                           .has_finished = page[page::race_states][i] == finished};
     if (std::string name = class_of(page, i); !name.empty()) opponent.car_class = std::move(name);
     if (std::string model = page.row(page::car_names, i)[Utf8Text{0, 64}]; !model.empty())
@@ -65,21 +63,35 @@ OpponentData Standings::opponent(const Car& car, const Car& viewed, Fields page)
     return opponent;
 }
 
+// The fastest lap is a yardstick for who has not passed the same point yet. There is none on the first lap.
+void Standings::take_lap_time(const std::vector<Car>& cars, const PerCar<float>& fastest_laps) {
+    lap_time_.reset();
+    for (const Car& car : cars)
+        if (const float lap = fastest_laps[car.index]; lap > 0)
+            lap_time_ = std::min(lap, lap_time_.value_or(lap));
+}
+
+std::optional<float> Standings::seconds_of(double laps) const {
+    return lap_time_ ? std::optional(static_cast<float>(laps) * *lap_time_) : std::nullopt;
+}
+
 // By when both came past the same point; else by the distance between them, when that says anything.
 std::optional<float> Standings::gap(const Car* behind, const Car* ahead, double clock) const {
     if (!behind || !ahead) return std::nullopt;
     if (const auto measured = tracker_.gap(behind->id(), ahead->id(), clock)) return measured;
     if (behind->entry[participant::lap] != ahead->entry[participant::lap]) return std::nullopt;
-    return std::fabs(behind->lap_fraction - ahead->lap_fraction) * usual_lap;
+    return seconds_of(std::fabs(behind->lap_fraction - ahead->lap_fraction));
 }
 
 std::optional<std::int32_t> Standings::delta_to_leader(const Car& car, const Car* leader, double clock,
                                                        Instant now) {
     if (!leader) return smoother_.car_delta(car.id(), std::nullopt, now);
     if (leader->index == car.index) return smoother_.car_delta(car.id(), 0, now);
-    const float estimate = static_cast<float>(leader->laps() - car.laps()) * usual_lap;
-    const float behind = tracker_.gap_checked(car.id(), leader->id(), estimate, clock).value_or(estimate);
-    return smoother_.car_delta(car.id(), whole_milliseconds(behind), now);
+    const auto estimate = seconds_of(leader->laps() - car.laps());
+    auto behind = tracker_.gap_checked(car.id(), leader->id(), estimate.value_or(0), clock);
+    if (!behind) behind = estimate;
+    return smoother_.car_delta(car.id(), behind ? std::optional(whole_milliseconds(*behind)) : std::nullopt,
+                               now);
 }
 
 void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
@@ -94,6 +106,7 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
         tracker_.update(cars.back().id(), cars.back().lap_fraction,
                         static_cast<std::uint16_t>(entry[participant::lap]), clock);
     }
+    take_lap_time(cars, page[page::fastest_laps]);
     const auto at = [&](std::int64_t position) -> const Car* {
         const auto car = std::ranges::find_if(
             cars, [&](const Car& each) { return each.entry[participant::race_position] == position; });

@@ -5,6 +5,9 @@
 #include "telemetry/shared/gap_smoother.h"
 #include "telemetry/shared/gap_tracker.h"
 
+#include <optional>
+#include <vector>
+
 namespace telemetry::ams2 {
 
 // The other cars, and the gaps between all of them.
@@ -21,10 +24,13 @@ private:
         [[nodiscard]] std::uint16_t id() const { return static_cast<std::uint16_t>(index); }
         [[nodiscard]] double laps() const { return entry[participant::lap] + double{lap_fraction}; }
     };
+    void take_lap_time(const std::vector<Car>& cars, const PerCar<float>& fastest_laps);
+    [[nodiscard]] std::optional<float> seconds_of(double laps) const;
     [[nodiscard]] OpponentData opponent(const Car& car, const Car& viewed, Fields published) const;
     [[nodiscard]] std::optional<float> gap(const Car* behind, const Car* ahead, double clock) const;
     std::optional<std::int32_t> delta_to_leader(const Car& car, const Car* leader, double clock, Instant now);
 
+    std::optional<float> lap_time_;  // s
     GapTracker tracker_;
     GapSmoother smoother_;
 };

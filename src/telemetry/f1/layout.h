@@ -52,6 +52,7 @@ enum class PacketId : std::uint8_t {
     car_status = 7,
     final_classification = 8,  // once, behind the last line
     car_damage = 10,
+    session_history = 11,  // of one car after the other
     motion_ex = 13
 };
 
@@ -79,6 +80,7 @@ inline constexpr std::array packet_types{
                30,
                {45, 46, 46}},
     PacketType{PacketId::car_damage, "car damage", "Car damage packet", {953, 1041, 1133}, 29, {42, 46, 46}},
+    PacketType{PacketId::session_history, "session history", "Session history packet", {1460, 1460, 1460}},
     PacketType{PacketId::motion_ex, "motion ex", "MotionEx packet", {217, 217, 273}},
 };
 constexpr const PacketType* packet_type(std::uint8_t id) {
@@ -92,6 +94,13 @@ inline constexpr Field<Vec3> position{0};                                  // m
 inline constexpr Field<float> lateral_g{36}, longitudinal_g{40};           // the first two formats
 inline constexpr Field<std::int16_t> lateral_mg{36}, longitudinal_mg{38};  // the last one, thousandths of g
 inline constexpr MovedField<float> yaw{{48, 48, 42}};                      // rad
+
+}
+namespace session_history {
+
+inline constexpr Field<std::uint8_t> car{29}, best_lap{32};  // which lap that is, counting from 1; 0: none
+inline constexpr Rows laps{36, 14, 100};
+inline constexpr Field<std::uint32_t> lap_time{0};  // ms
 
 }
 namespace event {

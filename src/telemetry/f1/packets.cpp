@@ -1,5 +1,7 @@
 #include "telemetry/f1/packets.h"
 
+#include "telemetry/shared/units.h"
+
 namespace telemetry::f1 {
 namespace {
 
@@ -40,6 +42,7 @@ Result<> Packets::take(std::span<const std::byte> datagram) {
     packet.bytes.assign(datagram.begin(), datagram.end());
     if (type->id == PacketId::session && datagram.size() > session::safety_car.offset + 1)
         safety_car_ = fields[session::safety_car];
+    if (type->id == PacketId::session_history) note_best_lap(fields);
     had_formation_lap_ |= safety_car_ == session::formation_lap;
     return {};
 }
@@ -47,6 +50,7 @@ Result<> Packets::take(std::span<const std::byte> datagram) {
 void Packets::follow_session(std::uint64_t session) {
     if (session != session_ && session_ != 0) {
         newest_.clear();
+        best_laps_.clear();
         safety_car_ = 0;
         had_formation_lap_ = false;
     }
@@ -58,6 +62,18 @@ void Packets::follow_end(PacketId id, Fields packet) {
     if (id == PacketId::final_classification
         || (id == PacketId::event && packet[event::code] == event::session_ended))
         is_session_over_ = true;
+}
+
+void Packets::note_best_lap(Fields history) {
+    const std::size_t number = history[session_history::best_lap];
+    const bool is_known = number > 0 && number <= session_history::laps.count;
+    best_laps_[history[session_history::car]] =
+        is_known ? history.row(session_history::laps, number - 1)[session_history::lap_time] : 0;
+}
+
+std::optional<std::int32_t> Packets::best_lap(std::size_t car) const {
+    const auto found = best_laps_.find(car);
+    return found == best_laps_.end() ? std::nullopt : when_positive(within_32_bits(found->second));
 }
 
 std::size_t Packets::player() const {

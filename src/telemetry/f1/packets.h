@@ -40,6 +40,9 @@ public:
     [[nodiscard]] Entry of(PacketId id) const;
     [[nodiscard]] Entry car(PacketId id, std::size_t index) const;
 
+    // ms
+    [[nodiscard]] std::optional<std::int32_t> best_lap(std::size_t car) const;
+
     [[nodiscard]] std::uint64_t session() const { return session_; }
     // The game has said so, or that the driver sits in its menus. Otherwise its silence is a pause.
     [[nodiscard]] bool is_session_over() const { return is_session_over_; }
@@ -53,12 +56,14 @@ public:
 private:
     void follow_session(std::uint64_t session);
     void follow_end(PacketId id, Fields packet);
+    void note_best_lap(Fields history);
 
     struct Packet {
         Format format = Format::f1_24;
         std::vector<std::byte> bytes;
     };
     std::map<PacketId, Packet> newest_;
+    std::map<std::size_t, std::uint32_t> best_laps_;  // ms, by the car's index; 0: none
     Format format_ = Format::f1_24;
     std::uint64_t session_ = 0;
     bool is_session_over_ = false;

@@ -69,6 +69,7 @@ OpponentData opponent(const Packets& packets, std::size_t index, std::optional<f
                      .race_position = lap[l::position],
                      .speed = packets.car(PacketId::car_telemetry, index)[car_telemetry::speed],
                      .last_lap_time_ms = within_32_bits(lap[l::last_lap]),
+                     .best_lap_time_ms = packets.best_lap(index),
                      .current_lap_time_ms = within_32_bits(lap[l::lap_time]),
                      .delta_to_leader_ms = milliseconds(lap, l::to_leader),
                      .pit_status = location_of(lap),
@@ -152,6 +153,7 @@ SessionOpponents standings(const Packets& packets) {
     standings.focused_car_id = static_cast<std::int32_t>(packets.player());
     standings.player_position = lap[l::position];
     standings.player_lap = on_the_road(packets, packets.player()).lap;
+    standings.player_best_lap_time_ms = packets.best_lap(packets.player());
     if (packets.has(PacketId::final_classification)) {
         const Entry result = packets.car(PacketId::final_classification, packets.player());
         standings.player_position = result[final_classification::position];

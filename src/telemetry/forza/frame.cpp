@@ -131,6 +131,7 @@ TelemetryData car_frame(Fields datagram, const Laps& laps) {
     fill_wheels(frame, datagram);
     fill_times(frame, datagram);
     frame.opponents.player_position = datagram[d::race_position];
+    frame.opponents.player_best_lap_time_ms = driven_milliseconds(datagram[d::best_lap]);
     frame.game_session_status = GameSessionStatus::Active;
     return frame;
 }

@@ -23,7 +23,7 @@ struct Scene {
     std::int32_t session, player;
     bool race, is_under_way;  // from the green light on
     std::vector<const DriverEntry*> racers;
-    const DriverEntry* driver;  // the player's; null: not known
+    const DriverEntry* driver;  // the player's; null: not known, or he only watches
 };
 
 bool is_a_car(std::int32_t index) { return index >= 0 && index < static_cast<std::int32_t>(most_cars); }
@@ -38,6 +38,7 @@ Scene::Scene(const Row& values, const SessionText* session_text)
       race(session_text && is_race(session_text->session(session))),
       is_under_way(state_of(values) >= State::racing),
       driver(session_text && is_a_car(player) ? session_text->driver(player) : nullptr) {
+    if (driver && !driver->competes()) driver = nullptr;
     if (!text || !text->driver_info) return;
     for (const DriverEntry& each : text->driver_info->drivers)
         if (each.competes() && is_a_car(each.car_index)) racers.push_back(&each);
@@ -83,9 +84,12 @@ Places places_of(const Scene& scene, const DriverEntry& driver, const RaceOrder&
     return places;
 }
 
-// s. The game leaves out whole laps, and moves the time only at the line.
+// s. The game leaves out whole laps, and moves the time only at the line. Until it has measured one, it shows
+// a thousandth of a second a place.
 float behind_leader(const Scene& scene, std::size_t car, std::optional<std::size_t> leader) {
+    constexpr float not_measured = 0.001F * most_cars;
     const float told = scene.cars.behind_leader[car];
+    if (scene.cars.lap[car] <= 2 && told < not_measured) return 0;
     if (!leader || *leader == car || !scene.cars.is_in_the_world(car)) return told;
     const float lap = scene.cars.last_lap[*leader];
     const double laps = scene.cars.laps(*leader) - scene.cars.laps(car);
@@ -149,24 +153,26 @@ std::optional<float> gap(const Scene& scene, std::size_t behind, std::size_t ahe
 }
 
 void fill_gaps(SessionOpponents& standings, const Scene& scene) {
-    if (!scene.race || !scene.is_under_way || !scene.driver || standings.player_position == 0) return;
+    if (!scene.race || !scene.is_under_way) return;
     const auto at = [&](std::int32_t position) -> std::optional<std::size_t> {
         const auto car =
             std::ranges::find(standings.opponents, std::optional(position), &OpponentData::race_position);
         if (car == standings.opponents.end() || !car->is_active) return std::nullopt;
         return static_cast<std::size_t>(car->id);
     };
-    const std::size_t own = index_of(*scene.driver);
-    if (const auto ahead = at(standings.player_position - 1))
-        standings.gap_to_ahead = gap(scene, own, *ahead);
-    if (const auto behind = at(standings.player_position + 1))
-        standings.gap_to_behind = gap(scene, *behind, own);
-
-    const auto leader = standings.player_position == 1 ? std::optional(own) : at(1);
-    standings.gap_to_leader = when_positive(behind_leader(scene, own, leader));
+    const auto own =
+        scene.driver && standings.player_position > 0 ? std::optional(index_of(*scene.driver)) : std::nullopt;
+    const auto leader = standings.player_position == 1 ? own : at(1);
     for (OpponentData& car : standings.opponents)
         car.delta_to_leader_ms =
             driven_milliseconds(behind_leader(scene, static_cast<std::size_t>(car.id), leader));
+    if (!own) return;
+
+    standings.gap_to_leader = when_positive(behind_leader(scene, *own, leader));
+    if (const auto ahead = at(standings.player_position - 1))
+        standings.gap_to_ahead = gap(scene, *own, *ahead);
+    if (const auto behind = at(standings.player_position + 1))
+        standings.gap_to_behind = gap(scene, *behind, *own);
 }
 
 }

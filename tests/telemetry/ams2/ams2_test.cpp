@@ -230,8 +230,9 @@ TEST(Ams2Reader, measures_gaps_by_passing_the_same_points) {
     };
     ASSERT_TRUE(game.connect());
     TelemetryData frame = game.after(0.1);
-    EXPECT_LT(*frame.opponents.gap_to_leader, 60);  // seconds, though nobody has passed anything yet
-    game.after(40);                                 // from the grid on
+    EXPECT_FALSE(frame.opponents.gap_to_leader);  // nobody has passed anything yet
+    EXPECT_FALSE(frame.opponents.opponents[1].delta_to_leader_ms);
+    game.after(40);  // from the grid on
     while (game.time < 140) {
         frame = game.after(0.5);
         ASSERT_NEAR(*frame.opponents.gap_to_ahead, 1.4, 0.05) << game.time;

@@ -163,6 +163,23 @@ TEST_F(F1Frame, lists_who_takes_part) {
     EXPECT_FALSE(read.gap_to_leader || read.gap_to_ahead);
 }
 
+TEST_F(F1Frame, takes_best_laps_from_the_histories) {
+    laps.fields.set(Byte{car(2, 57, 45)}, 2);
+    const auto history_of = [&](std::uint8_t index, std::uint8_t best, std::uint32_t time) {
+        Packet history(11, 1460);
+        history.fields.set(Byte{29}, index);
+        history.fields.set(Byte{32}, best);
+        if (best > 0 && best <= 100) history.fields.set(Field<std::uint32_t>{36 + 14 * (best - 1U)}, time);
+        EXPECT_TRUE(packets.take(history.bytes));
+    };
+    history_of(0, 0, 0);
+    history_of(2, 100, 83'561);
+    history_of(3, 101, 1);  // there is no such lap
+    const SessionOpponents read = frame().opponents;
+    EXPECT_FALSE(read.player_best_lap_time_ms);
+    EXPECT_EQ(read.opponents.at(0).best_lap_time_ms, 83'561);
+}
+
 TEST_F(F1Frame, knows_the_phase_of_a_race_by_its_leader) {
     session.fields.set(Byte{35}, 15);
     laps.fields.set(Byte{car(7, 57, 32)}, 1);
