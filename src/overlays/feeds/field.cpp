@@ -8,6 +8,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 #include <tuple>
 
@@ -38,7 +39,7 @@ Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOppon
     Car car;
     car.id = id;
     car.name = standings.player_name;
-    car.lap_number = frame.lap_number;
+    car.lap_number = standings.player_lap.value_or(frame.lap_number);
     car.lap_distance = frame.normalized_position.value_or(0);
     car.is_active = true;
     car.race_position = standings.player_position;
@@ -108,6 +109,17 @@ void add_up_gaps(Field& field) {
     }
 }
 
+// Most games count them for the others, if at all.
+void count_laps_down(Field& field) {
+    const auto progress = [](const Car& car) { return car.lap_number + double{car.lap_distance}; };
+    const Car* leader = field.at(1);
+    if (!leader) return;
+    for (Car& car : field.cars)
+        if (!car.laps_behind_leader)
+            car.laps_behind_leader =
+                saturated<std::int32_t>(std::floor(std::max(progress(*leader) - progress(car), 0.0)));
+}
+
 // A driver who has rejoined is listed twice by some games. The focused car always stays.
 void keep_first_of_name(Field& field) {
     std::set<std::string> seen;
@@ -132,10 +144,10 @@ const Car* Field::at(std::int32_t position) const {
 std::optional<std::int32_t> Field::interval(const Car& car) const {
     if (car.gap_to_front_ms) return car.gap_to_front_ms;
     const Car* front = at(*car.race_position - 1);
-    const auto is_timed = [](const Car& each) {
-        return each.laps_behind_leader.value_or(0) == 0 && each.delta_to_leader_ms >= 0;
-    };
-    if (!front || !is_on_track(*front) || !is_timed(*front) || !is_timed(car)) return std::nullopt;
+    if (!front || !is_on_track(*front) || !(front->delta_to_leader_ms >= 0) || !(car.delta_to_leader_ms >= 0))
+        return std::nullopt;
+    // Some games leave whole laps out of the time.
+    if (front->laps_behind_leader.value_or(0) != car.laps_behind_leader.value_or(0)) return std::nullopt;
     const std::int32_t gap = *car.delta_to_leader_ms - *front->delta_to_leader_ms;
     return gap >= 0 ? std::optional(gap) : std::nullopt;  // measured at different moments
 }
@@ -154,16 +166,18 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
     std::ranges::for_each(field.cars, clean);
     std::ranges::stable_sort(field.cars, {}, &Car::race_position);
     keep_first_of_name(field);
-    // F1 tells no best laps, and a driver without one would always come last: the game's own order stays.
+    // A driver without a lap would always come last: the game's own order stays.
     const Car* own = spectator ? nullptr : field.focused();
     if (field.on_best_laps && (!own || own->best_lap_time_ms)) {
         std::ranges::sort(field.cars, {}, best_lap_sort_key);
         for (std::int32_t position = 0; Car & car : field.cars) car.race_position = ++position;
     }
-    if (field.on_best_laps)
+    if (field.on_best_laps) {
         compare_best_laps(field);
-    else
+    } else {
         add_up_gaps(field);
+        count_laps_down(field);
+    }
     return field;
 }
 
