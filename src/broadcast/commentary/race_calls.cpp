@@ -16,6 +16,7 @@ struct RaceCalls::State {
 
     // These watch on air and off.
     std::optional<std::uint32_t> session;
+    double since_connected = 0;
     ResultWatch result;
     TrackLimits track_limits;
     Stewards stewards;
@@ -74,9 +75,11 @@ std::optional<EventTime> RaceCalls::State::booth_clock(const RaceFacts& facts) c
 
 RaceCalls::State::News RaceCalls::State::watch(const RaceFacts& facts,
                                                TryOnly<broadcast::ReplayTracker> replay_requests) {
+    // Behind a lost connection the clock begins anew, and there may be another game.
+    const bool is_reconnected = std::exchange(since_connected, facts.since_connected) > facts.since_connected;
+    const auto session_before = std::exchange(session, facts.session_number);
     News news{.replay_changed = replays.on_replay_update(facts, replay_requests),
-              .new_session = std::exchange(session, facts.session_number).value_or(facts.session_number)
-                             != facts.session_number,
+              .new_session = is_reconnected || session_before.value_or(*session) != *session,
               .result_is_final = result.step(facts)};
     if (news.new_session) stewards.new_session();
     stewards.step(facts);

@@ -40,6 +40,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
             .field = now.field,
             .memory = memory,
             .at = now.tick.at,
+            .since_connected = now.tick.now,
             .session = kind_of(session),
             .clock = clock_of(now.tick),
             .session_age_ms = overlays::session_elapsed_ms(now),

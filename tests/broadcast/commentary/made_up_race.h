@@ -49,6 +49,11 @@ struct MadeUpRace : testing::Test, private BoothOutput {
     std::chrono::milliseconds model_takes{0};
     std::vector<double> model_asked;  // s
     std::vector<Line> said;
+    // Writes the next frame: this race only goes on.
+    std::function<void()> next_frame = [this] {
+        race.frame.session.session_elapsed_ms =
+            shows_clock ? std::optional(static_cast<float>(clock_ms)) : std::nullopt;
+    };
 
     MadeUpRace() {
         race.tick.spectator = true;
@@ -116,9 +121,8 @@ private:
 
     void tick() {
         clock_ms += 33;
-        race.tick.now = clock_ms / 1000.0;
-        race.frame.session.session_elapsed_ms =
-            shows_clock ? std::optional(static_cast<float>(clock_ms)) : std::nullopt;
+        race.tick.now += 0.033;
+        next_frame();
         while (!script_.empty() && script_.begin()->first <= now())
             script_.extract(script_.begin()).mapped()();
         race.run();

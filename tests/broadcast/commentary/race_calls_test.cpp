@@ -421,14 +421,19 @@ TEST_F(Calls, know_that_a_pause_is_no_new_start) {
 TEST_F(Calls, need_no_clock_of_the_session) {
     shows_clock = false;
     report_like_acc(false);
-    set_order({0, 1, 2, 3});
-    run_until(20);
-    race.frame.session.session_phase = phases::running;
-    run_until(40);
-    EXPECT_EQ(count("race_start"), 1);
-    car(2).speed = 0;
-    run_until(60);
-    EXPECT_EQ(count("accident"), 1);
+    for (int connection = 0; connection < 2; ++connection) {  // the second one may be to another game
+        race.tick.now = 0;
+        race.frame.session.session_phase = phases::pre_session;
+        set_order({0, 1, 2, 3});
+        run_until(now() + 20);
+        race.frame.session.session_phase = phases::running;
+        run_until(now() + 20);
+        EXPECT_EQ(count("race_start"), 1);
+        car(2).speed = 0;
+        run_until(now() + 20);
+        EXPECT_EQ(count("accident"), 1);
+        said.clear();
+    }
 }
 
 TEST_F(Calls, open_a_session_only_when_it_begins) {

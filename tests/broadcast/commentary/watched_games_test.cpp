@@ -1,0 +1,73 @@
+#include "broadcast/commentary/made_up_race.h"
+#include "telemetry/stand_in/lock_step.h"
+
+#include <gtest/gtest.h>
+
+// The games themselves, through their readers, while the camera cuts from car to car.
+namespace commentary {
+namespace {
+
+struct Watched : MadeUpRace {
+    std::optional<LockStep> game;
+
+    void watch(std::string_view id, const simulator::Plan& plan) {
+        constexpr double shown_for = 3;  // s
+        game.emplace(id, plan);
+        game->options.spectator_mode = true;
+        game->moment_at = [this, cars = plan.cars](double at) {
+            simulator::Moment moment = game->drive.at(at);
+            moment.is_watched = true;
+            moment.player = static_cast<int>(at / shown_for) % cars;
+            return moment;
+        };
+        ASSERT_TRUE(game->connect());
+        race.tick.game = game->kind;
+        next_frame = [this] {
+            if (auto frame = game->step(0.033)) race.frame = *std::move(frame);
+        };
+    }
+    [[nodiscard]] std::ptrdiff_t count(std::string_view variant) const {
+        return std::ranges::count_if(
+            said, [&](const Line& line) { return line.speaker == Speaker::lead && line.variant == variant; });
+    }
+    // The names of those who have come home by now, in their order
+    [[nodiscard]] std::vector<std::string> home() const {
+        std::vector<std::string> drivers;
+        for (const simulator::Happening& told : game->drive.happenings())
+            if (told.what == simulator::Happening::What::lap && told.lap == game->drive.at(0).laps
+                && told.at <= game->time)
+                drivers.push_back(simulator::driver_of(*told.car).last_name);
+        return drivers;
+    }
+};
+
+struct WatchedRace : Watched, testing::WithParamInterface<std::string> {};
+
+TEST_P(WatchedRace, has_one_start_its_finishers_in_their_order_and_one_result) {
+    watch(GetParam(), {.cars = 5, .laps = 1, .until_green = 30});
+    while (count("finisher") == 0 && game->time < game->drive.end()) run_until(now() + 0.1);
+    ASSERT_FALSE(home().empty()) << "he had not crossed the line";
+    run_until(now() + 60);
+    EXPECT_EQ(count("race_start"), 1);
+    EXPECT_EQ(count("race_finish"), 1);
+    std::size_t line = 0;
+    for (std::size_t place = 0; place < 3; ++place) {
+        const auto names_him = [&](const Line& each) {
+            return each.variant == "finisher" && each.text.find(home().at(place)) != each.text.npos;
+        };
+        while (line < said.size() && !names_him(said[line])) ++line;
+        EXPECT_LT(line, said.size()) << home()[place] << " behind who came home before him";
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, WatchedRace, testing::Values<std::string>("raceroom", "iracing", "ams2", "f1"),
+                         [](const auto& game) { return game.param; });
+
+TEST_F(Watched, a_qualifying_begins_once) {
+    watch("ams2", {.kind = simulator::Kind::qualifying, .cars = 3, .laps = 1, .runs = {1}});
+    run_until(60);
+    EXPECT_LE(count("session_start"), 1);
+}
+
+}
+}
