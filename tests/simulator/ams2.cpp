@@ -177,7 +177,7 @@ private:
         page_.set(page::tyre_wear, all_wheels(as_float(car.tyre_wear)));
         page_.set(page::brake_temp, floats(car.brake_temp));
         page_.set(page::suspension_travel, all_wheels(0.04F));
-        page_.set(page::ride_height, all_wheels(6));
+        page_.set(page::ride_height, {5.5, 5.5, 7, 7});
         const bool is_back = car.stage == Stage::garage && car.laps_in_stint > 0;
         for (const auto& tread : {page::tread_left, page::tread_centre, page::tread_right})
             page_.set(tread, is_back ? Wheels{} : floats(car.tyre_temp));
