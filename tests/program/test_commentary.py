@@ -66,35 +66,40 @@ class Commentary(Booth):
         self.go_live()
         for name, program in ("raceroom", "RRRE64.exe"), ("iracing", "iRacingSim64DX11.exe"), ("ams2", "AMS2AVX.exe"):
             with self.subTest(name):
-                game = self.start_game("--kind", "practice", "--cars", 2, "--speed-up", 10, "--until-green", 40, "--run-out", 1000,
+                game = self.start_game("--kind", "practice", "--cars", 3, "--speed-up", 10, "--until-green", 40, "--run-out", 1000,
                                        game=name, named=program, laps=1)
                 self.program.connect(name)
                 driven_before = len(game.happenings)
                 game.tell("new-session race")
                 self.lines, self.began = {}, time.time() * 1000
-                cameras = itertools.cycle(range(2))
+                cameras = itertools.cycle(range(3))
                 towers = []
 
-                def cut_until(variant):
-                    game.tell(f"watch {next(cameras)}")
-                    time.sleep(0.5)
-                    towers.append(self.feed("viewer", "timing_tower")["entries"])
-                    return self.calls(variant)
+                def told(what):
+                    return [each for each in game.happenings[driven_before:] if each["what"] == what]
 
-                wait_until(lambda: cut_until("race_start"), 60, "the start")
+                def watch_until(condition, what):
+                    def look():
+                        game.tell(f"watch {next(cameras)}")
+                        time.sleep(0.3)
+                        towers.append(self.feed("viewer", "timing_tower")["entries"])
+                        return condition()
+                    return wait_until(look, 60, what)
+
+                watch_until(lambda: self.calls("race_start"), "the start")
                 self.program.command("set_always_display_overlays", enabled=True)
-                wait_until(lambda: cut_until("finisher"), 60, "the winner")
-                home = [told["car"] for told in game.happenings[driven_before:] if told["what"] == "lap"]
-                self.assertTrue(home, "he had not crossed the line")
-                wait_until(lambda: cut_until("race_finish"), 60, "the result")
+                watch_until(lambda: len(told("sector")) > 3 and towers[-1][0]["lap_distance"] > 0.9, "the last corners")
+                game.tell("set speed_up 1")  # or all of them cross the line in one tick
+                first = watch_until(lambda: self.calls("finisher"), "the winner")[0]
+                self.assertEqual(first["car_index"], told("lap")[0]["car"])
+                watch_until(lambda: self.calls("race_finish"), "the result")
 
                 self.assertTrue(self.program.command("get_config")["ui"]["always_display_overlays"])
                 self.assertTrue(any(all(car["gap_ms"] and car["delta_to_leader_ms"] for car in tower[1:]) for tower in towers))
                 order = [line["variant"] for line in self.calls()]
                 self.assertEqual([order.count(once) for once in ("race_start", "race_finish")], [1, 1], order)
                 called = [line["car_index"] for line in self.calls("finisher")]
-                self.assertEqual(called, sorted(called), "they come home in this order")
-                self.assertEqual(called[0], home[0])
+                self.assertEqual(called, [each["car"] for each in told("lap")][:len(called)])
                 game.kill()
 
     def test_a_penalty_is_called_and_so_is_the_stop_that_serves_it(self):
