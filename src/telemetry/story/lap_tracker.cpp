@@ -91,14 +91,13 @@ std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant
     from_line_ = !pit_lane_confirmed_;  // an in lap may end in the pit lane
 
     const bool has_come = game_time_came_at_ && seconds_between(*game_time_came_at_, now) <= before_number_s;
-    const bool is_old_time = !has_come && measured > longest_wait_s;  // or there was none before
     const bool may_be_in_lap = in_pit_area(frame) && !pit_lane_confirmed_ && !lap.visited_pit_lane;
-    if (!is_old_time && !may_be_in_lap) return lap;
+    if (has_come && !may_be_in_lap) return lap;
     pending_ = Pending{.lap = lap,
                        .measured_time = measured,
                        .since = now,
                        .game_time_ms = game_time,
-                       .has_time = !is_old_time,
+                       .has_time = has_come,
                        .may_be_in_lap = may_be_in_lap};
     return std::nullopt;
 }

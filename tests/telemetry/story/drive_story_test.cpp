@@ -71,6 +71,17 @@ TEST_F(Story, the_first_lap_waits_for_its_time_too) {
     EXPECT_EQ(next().lap.value().lap_time, 100.012);
 }
 
+TEST_F(Story, a_number_that_moves_on_twice_is_one_lap) {
+    next();
+    after(100s);
+    frame.lap_number = 2;
+    frame.last_lap_time_ms = 99'900;
+    EXPECT_TRUE(next().lap);
+    after(2s);
+    frame.lap_number = 3;
+    for (int i = 0; i < 100; ++i) ASSERT_FALSE(next().lap) << "99.9 is that of the first one";
+}
+
 TEST_F(Story, a_lap_has_a_time_that_a_lap_can_have) {
     for (const double time : {30.0, 1800.0}) EXPECT_TRUE(checked({.lap_time = time}));
     for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
@@ -224,6 +235,7 @@ TEST_F(Story, a_race_ends_for_each_car_at_its_crossing_behind_the_leader) {
         cars[1].lap_distance = other;
         next();
     };
+    after(60s);
     next_with(0.94F, 0.6F);
     next_with(0.01F, 0.7F);
     EXPECT_TRUE(*cars[0].has_finished && !*cars[1].has_finished && !*frame.signs.has_finished);
