@@ -160,7 +160,8 @@ void follow_sectors(DrivingState& state, Tick& tick) {
     state.track.sector = state.track.sector_clock.step(tick.frame);
     if (!state.track.sector) return;
     tick.sector = &*state.track.sector;
-    state.lap_rows().record_sector(*tick.sector, tick);
+    if (!state.connection.timing.takes_sector(*tick.sector))
+        state.lap_rows().record_sector(*tick.sector, tick);
 }
 
 void measure_lap(PerTrack& track, LapResult& lap) {

@@ -40,4 +40,10 @@ std::optional<LapResult> LapTiming::step(const Tick& tick, const LapRows& rows) 
     return complete;
 }
 
+bool LapTiming::takes_sector(const SectorEnd& sector) {
+    if (!awaits_time_ || !sector.ends_lap || !sector.has_time()) return false;
+    awaits_time_->notes.sectors.push_back({sector.index, sector.time_ms});
+    return true;
+}
+
 }

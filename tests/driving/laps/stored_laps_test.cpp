@@ -48,6 +48,6 @@ TEST_P(StoredLaps, have_the_game_s_time_and_three_sectors) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, StoredLaps, testing::Values("acc", "ac", "ac_evo"));
+INSTANTIATE_TEST_SUITE_P(, StoredLaps, testing::Values("acc", "ac", "ac_evo", "iracing", "lmu", "raceroom"));
 
 }
