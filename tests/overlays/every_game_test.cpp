@@ -155,6 +155,37 @@ TEST_P(InPractice, nobody_is_laps_away) {
     }
 }
 
+struct InQualifying : Overlays {
+    InQualifying() : Overlays({.kind = simulator::Kind::qualifying, .cars = 4, .laps = 3}) {}
+};
+
+TEST_P(InQualifying, who_is_back_in_his_garage_keeps_his_place) {
+    game.moment_at = [this](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        if (own_car().completed_laps < 1 || own_car().metres < 1000) return moment;
+        const simulator::CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        for (simulator::CarState& car : moment.cars) {
+            if (&car == &own) continue;
+            car.stage = simulator::Stage::garage;
+            car.place = simulator::Place::box;
+            car.coordinates = own.coordinates;
+            car.velocity = {};
+            car.speed = 0;
+        }
+        return moment;
+    };
+    for (int i = 0; own_car().completed_laps < 2 || own_car().metres < 1000; ++i) tick(0.2, i % 20 == 0);
+    for (int i = 0; i < 20; ++i) tick(0.2, true);
+    if (GetParam().game == "lmu") {  // others do not say where in the pits a car stands
+        EXPECT_FALSE(bench.feed<ProximityRadarData>("proximity_radar"));
+    }
+    const auto standings = bench.feed<StandingsData>("standings");
+    if (!standings || standings->rows.size() < 2) return;  // the game tells only the driver's own place
+    ASSERT_EQ(standings->rows.size(), 4U);
+    EXPECT_EQ(standings->rows.at(static_cast<std::size_t>(own_car().position - 1)).id, own_car_id);
+}
+
+INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InPractice, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, Overlays, testing::ValuesIn(rows), testing::PrintToStringParamName());
 

@@ -104,7 +104,8 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
         remember(car, memory);
         memory.trail.follow(car.lap_distance, now);
         car.gap_to_player_seconds.reset();
-        if (!car.is_active) continue;
+        const bool is_parked = car.pit_status == CarLocation::InPitBox && !frame.session.counts_laps();
+        if (!car.is_active || is_parked) continue;
         const float laps = laps_ahead(car, frame, memory, now);
         car.gap_to_player_seconds = driven_gap(car, laps, frame);
         if (!car.gap_to_player_seconds) car.gap_to_player_seconds = estimated_gap(car, laps, track_length);

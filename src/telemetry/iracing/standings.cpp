@@ -97,21 +97,25 @@ float behind_leader(const Scene& scene, std::size_t car, std::optional<std::size
     return told + std::max(std::round(static_cast<float>(laps) - told / lap), 0.0F) * lap;
 }
 
+// Outside races who has gone back to his garage keeps his place.
 OpponentData opponent(const Scene& scene, const DriverEntry& driver, const Places& places) {
     const std::size_t car = index_of(driver);
     const ResultsEntry* results = scene.results(driver.car_index);
     const Cars& cars = scene.cars;
+    const bool is_out = cars.is_in_the_world(car);
     OpponentData opponent{
         .id = driver.car_index,
         .name = driver.name,
         .lap_number = std::max(cars.lap[car], 0),
         .lap_distance = std::max(cars.lap_fraction[car], 0.0F),
-        .is_active = cars.is_in_the_world(car),
+        .is_active = is_out || !scene.race,
         .race_position = places.overall,
         .last_lap_time_ms = lap_time(cars.last_lap[car], results, &ResultsEntry::last_time),
         .best_lap_time_ms = lap_time(cars.best_lap[car], results, &ResultsEntry::fastest_time),
         .current_lap_time_ms = driven_milliseconds(cars.lap_time[car]),
-        .pit_status = cars.is_on_pit_road[car] ? CarLocation::InPitLane : CarLocation::OnTrack,
+        .pit_status = !is_out                    ? CarLocation::InPitBox
+                      : cars.is_on_pit_road[car] ? CarLocation::InPitLane
+                                                 : CarLocation::OnTrack,
         .car_number = driver.car_number,
         .class_position = places.in_class,
         .car_class = scene.text->class_of(driver),

@@ -32,7 +32,7 @@ OpponentData opponent_of(const Scene& scene, const RoadPositions& road, const Fi
         .name = car[scoring::driver],
         .lap_number = place.lap,
         .lap_distance = lap_fraction(place.metres, scene.session[scoring::lap_length]).value_or(0),
-        .is_active = car[scoring::in_garage] != 1,
+        .is_active = true,
         .race_position = car[scoring::place],
         .world_position = floats(motion ? (*motion)[motion::position] : car[scoring::position]),
         .heading = heading_of(car[scoring::orientation]),
@@ -57,7 +57,7 @@ OpponentData opponent_of(const Scene& scene, const RoadPositions& road, const Fi
     return opponent;
 }
 
-// Who is in his garage keeps his place, but in a race he has given up.
+// Who stands in his garage keeps his place, but in a race he has given up.
 std::vector<OpponentData> other_cars(const Scene& scene, const RoadPositions& road) {
     std::vector<OpponentData> opponents;
     for (std::size_t i = 0; i < scene.cars(); ++i) {

@@ -284,7 +284,7 @@ TEST_F(LmuSession, leaves_out_who_has_retired_but_not_who_is_done_with_qualifyin
         EXPECT_TRUE(left.opponents[0].id == 0 && left.opponents[0].has_finished == true);
         EXPECT_TRUE(left.total_cars.is(race ? 2 : 3));
         if (race) continue;
-        EXPECT_FALSE(left.opponents[1].is_active) << "it stands beside the road";
+        EXPECT_TRUE(left.opponents[1].is_active);
         EXPECT_EQ(left.opponents[1].pit_status, CarLocation::InPitBox);
     }
 }
