@@ -2,6 +2,7 @@
 
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/raceroom/names.h"
+#include "telemetry/raceroom/standings.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -206,8 +207,10 @@ void fill_mandatory_stop(SessionContext& session, Fields page) {
     constexpr std::int32_t minute = 60;
     const Whole window = page[page::pit_window];
     if (window < window_closed || window > stop_done) return;
-    session.mandatory_pit_done = window == stop_done;
-    session.missing_mandatory_pits = window == stop_done ? 0 : 1;
+    const auto own = own_row(page);
+    const bool is_done = window == stop_done || (own && (*own)[driver::mandatory_stop] == has_served);
+    session.mandatory_pit_done = is_done;
+    session.missing_mandatory_pits = is_done ? 0 : 1;
     const Whole begin = page[page::pit_window_begin], end = page[page::pit_window_end];
     if (page[page::session_length] == by_laps || begin < 0 || end <= begin || end > 10'000) return;
     session.pit_window_start_seconds = begin * minute;

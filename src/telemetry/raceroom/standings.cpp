@@ -128,15 +128,18 @@ SessionOpponents standings(Fields page, const Names& names, CarsMemory& memory) 
     return standings;
 }
 
-// The player's own entry says so; where it does not, the engine's speed does.
+std::optional<Fields> own_row(Fields page) {
+    for (std::size_t i = 0; i < driver_count(page); ++i)
+        if (const Fields row = page.row(page::drivers, i); row[driver::slot] == page[page::player_slot])
+            return row;
+    return std::nullopt;
+}
+
+// The player's own row says so; where it does not, the engine's speed does.
 bool is_engine_running(Fields page) {
     constexpr Whole running = 3;
-    for (std::size_t i = 0; i < driver_count(page); ++i) {
-        const Fields entry = page.row(page::drivers, i);
-        if (entry[driver::slot] != page[page::player_slot]) continue;
-        if (entry[driver::engine_state] >= 0) return entry[driver::engine_state] == running;
-        break;
-    }
+    if (const auto own = own_row(page); own && (*own)[driver::engine_state] >= 0)
+        return (*own)[driver::engine_state] == running;
     return std::fabs(page[page::engine_speed]) > 1;
 }
 

@@ -26,6 +26,8 @@ struct CarsMemory {
     Headings headings;
     std::unordered_map<std::int32_t, LapOnRoad> laps;
 };
+// The player's own row among those of all cars
+[[nodiscard]] std::optional<Fields> own_row(Fields published);
 [[nodiscard]] SessionOpponents standings(Fields published, const Names& names, CarsMemory& memory);
 [[nodiscard]] bool is_engine_running(Fields published);
 

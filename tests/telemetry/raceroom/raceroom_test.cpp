@@ -111,6 +111,10 @@ TEST_F(RaceRoomFrame, knows_the_mandatory_stop) {
         EXPECT_EQ(session.pit_window_end_seconds, 2400);
         EXPECT_EQ(session.missing_mandatory_pits_count(), state == stop_done ? 0 : 1);
     }
+    fields.set(page::pit_window, window_closed);  // again, with the stop behind him
+    fields.set(page::cars, 1);
+    set_driver(0, 220, 2);
+    EXPECT_EQ(frame().session.missing_mandatory_pits_count(), 0);
     fields.set(page::session_length, by_laps);
     EXPECT_FALSE(frame().session.pit_window_start_seconds) << "laps are no minutes";
 }
