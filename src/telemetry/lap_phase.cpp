@@ -39,9 +39,10 @@ LapPhase LapPhaseTracker::begin_session() {
 
 bool LapPhaseTracker::take_hot_lap_after_out_lap() { return std::exchange(hot_lap_after_out_lap_, false); }
 
-// Two ways through the pit lane: out with the limiter from a standstill, or in at speed from a hot lap.
+// Two ways through the pit lane: out with the limiter from a standstill, or in at speed from a hot lap, which
+// ends in the box.
 void LapPhaseTracker::count_pit_lane(const TelemetryData& frame) {
-    if (!frame.is_in_pit_lane) {
+    if (!frame.is_in_pit_lane || (frame.is_in_pit && stands(frame))) {
         limiter_lane_ticks_ = lane_fast_ticks_ = 0;
     } else if (pit_exit_pending_) {
         limiter_lane_ticks_ = frame.speed > 5 && phase_ != LapPhase::InLap ? limiter_lane_ticks_ + 1 : 0;

@@ -53,6 +53,19 @@ TEST(LapPhase, from_the_box_around_and_back) {
     EXPECT_FALSE(tracker.take_hot_lap_after_out_lap());
 }
 
+TEST(LapPhase, who_drives_out_of_the_box_does_not_come_in) {
+    LapPhaseTracker tracker;
+    const Changes expected{
+        {1, LapPhase::HotLap}, {330, LapPhase::InLap}, {431, LapPhase::InPitBox}, {441, LapPhase::OutLap}};
+    EXPECT_EQ(changes(tracker, {{300, 2, 180},
+                                {40, 2, 60, false, true},
+                                {100, 2, 0, true, true},
+                                {100, 2, 60, false, true},
+                                {100, 2, 180}}),
+              expected)
+        << "the game does not tell of a limiter";
+}
+
 TEST(LapPhase, standing_without_a_lap_is_before_the_session_or_after_it) {
     LapPhaseTracker tracker;
     EXPECT_EQ(changes(tracker, {{50, 0, 0}, {50, 0, 50}}), Changes{});
