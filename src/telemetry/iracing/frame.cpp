@@ -13,7 +13,13 @@
 namespace telemetry::iracing {
 namespace {
 
-enum EngineWarning : std::int32_t { water_too_hot = 0x01, stalled = 0x08, pit_limiter = 0x10 };
+enum EngineWarning : std::int32_t {
+    water_too_hot = 0x01,
+    stalled = 0x08,
+    pit_limiter = 0x10,
+    must_be_repaired = 0x80,
+    can_be_repaired = 0x100
+};
 
 // "LF" and "pressure" make "LFpressure", for each wheel.
 Wheels of_wheels(const Row& row, std::string_view variable) {
@@ -54,8 +60,13 @@ void fill_controls(TelemetryData& frame, const Row& row) {
         frame.abs = acts ? 1.0F : 0.0F;
     }
     frame.p2p_active = row.flag("PushToPass");
-    constexpr std::int32_t black_flag = 0x10000;
-    frame.penalty_type = (row.whole("SessionFlags") & black_flag) != 0 ? 1 : 0;
+    constexpr std::int32_t black_flag = 0x10000, repair_flag = 0x100000;
+    const std::int32_t flags = row.whole("SessionFlags");
+    frame.penalty_type = (flags & black_flag) != 0 ? 1 : 0;
+    if ((flags & repair_flag) != 0 || (warnings & must_be_repaired) != 0)
+        frame.repairs = Repairs::required;
+    else if ((warnings & can_be_repaired) != 0)
+        frame.repairs = Repairs::would_help;
 }
 
 // The game looks at the tyres only in the pits. On the track it goes on showing what it saw there.

@@ -63,6 +63,21 @@ TEST_F(IracingFrame, is_converted_exactly) {
     EXPECT_FALSE(frame().tyre_core_temp.is_told()) << "on the track the game shows those of the last stop";
 }
 
+TEST_F(IracingFrame, tells_which_repairs_are_due) {
+    struct Row {
+        std::int32_t flags, warnings;
+        Repairs repairs;
+    };
+    for (const auto& [flags, warnings, repairs] : {Row{0, 0x10, Repairs::none},
+                                                   {0, 0x100, Repairs::would_help},
+                                                   {0, 0x180, Repairs::required},
+                                                   {0x100000, 0, Repairs::required}}) {
+        values.set("SessionFlags", flags);
+        values.set("EngineWarnings", warnings);
+        EXPECT_EQ(frame().repairs, repairs) << flags << " " << warnings;
+    }
+}
+
 // Out of the garage, two timed laps, a look at the setup, and on
 TEST_F(IracingFrame, a_lap_has_one_number_from_line_to_line) {
     struct Moment {

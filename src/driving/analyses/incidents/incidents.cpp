@@ -67,6 +67,7 @@ void Incidents::observe(const Tick& tick) {
     std::ignore = penalty_.step(tick.frame);
     front_damage_ = front_damage(tick);
     suspension_damage_ = suspension_damage(tick.frame);
+    repairs_ = tick.frame.repairs;
 }
 
 void Incidents::watch(const Tick& tick, Lines&) {
@@ -96,6 +97,7 @@ void Incidents::watch_road(const Tick& tick) {
 void Incidents::judge(const Tick& tick, Lines& lines) {
     look_at_contact(tick);
     look_at_damage(tick);
+    look_at_repairs(tick);
     look_at_penalty(tick);
     if (waiting_.empty()) look_at_dirt(tick);
     say_next(tick, lines);
@@ -122,6 +124,15 @@ void Incidents::look_at_damage(const Tick& tick) {
         waiting_.push_back(severity(suspension) == 2
                                ? incident("incident.susp_severe", Priority::high, "suspension_damage")
                                : incident("incident.susp_moderate", Priority::medium, "suspension_damage"));
+}
+
+// Where the game itself knows what the pit crew has to do
+void Incidents::look_at_repairs(const Tick& tick) {
+    using enum telemetry::Repairs;
+    if (std::exchange(repairs_, tick.frame.repairs) >= tick.frame.repairs) return;
+    waiting_.push_back(tick.frame.repairs == required
+                           ? incident("incident.repairs_required", Priority::critical, "repairs")
+                           : incident("incident.repairs_would_help", Priority::medium, "repairs"));
 }
 
 void Incidents::look_at_dirt(const Tick& tick) {

@@ -24,6 +24,7 @@ private:
     void watch_road(const Tick& tick);
     void look_at_contact(const Tick& tick);
     void look_at_damage(const Tick& tick);
+    void look_at_repairs(const Tick& tick);
     void look_at_dirt(const Tick& tick);
     void look_at_penalty(const Tick& tick);
     void say_next(const Tick& tick, Lines& lines);
@@ -43,6 +44,7 @@ private:
     std::optional<double> left_road_at_;
     double told_contact_ = -1;
     float front_damage_ = 0, suspension_damage_ = 0;  // that the driver has been told of
+    telemetry::Repairs repairs_ = telemetry::Repairs::none;
 };
 
 }

@@ -52,6 +52,17 @@ TEST_F(AfterIncident, a_spin_into_the_grass) {
     EXPECT_EQ(drive(2), Keys{"incident.spin"});
 }
 
+TEST_F(AfterIncident, repairs_that_the_game_asks_for) {
+    frame.repairs = telemetry::Repairs::would_help;
+    EXPECT_EQ(drive(10), Keys{}) << "so the car came";
+    frame.repairs = telemetry::Repairs::required;
+    EXPECT_EQ(drive(10), Keys{"incident.repairs_required"});
+    frame.repairs = telemetry::Repairs::none;
+    EXPECT_EQ(drive(10), Keys{});
+    frame.repairs = telemetry::Repairs::would_help;
+    EXPECT_EQ(drive(10), Keys{"incident.repairs_would_help"});
+}
+
 TEST_F(AfterIncident, few_words_in_a_bad_race) {
     const auto hit = [&](float damage) {
         tick.contact = Contact{.at = tick.now, .damage = damage, .magnitude = 3};
