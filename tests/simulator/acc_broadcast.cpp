@@ -89,9 +89,11 @@ int phase_code(const Moment& moment) {
                                                                                        : formation_lap;
 }
 
-int session_code(Kind kind) {
+int session_code(const Moment& moment) {
+    constexpr int hotlap = 11;
+    if (moment.is_time_trial) return hotlap;
     constexpr std::array codes{0, 4, 10};
-    return codes[static_cast<std::size_t>(kind)];
+    return codes[static_cast<std::size_t>(moment.kind)];
 }
 
 int model_of(std::size_t car) {
@@ -207,7 +209,7 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
     out.byte(session_state)
         .number(std::uint16_t{0})
         .number(static_cast<std::uint16_t>(session - *first_session_));
-    out.byte(session_code(moment.kind)).byte(phase_code(moment));
+    out.byte(session_code(moment)).byte(phase_code(moment));
     out.number(moment.has_started ? static_cast<float>(time_ * 1000) : 0.0F)
         .number(static_cast<float>(std::max(moment.time_left, 0.0) * 1000));
     out.number(focused_car).text(camera_set).text(camera).text(hud_page).byte(replay_.has_value());

@@ -94,7 +94,9 @@ void AccPages::publish(const Moment& moment, Screen screen, int session) {
 
 void AccPages::set_session(const Moment& moment, int session) {
     const Choices& choices = moment.choices;
-    graphics_.set(graphics::session_type, static_cast<std::int32_t>(moment.kind));
+    constexpr std::int32_t hotlap = 3;
+    graphics_.set(graphics::session_type,
+                  moment.is_time_trial ? hotlap : static_cast<std::int32_t>(moment.kind));
     graphics_.set(graphics::session_index, session);
     graphics_.set(graphics::session_time_left, static_cast<float>(std::max(moment.time_left, 0.0) * 1000));
     constexpr double afternoon = 14 * 3600, step = 5;  // the time of day, as coarse as in the broadcast

@@ -114,6 +114,7 @@ struct Moment {
     double until_start = 0;  // s
     double started_at = 0;   // s: the green light
     bool has_started = false, is_over = false;
+    bool is_stopped = false;  // by a red flag; it goes on later
     TrackFlag flag = TrackFlag::none;
     int player = 0;              // index of the driver's own car, or of the one in the picture
     bool is_watched = false;     // somebody only watches

@@ -93,7 +93,7 @@ Stage Lap::stage_at(double time) const {
 
 // Behind the formation lap the race begins on the move, or the field comes to stand on the grid once more.
 Grid::Grid(const Plan& plan)
-    : formation_lap_(plan.formation_lap),
+    : formation_lap_(plan.formation_lap && plan.kind == Kind::race),
       standing_start_(plan.standing_start),
       on_grid_(plan.on_grid),
       green_(plan.until_green) {

@@ -29,6 +29,7 @@ Rotation orientation_of(double direction) {
 
 std::uint8_t phase_of(const Moment& moment) {
     if (moment.is_over) return session_over;
+    if (moment.is_stopped) return session_stopped;
     if (moment.kind != Kind::race || moment.has_started) return green_flag;
     return std::ranges::all_of(moment.cars, stands_on_grid) ? grid_walk : formation_lap;
 }

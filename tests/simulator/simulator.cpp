@@ -41,6 +41,7 @@ public:
             is_writing_ = true;
         }
         if (line == "box" || line == "go") is_in_box_ = line == "box";
+        if (line == "red-flag" || line == "green-flag") is_stopped_ = line == "red-flag";  // in LMU
         const auto parts = words(line);
         if (parts.size() == 3 && parts[0] == "set") set(parts[1], number_from<double>(parts[2]).value_or(0));
         if (line.starts_with("new-session")) {  // and its kind, if that is another
@@ -107,6 +108,7 @@ private:
 
     [[nodiscard]] Moment moment() const {
         Moment moment = drive_.at(time_);
+        moment.is_stopped = is_stopped_;
         moment.is_watched = watched_.has_value();
         moment.player = std::clamp(watched_.value_or(moment.player), 0, plan_.cars - 1);
         moment.time += stood_;
@@ -130,7 +132,7 @@ private:
     Screen screen_ = Screen::driving;
     bool is_writing_ = true;
     double time_ = 0, stood_ = 0;  // s driven, and in the box, where the drive waits
-    bool is_in_box_ = false;
+    bool is_in_box_ = false, is_stopped_ = false;
     std::optional<int> watched_;
     Choices choices_;
     std::optional<double> front_brakes_, ends_at_;

@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "stand_in_game.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/story/drive_story.h"
 #include "telemetry/told.h"
 
 #include <algorithm>
@@ -121,6 +122,30 @@ TEST(AccDriver, who_leaves_the_server_is_no_longer_of_the_field) {
     EXPECT_EQ(told(after.opponents.total_cars), 3);
     game.is_broadcasting = false;
     EXPECT_EQ(told(game.after(20).opponents.total_cars), 3);
+}
+
+TEST(AccDriver, who_is_lapped_finishes_behind_the_leader) {
+    StandInGame game({.cars = 3, .laps = 2});
+    game.moment_at = [&](double time) {  // just in front of the leader, with a lap less
+        constexpr double in_front = 20;
+        simulator::Moment moment = game.drive.at(time);
+        simulator::CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        own = game.drive.at(time + in_front).cars[static_cast<std::size_t>(moment.player)];
+        own.position = 3;
+        if (own.completed_laps > 0) --own.completed_laps;
+        return moment;
+    };
+    ASSERT_TRUE(game.connect());
+    DriveStory story;
+    std::vector<bool> finished;  // at each crossing behind the end of the clock
+    while (game.time < game.drive.end() + 140) {
+        auto frame = game.step();
+        if (!frame) continue;
+        const DriveEvents events = story.step(*frame, game.clock.now());
+        if (events.crossed_line && frame->session.session_phase >= session_phase::over)
+            finished.push_back(frame->signs.has_finished == true);
+    }
+    EXPECT_EQ(finished, (std::vector{false, true}));
 }
 
 TEST(AccDriver, a_silent_broadcast_begins_no_session) {
