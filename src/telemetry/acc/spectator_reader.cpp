@@ -159,7 +159,7 @@ const SessionCar* SpectatorReader::find_focused_car(Instant now) {
 }
 
 SessionContext SpectatorReader::session() {
-    SessionContext session{.broadcasting_connected = true};
+    SessionContext session{.broadcasting_connected = true, .clocks_events = true, .tells_results = true};
     if (const auto& update = link_.client()->heard().session) {
         constexpr std::uint8_t hottest = 127;
         const auto degrees = [](std::uint8_t value) {

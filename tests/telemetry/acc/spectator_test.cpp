@@ -145,6 +145,7 @@ TEST(AccSpectator, follows_the_camera_and_steers_it) {
     EXPECT_EQ(frame.opponents.focused_car_id, simulator::acc_car_id(4));
     EXPECT_EQ(frame.opponents.opponents.size(), 8U);
     EXPECT_EQ(frame.track, "Spa-Francorchamps");
+    EXPECT_TRUE(frame.session.clocks_events && frame.session.tells_results) << "the commentary needs both";
     EXPECT_EQ(frame.opponents.player_position, game.drive.at(game.time).cars[4].position);
 
     SpectatorControls& controls = *game.reader->spectator();
