@@ -116,13 +116,13 @@ class SecondVoice(Booth):
             return self.program.log().count(line)
 
         generated, cancelled = "Generating up to 60 tokens", "[COMMENTARY] colour line dropped: Commentary cancelled"
-        before = count(generated)
-        wait_until(lambda: count(generated) > before, 120, "the model at work")
-        before = count(cancelled)
-        game.tell("set speed_up 1")  # or the accident is old news before the model has stopped
-        game.tell("accident 2")
-        wait_until(lambda: count(cancelled) > before, what="its end")
-        self.hears(self.line(variant="accident"))
+        with hurrying(self.program):
+            before = count(generated)
+            wait_until(lambda: count(generated) > before, 120, "the model at work")
+            before = count(cancelled)
+            game.tell("accident 2")
+            wait_until(lambda: count(cancelled) > before, what="its end")
+            self.hears(self.line(variant="accident"))
 
 
 if __name__ == "__main__":
