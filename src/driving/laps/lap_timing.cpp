@@ -22,8 +22,10 @@ void retire_late_row(const Tick& tick, const LapRows& rows) {
 
 std::optional<LapResult> LapTiming::step(const Tick& tick, const LapRows& rows) {
     const telemetry::DriveEvents& events = tick.frame_tick.events;
-    if (events.crossed_line)
-        if (auto closed = rows.close(tick)) awaits_time_ = std::move(closed);
+    if (events.crossed_line) {
+        rows.abandon(awaits_time_, "a lap without a time");
+        awaits_time_ = rows.close(tick);
+    }
     std::optional<LapResult> complete;
     if (events.lap && awaits_time_) {
         complete = std::exchange(awaits_time_, std::nullopt);

@@ -34,7 +34,7 @@ LapTracker::News LapTracker::step(const TelemetryData& frame, Instant now) {
         log_info("[LAP_TRACKER] Re-baselining (lap {} -> {})", lap_, frame.lap_number);
         news.took_lap_back = true;
         reset(frame, now);
-    } else if (pending_) {
+    } else if (pending_ && frame.lap_number == lap_) {
         news.lap = settle(frame, now);
     } else if (lap_ < 1) {
         reset(frame, now);
@@ -78,8 +78,9 @@ void LapTracker::reset(const TelemetryData& frame, Instant now) {
     from_line_ = false;
 }
 
-// The game's lap counter has moved on.
+// The game's lap counter has moved on. A lap that still waited for its time has none.
 std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant now) {
+    pending_.reset();
     const double measured = seconds_between(crossed_line_at_, now);
     const std::int32_t game_time = frame.last_lap_time_ms;
     DrivenLap lap{.lap_time = game_time > 0 ? game_time / 1000.0 : measured,

@@ -82,6 +82,18 @@ TEST_F(Story, a_number_that_moves_on_twice_is_one_lap) {
     for (int i = 0; i < 100; ++i) ASSERT_FALSE(next().lap) << "99.9 is that of the first one";
 }
 
+TEST_F(Story, a_lap_without_a_time_does_not_take_that_of_the_next_one) {
+    next();
+    after(60s);
+    frame.lap_number = 2;
+    EXPECT_TRUE(next().awaits_lap_time);
+    after(2s);
+    frame.lap_number = 3;
+    EXPECT_TRUE(next().crossed_line);
+    frame.last_lap_time_ms = 67'736;
+    EXPECT_EQ(next().lap.value().lap_number, 2);
+}
+
 TEST_F(Story, a_lap_has_a_time_that_a_lap_can_have) {
     for (const double time : {30.0, 1800.0}) EXPECT_TRUE(checked({.lap_time = time}));
     for (const double time : {29.999, 1800.001, std::numeric_limits<double>::infinity(), std::nan("")})
