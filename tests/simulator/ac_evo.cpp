@@ -3,6 +3,7 @@
 #include "game.h"
 #include "late.h"
 #include "physics_page.h"
+#include "race_timing.h"
 #include "telemetry/ac_evo/pages.h"
 
 #include <cmath>
@@ -37,7 +38,6 @@ public:
         statics_.set(statics::track, "Spa");
         statics_.set(statics::layout, "Grand Prix");
         statics_.set(statics::track_length, as_float(spa().length()));
-        graphics_.set(graphics::tyre_compound, "Slick Medium");
         graphics_.set(graphics::tank, 120);
         graphics_.set(graphics::car_names[2], outlets.car.empty() ? "992 GT3 R" : outlets.car);
         graphics_.set(Whole{2412}, gears);
@@ -54,6 +54,7 @@ public:
             set_session(moment, car);
             set_cars(moment);
             set_lap(moment, car);
+            set_gaps(moment, car);
             set_car(car);
             set_wheels(car);
         }
@@ -74,6 +75,7 @@ private:
         const auto kind = static_cast<std::size_t>(moment.kind);
         const bool race = moment.kind == Kind::race, by_laps = race && !moment.by_time;
         const bool has_results = car.has_finished && moment.time > car.finish_time + until_results;
+        graphics_.set(graphics::tyre_compound, moment.choices.wets > 0 ? "Wet" : "Slick Medium");
         statics_.set(statics::session_name, names[kind]);
         statics_.set(statics::session_index, codes[kind]);
         statics_.set(by_time, race && moment.by_time);
@@ -108,6 +110,16 @@ private:
         graphics_.set(graphics::cars, static_cast<std::int32_t>(moment.cars.size()));
         graphics_.set(graphics::car_positions, positions);
         graphics_.set(ids, owners);
+    }
+
+    void set_gaps(const Moment& moment, const CarState& car) {
+        const bool race = moment.kind == Kind::race,
+                   is_last = car.position == static_cast<int>(moment.cars.size());
+        const auto to = [&](int position) { return at_position(moment, position); };
+        graphics_.set(graphics::gap_ahead,
+                      race && car.position > 1 ? as_float(seconds_behind(car, to(car.position - 1))) : 0);
+        graphics_.set(graphics::gap_behind,
+                      race && !is_last ? as_float(seconds_behind(to(car.position + 1), car)) : 0);
     }
 
     // At the line the clock begins anew. The number of laps follows seconds later, and stays behind an out

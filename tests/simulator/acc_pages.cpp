@@ -103,7 +103,7 @@ void AccPages::set_session(const Moment& moment, int session) {
     graphics_.set(graphics::clock, static_cast<float>(afternoon + std::floor(moment.time / step) * step));
     graphics_.set(graphics::flag, flag_code(moment.flag));
     graphics_.set(graphics::global_yellow, moment.flag == TrackFlag::yellow);
-    graphics_.set(graphics::tyre_compound, u"dry_compound");
+    graphics_.set(graphics::tyre_compound, choices.wets > 0 ? u"wet_compound" : u"dry_compound");
     graphics_.set(graphics::surface_grip, 0.98F);
     graphics_.set(graphics::track_grip, choices.rain > 0 ? 5 : 2);
     graphics_.set(graphics::rain, static_cast<std::int32_t>(choices.rain));

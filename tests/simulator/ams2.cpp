@@ -68,7 +68,6 @@ public:
         page_.set(page::max_rpm, 9250);
         page_.set(only::gears, gears);
         page_.set(page::fuel_capacity, 120);
-        page_.set(page::tyre_compound, "Slick");
         page_.set(page::brake_bias, 0.43F);
         page_.set(page::air_temp, 22);
         page_.set(page::track_temp, 30);
@@ -100,6 +99,8 @@ public:
 
 private:
     void set_session(const Moment& moment) {
+        page_.set(page::rain, as_float(moment.choices.rain / 5));
+        page_.set(page::tyre_compound, moment.choices.wets > 0 ? "Wet" : "Slick");
         constexpr std::array<Count, 3> states{1, 3, 5};
         constexpr Count formation_lap = 4, time_attack = 6, last_lap = 4, yellow = 6, chequered = 11;
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];

@@ -86,6 +86,7 @@ struct CarState {
     int gear = 1;                      // from 1
     double rpm = 0;
     bool tc_works = false, abs_works = false;
+    bool on_kerb = false;  // with the left front wheel
 
     // What it is made of
     double fuel = 0;  // l
@@ -94,12 +95,13 @@ struct CarState {
     double tyre_wear = 0;                               // 0 to 1
 };
 
-// What the driver or the server has chosen. Only Assetto Corsa Competizione tells of these.
+// What the driver or the server has chosen. Of the first four only Assetto Corsa Competizione tells.
 struct Choices {
     double tc = 4, tyre_set = 1;
     double bias = 78;    // as the game reports it; it shows 57 % in its usual car
     double cold = 24.4;  // psi
     double rain = 0;     // 0 to 5; with any the track is wet
+    double wets = 0;     // 1: on rain tyres
     double air = 22;     // °C; 0: the game tells no temperatures yet
 };
 

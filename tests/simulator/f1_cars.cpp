@@ -149,7 +149,7 @@ void write_f1_telemetry(F1Packet& packet, std::size_t index, const CarState& car
 
 void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) {
     namespace c = f1::car_status;
-    constexpr std::uint8_t c3 = 18, medium = 17;
+    constexpr std::uint8_t c3 = 18, medium = 17, wet = 8;
     const CarState& car = moment.cars[index];
     WrittenFields entry = packet.car(index);
     // In a race what is left at its end
@@ -163,12 +163,13 @@ void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) 
     entry.set(c::max_rpm, 13'000);
     entry.set(f1_only::status::idle_rpm, 4'000);
     entry.set(f1_only::status::gears, 9);
-    entry.set(c::compound, c3);
-    entry.set(c::visual_compound, medium);
+    entry.set(c::compound, moment.choices.wets > 0 ? wet : c3);
+    entry.set(c::visual_compound, moment.choices.wets > 0 ? wet : medium);
     entry.set(c::tyre_age, byte(static_cast<int>(car.laps_in_stint)));
     entry.set(f1_only::status::engine_power, as_float(600'000 * car.throttle));
     entry.set(f1_only::status::hybrid_power, as_float(120'000 * car.throttle));
     entry.set(c::hybrid_charge, 3e6F);
+    entry.set(c::hybrid_mode, 1);
     entry.set(f1_only::status::harvested, 1e6F);
     entry.set(c::hybrid_deployed.in(packet.format), 1e6F);
 }

@@ -147,6 +147,7 @@ private:
         namespace h = iracing::header;
         const std::size_t row = static_cast<std::size_t>(++tick_) % rows;
         publish_row(row);
+        block_.publish();  // the row stands there before its tick says that it is the newest
         WrittenFields place = block_.row(h::row_places, row);
         place.set(h::row_tick, tick_);
         place.set(h::row_offset, static_cast<std::int32_t>(rows_at + row * row_size));
@@ -223,7 +224,7 @@ private:
         row_.set("Precipitation", rain / 10);
         row_.set("WeatherDeclaredWet", rain > 0);
         row_.set("TrackWetness", 1 + static_cast<std::int32_t>(rain));
-        row_.set("PlayerTireCompound", rain > 0 ? 1 : 0);
+        row_.set("PlayerTireCompound", moment.choices.wets > 0 ? 1 : 0);
         row_.set("WindVel", 3.0F);
     }
 

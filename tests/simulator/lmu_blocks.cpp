@@ -120,6 +120,8 @@ void LmuBlocks::set_session(const Moment& moment, int session) {
     scoring.set(scoring::ambient_temp, 22);
     scoring.set(scoring::track_temp, 30);
     scoring.set(scoring::wind_x, 3);
+    scoring.set(scoring::rain, moment.choices.rain / 5);
+    scoring.set(scoring::wetness, moment.choices.rain / 5);
 }
 
 void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
@@ -190,7 +192,7 @@ void LmuBlocks::set_motion(const Moment& moment, std::size_t index) {
     row.set(motion::applied_steering, car.wheel_angle / 240);
     row.set(motion::fuel, car.fuel);
     row.set(motion::tank, 120);
-    row.set(motion::compound, "Medium");
+    row.set(motion::compound, moment.choices.wets > 0 ? "Wet" : "Medium");
     row.set(motion::pit_limiter, car.place != Place::track);
     row.set(motion::rear_brake_bias, 0.43);
     row.set(difference_to_best, car.to_best.value_or(0));

@@ -45,7 +45,7 @@ void set_physics(PublishedBlock& page, const CarState& car, const Physics& of) {
     page.set(wheel_speed, rotation);
     page.set(physics::tyre_pressure, floats(car.tyre_pressure));
     page.set(physics::tyre_core_temp, floats(car.tyre_temp));
-    page.set(physics::suspension_travel, all_wheels(0.04F));
+    page.set(physics::suspension_travel, {car.on_kerb ? 0.055F : 0.04F, 0.04F, 0.04F, 0.04F});
     page.set(physics::brake_temp, floats(car.brake_temp));
     page.set(physics::brake_bias, of.brake_bias);
     page.set(physics::pit_limiter, car.place != Place::track);

@@ -110,7 +110,8 @@ private:
         page_.set(page::session_length, by_laps ? raceroom::by_laps : raceroom::by_time);
         page_.set(page::session_laps, by_laps ? moment.laps : -1);
         page_.set(page::session_duration, by_laps ? -1 : as_float(moment.time + moment.time_left));
-        page_.set(page::session_time_left, by_laps ? -1 : as_float(moment.time_left));
+        page_.set(page::session_time_left,
+                  moment.time_left > 0 && !by_laps ? as_float(moment.time_left) : -1);
         if (moment.by_time) set_pit_window(moment);
         page_.set(page::yellow_flag, moment.flag == TrackFlag::yellow);
         page_.set(page::cars, static_cast<Whole>(moment.cars.size()));

@@ -98,7 +98,8 @@ private:
     void set(std::string_view what, double value) {
         const std::map<std::string_view, double Choices::*> choices{
             {"tc", &Choices::tc},     {"tyre_set", &Choices::tyre_set}, {"bias", &Choices::bias},
-            {"cold", &Choices::cold}, {"rain", &Choices::rain},         {"air", &Choices::air}};
+            {"cold", &Choices::cold}, {"rain", &Choices::rain},         {"wets", &Choices::wets},
+            {"air", &Choices::air}};
         if (choices.contains(what)) choices_.*choices.at(what) = value;
         if (what == "front_brakes") front_brakes_ = value;  // °C
         if (what == "time_left") ends_at_ = time_ + stood_ + value;
