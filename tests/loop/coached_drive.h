@@ -41,7 +41,8 @@ struct CoachedDrive : StepInStore {
     void disconnect() {
         if (!step.finish_session()) std::abort();
         connection.reader.lock()->reset();
-        tick();
+        constexpr double parting_words_s = 20;
+        for (double passed = 0; passed < parting_words_s; passed += tick_s) tick();
         clock.advance(std::chrono::minutes(1));
     }
 
@@ -96,10 +97,12 @@ private:
     void note(const coaching::TipSkipped& event) { note_unheard(queued_[event.line_id], event.reason); }
     void note(const coaching::TipPlayed& event) {
         const coaching::Tip& tip = queued_[event.line_id];
-        const auto frame = connection.last_frame.get()->frame;
-        if (frame)
-            heard.push_back({event.text, tip.category, tip.corner_label, tip.evidence, frame->lap_number,
-                             frame->distance, frame->timestamp});
+        heard.push_back({event.text, tip.category, tip.corner_label, tip.evidence});
+        if (const auto frame = connection.last_frame.get()->frame) {  // else the driver has left
+            heard.back().lap = frame->lap_number;
+            heard.back().distance = frame->distance;
+            heard.back().time = frame->timestamp;
+        }
     }
     void note_unheard(const coaching::Tip& tip, const std::string& reason) {
         if (tip.category.starts_with("loop_"))

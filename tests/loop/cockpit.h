@@ -10,6 +10,7 @@
 struct Cockpit : CoachedDrive {
     struct Line : Heard {
         int driven_lap = 0;                // as the stand-in counts them
+        double at = 0;                     // s since its start
         std::optional<std::size_t> about;  // of its braking corners
     };
 
@@ -36,6 +37,7 @@ struct Cockpit : CoachedDrive {
         constexpr double start_s = 2.5;  // however long connecting took
         if (!game.connect()) throw std::runtime_error("no connection to the stand-in");
         game.go_on(std::max(start_s - game.time, 0.0));
+        heard.clear();
         connect(std::move(*game.active));
         std::vector<Line> lines;
         while (game.time < game.drive.end()) {
@@ -44,9 +46,11 @@ struct Cockpit : CoachedDrive {
             if (game.kind == names::GameKind::F1 || game.kind == names::GameKind::Forza)
                 std::this_thread::sleep_for(std::chrono::microseconds(300));
             tick();
+            if (heard.empty()) continue;
+            const simulator::Moment moment = game.drive.at(game.time);
+            const int lap = moment.cars[static_cast<std::size_t>(moment.player)].completed_laps + 1;
             for (const Heard& line : std::exchange(heard, {}))
-                lines.push_back({line, game.drive.at(game.time).cars.back().completed_laps + 1,
-                                 braking_corner_of(line.corner)});
+                lines.push_back({line, lap, game.time, braking_corner_of(line.corner)});
         }
         disconnect();
         return lines;

@@ -1,0 +1,123 @@
+// What does the driver hear? Replays a drive of any stand-in through the program and prints every line, with
+// the truth beside it: his place, and who is next to him on the road.
+//     benchmark_heard --game acc --kind race --cars 20 --laps 6 [--levels 6] [--log RADIO] [--evenings 2]
+//     [--spare 0.2]
+//                     [--track silverstone] [--port 1, where nobody is] [--kerb METRES,FIRST,LAST ...]
+//                     [--at SECONDS,rain,3 ...]  changes what the game tells from then on
+#include "base/log.h"
+#include "base/text.h"
+#include "loop/cockpit.h"
+#include "simulator/plan_arguments.h"
+
+#include <cmath>
+
+namespace {
+
+using namespace simulator;
+
+struct Change {
+    double at = 0, value = 0;
+    std::string what;
+};
+
+// He takes the kerb there, on these laps.
+struct Kerb {
+    double metres = 0;
+    int first_lap = 0, last_lap = 0;
+};
+
+void apply(const Change& change, Moment& moment) {
+    CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
+    if (change.what == "rain") moment.choices.rain = change.value;
+    if (change.what == "wets") moment.choices.wets = change.value;
+    if (change.what == "air") moment.choices.air = change.value;
+    if (change.what == "wear") car.tyre_wear = change.value;
+    if (change.what == "fuel") car.fuel = change.value;
+    if (change.what == "psi") car.tyre_pressure.fill(change.value);
+    if (change.what == "time_left") moment.time_left = change.value - (moment.time - change.at);
+}
+
+// "P5 of 20; on the road: P4 +0.8 s, P6 -1.3 s"
+std::string truth_of(const Moment& moment, double lap_s) {
+    const auto player = static_cast<std::size_t>(moment.player);
+    const CarState& own = moment.cars[player];
+    const CarState* near[2] = {};
+    double gaps[2] = {lap_s, lap_s};
+    for (const CarState& car : moment.cars) {
+        if (&car == &own || car.has_left || car.place != Place::track) continue;
+        const double gap = std::remainder(car.lap_fraction - own.lap_fraction, 1.0) * lap_s;
+        const std::size_t side = gap < 0;
+        if (std::fabs(gap) >= gaps[side]) continue;
+        gaps[side] = std::fabs(gap);
+        near[side] = &car;
+    }
+    std::string text = fmt::format("P{}{}", own.position, own.has_finished ? " finished" : "");
+    if (near[0]) text += fmt::format(", P{} +{:.1f}", near[0]->position, gaps[0]);
+    if (near[1]) text += fmt::format(", P{} -{:.1f}", near[1]->position, gaps[1]);
+    return text;
+}
+
+}
+
+int main(int count, char** words) {
+    Arguments arguments({words, static_cast<std::size_t>(count)});
+    const std::string id = arguments.text("--game", "acc"), wanted = arguments.text("--log", "");
+    const int levels = arguments.number("--levels", 6), evenings = arguments.number("--evenings", 1);
+    const bool refused = arguments.number("--refused", 0) != 0;
+    std::vector<Change> changes;
+    while (arguments.has("--at")) {
+        const std::string text = arguments.text("--at", "");
+        const auto parts = split(text, ',');
+        changes.push_back({number_from<double>(parts[0]).value(), number_from<double>(parts[2]).value(),
+                           std::string(parts[1])});
+    }
+    const double spare = arguments.number("--spare", -1.0);
+    const std::string track = arguments.text("--track", "spa");
+    std::vector<Kerb> kerbs;
+    while (arguments.has("--kerb")) {
+        const std::string text = arguments.text("--kerb", "");
+        const auto parts = split(text, ',');
+        kerbs.push_back({number_from<double>(parts[0]).value(), number_from<int>(parts[1]).value(),
+                         number_from<int>(parts[2]).value()});
+    }
+    const auto port = arguments.number<std::uint16_t>("--port", 0);
+    const Plan plan = plan_from(arguments, {.laps = 6});
+    arguments.done();
+    Cockpit cockpit(levels);
+    for (int evening = 0; evening < evenings; ++evening) {
+        if (evening > 0) cockpit.clock.advance(std::chrono::hours(24));
+        LockStep game(id, plan);
+        game.game.reset();  // its sockets are free again
+        game.game = game_of(id).make({.folder = game.folder, .track = track});
+        if (port > 0) game.options.acc_broadcasting_port = port;
+        game.moment_at = [&](double at) {
+            Moment moment = game.drive.at(at);
+            CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+            if (spare >= 0)  // laps of fuel at the end
+                own.fuel = 2.9 * (plan.laps - own.completed_laps - own.lap_fraction + spare);
+            for (const Kerb& kerb : kerbs)
+                own.on_kerb |= std::fabs(own.metres - kerb.metres) < 12
+                               && own.completed_laps + 1 >= kerb.first_lap
+                               && own.completed_laps + 1 <= kerb.last_lap;
+            for (const Change& change : changes)
+                if (at >= change.at) apply(change, moment);
+            return moment;
+        };
+        const LogCapture log;
+        for (const Cockpit::Line& line : cockpit.replay(game)) {
+            const Moment moment = game.drive.at(line.at);
+            const CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
+            fmt::print("{:6.1f} s lap {:2} {:4.0f} m left {:5.0f} {}{}\n        \"{}\"\n        [{}]\n",
+                       line.at, line.driven_lap, car.metres, moment.time_left, truth_of(moment, 140),
+                       car.place == Place::track ? "" : " in pits", line.text, line.category);
+        }
+        for (const auto& line : std::exchange(cockpit.heard, {}))
+            fmt::print("at the end\n        \"{}\"\n        [{}]\n", line.text, line.category);
+        const std::string text = log.text();
+        for (const std::string_view line : split(text, '\n'))
+            if (!wanted.empty() && line.find(wanted) != std::string_view::npos) fmt::print("{}\n", line);
+        if (refused)
+            for (const auto& [what, times] : cockpit.unheard) fmt::print("{:4} {}\n", times, what);
+        fmt::print("---- end of the drive at {:.0f} s\n", game.drive.end());
+    }
+}
