@@ -19,6 +19,7 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     if (frame.finish_status != 0 || frame.signs.has_finished.value_or(false)) return 0;
     const PlaceInRace own{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)},
         first = leader.value_or(own);
+    if (session.total_race_laps > 0 && own.lap_number > *session.total_race_laps) return 0;
     if (leader) {
         const float behind =
             static_cast<float>(first.lap_number - own.lap_number) + first.driven - own.driven;
@@ -34,7 +35,7 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     else if (!last_lap_)
         last_lap_ = first.lap_number + session.laps_after_zero;
 
-    std::optional<std::int32_t> laps = session.laps_remaining(frame.lap_number - 1);
+    std::optional<std::int32_t> laps = session.laps_remaining(own.lap_number - 1);
     if (last_lap_) {
         const std::int32_t by_time = *last_lap_ - own.lap_number + 1;
         laps = std::min(laps.value_or(by_time), by_time);

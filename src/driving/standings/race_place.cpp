@@ -68,12 +68,11 @@ std::optional<Neighbour> neighbour(int side, const RacePlace& place, const Sessi
     return car && gap_to(side, *car) >= 0 ? as_neighbour(car) : nearest(side, place, standings);
 }
 
-// A lapped car is near, too, where it is on the same piece of road.
-bool is_alone(const RacePlace& place, const SessionOpponents& standings, std::optional<float> driven,
-              std::optional<float> pace) {
+// A lapped car is near, too, where it is on the same piece of road, and so is one of another class.
+bool is_alone(const SessionOpponents& standings, std::optional<float> driven, std::optional<float> pace) {
     constexpr float near_s = 5;
     return tells_gaps(standings) && std::ranges::none_of(standings.opponents, [&](const OpponentData& car) {
-               if (!car.gap_to_player_seconds || !is_rival(car, place) || !is_on_track(car)) return false;
+               if (!car.gap_to_player_seconds || !is_on_track(car)) return false;
                const float on_road_s =
                    driven && pace ? std::remainder(car.lap_distance - *driven, 1.0F) * *pace : near_s;
                return std::min(std::fabs(*car.gap_to_player_seconds), std::fabs(on_road_s)) < near_s;
@@ -101,7 +100,7 @@ RacePlace race_place(const SessionOpponents& standings, std::optional<float> dri
     place.ahead = neighbour(1, place, standings);
     place.behind = neighbour(-1, place, standings);
     place.next_behind = nearest(-1, place, standings);
-    place.is_alone = is_alone(place, standings, driven, pace);
+    place.is_alone = is_alone(standings, driven, pace);
     if (place.position < 1) return place;
     if (place.position > 1) place.leader = as_neighbour(car_at(1, place, standings));
     // A game may hold back a change of place that may not last.

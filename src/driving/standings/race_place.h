@@ -19,7 +19,7 @@ struct RacePlace {
     std::int32_t field = 0;     // cars, the driver's among them; 0: not known
     std::optional<Neighbour> ahead, behind, leader;
     std::optional<Neighbour> next_behind;  // the nearest behind him on the road, whatever place it holds
-    bool is_alone = false;                 // nobody of his class is near, as far as the game tells of them
+    bool is_alone = false;                 // nobody is near, as far as the game tells
     std::string car_class;                 // empty: all cars are of one
 
     // Where another car stands; none when it does not race with the driver.

@@ -59,6 +59,13 @@ bool is_before(const OpponentData& a, const OpponentData& b) {
     return merit(a) < merit(b);
 }
 
+// Positive when the car is ahead of the driver.
+float laps_ahead(const OpponentData& car, const TelemetryData& frame) {
+    const std::int64_t own_lap = frame.opponents.player_lap.value_or(frame.lap_number);
+    return static_cast<float>(car.lap_number - own_lap) + car.lap_distance
+           - frame.normalized_position.value_or(0);
+}
+
 std::optional<float> gap_at(const SessionOpponents& standings, std::int32_t position) {
     std::optional<float> gap;
     for (const OpponentData& car : standings.opponents)
@@ -106,28 +113,13 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
         car.gap_to_player_seconds.reset();
         const bool is_parked = car.pit_status == CarLocation::InPitBox && !frame.session.counts_laps();
         if (!car.is_active || is_parked) continue;
-        const float laps = laps_ahead(car, frame, memory, now);
+        const float laps = memory.laps_ahead.step(laps_ahead(car, frame), now);
         car.gap_to_player_seconds = driven_gap(car, laps, frame);
         if (!car.gap_to_player_seconds) car.gap_to_player_seconds = estimated_gap(car, laps, track_length);
     }
     std::ranges::stable_sort(standings.opponents, is_before);
     find_neighbours(standings);
     return standings;
-}
-
-// Positive when the car is ahead. Its lap number may come a moment before or after its place on the lap.
-float Standings::laps_ahead(const OpponentData& car, const TelemetryData& frame, Memory& memory, double now) {
-    constexpr double longest_s = 2;
-    const std::int64_t own_lap = frame.opponents.player_lap.value_or(frame.lap_number);
-    float laps = static_cast<float>(car.lap_number - own_lap) + car.lap_distance
-                 - frame.normalized_position.value_or(0);
-    const float jump = std::round(laps - memory.laps_ahead.value_or(laps));
-    if (jump == 0)
-        memory.off_by_lap_since.reset();
-    else if (now - memory.off_by_lap_since.emplace(memory.off_by_lap_since.value_or(now)) < longest_s)
-        laps -= jump;
-    memory.laps_ahead = laps;
-    return laps;
 }
 
 // The time between the two at the same place. None when they are not on the same lap, or too far apart.

@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/laps/steady_laps.h"
 #include "driving/standings/by_car.h"
 #include "driving/standings/trail.h"
 #include "telemetry/frame/telemetry_data.h"
@@ -19,8 +20,7 @@ public:
 private:
     struct Memory {
         Trail trail;
-        std::optional<float> laps_ahead;         // of the driver, as it was last believed
-        std::optional<double> off_by_lap_since;  // the figures say otherwise
+        SteadyLaps laps_ahead;
         std::optional<telemetry::CarLocation> pit_status;
         std::uint8_t pit_stops = 0;
         std::optional<bool> is_there_from_start;  // else it may have stopped before we saw it
@@ -30,8 +30,6 @@ private:
         std::optional<std::string> team_name, car_number;
     };
     static void remember(telemetry::OpponentData& car, Memory& memory);
-    static float laps_ahead(const telemetry::OpponentData& car, const telemetry::TelemetryData& frame,
-                            Memory& memory, double now);
     [[nodiscard]] std::optional<float> driven_gap(const telemetry::OpponentData& car, float laps_ahead,
                                                   const telemetry::TelemetryData& frame) const;
 

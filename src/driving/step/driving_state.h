@@ -7,6 +7,7 @@
 #include "driving/laps/lap_timing.h"
 #include "driving/laps/laps_to_go.h"
 #include "driving/laps/pace_reference.h"
+#include "driving/laps/steady_laps.h"
 #include "driving/laps/unsaved_laps.h"
 #include "driving/readings/traffic_hold.h"
 #include "driving/reference/brake_pedal.h"
@@ -56,6 +57,7 @@ struct PerTrack {
 struct PerSession {
     Standings standings;
     RaceEnd race_end;
+    SteadyLaps laps_to_go;
     Impacts impacts;
     Lines lines;
     RadioCalls radio_calls;

@@ -84,6 +84,8 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     tick.place = race_place(tick.standings, frame.normalized_position, tick.pace);
     tick.fuel_per_lap = state.track.fuel.shown_per_lap();
     tick.laps_to_go = state.session.race_end.laps_to_go(frame, tick.pace, leader_of(tick));
+    if (tick.laps_to_go)
+        tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
     tick.close_battle = (tick.race || !frame.session.session_type)
                         && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));

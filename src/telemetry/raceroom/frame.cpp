@@ -225,7 +225,9 @@ SessionContext session_context(Fields page) {
     fill_mandatory_stop(session, page);
     if (page[page::session_length] == by_time_and_a_lap) session.laps_after_zero = 1;
     const float left = page[page::session_time_left], duration = page[page::session_duration];
-    if (left >= 0) session.time_remaining_ms = left * 1000;
+    // Once the time is up, the clock may stand at 0 or tell nothing.
+    const bool is_up = duration > 0 && session.session_phase >= session_phase::running;
+    if (left >= 0 || is_up) session.time_remaining_ms = std::max(left, 0.0F) * 1000;
     if (left >= 0 && duration > 0) session.session_elapsed_ms = (duration - left) * 1000;
     const bool yellow_everywhere = page[page::sector_yellows] == std::array<Whole, 3>{1, 1, 1};
     session.global_yellow = yellow_everywhere;

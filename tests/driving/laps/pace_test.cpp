@@ -88,6 +88,13 @@ TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {
     EXPECT_EQ(laps_to_go(frame, 90.0F), 7.5F);
     frame.session.time_remaining_ms = 0;
     EXPECT_EQ(laps_to_go(frame, std::nullopt), 0.5F);
+    frame.session.time_remaining_ms = 600'000;
+    frame.lap_number = 21;
+    EXPECT_EQ(laps_to_go(frame, 90.0F), 0.0F) << "the clock runs on behind the last lap";
+    frame.lap_number = 1;
+    frame.opponents.player_lap = 0;
+    frame.session.time_remaining_ms.reset();
+    EXPECT_EQ(laps_to_go(frame, 90.0F), 20.5F) << "on the way to the first line";
     frame.finish_status = 1;
     EXPECT_EQ(laps_to_go(frame, 90.0F), 0.0F);
 }

@@ -64,11 +64,11 @@ Radio::Line Radio::find_call(const Tick& tick) {
     return pause_.is_due(tick.now) ? gap_call(tick) : std::nullopt;
 }
 
-// Once, as soon as it begins: a minute later the driver knows.
+// Once, as soon as it begins: a minute later the driver knows. Who is lapped has come home by then.
 Radio::Line Radio::final_lap(const Tick& tick) {
     const std::int32_t lap = tick.frame.lap_number;
-    if (lap != tick.frame.session.total_race_laps || lap <= final_lap_ || !tick.allows(1, "race_awareness"))
-        return std::nullopt;
+    const bool begins = lap == tick.frame.session.total_race_laps && tick.laps_to_go != 0.0F;
+    if (!begins || lap <= final_lap_ || !tick.allows(1, "race_awareness")) return std::nullopt;
     final_lap_ = lap;
     return CoachingMessage{.key = "radio.final_lap",
                            .values = {{"pos", std::to_string(tick.place.position)}},
