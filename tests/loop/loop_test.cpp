@@ -496,13 +496,15 @@ TEST_F(Loop, a_long_greeting_leaves_time_for_what_comes_behind_it) {
     config->coaching.levels["5"].enabled = true;
     config->coaching.explain_the_why = true;
     connection.reader.lock()->emplace(reader());
-    game.frame = practice(60);
+    game.frame = practice(0);
     game.frame->is_in_pit_lane = true;
     in_driving = [this] { queue.lock()->modes.set_non_race_pit_gate(game.frame->is_in_pit_lane, false); };
     coaching_state.session_context.set(driving::DriverSessionContext{
         .intro = driving::IntroType::LongBreak, .track_laps = 240, .track_sessions = 12, .days_break = 21});
     coaching_state.training_plan.set(
         driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
+    run(30);
+    game.frame->speed = 60;
     run(30);
     game.frame->is_in_pit_lane = false;
     run(900);

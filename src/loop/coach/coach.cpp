@@ -203,7 +203,7 @@ void Coach::announce(const RaceFinish::Result& result) {
 void Coach::reset(SessionBreak why) {
     mental_lines_.reset();
     intro_timer_.reset();
-    has_set_off_ = plan_is_due_ = false;
+    is_to_go_out_ = intro_is_due_ = plan_is_due_ = false;
     session_since_.reset();
     if (why == SessionBreak::disconnected) intro_ = {};
     with_queue([](MessageQueue& queue) {
@@ -239,10 +239,18 @@ void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
         if (!tick.spectator) log_phase(tick, phase);
         react_to_phase(tick, phase, race);
     }
-    if (plan_is_due_ && !tick.frame->is_in_pit && !tick.frame->is_in_pit_lane) say_training_plan(tick);
+    const bool is_race = tick.frame->session.counts_laps(),
+               in_pits = tick.frame->is_in_pit || tick.frame->is_in_pit_lane;
+    if (is_race && !in_pits) intro_is_due_ = true;  // on the grid there is time for it, behind the start none
+    if (is_to_go_out_ && tick.frame->speed > 5 && !tick.spectator) {
+        is_to_go_out_ = false;
+        intro_is_due_ = true;
+        plan_is_due_ = !is_race;
+    }
+    if (plan_is_due_ && !in_pits) say_training_plan(tick);
     if (tick.spectator || intro_.done_at) return;
     const bool is_late = intro_timer_.step(*tick.frame, now_);
-    if (is_late || (knows_driver() && (has_set_off_ || has_something_to_say()))) offer_intro(tick);
+    if (is_late || (knows_driver() && (intro_is_due_ || has_something_to_say()))) offer_intro(tick);
 }
 
 bool Coach::has_something_to_say() const {
@@ -285,8 +293,7 @@ void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, cons
             with_queue([announced = race.is_announced(), reason = name_of(phase.to)](MessageQueue& queue) {
                 queue.reopen_after_session(announced, reason);
             });
-            if (phase.to == LapPhase::OutLap && tick.frame->speed > 5 && !tick.spectator)
-                has_set_off_ = plan_is_due_ = true;
+            is_to_go_out_ = phase.to == LapPhase::OutLap;
             return;
         default: return;
     }

@@ -84,10 +84,11 @@ private:
     IntroTimer intro_timer_;
     coaching::SessionIntro intro_;
     std::optional<double> session_since_;
-    // The intro comes when the driver sets off or there is something else to say, and he is known; late in
-    // any case.
-    bool has_set_off_ = false;
-    bool plan_is_due_ = false;  // once the car is out of the pits
+    // The intro comes when the driver sets off, stands on the grid or there is something else to say, and he
+    // is known; late in any case.
+    bool intro_is_due_ = false;
+    bool is_to_go_out_ = false;  // his out lap begins with the car standing
+    bool plan_is_due_ = false;   // once the car is out of the pits
     std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;
