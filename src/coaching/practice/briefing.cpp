@@ -54,14 +54,16 @@ void brief(LoopState& loop, const LoopTick& tick) {
             texts.translate(text.empty() ? "loop.briefing.first" : "loop.briefing.second", lesson.values),
             strip_corner_prefix(practice, lesson.corner->segment.name));
     }
+    const std::int64_t session = loop.ledger.session()->session_id;
     if (text.empty()) return;
-    loop.run.briefing_is_over =
-        tick.queue.push({.key = "loop.briefing.first",
-                         .priority = Priority::low,
-                         .trigger = fmt::format("loop_briefing:{}", loop.ledger.session()->session_id),
-                         .category = "loop_briefing",
-                         .text = std::move(text)},
-                        tick.now);
+    loop.run.briefing_is_over = loop.briefed_session == session
+                                || tick.queue.push({.key = "loop.briefing.first",
+                                                    .priority = Priority::low,
+                                                    .trigger = fmt::format("loop_briefing:{}", session),
+                                                    .category = "loop_briefing",
+                                                    .text = std::move(text)},
+                                                   tick.now);
+    if (loop.run.briefing_is_over) loop.briefed_session = session;
 }
 
 void seed(LoopState& loop, const LoopTick& tick) {

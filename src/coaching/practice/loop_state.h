@@ -48,6 +48,7 @@ struct LoopState {
     SessionLedger ledger;
     std::vector<CornerRecord> corners;  // in the order of the lap
     LoopRun run;
+    std::optional<std::int64_t> briefed_session;  // in which the driver was told of the last one
     std::uint64_t lap_epoch = 1;
 
     bool replan = false;
