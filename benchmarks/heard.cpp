@@ -118,6 +118,10 @@ int main(int count, char** words) {
             if (!wanted.empty() && line.find(wanted) != std::string_view::npos) fmt::print("{}\n", line);
         if (refused)
             for (const auto& [what, times] : cockpit.unheard) fmt::print("{:4} {}\n", times, what);
-        fmt::print("---- end of the drive at {:.0f} s\n", game.drive.end());
+        const auto laps = cockpit.store.lock()->rows<int, int>(
+            "SELECT COUNT(*), IFNULL(SUM(is_wet), 0) FROM laps WHERE lap_time > 0");
+        const auto [all, wet] = laps.value().front();
+        fmt::print("---- end of the drive at {:.0f} s; {} laps are stored, {} as driven in the wet\n",
+                   game.drive.end(), all, wet);
     }
 }

@@ -110,7 +110,8 @@ Rivals::Line Rivals::stop_line(const Tick& tick) {
 
 Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
-    if (stops_required_ == 0) return std::nullopt;
+    const bool is_last_lap = tick.laps_to_go && *tick.laps_to_go <= 1;
+    if (stops_required_ == 0 || is_last_lap) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.pit_stops) continue;  // nobody knows
         Rival& rival = rivals_[car];
