@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "coaching/segments/action_table.h"
 #include "loop/cockpit.h"
+#include "simulator/acc_track.h"
 #include "simulator/circuit.h"
 #include "simulator/plan_arguments.h"
 
@@ -207,6 +208,12 @@ void measure_naming(const Settings& settings) {
             ++misses[fmt::format("{} at {} m: {}", kind, mistake.metres, miss)];
             if (!settings.explain) continue;
             fmt::print("drive {}: {} {:.1f} at {} m: {}\n", drive, kind, mistake.size, mistake.metres, miss);
+            fmt::print("    --laps {} --seed {} --scatter {}", first_faulty_lap + laps_to_name_it, drive + 1,
+                       settings.scatter);
+            for (const Mistake& each : habits.mistakes)
+                fmt::print(" --plant {},{},{:.2f},{}", name_of(each.kind), each.metres, each.size,
+                           each.first_lap);
+            fmt::print("\n");
             explain(braking_corner_near(mistake.metres), game.drive, lines, *cockpit, log.text());
         }
     }
@@ -246,6 +253,24 @@ std::optional<Difference> difference_behind(std::string_view cause, const Pass& 
     return found == by_cause.end() ? std::nullopt : std::optional(found->second);
 }
 
+std::optional<double> value_of(std::string_view name, const Line& line) {
+    const std::size_t from = line.evidence.find(fmt::format(" {}=", name));
+    return from == std::string::npos ? std::nullopt
+                                     : std::optional(std::stod(line.evidence.substr(from + name.size() + 2)));
+}
+
+// How long the pass took in the corner as the program cuts it, where the line says so. The stand-in's corners
+// may hold two of them, and the best pass of both need not be the best of each.
+double seconds_in_corner(const Pass& pass, const Line& line) {
+    const auto start_m = value_of("start_m", line), end_m = value_of("end_m", line);
+    if (!start_m || !end_m) return pass.seconds;
+    const double behind_m = is_at_imola() ? 0 : (1 - acc_spa.line) * circuit().length();
+    const auto time_at = [&](double metres) {
+        return (*pass.clock)[std::min(static_cast<std::size_t>(metres + behind_m), pass.clock->size() - 1)];
+    };
+    return time_at(*end_m) - time_at(*start_m);
+}
+
 std::optional<double> spoken_figure(const Line& line) {
     const std::size_t digit = line.text.find_first_of("0123456789", line.corner.size());
     return digit == std::string::npos ? std::nullopt : std::optional(std::stod(line.text.substr(digit)));
@@ -273,9 +298,15 @@ struct Findings {
         for (const Pass& pass : drive.passes())
             if (pass.lap >= 1 && pass.lap < line.driven_lap + is_behind) earlier.push_back(pass);
         std::erase_if(earlier, [&](const Pass& pass) { return pass.corner != corner; });
-        const Pass fastest = earlier.empty() ? Pass() : std::ranges::min(earlier, {}, &Pass::seconds);
-        const auto difference =
-            earlier.empty() ? std::nullopt : difference_behind(line.cause(), earlier.back(), fastest);
+        const auto seconds = [&](const Pass& pass) { return seconds_in_corner(pass, line); };
+        const Pass fastest = earlier.empty() ? Pass() : std::ranges::min(earlier, {}, seconds);
+        std::optional<Difference> difference;
+        for (const Pass& pass : earlier) {
+            constexpr double alike_s = 0.02;  // the program takes either for the fastest
+            if (seconds(pass) > seconds(fastest) + alike_s) continue;
+            const auto found = difference_behind(line.cause(), earlier.back(), pass);
+            if (found && (!difference || found->size > difference->size)) difference = found;
+        }
         const bool is_true = difference && difference->size >= difference->threshold / 2;
         if (explain && !is_true) {
             fmt::print("lap {} {:.0f} m \"{}\" {}\n", line.driven_lap, line.distance, line.text,

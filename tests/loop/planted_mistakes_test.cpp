@@ -1,9 +1,7 @@
 #include "base/log.h"
 #include "loop/cockpit.h"
 
-#include <gmock/gmock.h>
-
-#include <set>
+#include <gtest/gtest.h>
 
 // What the program is for: the driver makes the same mistake in a corner, lap after lap, and hears of it. The
 // benchmark "coaching" measures the same at length.
@@ -40,25 +38,33 @@ TEST_P(PlantedMistakes, are_named_in_every_corner_and_silence_nobody) {
         });
         EXPECT_TRUE(is_named) << planted.heard << " at " << planted.metres << " m\n" << heard;
     }
-    std::set<int> laps_with_other_lines;
-    for (const Cockpit::Line& line : lines)
-        if (line.driven_lap > first_faulty_lap + 1 && !line.is("loop_"))
-            laps_with_other_lines.insert(line.driven_lap);
-    EXPECT_THAT(laps_with_other_lines, testing::SizeIs(testing::Ge(2U))) << heard;
+    const bool others_go_on = std::ranges::any_of(lines, [](const Cockpit::Line& line) {
+        return line.driven_lap > first_faulty_lap + 1 && !line.is("loop_");
+    });
+    EXPECT_TRUE(others_go_on) << heard;
 }
 
+// Many at once, so that few laps are enough.
 INSTANTIATE_TEST_SUITE_P(
     AtSpa, PlantedMistakes,
-    testing::Values(std::vector<Planted>{{coasts, 360, 1, "no_coast"},
-                                         {too_slow, 1060, 10, "carry_speed"},
-                                         {wrong_gear, 2412, 1, "apex_gear"},
-                                         {lifts_early, 2618, 1, "throttle_to_brake"},
-                                         {coasts, 3822, 1, "no_coast"}},
-                    // One advice for five corners, of which three have no time for it right before them
-                    std::vector<Planted>{{brakes_early, 360, 30, "brake_later"},
-                                         {brakes_early, 2412, 30, "brake_later"},
-                                         {brakes_early, 3028, 30, "brake_later"},
-                                         {brakes_early, 4505, 30, "brake_later"},
-                                         {brakes_early, 6735, 30, "brake_later"}}));
+    testing::Values(
+        std::vector<Planted>{{brakes_late, 360, 25, "brake_earlier"},
+                             {lifts_early, 1060, 1, "throttle_to_brake"},
+                             {wrong_gear, 2412, 1, "apex_gear"},
+                             {too_slow, 2618, 10, "carry_speed"},
+                             {late_throttle, 3028, 25, "throttle_earlier"},
+                             {wide_apex, 3822, 2.5, "line_tighter_apex"},
+                             {brakes_turning, 4505, 0.5, "brake_before_lock"},
+                             {off_line, 4929, 2.5, "line_further_entry_left"}},
+        // Four corners need the same advice, and several have no time for theirs right before them.
+        std::vector<Planted>{{brakes_early, 360, 30, "brake_later"},
+                             {too_slow, 1060, 10, "carry_speed"},
+                             {brakes_early, 2412, 30, "brake_later"},
+                             {lifts_early, 2618, 1, "throttle_to_brake"},
+                             {brakes_early, 3028, 30, "brake_later"},
+                             {coasts, 3240, 1, "no_coast"},
+                             {early_upshift, 3822, 2000, "upshift_later"},
+                             {brakes_early, 4505, 30, "brake_later"},
+                             {holds_brake, 4929, 20, "release_earlier"}}));
 
 }

@@ -179,6 +179,7 @@ std::vector<Place> group_bends() {
         if (places.empty() || bend.middle - places.back().last.middle >= linked_m)
             places.push_back({.first = bend, .usual = {.lowest = speed}});
         places.back().last = bend;
+        places.back().usual.lowest = std::min(places.back().usual.lowest, speed);
     }
     for (Place& place : places) {
         place.first_apex_m = place.first.middle;
@@ -332,6 +333,9 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
         pass.corner = corner;
     }
     speed_at_line_ = lap.speed.back();
+    const auto clock = std::make_shared<const std::vector<double>>(lap.time);
+    for (auto pass = passes.end() - std::ssize(track().places); pass != passes.end(); ++pass)
+        pass->clock = clock;
     return lap;
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <random>
 #include <string_view>
@@ -66,6 +67,7 @@ struct Pass {
     double upshift_rpm = 0;                     // of the first shift on the way out
     double entry_right_m = 0, apex_wide_m = 0;  // off the usual line
     double seconds = 0;
+    std::shared_ptr<const std::vector<double>> clock;  // s since the start of its lap, at every metre
 };
 
 class Player {

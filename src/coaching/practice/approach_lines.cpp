@@ -43,7 +43,7 @@ std::map<std::int16_t, Advice> actionable_focus(LoopState& loop, const LoopTick&
     for (CornerRecord* corner : by_loss) {
         const auto qualifies = [&](const SegmentCause& cause) {
             return cause.advice.action != LoopAction::gear_lower
-                   && !corner->exhausted_causes.contains(cause.advice)
+                   && !corner->exhausted_causes.contains(cause.advice) && corner->is_repeated(cause.advice)
                    && (chosen[counted_as(cause.advice)] < tick.queue.segment_loop.settings.max_tries
                        || !has_room(loop, tick, *corner, cause));
         };
@@ -195,12 +195,13 @@ PlannedCorner entry_of(const CoachingMessage& line, const LoopState& loop, const
 void plan_approach_lines(LoopState& loop, const LoopTick& tick) {
     LoopChannel& channel = tick.queue.segment_loop;
     find_straights(loop, tick);
-    if (!is_one_focus_mode(loop, tick))
+    // With each verdict the next lap's corners are chosen anew: a fault may show on every other lap only.
+    if (!is_one_focus_mode(loop, tick)) {
         loop.run.lap_plans.clear();
-    else
-        for (const std::uint64_t lap_epoch : {loop.lap_epoch, loop.lap_epoch + 1})
-            if (!loop.run.lap_plans.contains(lap_epoch))
-                loop.run.lap_plans[lap_epoch] = actionable_focus(loop, tick);
+    } else {
+        loop.run.lap_plans[loop.lap_epoch + 1] = actionable_focus(loop, tick);
+        loop.run.lap_plans.try_emplace(loop.lap_epoch, loop.run.lap_plans[loop.lap_epoch + 1]);
+    }
 
     std::vector<CoachingMessage> lines;
     for (CornerRecord& corner : loop.corners)

@@ -23,6 +23,12 @@ LoopFocus* CornerRecord::focus_on(const Advice& advice) {
     return other == fallbacks.end() ? nullptr : &other->second;
 }
 
+bool CornerRecord::is_repeated(const Advice& advice) const {
+    return !has_been_judged || std::ranges::count_if(causes_lately, [&](const std::vector<Advice>& causes) {
+                                   return std::ranges::count(causes, advice) > 0;
+                               }) >= 2;
+}
+
 void CornerRecord::note_timed_pass(double time_s) {
     noise_s = std::max(median(deviations).value_or(0), on_pace_s);
     if (!time_window.empty() && time_window.back())

@@ -34,8 +34,9 @@ struct CornerRecord {
     std::vector<double> deviations;                 // from each to the next, all of them
     double noise_s = on_pace_s;
     FaultHistory fault_history;
-    std::map<Advice, int> passes_since_fault;  // of those that are still fresh
-    std::vector<SegmentCause> ranked_causes;   // that may be coached
+    std::map<Advice, int> passes_since_fault;       // of those that are still fresh
+    std::vector<SegmentCause> ranked_causes;        // that may be coached
+    std::deque<std::vector<Advice>> causes_lately;  // of three passes
 
     // Its line
     struct Offered {
@@ -52,6 +53,8 @@ struct CornerRecord {
     [[nodiscard]] std::int16_t id() const { return segment.corner_number.value_or(0); }
     [[nodiscard]] std::vector<double> valid_times() const;
     [[nodiscard]] LoopFocus* focus_on(const Advice& advice);
+    // Not just this once; what comes from the last session has shown often enough.
+    [[nodiscard]] bool is_repeated(const Advice& advice) const;
     [[nodiscard]] bool was_offered_for(std::uint64_t lap_epoch) const {
         return offered && offered->lap_epoch == lap_epoch;
     }

@@ -165,6 +165,7 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     loop.ledger.note_pass(corner, result.delta_s(), corner.ranked_causes);
     std::erase_if(corner.ranked_causes,
                   [&](const SegmentCause& cause) { return !may_be_coached(cause, corner, tick); });
+    keep_last(3, corner.causes_lately, advice_of(corner.ranked_causes));
     const auto &gear = result.lap->observation.apex_gear,
                &best_gear = result.reference->observation.apex_gear;
     corner.in_another_gear = gear && best_gear && gear != best_gear;
