@@ -94,6 +94,11 @@ Result<std::optional<std::int64_t>> insert_corner_performance(Database& db, cons
         log.info("[CORNER] Rejecting corner {} record: a measure is not a number", corner.corner_number);
         return std::nullopt;
     }
+    if (corner.lap_id
+        && !TRY(db.row<bool>("SELECT EXISTS (SELECT 1 FROM laps WHERE lap_id = ?1)", *corner.lap_id))) {
+        log.info("[CORNER] Rejecting corner {} record: its lap was deleted", corner.corner_number);
+        return std::nullopt;
+    }
     return TRY(db.insert(
         R"sql(
         INSERT INTO corner_performance (track_name, car_name, corner_number, corner_name, lap_id, entry_speed,

@@ -65,6 +65,9 @@ TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
         EXPECT_FALSE(insert_corner_performance(db, corner, {})->has_value());
     }
     EXPECT_TRUE(logged.has("[CORNER] Rejecting corner 1 record: apex 4.99 km/h is not a driven corner"));
+    corner.apex_speed = 80;
+    corner.lap_id = 99;  // of a session that was deleted while the driver was in the corner
+    EXPECT_FALSE(insert_corner_performance(db, corner, {})->has_value());
 }
 
 TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_not_count) {
