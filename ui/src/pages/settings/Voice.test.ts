@@ -40,6 +40,19 @@ test("the switch and the device go through their commands", async () => {
   await expect.poll(() => asked("set_audio_enabled")).toEqual([{ enabled: false }]);
 });
 
+test("names that did not come are asked for again", async () => {
+  const names = everything.localize_voice_names;
+  const recording: Recording = { ...everything, localize_voice_names: refused("The program is busy") };
+  play(recording);
+  await settings.start();
+  render(Voice);
+  const again = await screen.findByText("Try again");
+  play({ ...recording, localize_voice_names: names });
+  await fireEvent.click(again);
+  await screen.findByText("James");
+  expect(screen.queryByText("The program is busy")).toBeNull();
+});
+
 test("a voice that does not load says why", async () => {
   await open({ get_voice_status: { state: "failed", error: "vocoder.onnx is cut off" } });
   await screen.findByText("vocoder.onnx is cut off");
