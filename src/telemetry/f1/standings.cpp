@@ -57,6 +57,13 @@ std::optional<float> gap_to_player(const Packets& packets, std::size_t index) {
     return (car.distance - player.distance) / (speed / kmh_of_ms);
 }
 
+// ms. A lap that ends with the session is in its result alone.
+std::optional<std::int32_t> best_lap(const Packets& packets, std::size_t index) {
+    const Entry result = packets.car(PacketId::final_classification, index);
+    const auto of_result = when_positive(within_32_bits(result[final_classification::best_lap]));
+    return of_result ? of_result : packets.best_lap(index);
+}
+
 OpponentData opponent(const Packets& packets, std::size_t index, std::optional<float> leader) {
     constexpr float usual_length = 5000;
     const Entry lap = packets.car(PacketId::lap_data, index);
@@ -69,7 +76,7 @@ OpponentData opponent(const Packets& packets, std::size_t index, std::optional<f
                      .race_position = lap[l::position],
                      .speed = packets.car(PacketId::car_telemetry, index)[car_telemetry::speed],
                      .last_lap_time_ms = within_32_bits(lap[l::last_lap]),
-                     .best_lap_time_ms = packets.best_lap(index),
+                     .best_lap_time_ms = best_lap(packets, index),
                      .current_lap_time_ms = within_32_bits(lap[l::lap_time]),
                      .delta_to_leader_ms = milliseconds(lap, l::to_leader),
                      .pit_status = location_of(lap),
@@ -153,12 +160,10 @@ SessionOpponents standings(const Packets& packets) {
     standings.focused_car_id = static_cast<std::int32_t>(packets.player());
     standings.player_position = lap[l::position];
     standings.player_lap = on_the_road(packets, packets.player()).lap;
-    standings.player_best_lap_time_ms = packets.best_lap(packets.player());
+    standings.player_best_lap_time_ms = best_lap(packets, packets.player());
     if (packets.has(PacketId::final_classification)) {
         const Entry result = packets.car(PacketId::final_classification, packets.player());
         standings.player_position = result[final_classification::position];
-        standings.player_best_lap_time_ms =
-            when_positive(within_32_bits(result[final_classification::best_lap]));
     }
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + 1;
     if (packets.has(PacketId::participants)) {
