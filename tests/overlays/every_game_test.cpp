@@ -152,6 +152,9 @@ TEST_P(InPractice, nobody_is_laps_away) {
         for (const StandingsRow& row : standings.rows) ASSERT_FALSE(is_far(row.gap_to_player));
         const auto tower = bench.feed<TimingTowerData>("timing_tower").value_or(TimingTowerData{});
         for (const TimingTowerEntry& row : tower.entries) ASSERT_FALSE(row.delta_to_leader_ms > 20'000);
+        if (tower.entries.size() == 1 && tower.entries[0].id == own_car_id) {
+            ASSERT_EQ(tower.entries[0].position, bar.position);
+        }
     }
 }
 

@@ -166,9 +166,10 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
     std::ranges::for_each(field.cars, clean);
     std::ranges::stable_sort(field.cars, {}, &Car::race_position);
     keep_first_of_name(field);
-    // A driver without a lap would always come last: the game's own order stays.
+    // A driver without a lap would always come last, and who is listed alone always first: the game's own
+    // order stays.
     const Car* own = spectator ? nullptr : field.focused();
-    if (field.on_best_laps && (!own || own->best_lap_time_ms)) {
+    if (field.on_best_laps && field.cars.size() > 1 && (!own || own->best_lap_time_ms)) {
         std::ranges::sort(field.cars, {}, best_lap_sort_key);
         for (std::int32_t position = 0; Car & car : field.cars) car.race_position = ++position;
     }

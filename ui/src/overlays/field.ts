@@ -3,6 +3,9 @@ import type { TimingTowerData, TimingTowerEntry as Car } from "../bridge/contrac
 // All of them: `entries` ends at 40.
 export const carsOf = (tower?: TimingTowerData | null) => tower?.roster ?? tower?.entries ?? [];
 
+// Some games tell only the driver's own place: that is no list.
+export const listed = <Row extends { name: string }>(cars: Row[]) => (cars.some((car) => car.name) ? cars : []);
+
 // The top three always, and the cars round the focused one.
 export function rowsThatFit(cars: Car[], room: number): Car[] {
   const focused = cars.findIndex((car) => car.focused);
