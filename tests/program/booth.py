@@ -1,7 +1,7 @@
 """A broadcaster's program with a commentary booth: the stand-in voice spells, the stand-in language model repeats."""
 from program import wait_until
 from studio import FIRST_CAR, Studio
-from test_models import install_language_model
+from test_models import hurrying, install_language_model
 from test_voice import Speaking
 
 
@@ -10,6 +10,7 @@ class Booth(Studio):
         self.program = self.enterContext(Speaking(VITE_APP_MODE=edition, CORVEX_SERVICE=self.service.address))
         self.program.command("update_config", updates={"ai_coach": {"force_cpu_mode": True}})
         install_language_model(self.program)
+        self.enterContext(hurrying(self.program))  # or the booth waits for the model while the race goes by
 
     def status(self):
         return self.program.command("get_commentary_status")

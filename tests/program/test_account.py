@@ -73,7 +73,7 @@ class Account(unittest.TestCase):
             self.assertEqual(self.link(program, key1="CXL-ABCDE1"), "Invalid Key 1 format. Expected CXL-XXXXXX")
             self.assertEqual(self.link(program, key2="VAL-ABCDEFG"), "Invalid Validation Key format. Expected VAL-XXXXXX")
             self.assertIsNone(self.link(program))
-            self.assertEqual([each.text for each in self.service.requests], ['{"key_1":"CXL-ABCDEF","key_2":"VAL-234567"}'])
+            self.assertEqual([each.text for each in self.service.got(VERIFY)], ['{"key_1":"CXL-ABCDEF","key_2":"VAL-234567"}'])
             first = file.read_bytes()
             self.assertEqual((len(first), file.stat().st_mode & 0o777), (94, 0o600))
             self.assertIsNone(self.link(program))
@@ -97,7 +97,8 @@ class Account(unittest.TestCase):
         with self.program() as program:
             self.assertTrue(program.command("is_cxm_linked"))
             self.assertEqual(program.command("get_driver_info")["elo"], 1523.5)
-            self.assertRegex(self.service.requests[-1].text, r'^{"key_1":"CXL-ABCDEF","key_2":"VAL-234567","app_version":"\d')
+            asked = "\n".join(each.text for each in self.service.got("/cxl/driverinfo"))
+            self.assertRegex(asked, r'(?m)^{"key_1":"CXL-ABCDEF","key_2":"VAL-234567","app_version":"\d')
 
     def test_the_keyring_brings_the_file_back_but_not_what_was_unlinked(self):
         keyring = Keyring(self)

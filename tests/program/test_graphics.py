@@ -85,6 +85,7 @@ class Graphics(unittest.TestCase):
                 self.assert_has(program.command("get_hardware_info"), gpu_name="Unknown GPU (WMI failed)", gpu_vram_mb=0,
                                 gpu_vendor="Unknown", tier="Low")
 
+    @unittest.skipIf(BUILD.name == "release", "a release knows the true plug-in alone")
     def test_the_plug_in_gets_into_le_mans_ultimate(self):
         self.write(f"{LMU}/Le Mans Ultimate.exe", "")
         registry = self.write(f"{LMU}/UserData/player/CustomPluginVariables.JSON", "{")

@@ -7,7 +7,7 @@ import unittest
 
 from booth import Booth
 from program import wait_until
-from test_models import WRITER, hurrying, install_language_model
+from test_models import WRITER, install_language_model
 from test_voice import read
 
 REPLAY = "/api/camera/replay"
@@ -39,16 +39,14 @@ class SecondVoice(Booth):
     def test_a_sentence_of_the_language_model_is_heard_when_nothing_happens(self):
         self.go_live('Commentator: "What a fine race this is."')
         self.start_game("--cars", 2, "--speed-up", 3, laps=20)
-        with hurrying(self.program):
-            line = self.line(text="What a fine race this is.")
+        line = self.line(text="What a fine race this is.")
         self.assertEqual((line["speaker"], line["voice"], line["variant"]), ("analyst", "M2", "discussion"))
         self.hears(line)
 
     def test_a_stranger_is_never_named(self):
         self.go_live("How Schumacher would love this race.")
         self.start_game("--cars", 2, "--speed-up", 3, laps=20)
-        with hurrying(self.program):
-            self.program.wait_for_log("[COMMENTARY] colour line dropped: colour line word Schumacher is not in the facts", 120)
+        self.program.wait_for_log("[COMMENTARY] colour line dropped: colour line word Schumacher is not in the facts", 120)
         self.assertNotIn("Schumacher", str(self.transcript()) + read(self.program.heard(), ANALYST))
 
     def test_a_replay_is_introduced_if_there_is_time(self):
@@ -116,13 +114,12 @@ class SecondVoice(Booth):
             return self.program.log().count(line)
 
         generated, cancelled = "Generating up to 60 tokens", "[COMMENTARY] colour line dropped: Commentary cancelled"
-        with hurrying(self.program):
-            before = count(generated)
-            wait_until(lambda: count(generated) > before, 120, "the model at work")
-            before = count(cancelled)
-            game.tell("accident 2")
-            wait_until(lambda: count(cancelled) > before, what="its end")
-            self.hears(self.line(variant="accident"))
+        before = count(generated)
+        wait_until(lambda: count(generated) > before, 120, "the model at work")
+        before = count(cancelled)
+        game.tell("accident 2")
+        wait_until(lambda: count(cancelled) > before, what="its end")
+        self.hears(self.line(variant="accident"))
 
 
 if __name__ == "__main__":

@@ -9,12 +9,11 @@ import subprocess
 import tempfile
 import unittest
 
-from program import ROOT, Program, wait_until
+from program import BUILD, Program, wait_until
 from test_driving import store, tell
 from test_game import simulator
 
 WINE = pathlib.Path("/usr/lib/wine")
-BUILD = ROOT / "build/address"
 ACC, BRIDGE = "AC2-Win64-Shipping.exe", "corvex-bridge.exe"
 GAMES = {"acc": ACC, "ac": "acs.exe", "ac_evo": "AssettoCorsaEVO.exe", "lmu": "Le Mans Ultimate.exe",
          "iracing": "iRacingSim64DX11.exe", "ams2": "AMS2AVX.exe", "raceroom": "RRRE64.exe"}
