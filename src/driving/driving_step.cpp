@@ -115,7 +115,13 @@ void keep_session_and_lap(DrivingState& state, Tick& tick) {
 }
 
 void watch_position(DrivingState& state, Tick& tick) {
-    const auto& carried_off = tick.frame_tick.events.carried_off;
+    const telemetry::DriveEvents& events = tick.frame_tick.events;
+    if (events.flashback) {
+        state.track.corners.under_way.clear();
+        state.track.sector_clock.go_back();
+        if (events.lap_begins_anew) take_back_laps(state, tick.frame.lap_number);
+    }
+    const auto& carried_off = events.carried_off;
     if (!carried_off) return;
     log_info(
         "[LAP] CVX-3873: lap abandoned (position {:.3f} -> {:.3f} while stopped); lap row split, discarding "
@@ -183,7 +189,10 @@ void follow_lap(DrivingState& state, const Tick& tick) {
         tick.coaching_state.fuel.set(state.track.fuel);
         state.finished.push_back(std::move(*lap));
     }
-    if (events.lap_begins_anew) state.track.fuel.begin_lap(tick.frame);
+    if (events.lap_begins_anew && events.flashback)
+        state.track.fuel.begin_amid_lap();
+    else if (events.lap_begins_anew)
+        state.track.fuel.begin_lap(tick.frame);
     state.lap_rows().record_frame(tick);
     state.track.fuel.observe(tick.frame);
 }

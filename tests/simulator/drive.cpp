@@ -77,8 +77,8 @@ Driver driver_of(int car) {
 }
 
 Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(plan.cars)) {
-    constexpr double first_comes = 3;
-    if (plan.kind != Kind::race) plan_.until_green = first_comes;
+    constexpr double first_comes = 3, run_up = 33;  // s
+    if (plan.kind != Kind::race) plan_.until_green = plan.time_trial ? run_up : first_comes;
     const Grid grid(plan_);
     start_ = grid.green();
     std::optional<Player> driver;

@@ -2,6 +2,7 @@
 
 #include "circuit.h"
 #include "floats.h"
+#include "race_timing.h"
 
 #include <cmath>
 
@@ -97,6 +98,12 @@ void write_f1_lap(F1Packet& packet, std::size_t index, const Moment& moment) {
     entry.set(l::sector, byte(car.sector));
     entry.set(f1_only::lap::driver_status, driver_status(car, moment.kind));
     entry.set(l::result, result_of(car));
+    if (moment.kind != Kind::race || car.position == 1) return;
+    const auto behind = [&](int position) {
+        return std::max(0.0, seconds_behind(car, at_position(moment, position)));
+    };
+    write_time(entry, l::to_front, behind(car.position - 1));
+    write_time(entry, l::to_leader, behind(1));
 }
 
 void write_f1_participant(F1Packet& packet, std::size_t index, const Moment& moment) {

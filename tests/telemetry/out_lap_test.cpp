@@ -35,7 +35,7 @@ TEST_P(OutLap, ends_where_the_first_timed_lap_begins) {
     ASSERT_EQ(timed.size(), 2U);
     EXPECT_EQ(timed[0], 1);
     EXPECT_EQ(before.signs.laps_from_line, counted + 2);
-    EXPECT_EQ(before.signs.laps_taken_back, 0U);
+    EXPECT_EQ(before.signs.times_gone_back, 0U);
 }
 
 INSTANTIATE_TEST_SUITE_P(Games, OutLap, testing::Combine(testing::Values("f1", "ams2"), testing::Bool()));

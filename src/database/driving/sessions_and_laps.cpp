@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "database/driving/lap_rules.h"
+#include "database/driving/lost_bests.h"
 
 #include <cmath>
 
@@ -137,6 +138,15 @@ Result<> exclude_lap_from_coaching(Database& db, std::int64_t lap_id, std::strin
 
 Result<> mark_lap_abandoned(Database& db, std::int64_t lap_id) {
     return db.run({"UPDATE laps SET", abandoned, "WHERE lap_id = ?1"}, lap_id);
+}
+
+Result<> take_back_laps(Database& db, std::int64_t session_id, std::int32_t from_number) {
+    auto transaction = TRY(db.begin());
+    TRY(db.run({"UPDATE laps SET lap_time = NULL, completed_at = NULL,", abandoned,
+                "WHERE session_id = ?1 AND lap_number >= ?2"},
+               session_id, from_number));
+    TRY(replace_lost_bests(db, "[LAP]"));
+    return transaction.commit();
 }
 
 Result<std::int64_t> sweep_open_laps(Database& db, std::optional<std::int64_t> current_session) {

@@ -52,6 +52,8 @@ Result<> exclude_lap_from_coaching(Database& db, std::int64_t lap_id, std::strin
 
 // Given up before its end: it counts for nothing.
 Result<> mark_lap_abandoned(Database& db, std::int64_t lap_id);
+// The same for the laps of a session from this number on, complete or not: the driver went back behind them.
+Result<> take_back_laps(Database& db, std::int64_t session_id, std::int32_t from_number);
 // Abandons every lap that is still open, but for those of the current session. The number of them.
 Result<std::int64_t> sweep_open_laps(Database& db, std::optional<std::int64_t> current_session = {});
 

@@ -16,6 +16,7 @@ public:
 
     void observe(const telemetry::TelemetryData& frame);
     void begin_lap(const telemetry::TelemetryData& frame) { at_lap_start_ = frame.fuel; }
+    void begin_amid_lap() { at_lap_start_ = {}; }
     // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
     std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
     void set_historical_consumption(float per_lap, History history);

@@ -14,6 +14,7 @@ struct LapFacts {
     std::int32_t lap_number = 0;
     bool visited_pit_lane = false;
     bool is_race = false;
+    bool has_flashback = false;
     std::uint8_t pit_sectors = 0;
     std::optional<double> best;  // s, of the driver on this track in this car
     double reference = 0;        // s, the driver's pace in this session

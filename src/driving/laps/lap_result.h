@@ -33,6 +33,7 @@ struct LapNotes {
     void add(const telemetry::TelemetryData& frame);
 
     bool is_valid = true;
+    bool has_flashback = false;
     database::LapConditions conditions;
     LapActivity activity;
     ChassisFigures chassis;

@@ -22,6 +22,8 @@ public:
     std::optional<SectorEnd> step(const telemetry::TelemetryData& frame);
     // Data that stands still is passed over, but its times may go on.
     void remember_times(const telemetry::TelemetryData& frame);
+    // A flashback: the sector that the car was in has not ended.
+    void go_back() { sector_.reset(); }
 
 private:
     SectorEnd end_sector(std::int32_t index, const telemetry::TelemetryData& frame);

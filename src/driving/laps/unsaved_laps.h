@@ -4,6 +4,7 @@
 #include "driving/laps/lap_result.h"
 
 #include <deque>
+#include <functional>
 
 namespace driving {
 
@@ -16,6 +17,7 @@ public:
     // The oldest one. It stays when that fails; then one of the others has its turn, in case it is to blame.
     [[nodiscard]] Result<> save_one(database::Database& db, database::SampleWriter& samples);
     void forget_session(std::int64_t id, database::SampleWriter& samples);
+    void forget(const std::function<bool(const LapResult&)>& is_meant) { std::erase_if(laps_, is_meant); }
     // The store's best may have been beaten by a lap that waits here.
     void correct_best_before(LapResult& lap) const;
 

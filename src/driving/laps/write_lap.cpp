@@ -105,6 +105,7 @@ void judge(Database& db, LapResult& lap) {
                                   .lap_number = lap.driven.lap_number,
                                   .visited_pit_lane = lap.driven.visited_pit_lane,
                                   .is_race = lap.frame->session.counts_laps(),
+                                  .has_flashback = lap.notes.has_flashback,
                                   .pit_sectors = lap.notes.activity.pit_sectors(),
                                   .best = time_to_beat(lap),
                                   .reference = lap.pace,

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "database/coaching/analyzer_resets.h"
+#include "database/driving/sessions_and_laps.h"
 #include "driving/driving_snapshot.h"
 
 namespace driving {
@@ -89,6 +90,22 @@ void forget_session_row(DrivingState& state, std::int64_t id) {
     log_info("[SESSION] Session {} was deleted; the loop stops writing to it", id);
     if (state.lap.row) state.parts.samples.discard(state.lap.row->id);
     close_session_row(state, "session deleted");
+}
+
+void take_back_laps(DrivingState& state, std::int32_t from_number) {
+    const auto is_taken_back = [row = state.session_row, from_number](const LapResult& lap) {
+        return lap.session_row == row && lap.driven.lap_number >= from_number;
+    };
+    std::erase_if(state.finished, is_taken_back);
+    state.unsaved.forget(is_taken_back);
+    state.writes.add([&state, row = state.session_row, from_number](database::Database& db) {
+        if (!row->id) return;
+        if (const auto done = database::take_back_laps(db, *row->id, from_number); !done)
+            return log_info("[LAP] could not take back the laps from {} on: {}", from_number,
+                            done.error().text);
+        log_info("[LAP] A flashback took back the laps from {} on", from_number);
+        state.track.references_are_wet.reset();
+    });
 }
 
 void show_corners(DrivingState& state, CornerList list) {

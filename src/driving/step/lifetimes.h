@@ -16,6 +16,8 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
 void close_session_row(DrivingState& state, std::string_view occasion);
 // The user has deleted it.
 void forget_session_row(DrivingState& state, std::int64_t id);
+// The driver went back behind the laps of this session from that number on.
+void take_back_laps(DrivingState& state, std::int32_t from_number);
 
 // From now on these are the corners. What was remembered of the old ones is of no use.
 void install_corners(DrivingState& state, CornerList list);

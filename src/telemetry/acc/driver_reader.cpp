@@ -62,12 +62,12 @@ tl::expected<TelemetryData, TelemetryError> DriverReader::read_frame() {
     frame.timestamp =
         memory_.clock.timestamp(frame, {.game_clock = frame.timestamp, .is_live = is_live, .now = now});
     frame.session = memory_.session.context(pages_, client);
-    frame.signs.laps_from_line = memory_.crossings.step(frame);
     memory_.session_ends = frame.session.session_ending;
     frame.signs.session = memory_.sessions.step(
         {.identity = {pages_.graphics[graphics::session_type], pages_.graphics[graphics::session_index]},
          .laps = pages_.graphics[graphics::completed_laps],
          .elapsed_ms = frame.session.session_elapsed_ms});
+    memory_.laps.step(frame);
     fill_standings(frame, now);
     memory_.diagnostics.log(pages_, frame, now);
     return frame;

@@ -6,9 +6,9 @@
 #include "telemetry/acc/standings.h"
 #include "telemetry/acc/track_length.h"
 #include "telemetry/shared/driving_clock.h"
+#include "telemetry/shared/lap_watch.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/session_count.h"
-#include "telemetry/shared/uncounted_crossings.h"
 
 namespace telemetry::acc {
 
@@ -47,7 +47,7 @@ private:
         SessionMemory session;
         bool session_ends = false;
         SessionCount<std::pair<std::int32_t, std::int32_t>> sessions;  // kind, index
-        UncountedCrossings crossings;
+        LapWatch laps{LapWatch::GoesBack::never};
         SessionCars cars;
         DriverStandings standings;
         Diagnostics diagnostics;

@@ -8,7 +8,6 @@
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/now_and_then.h"
 #include "telemetry/shared/page.h"
-#include "telemetry/shared/units.h"
 
 namespace telemetry::ams2 {
 namespace {
@@ -33,7 +32,6 @@ private:
     Outcome take_new_page(Instant now);
     void follow_session();
     void check_traction_control(TelemetryData& frame);
-    [[nodiscard]] DriveSigns signs(const TelemetryData& frame);
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
@@ -42,7 +40,7 @@ private:
         StaleTimer stale_timer;
         bool is_paused = false;
         Count session_state = 0;
-        LapWatch laps;
+        LapWatch laps{LapWatch::GoesBack::to_lap_start};
         DrivingClock clock;
         SectorTimes sectors;
         Standings standings;
@@ -122,7 +120,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     frame.timestamp = memory_.clock.timestamp(frame, {.is_live = state != paused, .now = now});
     memory_.standings.fill(frame, page, now);
     check_traction_control(frame);
-    frame.signs = signs(frame);
+    memory_.laps.step(frame);
+    frame.signs.has_finished = page[page::race_state] == finished;
     return frame;
 }
 
@@ -134,19 +133,6 @@ void Reader::check_traction_control(TelemetryData& frame) {
     if (!memory_.tc_is_only_switched_on) return;
     frame.tc = {};
     frame.tc_in_action = {};
-}
-
-DriveSigns Reader::signs(const TelemetryData& frame) {
-    const float lap_time = page_[page::lap_time];
-    memory_.laps.follow(
-        {.lap = frame.lap_number,
-         .lap_time_ms = lap_time >= 0 ? std::optional(whole_milliseconds(lap_time)) : std::nullopt,
-         .last_lap_ms = frame.last_lap_time_ms,
-         .is_race = frame.session.counts_laps(),
-         .in_pits = frame.is_in_pit_lane});
-    DriveSigns signs = memory_.laps.signs();
-    signs.has_finished = page_[page::race_state] == finished;
-    return signs;
 }
 
 void Reader::disconnect() {

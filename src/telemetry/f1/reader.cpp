@@ -7,7 +7,6 @@
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/refusals.h"
 #include "telemetry/shared/udp_intake.h"
-#include "telemetry/shared/units.h"
 
 namespace telemetry::f1 {
 namespace {
@@ -35,7 +34,7 @@ private:
     struct Memory {
         std::optional<UdpIntake> intake;
         Packets packets;
-        LapWatch laps;
+        LapWatch laps{LapWatch::GoesBack::anywhere};
         StaleTimer stale_timer;
     };
     const std::uint16_t port_;
@@ -90,13 +89,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
         if (!packets.has(needed)) return failed(Kind::GameNotRunning);
     if (packets.player() >= packets.cars()) return failed(Kind::ParseError, "Invalid player car index");
     TelemetryData frame = car_frame(packets);
-    memory_.laps.follow({.session = packets.session(),
-                         .lap = frame.lap_number,
-                         .lap_time_ms = when_positive(frame.current_lap_time_ms),
-                         .last_lap_ms = frame.last_lap_time_ms,
-                         .is_race = is_race(packets),
-                         .in_pits = frame.is_in_pit_lane});
-    frame.signs = memory_.laps.signs();
+    frame.signs.session = packets.session();
+    memory_.laps.step(frame);
     frame.signs.has_finished = has_finished(packets, packets.player());
     return frame;
 }

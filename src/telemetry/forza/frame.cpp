@@ -88,10 +88,13 @@ bool Laps::is_another_race(Fields datagram) const {
 }
 
 void Laps::follow(Fields datagram) {
+    constexpr float shortest_rewind = 0.5F;  // s; less is a datagram that was overtaken on its way
     const std::int32_t lap = datagram[d::lap], ordinal = datagram[d::track];
     if (is_another_race(datagram)) {
         ++race_;
         lap_.reset();
+    } else if (datagram[d::race_time] < race_time_ - shortest_rewind) {
+        ++rewinds_;
     }
     race_time_ = datagram[d::race_time];
     if (!lap_ || lap < *lap_) track_.reset();  // driven anew
@@ -125,6 +128,7 @@ TelemetryData car_frame(Fields datagram, const Laps& laps) {
     frame.track_layout = laps.track().layout;
     frame.distance = laps.distance(datagram).value_or(0);  // as on the grid of other games
     frame.signs.session = laps.race();
+    frame.signs.times_gone_back = laps.rewinds();
     frame.car = fmt::format("forza_{}", datagram[d::car]);
     frame.vehicle_class = class_name(datagram[d::car_class]);
     fill_controls(frame, datagram);

@@ -14,6 +14,7 @@ public:
     [[nodiscard]] std::optional<float> distance(Fields datagram) const;
     [[nodiscard]] const TrackName& track() const { return track_->name; }
     [[nodiscard]] std::uint64_t race() const { return race_; }  // counts those that began
+    [[nodiscard]] std::uint32_t rewinds() const { return rewinds_; }
 
 private:
     struct Track {
@@ -25,6 +26,7 @@ private:
     std::optional<std::int32_t> lap_;
     float race_time_ = 0;  // s
     std::uint64_t race_ = 0;
+    std::uint32_t rewinds_ = 0;
     std::optional<float> began_at_;  // m of the whole drive; none: nobody saw it
     bool began_at_line_ = false;     // and not on the grid
     std::optional<Track> track_;     // one and the same through a session

@@ -9,8 +9,7 @@ namespace telemetry {
 //
 // Two figures of the frame count as signs, too, and mean the same in all games:
 // - `lap_number` rises when the car crosses the line, three ticks late at most; a reader whose game renews it
-// later
-//   raises it itself. Who is out of his car keeps the last one.
+//   later raises it itself. Who is out of his car keeps the last one.
 // - `last_lap_time_ms` may follow up to 2.5 s later.
 struct DriveSigns {
     // The session of the game that runs. Another number is another session, the same one begun anew included,
@@ -22,9 +21,9 @@ struct DriveSigns {
     // out of the pits shares its number with that lap.
     std::uint32_t laps_from_line = 0;
 
-    // Counts the laps that were taken back: a flashback, a restart in a time trial. What was gathered of them
-    // belongs to no lap.
-    std::uint32_t laps_taken_back = 0;
+    // Counts how often the driver went back to an earlier moment of the session: a flashback, a restart in a
+    // time trial.
+    std::uint32_t times_gone_back = 0;
 
     // The own car has taken the flag. None: the game tells it of no car, and the crossings behind the
     // leader's say it.

@@ -247,10 +247,8 @@ TelemetryData car_frame(Fields page, const Names& names, CarMemory& memory) {
     fill_damage(frame, page);
     fill_place(frame, page, memory);
     fill_lap(frame, page, memory);
-    // In qualifying the way to the line shares its number with the first timed lap.
-    if (page[page::session_type] != race) memory.laps_from_line = memory.crossings.step(frame);
-    frame.signs.laps_from_line = memory.laps_from_line;
     frame.session = session_context(page);
+    memory.laps.step(frame);
     frame.game_session_status = GameSessionStatus::Active;
     return frame;
 }

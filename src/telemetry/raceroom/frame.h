@@ -2,7 +2,7 @@
 #include "telemetry/frame/telemetry_data.h"
 #include "telemetry/raceroom/names.h"
 #include "telemetry/raceroom/page.h"
-#include "telemetry/shared/uncounted_crossings.h"
+#include "telemetry/shared/lap_watch.h"
 
 namespace telemetry::raceroom {
 
@@ -10,8 +10,7 @@ namespace telemetry::raceroom {
 struct CarMemory {
     std::int32_t sector = 0;
     float heading = 0;
-    UncountedCrossings crossings;
-    std::uint32_t laps_from_line = 0;  // see DriveSigns
+    LapWatch laps{LapWatch::GoesBack::never};
 };
 
 // All but the names and the other cars.

@@ -1,30 +1,49 @@
 #include "telemetry/shared/lap_watch.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace telemetry {
+namespace {
 
-// A flashback over the line, or the restart of a time trial.
-bool LapWatch::is_taken_back(const Moment& now) const {
-    constexpr std::int32_t just_begun = 1'000;
-    if (now.lap != before_->lap) return now.lap < before_->lap;
-    const std::int32_t lap_time = now.lap_time_ms.value_or(0);
-    return lap_time < just_begun && lap_time < before_->lap_time_ms.value_or(0)
-           && now.last_lap_ms == before_->last_lap_ms;
+// Not for the next lap, nor in the garage. Right behind the line it may step back a little.
+bool clock_fell(const auto& before, const auto& now) {
+    constexpr std::int32_t jitter_ms = 100;
+    return !now.in_pits && now.lap == before.lap && now.last_lap_ms == before.last_lap_ms
+           && now.clock_ms + jitter_ms < before.clock_ms;
 }
 
-void LapWatch::follow(const Moment& now) {
-    if (before_ && before_->session != now.session) before_.reset();
-    signs_.session = now.session;
-    // Who goes back to his garage takes nothing back.
-    if (before_ && !now.in_pits && is_taken_back(now)) ++signs_.laps_taken_back;
-    if (!now.lap_time_ms) {
-        const bool has_ended_lap = before_ && before_->lap_time_ms && now.lap > before_->lap;
+}
+
+bool LapWatch::went_back(const Moment& before, const Moment& now) const {
+    if (before.session != now.session) return false;
+    if (goes_back_ == GoesBack::anywhere)
+        return clock_fell(before, now) || (now.lap < before.lap && !now.in_pits);
+    return goes_back_ == GoesBack::to_lap_start && clock_fell(before, now) && now.clock_ms == 0;
+}
+
+bool LapWatch::begins_lap(const Moment& before, const Moment& now) {
+    if (now.clock_ms == 0) {
+        const bool has_ended_lap = before.clock_ms > 0 && now.lap > before.lap;
         comes_to_line_ = comes_to_line_ || !has_ended_lap;
-    } else if (std::exchange(comes_to_line_, false) && !now.is_race) {  // its first lap begins at the green
-        ++signs_.laps_from_line;
+        return false;
     }
-    before_ = now;
+    if (std::exchange(comes_to_line_, false)) return now.lap == before.lap;
+    return goes_back_ == GoesBack::never && clock_fell(before, now);
+}
+
+void LapWatch::step(TelemetryData& frame) {
+    const Moment now{.session = frame.signs.session,
+                     .lap = frame.lap_number,
+                     .clock_ms = std::max(frame.current_lap_time_ms, 0),
+                     .last_lap_ms = frame.last_lap_time_ms,
+                     .in_pits = frame.is_in_pit || frame.is_in_pit_lane};
+    const Moment before = std::exchange(before_, now).value_or(now);
+    if (went_back(before, now)) ++times_gone_back_;
+    // A race times its first lap from the green light.
+    if (begins_lap(before, now) && !frame.session.counts_laps()) ++laps_from_line_;
+    frame.signs.times_gone_back = times_gone_back_;
+    frame.signs.laps_from_line = laps_from_line_;
 }
 
 }

@@ -1,31 +1,36 @@
 #pragma once
-#include "telemetry/frame/drive_signs.h"
+#include "telemetry/frame/telemetry_data.h"
 
 #include <cstdint>
 #include <optional>
 
 namespace telemetry {
 
-// For games in which the way out of the pits shares its number with the lap behind it: there the lap's clock
-// shows where a lap begins, and that the driver has begun one anew.
+// For games in which the way out of the pits shares its number with the lap behind it. The lap's clock shows
+// where that lap begins: it stands still until the line, or begins anew there. And it shows that the driver
+// went back.
 class LapWatch {
 public:
-    struct Moment {
-        std::optional<std::uint64_t> session;
-        std::int32_t lap = 0;
-        std::optional<std::int32_t> lap_time_ms;  // none: no lap is being timed
-        std::int32_t last_lap_ms = 0;
-        bool is_race = false, in_pits = false;
-    };
-    void follow(const Moment& now);
-    [[nodiscard]] const DriveSigns& signs() const { return signs_; }
+    // How far he can, and is still in the same session.
+    enum class GoesBack : std::uint8_t { never, to_lap_start, anywhere };
+    explicit LapWatch(GoesBack goes_back) : goes_back_(goes_back) {}
+
+    // Writes these signs into the frame, which has its session by then.
+    void step(TelemetryData& frame);
 
 private:
-    [[nodiscard]] bool is_taken_back(const Moment& now) const;
+    struct Moment {
+        std::optional<std::uint64_t> session;
+        std::int32_t lap, clock_ms, last_lap_ms;
+        bool in_pits;
+    };
+    [[nodiscard]] bool went_back(const Moment& before, const Moment& now) const;
+    [[nodiscard]] bool begins_lap(const Moment& before, const Moment& now);
 
+    GoesBack goes_back_;
     std::optional<Moment> before_;
-    bool comes_to_line_ = false;  // on a way that is no lap
-    DriveSigns signs_;
+    bool comes_to_line_ = false;  // on a way that has no time
+    std::uint32_t laps_from_line_ = 0, times_gone_back_ = 0;
 };
 
 }

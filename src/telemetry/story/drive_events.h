@@ -30,10 +30,11 @@ struct DriveEvents {
     bool crossed_line = false;     // a lap has ended; samples belong to the next one from this frame on
     bool lap_begins_anew = false;  // what was driven since its number came leads to no lap time: the way out
                                    // of the pits, which ended at the line, or a lap that was taken back
+    bool flashback = false;  // he drives on from an earlier moment, amid a lap. That one is not of one piece,
+                             // and the laps from its number on were never driven
     std::optional<CarriedOff> carried_off;
     std::optional<DrivenLap> lap;  // up to 2.5 s behind the line
     bool awaits_lap_time = false;  // one has ended, and is not complete yet
-    bool is_paused = false;
 };
 
 }

@@ -7,6 +7,13 @@
 #include <utility>
 
 namespace telemetry {
+namespace {
+
+bool has_risen(std::optional<std::uint32_t>& before, std::uint32_t count) {
+    return std::exchange(before, count).value_or(count) != count;
+}
+
+}
 
 void DriveStory::connected() {
     DriveStory fresh;
@@ -24,8 +31,7 @@ DriveEvents DriveStory::step(TelemetryData& frame, Instant now, bool is_watched)
     const GameSessionStatus status = frame.game_session_status;
     DriveEvents events = hang();
     if (frame.is_torn()) return events;
-    events.is_paused = status == GameSessionStatus::Paused;
-    if (events.is_paused || status == GameSessionStatus::Replay) {
+    if (status == GameSessionStatus::Paused || status == GameSessionStatus::Replay) {
         pause(now);
         return events;
     }
@@ -72,38 +78,35 @@ void DriveStory::follow_run(const TelemetryData& frame) {
 }
 
 void DriveStory::follow_laps(const TelemetryData& frame, Instant driven_at, DriveEvents& events) {
+    constexpr std::int32_t just_begun_ms = 1'000;
     events.carried_off = teleport_.step(frame);
-    if (events.carried_off) laps_.forget_line();
+    const bool went_back = has_risen(times_gone_back_, frame.signs.times_gone_back);
+    if (events.carried_off || went_back) laps_.forget_line();
     const LapTracker::News news = laps_.step(frame, driven_at);
-    const Start start = new_start(frame, driven_at);
-    if (start == Start::at_line && frame.session.kind() != SessionKind::race) phases_.retire_out_lap();
+    const bool drives_it_again =
+        went_back && !news.took_lap_back && frame.current_lap_time_ms < just_begun_ms;
+    events.flashback = went_back && !drives_it_again && !events.session_begins;
+    const bool is_timed_from_here = begins_without_number(frame, driven_at);
+    if (is_timed_from_here && frame.session.kind() != SessionKind::race) phases_.retire_out_lap();
     events.phase = phases_.step(frame);
     events.crossed_line = news.ended_lap;
     events.lap = news.lap;
     if (events.lap) events.lap->was_out_lap = phases_.take_hot_lap_after_out_lap();
     events.awaits_lap_time = laps_.waits_for_time();
-    events.lap_begins_anew = start != Start::none || news.took_lap_back;
+    events.lap_begins_anew = is_timed_from_here || drives_it_again || news.took_lap_back;
 }
 
-DriveStory::Start DriveStory::new_start(const TelemetryData& frame, Instant driven_at) {
-    const auto counts_up = [](std::optional<std::uint32_t>& before, std::uint32_t count) {
-        return std::exchange(before, count).value_or(count) != count;
-    };
-    const bool taken_back = counts_up(laps_taken_back_, frame.signs.laps_taken_back);
-    if (taken_back) laps_.forget_line();
-
-    // A race times its first lap from the green light, and its first crossing of the line ends no lap. What
-    // was driven before either belongs to none.
+// A race times its first lap from the green light, and its first crossing of the line ends no lap. What was
+// driven before either belongs to none.
+bool DriveStory::begins_without_number(const TelemetryData& frame, Instant driven_at) {
     const auto phase = frame.session.session_phase;
     const bool on_first_lap = frame.session.kind() == SessionKind::race && frame.lap_number <= 1;
     const bool waits_for_green = phase >= session_phase::starting && phase < session_phase::running;
     const bool is_green = std::exchange(waited_for_green_, waits_for_green) && !waits_for_green;
     const auto before = std::exchange(lap_position_, frame.normalized_position);
     const bool turned = before && lap_position_ && *before - *lap_position_ > 0.5F;
-    const bool at_line = counts_up(laps_from_line_, frame.signs.laps_from_line) || (on_first_lap && turned);
-    if (at_line && laps_.start_at_line(frame, driven_at)) return Start::at_line;
-    if (taken_back) return Start::taken_back;
-    return on_first_lap && is_green ? Start::at_green : Start::none;
+    const bool at_line = has_risen(laps_from_line_, frame.signs.laps_from_line) || (on_first_lap && turned);
+    return (at_line && laps_.start_at_line(frame, driven_at)) || (on_first_lap && is_green);
 }
 
 }

@@ -23,8 +23,8 @@ public:
 private:
     void begin_session(const TelemetryData& frame);
     void follow_laps(const TelemetryData& frame, Instant driven_at, DriveEvents& events);
-    enum class Start : std::uint8_t { none, at_green, at_line, taken_back };
-    [[nodiscard]] Start new_start(const TelemetryData& frame, Instant driven_at);
+    // A lap is timed from here, although the game's lap number stays.
+    [[nodiscard]] bool begins_without_number(const TelemetryData& frame, Instant driven_at);
     void follow_run(const TelemetryData& frame);
     void resume(Instant now);
 
@@ -37,7 +37,7 @@ private:
     bool is_in_garage_ = true;
 
     // Of the frame before
-    std::optional<std::uint32_t> laps_from_line_, laps_taken_back_;
+    std::optional<std::uint32_t> laps_from_line_, times_gone_back_;
     std::optional<float> lap_position_;
     bool waited_for_green_ = false;
 

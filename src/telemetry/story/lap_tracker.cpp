@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 
+#include <cmath>
 #include <utility>
 
 namespace telemetry {
@@ -49,6 +50,8 @@ LapTracker::News LapTracker::step(const TelemetryData& frame, Instant now) {
 void LapTracker::follow_game_time(const TelemetryData& frame, Instant now) {
     if (std::exchange(game_time_ms_, frame.last_lap_time_ms) != frame.last_lap_time_ms && lap_ > 0)
         game_time_came_at_ = now;
+    const std::int32_t clock = std::exchange(game_clock_ms_, frame.current_lap_time_ms);
+    if (game_clock_ms_ < clock) clock_began_anew_ = {clock, now};
 }
 
 void LapTracker::follow_pit_lane(const TelemetryData& frame, Instant now) {
@@ -103,6 +106,18 @@ std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant
     return std::nullopt;
 }
 
+// Two laps may take the same time to the millisecond. The game's clock, if it has one, was last seen a moment
+// before the line.
+double LapTracker::time_without_news() const {
+    constexpr double moment_s = 1;
+    const auto& [clock_ms, at] = clock_began_anew_;
+    const bool is_of_this_lap =
+        clock_ms > 0 && std::abs(seconds_between(pending_->since, at)) < longest_wait_s;
+    const double measured = is_of_this_lap ? clock_ms / 1000.0 : pending_->measured_time;
+    const double last_lap = pending_->game_time_ms / 1000.0;
+    return std::abs(last_lap - measured) < moment_s ? last_lap : measured;
+}
+
 // A lap that has ended waits for its time, and to see whether it led into the pits.
 std::optional<DrivenLap> LapTracker::settle(const TelemetryData& frame, Instant now) {
     if (pending_->may_be_in_lap) {
@@ -122,7 +137,7 @@ std::optional<DrivenLap> LapTracker::settle(const TelemetryData& frame, Instant 
     }
     if (!pending_->has_time || pending_->may_be_in_lap) {
         if (seconds_between(pending_->since, now) < longest_wait_s) return std::nullopt;
-        if (!pending_->has_time) pending_->lap.lap_time = pending_->measured_time;
+        if (!pending_->has_time) pending_->lap.lap_time = time_without_news();
         log_info(
             "[LAP_TRACKER] Lap {} did not resolve within {:.1f}s (fresh_time={} awaiting_pit={}); emitting "
             "with {:.3f}s",

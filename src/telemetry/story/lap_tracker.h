@@ -41,6 +41,8 @@ private:
 
     void follow_pit_lane(const TelemetryData& frame, Instant now);
     void follow_game_time(const TelemetryData& frame, Instant now);
+    // Of the lap that waits for its time, when the game told no new one
+    [[nodiscard]] double time_without_news() const;
     void reset(const TelemetryData& frame, Instant now);
     std::optional<DrivenLap> settle(const TelemetryData& frame, Instant now);
     std::optional<DrivenLap> end_lap(const TelemetryData& frame, Instant now);
@@ -52,6 +54,11 @@ private:
     bool from_line_ = false;  // the lap began at the line, and not wherever the car happened to be
     std::int32_t game_time_ms_ = 0;
     std::optional<Instant> game_time_came_at_;  // none: it was there from the beginning
+    std::int32_t game_clock_ms_ = 0;            // the lap so far
+    struct {
+        std::int32_t ms = 0;
+        Instant at;
+    } clock_began_anew_;  // ... from that time of the lap before
 
     std::optional<Instant> in_pit_lane_since_;
     bool pit_lane_confirmed_ = false;  // the car has been there for so long that it is no brush with the line

@@ -74,6 +74,20 @@ TEST_F(PersonalBests, each_kind_of_lap_has_its_own) {
     EXPECT_EQ(best({.layout = gp}), 102);
 }
 
+TEST_F(PersonalBests, a_lap_that_was_taken_back_leaves_them_to_the_next_best_one) {
+    const std::int64_t session = start({});
+    for (const bool wet : {false, true})
+        for (const int number : {2, 3})
+            EXPECT_TRUE(offer({.time = (wet ? 110.0 : 100.0) - number, .number = number, .rain = wet ? 3 : 0},
+                              0, wet));
+    ASSERT_TRUE(take_back_laps(db, session, 3));
+    EXPECT_EQ(best({.wet = false}), 98);
+    EXPECT_EQ(best({.wet = true}), 108);
+    EXPECT_EQ(get_session_stats(db, session).value().total_laps, 2);
+    ASSERT_TRUE(take_back_laps(db, session, 1));
+    EXPECT_EQ(best({}), std::nullopt);
+}
+
 TEST_F(PersonalBests, sectors_that_cannot_belong_to_the_lap_are_left_out) {
     start({});
     const LogCapture logged;

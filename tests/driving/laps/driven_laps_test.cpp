@@ -16,21 +16,28 @@ struct Drive {
 };
 void PrintTo(const Drive& drive, std::ostream* out) { *out << drive.game << "_" << drive.name; }
 
-struct DrivenLaps : testing::TestWithParam<Drive>, StepInStore {
+struct GameInStore : StepInStore {
+    void get_in(LockStep& driven) {
+        ASSERT_TRUE(driven.connect());
+        game = driven.kind;
+        phase.reset();
+    }
+    void drive(LockStep& driven, double until) {
+        while (driven.time < until) {
+            driven.go_on(0.1);
+            clock.advance(std::chrono::milliseconds(100));
+            if (const auto frame = telemetry_read_frame(*driven.active, driven.clock.now()))
+                run(next_tick(*frame));
+        }
+    }
     LogCapture log;
 };
+struct DrivenLaps : testing::TestWithParam<Drive>, GameInStore {};
 
 TEST_P(DrivenLaps, are_in_the_store) {
     LockStep driven(GetParam().game, GetParam().plan);
-    ASSERT_TRUE(driven.connect());
-    game = driven.kind;
-    phase.reset();
-    while (driven.time < driven.drive.end()) {
-        driven.go_on(0.1);
-        clock.advance(std::chrono::milliseconds(100));
-        if (const auto frame = telemetry_read_frame(*driven.active, driven.clock.now()))
-            run(next_tick(*frame));
-    }
+    get_in(driven);
+    drive(driven, driven.drive.end());
 
     std::vector<double> expected;  // s
     for (const simulator::Happening& happening : driven.drive.happenings())
@@ -55,6 +62,7 @@ constexpr auto qualifying = [](bool garage_before_line) {
                            .garage_before_line = garage_before_line};
 };
 const simulator::Plan race{.cars = 2, .laps = 3};
+
 INSTANTIATE_TEST_SUITE_P(, DrivenLaps,
                          testing::Values(Drive{"f1", "qualifying", qualifying(false)},
                                          Drive{"f1", "garage_before_line", qualifying(true)},
@@ -63,5 +71,34 @@ INSTANTIATE_TEST_SUITE_P(, DrivenLaps,
                                          Drive{"ams2", "garage_before_line", qualifying(true)},
                                          Drive{"ams2", "race", race}, Drive{"forza", "race", race, 0}),
                          testing::PrintToStringParamName());
+
+// The driver goes back amid the second lap, and from the fourth one into the third.
+struct Flashback : testing::TestWithParam<const char*>, GameInStore {};
+
+TEST_P(Flashback, leaves_every_lap_once_and_those_that_it_has_cut_are_no_reference) {
+    LockStep driven(GetParam(), {.cars = 2, .laps = 5});
+    get_in(driven);
+    std::vector<double> lines;  // s
+    for (const simulator::Happening& happening : driven.drive.happenings())
+        if (happening.what == simulator::Happening::What::lap && happening.car == driven.drive.at(0).player)
+            lines.push_back(happening.at);
+    for (const double from : {lines[0] + 70, lines[2] + 5}) {
+        drive(driven, from);
+        driven.time = from - 20;
+    }
+    drive(driven, driven.drive.end());
+
+    const auto db = store.lock();
+    using Row = std::pair<int, std::string>;
+    const auto laps = db->rows<int, std::string>(
+        "SELECT lap_number, IFNULL(exclusion_reason, '') FROM laps WHERE lap_time > 0 ORDER BY lap_id");
+    EXPECT_THAT(laps.value(), testing::ElementsAre(Row{1, "first_lap"}, Row{2, "flashback"},
+                                                   Row{3, "flashback"}, Row{4, ""}, Row{5, ""}));
+    EXPECT_EQ(db->row<int>("SELECT MAX(lap_count) FROM driver_track_stats").value(), 5);
+    EXPECT_THAT(db->rows<int>("SELECT lap_number FROM personal_bests JOIN laps USING (lap_id)").value(),
+                testing::Each(testing::Gt(3)));
+}
+
+INSTANTIATE_TEST_SUITE_P(, Flashback, testing::Values("f1", "forza"));
 
 }

@@ -40,6 +40,12 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
              lap.is_race = true;
          }),
          "first_lap", 1},
+        {with([](LapFacts& lap) {
+             lap.lap_number = 1;
+             lap.is_race = true;
+             lap.has_flashback = true;
+         }),
+         "flashback"},
         {with([](LapFacts& lap) { lap.best = 60; }), "pace_vs_pb"},
         {with([](LapFacts& lap) {
              lap.best = 70;

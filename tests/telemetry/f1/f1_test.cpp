@@ -319,12 +319,12 @@ TEST(F1Reader, a_flashback_over_the_line_takes_a_lap_back_and_a_restart_is_anoth
     const TelemetryData behind = game.after(1);
     EXPECT_EQ(behind.lap_number, 1);
     EXPECT_EQ(behind.signs.session, before.signs.session);
-    EXPECT_EQ(behind.signs.laps_taken_back, before.signs.laps_taken_back + 1);
+    EXPECT_EQ(behind.signs.times_gone_back, before.signs.times_gone_back + 1);
     game.time = 0;
     game.game->begin_session();
     const TelemetryData anew = game.after(1);
     EXPECT_NE(anew.signs.session, before.signs.session);
-    EXPECT_EQ(anew.signs.laps_taken_back, behind.signs.laps_taken_back);
+    EXPECT_EQ(anew.signs.times_gone_back, behind.signs.times_gone_back);
 }
 
 TEST(F1Reader, keeps_up_with_a_game_at_its_highest_rate) {

@@ -82,14 +82,12 @@ TEST_F(RaceRoomFrame, takes_a_sector_out_of_the_sum) {
 }
 
 TEST_F(RaceRoomFrame, times_the_first_lap_of_a_qualifying_from_the_line) {
-    fields.set(page::speed, 50);
     fields.set(page::session_type, qualifying);
     const auto at_line_with = [&](Whole laps) {
-        fields.set(page::sector, 0);
-        for (int i = 0; i < 5; ++i) (void)frame();
-        fields.set(page::sector, 1);
+        fields.set(page::lap_time, 90);
+        (void)frame();
+        fields.set(page::lap_time, 0.02F);
         fields.set(page::completed_laps, laps);
-        for (int i = 0; i < 5; ++i) (void)frame();
         return frame().signs.laps_from_line;
     };
     EXPECT_EQ(at_line_with(0), 1U);

@@ -195,15 +195,44 @@ TEST_F(Story, a_game_that_has_just_connected_may_change_its_mind) {
     EXPECT_TRUE(after(10s).session_begins);
 }
 
-TEST_F(Story, a_flashback_over_the_line_takes_the_lap_back) {
+TEST_F(Story, who_goes_back_drives_the_lap_on_or_another_one_or_begins_it_anew) {
     frame.signs.session = 77;
     frame.lap_number = 5;
+    frame.current_lap_time_ms = 60'000;
     next();
-    frame.lap_number = 4;
-    EXPECT_TRUE(next().lap_begins_anew);
-    after(40s);
+    const auto go_back_to = [&](std::int32_t lap, std::int32_t lap_time_ms) {
+        ++frame.signs.times_gone_back;
+        frame.lap_number = lap;
+        frame.current_lap_time_ms = lap_time_ms;
+        const DriveEvents events = next();
+        EXPECT_FALSE(next().flashback);
+        return std::pair(events.flashback, events.lap_begins_anew);
+    };
+    EXPECT_EQ(go_back_to(5, 50'000), std::pair(true, false));
+    EXPECT_EQ(go_back_to(4, 80'000), std::pair(true, true));
+    EXPECT_EQ(go_back_to(4, 0), std::pair(false, true));
+    after(90s);
     frame.lap_number = 5;
     EXPECT_TRUE(next().crossed_line);
+}
+
+TEST_F(Story, two_laps_may_take_the_same_time) {
+    frame.last_lap_time_ms = 91'234;
+    next();
+    after(91'220ms);
+    frame.lap_number = 2;
+    EXPECT_TRUE(next().awaits_lap_time) << "the one that is told may be that of the lap before";
+    EXPECT_EQ(after(3s).lap.value().lap_time, 91.234);
+}
+
+TEST_F(Story, a_lap_has_its_own_time_also_when_it_was_joined_just_before_the_line) {
+    frame.last_lap_time_ms = 95'000;
+    next();
+    after(1s);
+    frame.lap_number = 2;
+    EXPECT_FALSE(next().lap);
+    frame.last_lap_time_ms = 93'000;
+    EXPECT_EQ(next().lap.value().lap_time, 93);
 }
 
 TEST_F(Story, a_pause_is_no_part_of_a_lap) {
@@ -212,7 +241,7 @@ TEST_F(Story, a_pause_is_no_part_of_a_lap) {
     next();
     after(50s);
     frame.game_session_status = GameSessionStatus::Paused;
-    EXPECT_TRUE(after(1s).is_paused);
+    after(1s);
     after(180s);
     frame.game_session_status = GameSessionStatus::Active;
     after(0s);
@@ -251,6 +280,7 @@ TEST_F(Story, a_race_ends_for_each_car_at_its_crossing_behind_the_leader) {
     next_with(0.94F, 0.6F);
     next_with(0.01F, 0.7F);
     EXPECT_TRUE(*cars[0].has_finished && !*cars[1].has_finished && !*frame.signs.has_finished);
+    after(90s);
     frame.lap_number = 9;
     next_with(0.1F, 0.8F);
     EXPECT_TRUE(*frame.signs.has_finished && !*cars[1].has_finished);
