@@ -29,8 +29,8 @@ std::optional<std::int32_t> plausible_best_lap(const TelemetryData& frame) {
 }
 
 RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator, Instant now) {
+    if (!announced_) follow_position(frame, now);
     if (!pending_since_) {
-        follow_position(frame, now);
         const bool crossed = has_just_finished(frame, now);
         if (spectator || announced_ || !crossed) return {};
         pending_since_ = now;
@@ -60,11 +60,14 @@ void RaceFinish::reset() {
     *this = RaceFinish();
 }
 
+// The games shuffle the places for a moment while cars cross the line. Behind the flag only the latest ones
+// count: a place that was won on the last metres is the result.
 void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
+    const std::chrono::seconds looked_back = pending_since_ ? 1s : 5s;
     if (!is_race(frame) || frame.opponents.player_position < 1) return;
     const telemetry::SpokenPosition spoken = frame.opponents.spoken_position_and_field();
     samples_.push_back({now, spoken.position});
-    while (now - samples_.front().at > 5s) samples_.pop_front();
+    while (now - samples_.front().at > looked_back) samples_.pop_front();
     stable_position_ = most_frequent_position();
     field_size_ = std::max(spoken.field, stable_position_);  // who has left counts no longer
     if (race_started_at_) return;

@@ -39,7 +39,7 @@ private:
     [[nodiscard]] std::int32_t most_frequent_position() const;
     bool has_just_finished(const telemetry::TelemetryData& frame, Instant now);
 
-    std::deque<Sample> samples_;  // of the last five seconds
+    std::deque<Sample> samples_;  // of the last five seconds, and behind the flag of the last one
     std::int32_t stable_position_ = 0, field_size_ = 0;
     std::optional<Instant> race_started_at_, pending_since_;
     bool was_home_ = false, announced_ = false;

@@ -86,11 +86,11 @@ TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {
     };
     drive(9, 13, false, 1900);
     EXPECT_EQ(drive(9, 12, false, 60).coaching, RaceFinish::Coaching::open);
-    EXPECT_EQ(drive(10, 12, true, 1).coaching, RaceFinish::Coaching::closed);
+    EXPECT_EQ(drive(10, 15, true, 1).coaching, RaceFinish::Coaching::closed);  // shuffled at the line
     EXPECT_FALSE(drive(10, 12, true, 60).announce);
     const auto due = drive(10, 12, true, 1);
     ASSERT_TRUE(due.announce);
-    EXPECT_EQ(due.announce->position, 13) << "the one seen most in the last five seconds";
+    EXPECT_EQ(due.announce->position, 12) << "won on the last metres";
     EXPECT_EQ(due.announce->field, 20);
     finish.announced();
     const auto after = drive(10, 12, true, 100);
