@@ -19,14 +19,21 @@ public:
         constexpr float noise = 2000;  // ms: between the players of a server the clock is set right
         if (!seen.elapsed_ms && seen_) seen.elapsed_ms = seen_->elapsed_ms;
         const Seen before = std::exchange(seen_, seen).value_or(seen);
-        if (seen.identity != before.identity || seen.laps < before.laps
-            || (seen.elapsed_ms && before.elapsed_ms && *seen.elapsed_ms < *before.elapsed_ms - noise))
-            ++sessions_;
+        const bool laps_fell = seen.laps < before.laps;
+        const bool clock_fell =
+            seen.elapsed_ms && before.elapsed_ms && *seen.elapsed_ms < *before.elapsed_ms - noise;
+        const bool begins = seen.identity != before.identity || (laps_fell && has_own_laps_)
+                            || (clock_fell && has_own_clock_);
+        sessions_ += begins;
+        // These may come by several ways, one after the other: until then they are the last session's.
+        has_own_laps_ = laps_fell || seen.laps == 0 || (!begins && has_own_laps_);
+        has_own_clock_ = clock_fell || !seen.elapsed_ms || (!begins && has_own_clock_);
         return sessions_;
     }
 
 private:
     std::uint64_t sessions_ = 1;
+    bool has_own_laps_ = true, has_own_clock_ = true;
     std::optional<Seen> seen_;
 };
 

@@ -62,6 +62,10 @@ void DriveStory::begin_session(const TelemetryData& frame) {
     teleport_ = {};
     finishers_ = {};
     is_in_garage_ = true;
+    laps_from_line_.reset();  // a reader may count anew
+    laps_taken_back_.reset();
+    lap_position_.reset();
+    waited_for_green_ = false;
 }
 
 void DriveStory::pause(Instant now) {
@@ -102,11 +106,17 @@ bool DriveStory::begins_without_number(const TelemetryData& frame, Instant drive
     const auto phase = frame.session.session_phase;
     const bool on_first_lap = frame.session.kind() == SessionKind::race && frame.lap_number <= 1;
     const bool waits_for_green = phase >= session_phase::starting && phase < session_phase::running;
-    const bool is_green = std::exchange(waited_for_green_, waits_for_green) && !waits_for_green;
+    const bool is_green =
+        std::exchange(waited_for_green_, waits_for_green) && !waits_for_green && on_first_lap;
+    // He crossed it on the formation lap, too. Some grids lie behind it.
+    if (is_green && frame.normalized_position > 0.5F)
+        laps_.forget_line();
+    else if (is_green)
+        (void)laps_.start_at_line(frame, driven_at);
     const auto before = std::exchange(lap_position_, frame.normalized_position);
     const bool turned = before && lap_position_ && *before - *lap_position_ > 0.5F;
     const bool at_line = has_risen(laps_from_line_, frame.signs.laps_from_line) || (on_first_lap && turned);
-    return (at_line && laps_.start_at_line(frame, driven_at)) || (on_first_lap && is_green);
+    return (at_line && laps_.start_at_line(frame, driven_at)) || is_green;
 }
 
 }

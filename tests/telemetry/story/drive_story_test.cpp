@@ -120,9 +120,10 @@ TEST_F(Story, the_way_out_of_the_pits_may_share_its_number_with_the_first_lap) {
 TEST_F(Story, a_race_times_its_first_lap_from_the_green_light) {
     frame.session.session_type = session_type::race;
     frame.session.session_phase = session_phase::formation_lap;
-    frame.normalized_position = 0.97F;
-    next();
-    after(90s);
+    for (const float place : {0.97F, 0.001F, 0.97F}) {
+        frame.normalized_position = place;
+        after(45s);
+    }
     frame.session.session_phase = session_phase::running;
     EXPECT_TRUE(next().lap_begins_anew);
     EXPECT_FALSE(after(3s).lap_begins_anew);
