@@ -332,12 +332,11 @@ TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_f
     EXPECT_EQ(safety_car.lock()->status().violations.at(0).driver_name, "Driver 12");
 }
 
-TEST_F(Feeds, a_race_by_time_progresses_also_where_the_game_tells_only_what_is_left) {
-    frame.timestamp = 600;  // s; only iRacing and F1 count it from the session's start
+TEST_F(Feeds, a_race_by_time_progresses_where_the_game_tells_its_clock) {
     frame.session.time_remaining_ms = 1'800'000;
-    for (const auto& [game, fraction] :
-         {std::pair(GameKind::IRacing, std::optional(0.25F)), {GameKind::AMS2, std::nullopt}}) {
-        tick.game = game;
+    for (const auto& [elapsed_ms, fraction] :
+         {std::pair(std::optional(600'000.0F), std::optional(0.25F)), {std::nullopt, std::nullopt}}) {
+        frame.session.session_elapsed_ms = elapsed_ms;
         run();
         EXPECT_EQ(feed<RaceProgressData>("race_progress")->fraction, fraction);
     }

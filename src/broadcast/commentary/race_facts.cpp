@@ -2,7 +2,6 @@
 
 #include "base/numbers.h"
 #include "names/track_identity.h"
-#include "overlays/feeds/session.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
@@ -15,9 +14,7 @@ namespace phases = telemetry::session_phase;
 
 std::optional<SessionKind> kind_of(const telemetry::SessionContext& session) {
     if (!session.session_type && !session.session_phase && !session.session_elapsed_ms) return std::nullopt;
-    if (session.counts_laps()) return SessionKind::race;
-    return session.session_type >= telemetry::session_type::qualifying ? SessionKind::qualifying
-                                                                       : SessionKind::practice;
+    return session.kind().value_or(SessionKind::practice);
 }
 
 // Events come by the session's own clock, and the readers round it so. Elsewhere that clock may not exist,
@@ -43,7 +40,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
             .since_connected = now.tick.now,
             .session = kind_of(session),
             .clock = clock_of(now.tick),
-            .session_age_ms = overlays::session_elapsed_ms(now),
+            .session_age_ms = session.session_elapsed_ms,
             .session_number = now.tick.events.session,
             .phase = phase,
             .result_is_final = session.tells_results

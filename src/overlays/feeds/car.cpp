@@ -36,9 +36,7 @@ std::optional<TireData> tires(const Moment& now) {
 
 std::optional<SpeedometerData> speedometer(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
-    const auto bias = now.tick.game == names::GameKind::ACC
-                          ? setups::catalogue_value_delta(now.tick.game, frame.car, frame.brake_bias)
-                          : frame.brake_bias;
+    const auto bias = setups::catalogue_value_delta(now.tick.game, frame.car, frame.brake_bias);
     return SpeedometerData{.speed = frame.speed,
                            .gear = shown_gear(now),
                            .rpms = frame.rpms,

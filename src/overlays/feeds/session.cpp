@@ -13,15 +13,6 @@ std::optional<std::int32_t> total_laps(const telemetry::SessionContext& session)
 
 }
 
-std::optional<float> session_elapsed_ms(const Moment& now) {
-    const bool frames_count_from_its_start =
-        now.tick.game == names::GameKind::IRacing || now.tick.game == names::GameKind::F1;
-    const auto& told = now.frame.session.session_elapsed_ms;
-    return told || !frames_count_from_its_start
-               ? told
-               : std::optional(static_cast<float>(now.frame.timestamp) * 1000);
-}
-
 std::optional<WeatherData> weather(const Moment& now) {
     const telemetry::SessionContext& s = now.frame.session;
     if (!s.ambient_temp && !s.track_temp && !s.rain_level && !s.rain_intensity) return std::nullopt;
@@ -40,14 +31,14 @@ std::optional<EnduranceTimerData> endurance_timer(const Moment& now) {
     const auto text = [](std::optional<float> ms) {
         return format_hms(saturated<std::int32_t>(ms.value_or(0)));
     };
-    return EnduranceTimerData{text(session_elapsed_ms(now)), text(session.time_remaining_ms),
+    return EnduranceTimerData{text(session.session_elapsed_ms), text(session.time_remaining_ms),
                               now.frame.lap_number, total_laps(session)};
 }
 
 std::optional<RaceProgressData> race_progress(const Moment& now) {
     const telemetry::SessionContext& session = now.frame.session;
     const Car* leader = now.field.at(1);
-    RaceProgressData progress{session_elapsed_ms(now),
+    RaceProgressData progress{session.session_elapsed_ms,
                               session.time_remaining_ms,
                               leader ? leader->lap_number : now.frame.lap_number,
                               total_laps(session),

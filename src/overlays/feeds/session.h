@@ -49,7 +49,6 @@ constexpr auto description(Of<FlagStatusData>) {
     return record("FlagStatusData", field<&R::flag>(), field<&R::safety_car>(), field<&R::global_yellow>());
 }
 
-[[nodiscard]] std::optional<float> session_elapsed_ms(const Moment& now);
 [[nodiscard]] std::optional<WeatherData> weather(const Moment& now);
 [[nodiscard]] std::optional<EnduranceTimerData> endurance_timer(const Moment& now);
 [[nodiscard]] std::optional<RaceProgressData> race_progress(const Moment& now);

@@ -2,11 +2,11 @@
 
 #include "base/numbers.h"
 #include "base/statistics.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/pace_reference.h"
 #include "overlays/feeds/race_watch.h"
-#include "overlays/feeds/session.h"
 #include "settings/settings.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -25,7 +25,7 @@ struct Window {
 // The game's own, else the one that the broadcaster has set.
 std::optional<Window> pit_window(const Moment& now) {
     const telemetry::SessionContext& session = now.frame.session;
-    const auto elapsed_ms = session_elapsed_ms(now);
+    const auto elapsed_ms = session.session_elapsed_ms;
     if (!session.counts_laps() || !elapsed_ms) return std::nullopt;
     const auto from_now = [&](auto opens, auto closes) -> std::optional<Window> {
         if (!opens || !(closes > opens)) return std::nullopt;

@@ -171,6 +171,7 @@ SessionContext session_context(const Packets& packets) {
         context.total_race_laps = race_laps(session[session::laps]);
     else
         context.time_remaining_ms = static_cast<float>(session[session::time_left]) * 1000;
+    context.session_elapsed_ms = packets.of(PacketId::lap_data)[header::session_time] * 1000;
     context.session_type = session_type_of(packets);
     context.session_phase = session_phase_of(packets);
     context.track_temp = whole_degrees(session[session::track_temp]);

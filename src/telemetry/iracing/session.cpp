@@ -115,6 +115,7 @@ SessionContext session_context(const Row& row, const SessionEntry* entry) {
     session.session_type = type_of(entry);
     session.session_phase = phase_of(state, race);
     session.session_ending = state > State::racing;
+    session.session_elapsed_ms = only_finite(static_cast<float>(row.wide_real("SessionTime") * 1000));
     if (const auto left = time_left(row, state, race)) session.time_remaining_ms = *left * 1000;
     fill_weather(session, row);
     fill_flags(session, row);

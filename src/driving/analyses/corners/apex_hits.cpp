@@ -24,7 +24,6 @@ namespace {
 
 constexpr float hit_m = 10;
 
-// In the one game that is known to tell it: the force is negative in a right-hander.
 bool is_inside(std::size_t wheel, float g_lat) {
     const bool is_right = wheel % 2 == 1;
     return std::isfinite(g_lat) && std::fabs(g_lat) >= 0.3F && is_right == (g_lat < 0);
@@ -70,7 +69,7 @@ void ApexHits::add_sample(Pass& pass, const Tick& tick, Analyses& all) {
     if (pass.samples.size() < most)
         pass.samples.push_back({tick.now, tick.frame.distance, tick.frame.speed, inside_of_line(tick)});
     const Kerbs& kerbs = all.get<Kerbs>();
-    pass.knows_kerbs &= tick.game == names::GameKind::ACC && kerbs.is_watching(tick);
+    pass.knows_kerbs &= kerbs.is_watching(tick);
     if (const auto wheel = kerbs.wheel_on_kerb(); pass.knows_kerbs && wheel)
         pass.touched_kerb |= is_inside(*wheel, tick.frame.g_lat);
 }
