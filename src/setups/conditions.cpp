@@ -9,6 +9,7 @@
 namespace setups {
 
 using telemetry::TelemetryData;
+using telemetry::Tyre;
 
 std::string_view tyre_condition_as_str(TyreCondition tyres) {
     return std::array{"dry", "wet", "soft", "medium", "hard", "unknown"}[static_cast<std::size_t>(tyres)];
@@ -16,7 +17,9 @@ std::string_view tyre_condition_as_str(TyreCondition tyres) {
 
 CompoundClass compound_class(const TelemetryData& frame) {
     using enum CompoundClass;
-    if (frame.on_wet_compound()) return frame.has_wet_compound_word() ? intermediate : wet;
+    const Tyre tyre = frame.tyre();
+    if (tyre == Tyre::wet) return wet;
+    if (tyre == Tyre::intermediate) return intermediate;
     const std::string name = lower_ascii(trim(frame.tyre_compound_name));
     for (const auto& [word, compound] : {std::pair{"soft", soft}, {"medium", medium}, {"hard", hard}})
         if (name.find(word) != name.npos) return compound;
@@ -43,10 +46,12 @@ TyreCondition tyre_condition(const TelemetryData& frame) {
     }
 }
 
-FittedTyres fitted_tyre_kind(const TelemetryData& frame) {
-    if (frame.on_wet_compound()) return FittedTyres::wet;
-    return frame.runs_wet() ? FittedTyres::unknown : FittedTyres::dry;
+Tyre fitted_tyre_kind(const TelemetryData& frame) {
+    const Tyre named = frame.tyre();
+    return named == Tyre::unknown && !frame.session.is_wet() ? Tyre::dry : named;
 }
+
+bool tyres_suit(Tyre tyres, bool wet) { return tyres == Tyre::unknown || (tyres != Tyre::dry) == wet; }
 
 SessionKind session_kind(const telemetry::SessionContext& session) {
     return session.kind().value_or(SessionKind::practice);  // it has to be prepared for something

@@ -4,9 +4,10 @@
 namespace telemetry {
 struct SessionContext;
 struct TelemetryData;
+enum class Tyre : std::uint8_t;
 }
 
-// What a frame says about session, weather and tyres. Three questions about the tyres have three answers.
+// What a frame says about session, weather and tyres.
 namespace setups {
 
 // Under which the history is kept. An intermediate is wet.
@@ -21,12 +22,10 @@ enum class CompoundClass : std::uint8_t { dry, wet, intermediate, soft, medium, 
     return compound == CompoundClass::wet || compound == CompoundClass::intermediate;
 }
 
-// For the question whose weather the levels that the driver has dialled in belong to.
-enum class FittedTyres : std::uint8_t { dry, wet, unknown };
-[[nodiscard]] FittedTyres fitted_tyre_kind(const telemetry::TelemetryData& frame);
-[[nodiscard]] constexpr bool tyres_suit(FittedTyres tyres, bool wet) {
-    return tyres == FittedTyres::unknown || (tyres == FittedTyres::wet) == wet;
-}
+// Whose weather the levels belong to that the driver has dialled in. Without a name that says it, nobody is
+// on wets in the dry.
+[[nodiscard]] telemetry::Tyre fitted_tyre_kind(const telemetry::TelemetryData& frame);
+[[nodiscard]] bool tyres_suit(telemetry::Tyre tyres, bool wet);  // unknown ones suit both
 
 [[nodiscard]] SessionKind session_kind(const telemetry::SessionContext& session);
 // Also on a damp track, once the driver has fitted wets.

@@ -315,7 +315,7 @@ TEST_F(Orders, advice_on_the_bias_goes_both_ways_from_what_the_car_has) {
     seat = seat_of(GameKind::LMU, "Ferrari 499P", "Autodromo Nazionale Monza");
     begin_session();
     ExportOrder joined = order(session_change), later = order(mid_session);
-    joined.live = later.live = {.tyres = FittedTyres::dry, .brake_bias = 52, .is_driving = true};
+    joined.live = later.live = {.tyres = telemetry::Tyre::dry, .brake_bias = 52, .is_driving = true};
     ASSERT_TRUE(run(joined));
     file_row(decrease(BrakeBias), "front_locking", "telemetry");
     EXPECT_THAT(run(later).value().changes, ElementsAre(testing::ResultOf(std::mem_fn(&AppliedChange::text),
@@ -415,7 +415,8 @@ TEST_F(Orders, a_waiting_one_gives_way_to_the_newer_and_one_that_throws_stops_no
 
 TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
     ExportOrder driving = order(session_change);
-    driving.live = {.tyres = FittedTyres::dry, .levels = {7, 2, 6, 1}, .brake_bias = 78, .is_driving = true};
+    driving.live = {
+        .tyres = telemetry::Tyre::dry, .levels = {7, 2, 6, 1}, .brake_bias = 78, .is_driving = true};
     const auto row = file_row(decrease(TcLevel), "tc_can_lower");
     const auto exported = run(driving);
     EXPECT_EQ(acc_file(exported).basic_setup.electronics.tc1, 7);

@@ -6,6 +6,7 @@
 #include "setups/pipeline/seeding.h"
 #include "setups/samples.h"
 #include "setups/value_display.h"
+#include "telemetry/frame/telemetry_data.h"
 
 #include <gmock/gmock.h>
 
@@ -248,11 +249,11 @@ TEST(ColdPressures, the_best_source_that_there_is_sets_them) {
 TEST(LiveValues, they_reach_both_weathers_of_a_race_but_not_from_the_wrong_tyres) {
     ManagedSetup setup = porsche_at_spa();
     const ManagedSetup before = setup;
-    apply_live_electronics_to_variant(setup, race_dry, {FittedTyres::wet, {9, 0, 9, 0}, 57});
-    apply_live_electronics_to_variant(setup, race_dry, {FittedTyres::dry, {0, 0, 13, 0}, 95});
+    apply_live_electronics_to_variant(setup, race_dry, {telemetry::Tyre::wet, {9, 0, 9, 0}, 57});
+    apply_live_electronics_to_variant(setup, race_dry, {telemetry::Tyre::dry, {0, 0, 13, 0}, 95});
     EXPECT_TRUE(setup == before);
-    apply_live_electronics_to_variant(setup, race_dry, {FittedTyres::dry, {9, 0, 9, 0}, 57});
-    apply_live_electronics_to_variant(setup, practice_dry, {FittedTyres::dry, {9, 0, 9, 0}, 57});
+    apply_live_electronics_to_variant(setup, race_dry, {telemetry::Tyre::dry, {9, 0, 9, 0}, 57});
+    apply_live_electronics_to_variant(setup, practice_dry, {telemetry::Tyre::dry, {9, 0, 9, 0}, 57});
     for (const VariantKey key : variant_keys) {
         const bool is_reached = key.session == SessionKind::race || key == practice_dry;
         EXPECT_EQ(setup.values_in(key).tc == 9 && setup.values_in(key).brake_bias == 57, is_reached)

@@ -10,6 +10,7 @@
 #include "setups/pipeline/pass.h"
 #include "setups/pipeline/record.h"
 #include "setups/pipeline/seeding.h"
+#include "telemetry/frame/telemetry_data.h"
 
 #include <fmt/ranges.h>
 
@@ -212,8 +213,8 @@ private:
 
     void take_what_the_car_shows(Draft& draft) const {
         LiveCar live = live_;
-        if (live.tyres == FittedTyres::unknown)
-            live.tyres = order_.variant.wet ? FittedTyres::wet : FittedTyres::dry;
+        if (live.tyres == telemetry::Tyre::unknown)
+            live.tyres = order_.variant.wet ? telemetry::Tyre::wet : telemetry::Tyre::dry;
         // A car that stands has those of whatever setup the game has loaded.
         if (draft.has_chosen_levels && !live.is_driving) live.levels = {};
         apply_live_electronics_to_variant(draft.setup, draft.variant, live);

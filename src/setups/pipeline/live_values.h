@@ -18,7 +18,7 @@ struct AidLevels {
 }
 
 struct LiveCar {
-    FittedTyres tyres = FittedTyres::unknown;
+    telemetry::Tyre tyres{};
     AidLevels levels;
     float brake_bias = 0;
     bool in_pits = false;     // or in the pit lane
