@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "base/record/json.h"
 #include "base/threads.h"
+#include "names/games.h"
 #include "settings/exchange.h"
 #include "settings/temporary_settings.h"
 
@@ -19,9 +20,9 @@ Config large() {
         overlay.monitor = "DELL U2723QE";
         overlay.x = 1234.5;
     }
-    for (const char* game : {"acc", "ac", "ac_evo", "raceroom", "lmu", "iracing", "f1", "ams2", "forza"})
+    for (const names::Game& game : names::games)
         for (const char* session : {"", ":practice", ":qualifying", ":race"})
-            config.ui.overlays_per_game[std::string(game) + session] = config.ui.overlays;
+            config.ui.overlays_per_game[std::string(game.id) + session] = config.ui.overlays;
     return config;
 }
 

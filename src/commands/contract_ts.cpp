@@ -78,6 +78,8 @@ std::string names_ts() {
     for (const auto& [key, name] : names::track_display_names()) text += row(key, name);
     text += "};\n\nexport const cars: Record<string, string> = {\n";
     for (const names::AccCarModel& car : names::acc_car_models()) text += row(car.id, car.display_name);
+    text += "};\n\nexport const games: Record<string, string> = {\n";
+    for (const names::Game& game : names::games) text += row(game.id, game.display_name);
     text +=
         "};\n\n// Where a map with x to the right draws a game's z\nexport const mapZ: Record<string, "
         "string> = {\n";

@@ -133,6 +133,18 @@ export const cars: Record<string, string> = {
   porsche_935: "Porsche 935",
 };
 
+export const games: Record<string, string> = {
+  acc: "Assetto Corsa Competizione",
+  ac: "Assetto Corsa",
+  ac_evo: "Assetto Corsa EVO",
+  raceroom: "RaceRoom Racing Experience",
+  lmu: "Le Mans Ultimate",
+  iracing: "iRacing",
+  f1: "F1",
+  ams2: "Automobilista 2",
+  forza: "Forza Durevarudu",
+};
+
 // Where a map with x to the right draws a game's z
 export const mapZ: Record<string, string> = {
   acc: "down",
