@@ -46,8 +46,8 @@ struct CoachedDrive : StepInStore {
         clock.advance(std::chrono::minutes(1));
     }
 
-    void tick() {
-        clock.advance(std::chrono::milliseconds(33));
+    void tick(std::chrono::milliseconds passed = std::chrono::milliseconds(33)) {
+        clock.advance(passed);
         if (silent_at_ && clock.now() >= *silent_at_) {
             silent_at_.reset();
             voice.idle = true;

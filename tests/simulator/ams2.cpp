@@ -153,7 +153,8 @@ private:
         page_.set(page::car, model.name);
         page_.set(page::car_class, model.car_class);
         page_.set(page::pit_mode, pit_mode_of(car));
-        page_.set(page::car_flags, car.place == Place::box ? Count{0} : Count{ams2::engine_runs});
+        page_.set(page::car_flags, (car.place == Place::box ? Count{0} : Count{ams2::engine_runs})
+                                       | (car.tc_works ? Count{ams2::traction_control_on} : Count{0}));
         page_.set(page::abs_acts, car.abs_works);
         page_.set(page::water_temp, 88);
         page_.set(page::oil_temp, 102);

@@ -85,7 +85,7 @@ Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(pla
     if (plan.habits) driver.emplace(*plan.habits, plan.seed);
     for (int car = 0; car < plan.cars; ++car)
         static_cast<CarPlan&>(cars_[static_cast<std::size_t>(car)]) =
-            plan_car(plan_, grid, car, driver && car == player() ? &*driver : nullptr, passes_);
+            plan_car(plan_, grid, car, driver && car == plan.player() ? &*driver : nullptr, passes_);
     finish_race();
     note_happenings();
 }
@@ -257,7 +257,7 @@ Moment Drive::at(double time) const {
                   .has_started = time >= start_,
                   .is_over = time >= first_finish_,
                   .flag = flag_at(time),
-                  .player = player()};
+                  .player = plan_.player()};
     const std::vector<int> places = positions(time);
     for (std::size_t car = 0; car < cars_.size(); ++car) {
         moment.cars.push_back(state_of(cars_[car], time));

@@ -24,6 +24,7 @@ struct Plan {
     std::uint32_t seed = 1;
     // Of the driver of the player's car. None: it keeps to the same speed profile as the others.
     std::optional<Habits> habits = {};
+    double players_pace = 1;  // ... but so much slower: 1.3 is soon a lap behind
     double until_green = 12;  // s, of a race
 
     // A race begins with all cars coming up to the line at full speed, unless one of these is asked for.
@@ -39,6 +40,8 @@ struct Plan {
     std::vector<int> runs = {};
     bool garage_before_line = false;
     bool time_trial = false;  // a practice alone, without a garage
+
+    [[nodiscard]] int player() const { return std::min(4, cars - 1); }  // his car, by index
 };
 
 enum class Place : std::uint8_t { track, pit_entry, pit_lane, box, pit_exit };
@@ -173,7 +176,6 @@ private:
         std::size_t last = 0;  // index of the lap that ends with it
     };
 
-    [[nodiscard]] int player() const { return std::min(4, plan_.cars - 1); }
     void finish_race();
     void note_happenings();
     void note_laps(std::size_t car);

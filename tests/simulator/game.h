@@ -53,24 +53,26 @@ struct GameOf {
     std::string_view id;
     std::unique_ptr<Game> (*make)(const Outlets& outlets);
     // How all its races are
-    bool by_time = false, standing_start = false;
+    bool by_time = false, standing_start = false, has_formation_lap = true;
+    bool first_lap_from_green = false;  // is timed so, though the cars come to the line on the move
 
     [[nodiscard]] Plan plan(Plan wanted) const {
         wanted.by_time |= by_time;
         wanted.standing_start |= standing_start;
+        wanted.formation_lap &= has_formation_lap;
         return wanted;
     }
 };
 inline constexpr std::array games{
     GameOf{.id = "acc", .make = acc, .by_time = true},
-    GameOf{.id = "ac", .make = ac, .standing_start = true},
-    GameOf{.id = "ac_evo", .make = ac_evo, .standing_start = true},
+    GameOf{.id = "ac", .make = ac, .standing_start = true, .has_formation_lap = false},
+    GameOf{.id = "ac_evo", .make = ac_evo, .standing_start = true, .has_formation_lap = false},
     GameOf{.id = "raceroom", .make = raceroom},
-    GameOf{.id = "lmu", .make = lmu},
-    GameOf{.id = "iracing", .make = iracing},
+    GameOf{.id = "lmu", .make = lmu, .first_lap_from_green = true},
+    GameOf{.id = "iracing", .make = iracing, .first_lap_from_green = true},
     GameOf{.id = "f1", .make = f1, .standing_start = true},
     GameOf{.id = "ams2", .make = ams2, .standing_start = true},
-    GameOf{.id = "forza", .make = forza, .standing_start = true},
+    GameOf{.id = "forza", .make = forza, .standing_start = true, .has_formation_lap = false},
 };
 [[nodiscard]] constexpr const GameOf& game_of(std::string_view id) {
     for (const GameOf& game : games)

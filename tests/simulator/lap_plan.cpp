@@ -158,7 +158,8 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     std::mt19937 random(plan.seed * 1000 + static_cast<std::uint32_t>(car));
     const auto pace = [&] {  // no two laps take the same time
         const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
-        return driver ? 1 : 1 + 0.002 * car + noise;
+        const double own = car == plan.player() ? plan.players_pace : 1;
+        return driver ? 1 : own * (1 + 0.002 * car + noise);
     };
     int driven = 0;
     const auto flying = [&] {

@@ -24,20 +24,18 @@ struct Row {
     // m into the lap. A game that counts the metres of the whole drive leaves it to the reader to see where
     // laps begin, and it sees a frame every 100 ms here.
     float distance_error = 1;
-    bool has_pressures = true, has_brake_bias = true, has_session_type = true;
-    bool counts_from_grid = false;            // the metres of the first lap
-    bool times_first_lap_from_green = false;  // of a race, though the cars come to the line on the move
-    double shown_behind_finish = 1000;        // s: so long is the driver still seen on the track
-    double line = 0;                          // its place on the lap, as the game measures that
-    int first_car = 0;                        // whose id that is
+    bool counts_from_grid = false;      // the metres of the first lap
+    double shown_behind_finish = 1000;  // s: so long is the driver still seen on the track
+    double line = 0;                    // its place on the lap, as the game measures that
+    int first_car = 0;                  // whose id that is
 };
 constexpr std::array rows{
     Row{.game = "acc", .line = simulator::acc_spa.line, .first_car = simulator::acc_car_id(0)},
     Row{.game = "ac", .has_standings = false, .shown_behind_finish = 4},
     Row{.game = "ac_evo", .timed_sectors = 0, .has_standings = false},
     Row{.game = "raceroom"},
-    Row{.game = "lmu", .distance_error = 2, .times_first_lap_from_green = true},
-    Row{.game = "iracing", .has_pressures = false, .times_first_lap_from_green = true},
+    Row{.game = "lmu", .distance_error = 2},
+    Row{.game = "iracing"},
     Row{.game = "f1", .timed_sectors = 2, .shown_behind_finish = 0},
     Row{.game = "ams2"},
     Row{.game = "forza",
@@ -45,9 +43,6 @@ constexpr std::array rows{
         .timed_sectors = 0,
         .has_standings = false,
         .distance_error = 8,
-        .has_pressures = false,
-        .has_brake_bias = false,
-        .has_session_type = false,
         .counts_from_grid = true,
         .shown_behind_finish = 0},
 };
@@ -73,35 +68,21 @@ void expect_standings(const Row& row, const TelemetryData& frame, const simulato
     }
 }
 
-void expect_conventions(const Row& row, const TelemetryData& frame, const simulator::CarState& truth) {
+void expect_conventions(const TelemetryData& frame, const simulator::CarState& truth) {
     if (std::abs(truth.wheel_angle) > 10) {
         EXPECT_GT(frame.steer_angle * truth.wheel_angle, 0);
     }
     EXPECT_EQ(frame.clutch, 0);
     EXPECT_EQ(frame.gear, truth.gear);
     EXPECT_GE(frame.lap_number, 1);
-    const telemetry::Wheels* pressures = frame.tyre_pressure.if_told();
-    EXPECT_EQ(pressures != nullptr, row.has_pressures);
-    if (pressures) {
-        EXPECT_NEAR((*pressures)[0], truth.tyre_pressure[0], 0.1);
-    }
-    if (row.has_brake_bias) {
-        EXPECT_GT(frame.brake_bias, 50);
-        EXPECT_LT(frame.brake_bias, 80);
-    }
-    if (row.has_session_type && truth.completed_laps == 0) {
-        EXPECT_EQ(frame.session.session_type, telemetry::session_type::race);
-    }
 }
 
 struct InEveryGame : testing::TestWithParam<Row> {};
 
 TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     LockStep game(GetParam().game, {.cars = 12, .laps = 2});
-    const auto start = std::chrono::steady_clock::now();
     const auto connected = game.connect();
     ASSERT_TRUE(connected) << connected.error().text();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 
     const auto player = static_cast<std::size_t>(game.drive.at(0).player);
     std::set<std::int32_t> lap_times, sector_times;
@@ -131,7 +112,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         if (truth.forward < -5) {  // m/s²: the driver brakes
             ASSERT_LT(read->g_lon, -0.3) << game.time;
         }
-        expect_conventions(GetParam(), *read, truth);
+        expect_conventions(*read, truth);
         if (lap > -2) {
             ASSERT_NEAR(read->timestamp - before.timestamp, 0.1, 0.005) << game.time;
         }
@@ -150,15 +131,11 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
     EXPECT_NEAR(slowest, 62, 1.5);
     EXPECT_EQ(names::resolve_track_alias(before.track, before.track_layout).key, GetParam().track);
 
+    for (const double time : game.lap_times())
+        EXPECT_LE(distance(lap_times, static_cast<std::int32_t>(std::lround(time * 1000))), 1);
     // A game that does not time its sectors leaves it to the reader, which sees a frame every 100 ms here.
     for (const Happening& happening : game.drive.happenings()) {
         if (happening.car != static_cast<int>(player)) continue;
-        if (happening.what == Happening::What::lap) {
-            const bool from_green = GetParam().times_first_lap_from_green && happening.lap == 1;
-            const double since_green = happening.at - game.drive.at(happening.at).started_at;
-            const auto time = from_green ? std::lround(since_green * 1000) : *happening.time_ms;
-            EXPECT_LE(distance(lap_times, static_cast<std::int32_t>(time)), 1);
-        }
         if (happening.what == Happening::What::sector && *happening.sector <= GetParam().timed_sectors) {
             EXPECT_LE(distance(sector_times, *happening.time_ms), 200) << *happening.sector;
         }

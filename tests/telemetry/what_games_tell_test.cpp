@@ -11,18 +11,24 @@ using simulator::CarState;
 using telemetry::TelemetryData, telemetry::Told;
 
 // in_pits: the game looks only there, and on the track it goes on showing what it saw.
-enum class When : std::uint8_t { never, in_pits, always };
-constexpr When no = When::never, pits = When::in_pits, yes = When::always;
+// over_web: once its web interface has answered.
+enum class When : std::uint8_t { never, in_pits, over_web, always };
+constexpr When no = When::never, pits = When::in_pits, web = When::over_web, yes = When::always;
 
 double number(double value) { return value; }
 double number(const telemetry::Wheels& wheels) { return wheels[0]; }
 double number(const std::array<telemetry::Vec3, 4>& treads) { return treads[0][1]; }
 
 using Value = std::optional<double>;
+template <class T>
+Value value_of(const Told<T>& field) {
+    const T* value = field.if_told();
+    return value ? Value(number(*value)) : std::nullopt;
+}
+Value value_of(const Told<bool>& field) { return field.is_told() ? Value(field.is(true)) : std::nullopt; }
 template <auto field>
 Value told(const TelemetryData& frame) {
-    const auto* value = (frame.*field).if_told();
-    return value ? Value(number(*value)) : std::nullopt;
+    return value_of(frame.*field);
 }
 
 struct Row {
@@ -34,6 +40,7 @@ struct Row {
     double error = 0;
 };
 
+constexpr int cars_in_session = 3;
 using F = TelemetryData;
 constexpr Value (*core)(const CarState&) = [](const CarState& car) { return Value(car.tyre_temp[0]); };
 // clang-format off
@@ -55,14 +62,35 @@ constexpr std::array rows{
     Row{"wheel_slip",        {yes,  yes,  yes,  yes,  yes,  no,   yes,  yes,  yes}, told<&F::wheel_slip>},
     Row{"tc",                {yes,  no,   yes,  yes,  yes,  no,   no,   yes,  no},  told<&F::tc>},
     Row{"abs",               {yes,  no,   yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::abs>},
+    Row{"tc_in_action",      {yes,  no,   yes,  yes,  yes,  no,   no,   yes,  no},  told<&F::tc_in_action>,
+        [](const CarState& car) { return Value(car.tc_works); }},
+    Row{"abs_in_action",     {yes,  no,   yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::abs_in_action>,
+        [](const CarState& car) { return Value(car.abs_works); }},
     Row{"tc_level",          {yes,  no,   yes,  yes,  no,   yes,  yes,  no,   no},  told<&F::tc_level>},
     Row{"abs_level",         {yes,  no,   yes,  yes,  no,   yes,  yes,  no,   no},  told<&F::abs_level>},
+    Row{"engine_map",        {yes,  no,   yes,  no,   no,   no,   no,   no,   no},  told<&F::engine_map>},
+    Row{"ers_store_energy",  {no,   no,   no,   no,   no,   no,   yes,  no,   no},  told<&F::ers_store_energy>},
+    Row{"hybrid_mode",       {no,   no,   no,   no,   no,   no,   yes,  no,   no},
+        [](const F& frame) { return frame.hybrid_mode == telemetry::HybridMode::unknown ? std::nullopt : Value(0); }},
+    Row{"pads_left",         {yes,  no,   no,   no,   web,  no,   no,   no,   no},  told<&F::pads_left>},
+    Row{"discs_left",        {yes,  no,   no,   no,   web,  no,   no,   no,   no},  told<&F::discs_left>},
     Row{"fuel",              {yes,  yes,  yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::fuel>,
         [](const CarState& car) { return Value(car.fuel); }, 0.5},
     Row{"fuel_capacity",     {yes,  yes,  yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::fuel_capacity>},
     Row{"turbo_pressure",    {yes,  yes,  yes,  yes,  yes,  no,   no,   yes,  yes}, told<&F::turbo_pressure>},
     Row{"delta_to_best_ms",  {yes,  no,   yes,  yes,  no,   yes,  no,   no,   no},  told<&F::delta_to_best_ms>,
         [](const CarState& car) { return car.to_best ? Value(*car.to_best * 1000) : std::nullopt; }, 60},
+    Row{"brake_bias",        {yes,  yes,  yes,  yes,  yes,  yes,  yes,  yes,  no},
+        [](const F& frame) { return frame.brake_bias > 0 ? Value(frame.brake_bias) : std::nullopt; },
+        [](const CarState&) { return Value(65); }, 15},
+    Row{"session's kind",    {yes,  yes,  yes,  yes,  yes,  yes,  yes,  yes,  no},
+        [](const F& frame) { const auto kind = frame.session.kind(); return kind ? Value(static_cast<int>(*kind)) : std::nullopt; },
+        [](const CarState&) { return Value(static_cast<int>(telemetry::SessionKind::practice)); }},
+    Row{"total_cars",        {yes,  yes,  yes,  yes,  yes,  yes,  yes,  yes,  no},
+        [](const F& frame) { return value_of(frame.opponents.total_cars); },
+        [](const CarState&) { return Value(cars_in_session); }},
+    Row{"session_elapsed_ms",{yes,  no,   no,   yes,  yes,  yes,  yes,  no,   no},
+        [](const F& frame) { return Value(frame.session.session_elapsed_ms); }},
 };
 // clang-format on
 
@@ -72,17 +100,13 @@ struct WhatGamesTell : testing::TestWithParam<GameKind> {
 
 // The second of two timed laps, from a garage and back into it
 TEST_P(WhatGamesTell, is_what_the_table_says) {
-    LockStep drive(game.id, {.kind = simulator::Kind::practice, .cars = 3, .runs = {2}});
-    const auto car = [&] {
-        const simulator::Moment now = drive.drive.at(drive.time);
-        return now.cars[static_cast<std::size_t>(now.player)];
-    };
-    while (car().place != simulator::Place::track) ++drive.time;
+    LockStep drive(game.id, {.kind = simulator::Kind::practice, .cars = cars_in_session, .runs = {2}});
+    while (drive.own_car().place != simulator::Place::track) ++drive.time;
     ASSERT_TRUE(drive.connect());
     while (drive.time < drive.drive.end()) {
         drive.go_on(0.1);
         const auto read = telemetry_read_frame(*drive.active, drive.clock.now());
-        const CarState truth = car();
+        const CarState truth = drive.own_car();
         if (truth.completed_laps < 1) continue;  // until then there is no best lap
         const bool in_pits = truth.place == simulator::Place::box,
                    on_track = truth.place == simulator::Place::track;
@@ -92,7 +116,7 @@ TEST_P(WhatGamesTell, is_what_the_table_says) {
         for (const Row& row : rows) {
             const When told_when = row.games[static_cast<std::size_t>(game.kind)];
             // Of a car that stands in its box, a game may know less.
-            if (told_when == yes && !on_track) continue;
+            if (told_when == web || (told_when == yes && !on_track)) continue;
             const Value told = row.told(*read);
             ASSERT_EQ(told.has_value(), told_when == yes || (told_when == pits && in_pits))
                 << row.field << (in_pits ? " in the box" : " on the track");

@@ -63,7 +63,6 @@ void DriveStory::begin_session(const TelemetryData& frame) {
     finishers_ = {};
     is_in_garage_ = true;
     laps_from_line_.reset();  // a reader may count anew
-    laps_taken_back_.reset();
     lap_position_.reset();
     waited_for_green_ = false;
 }

@@ -23,15 +23,15 @@ std::vector<names::CornerDefinition> learned_in(std::string_view id) {
 TEST(LearnedCorners, are_the_same_in_every_game) {
     const auto known = learned_in("raceroom");
     ASSERT_GE(known.size(), 10U);
-    for (const char* game : {"acc", "ac", "ac_evo", "lmu", "iracing", "f1", "ams2", "forza"}) {
-        const auto corners = learned_in(game);
-        EXPECT_LE(std::abs(std::ssize(corners) - std::ssize(known)), 2) << game;
+    for (const names::Game& game : names::games) {
+        const auto corners = learned_in(game.id);
+        EXPECT_LE(std::abs(std::ssize(corners) - std::ssize(known)), 2) << game.id;
         for (const names::CornerDefinition& corner : corners) {
             const auto nearest =
                 std::ranges::min_element(known, {}, [&](const names::CornerDefinition& each) {
                     return std::abs(std::int64_t{each.distance_apex} - corner.distance_apex);
                 });
-            EXPECT_EQ(corner.direction, nearest->direction) << game << " at " << corner.distance_apex;
+            EXPECT_EQ(corner.direction, nearest->direction) << game.id << " at " << corner.distance_apex;
         }
     }
 }

@@ -42,6 +42,35 @@ struct LockStep {
         game->publish(moment_at(time), screen);
     }
 
+    // Another session
+    void begin(const simulator::Plan& plan) {
+        drive = simulator::Drive(of_game().plan(plan));
+        begin_anew();
+        game->begin_session();
+    }
+    void restart() {
+        begin_anew();
+        game->restart();
+    }
+
+    [[nodiscard]] simulator::CarState own_car() const {
+        const simulator::Moment now = drive.at(time);
+        return now.cars[static_cast<std::size_t>(now.player)];
+    }
+    // Of the driver's timed laps but those into the pits, as the game has them, s
+    [[nodiscard]] std::vector<double> lap_times() const {
+        std::vector<double> times;
+        for (const simulator::Happening& each : drive.happenings()) {
+            if (each.what != simulator::Happening::What::lap || each.car != drive.at(0).player) continue;
+            const simulator::Moment then = drive.at(each.at - 0.01);
+            if (then.cars[static_cast<std::size_t>(then.player)].stage == simulator::Stage::in_lap) continue;
+            const bool from_green =
+                of_game().first_lap_from_green && then.kind == simulator::Kind::race && each.lap == 1;
+            times.push_back(from_green ? each.at - then.started_at : *each.time_ms / 1000.0);
+        }
+        return times;
+    }
+
     // The game's next moment, and what the reader makes of it.
     tl::expected<telemetry::TelemetryData, telemetry::TelemetryError> step(double seconds = 0.1) {
         go_on(seconds);
@@ -66,4 +95,13 @@ struct LockStep {
     double time = 0;
     std::size_t announced = 0;
     bool is_publishing = true;
+
+private:
+    [[nodiscard]] const simulator::GameOf& of_game() const {
+        return simulator::game_of(names::game(kind).id);
+    }
+    void begin_anew() {
+        time = 0;
+        announced = 0;
+    }
 };
