@@ -5,7 +5,7 @@ import { ownSamples } from "../../parts/along";
 import { secondsOf } from "../../parts/figures";
 import { allCorners, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
-import { cornerSaid, cornersOf } from "./session/report";
+import { adviceFor, cornerSaid, cornersOf, type Report } from "./session/report";
 
 test.each([
   ["2:17.5", 137.5],
@@ -44,6 +44,14 @@ test("a corner without a name of its own is known by its number", () => {
   const corner_performance = [pass(1, "Turn 1", 400), pass(2, "Pouhon", 3900), pass(3, "Turn 3", 2000)];
   const corners = allCorners([{ name: "Pouhon", start_m: 3800, end_m: 4000 }], { ...report, corner_performance });
   expect(corners.map(({ name }) => name)).toEqual(["Turn 1", "Turn 3", "Pouhon"]);
+});
+
+test("what to do in a corner goes before its reason", () => {
+  const said = (category: string, lap_number: number) => ({ category, lap_number }) as Report["coaching_tips"][number];
+  const [late, why, other] = [said("loop_action:L1:T1", 5), said("loop_why:L1:T1", 6), said("loop_action:L1:T1", 7)];
+  expect(adviceFor({ lap_number: 5 }, [late, why, other])).toBe(late);
+  expect(adviceFor({ lap_number: 6 }, [late, why])).toBe(late);
+  expect(adviceFor({ lap_number: 6 }, [why])).toBe(why);
 });
 
 test("a line belongs to its corner in whatever way the coach names it", () => {
