@@ -12,8 +12,6 @@
 namespace shell {
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr std::size_t largest_manifest = 1 << 20, largest_package = 1 << 30;
 
 using Version = std::array<unsigned, 3>;
@@ -40,10 +38,13 @@ std::string_view host_of(std::string_view address) {
 Updater::Updater(UpdateSource source, Fetch fetch) : source_(std::move(source)), fetch_(std::move(fetch)) {}
 
 Result<std::string> Updater::fetch_from_web(const std::string& address, std::size_t largest) {
-    platform::HttpAnswer answer =
-        TRY(platform::http_request({.address = address, .time_limit = 30min, .largest_answer = largest}));
-    if (answer.status != 200) return fail("{} answered {}", address, answer.status);
-    return std::move(answer.body);
+    std::string body;
+    TRY(platform::http_download({.address = address, .receive = [&](std::string_view bytes, std::uint64_t) {
+                                     if (bytes.size() > largest - body.size()) return false;
+                                     body += bytes;
+                                     return true;
+                                 }}));
+    return body;
 }
 
 Result<std::optional<UpdateOffer>> Updater::check() {

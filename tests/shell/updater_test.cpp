@@ -1,6 +1,7 @@
 #include "shell/updater.h"
 
 #include "base/record/json.h"
+#include "simulator/http_server.h"
 
 #include <gtest/gtest.h>
 
@@ -120,6 +121,28 @@ TEST_F(Updates, are_refused_when_anything_about_them_is_wrong) {
     }
     web.clear();
     EXPECT_EQ(outcome(), "https://releases.example/test/latest.json answered 404");
+}
+
+TEST_F(Updates, are_fetched_whole_or_not_at_all) {
+    Guarded<std::map<std::string, simulator::HttpServer::Answer>> answers;
+    const simulator::HttpServer server(0, [&](const std::string& path) { return answers.lock()->at(path); });
+    const std::string here = fmt::format("http://127.0.0.1:{}/", server.port());
+    const std::string package = maker.package("1.8.0");
+    const UpdateOffer offer{"1.8.0", here + "package", maker.signature("1.8.0", package), ""};
+    answers.lock()->insert(
+        {{"/latest.json", {.body = to_json(offer)}}, {"/package", {.body = package, .missing = 100}}});
+    Updater from_web({.manifest = here + "latest.json",
+                      .public_key = maker.public_key(),
+                      .package = "test",
+                      .version = "1.7.0",
+                      .folder = folder});
+    ASSERT_TRUE(from_web.check().value());
+    EXPECT_FALSE(from_web.download()) << "the line was cut";
+    answers.lock()->at("/package").missing = 0;
+    ASSERT_TRUE(from_web.download().and_then([&] { return from_web.install(); }));
+    EXPECT_EQ(program(), "1.8.0");
+    answers.lock()->at("/latest.json").body = std::string(2'000'000, ' ');
+    EXPECT_FALSE(from_web.check()) << "no server fills the memory";
 }
 
 TEST_F(Updates, are_off_in_a_build_without_a_key) {
