@@ -22,8 +22,9 @@ Result<std::unique_ptr<database::Store>> open_store(AppState& state,
 Storage::Storage(AppState& state, const settings::SettingsStore& settings,
                  std::unique_ptr<database::Store> opened)
     : store(std::move(opened)) {
-    upkeep = database::start_upkeep(*store, settings.get()->database,
-                                    [this] { return live_rows.session.get().has_value(); });
+    upkeep = database::start_upkeep(
+        *store, [&settings] { return settings.get()->database; },
+        [this] { return live_rows.session.get().has_value(); });
     state.modules.offer(*store, live_rows);
 }
 

@@ -20,6 +20,11 @@ std::int64_t bytes_of(double gigabytes) {
     return bytes >= static_cast<double>(most) ? most : static_cast<std::int64_t>(std::max(bytes, 0.0));
 }
 
+bool wants_clean_up(const settings::DatabaseConfig& settings) {
+    return settings.auto_cleanup_on_startup
+           && (settings.telemetry_retention_days != 0 || settings.telemetry_size_cap_enabled);
+}
+
 // Reads once what the first pages will ask for, so that it is in memory by then.
 void warm_up(Store& store) {
     const auto db = store.read.lock();
@@ -119,9 +124,11 @@ void checkpoint_now_and_then(const std::stop_token& stop, Store& store,
 
 }
 
-void clean_up_samples(const std::stop_token& stop, Store& store, const settings::DatabaseConfig& settings,
+void clean_up_samples(const std::stop_token& stop, Store& store, const CurrentSettings& current_settings,
                       const SessionIsActive& session_is_active, milliseconds quiet) {
     if (!wait_until_nobody_drives(stop, session_is_active, quiet)) return;
+    const settings::DatabaseConfig settings = current_settings();
+    if (!wants_clean_up(settings)) return;
     log_info("Running sample cleanup in background (retention: {} days)", settings.telemetry_retention_days);
     const auto [files, program] =
         store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
@@ -148,26 +155,25 @@ Result<> checkpoint(Database& own, bool session_is_active) {
             : Sql("PRAGMA main.wal_checkpoint(TRUNCATE); PRAGMA samples.wal_checkpoint(TRUNCATE)"));
 }
 
-std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseConfig& settings,
+std::vector<std::jthread> start_upkeep(Store& store, const CurrentSettings& settings,
                                        const SessionIsActive& session_is_active) {
     std::vector<std::jthread> workers;
     workers.push_back(start_thread("database warm-up", [&store](const std::stop_token&) { warm_up(store); }));
-    if (settings.auto_cleanup_on_startup
-        && (settings.telemetry_retention_days != 0 || settings.telemetry_size_cap_enabled)) {
+    if (wants_clean_up(settings())) {
         log_info("Database cleanup scheduled (non-blocking)");
-        workers.push_back(start_thread("sample clean-up", [=, &store](const std::stop_token& stop) {
-            log_info("Database cleanup scheduled (will start in 20 seconds to avoid blocking startup)");
-            if (!sleep_unless_stopped(stop, seconds(20))) return;
-            const Clock& clock = *store.read.lock()->program().clock;
-            do {
-                const WallTime start = clock.wall_now();
-                clean_up_samples(stop, store, settings, session_is_active);
-                // By the wall clock, since the other one stands still while a computer sleeps
-                while (clock.wall_now() - start < std::chrono::days(1))
-                    if (!sleep_unless_stopped(stop, std::chrono::minutes(10))) return;
-            } while (!stop.stop_requested());
-        }));
+        log_info("Database cleanup scheduled (will start in 20 seconds to avoid blocking startup)");
     }
+    workers.push_back(start_thread("sample clean-up", [=, &store](const std::stop_token& stop) {
+        if (!sleep_unless_stopped(stop, seconds(20))) return;
+        const Clock& clock = *store.read.lock()->program().clock;
+        do {
+            const WallTime start = clock.wall_now();
+            clean_up_samples(stop, store, settings, session_is_active);
+            // By the wall clock, since the other one stands still while a computer sleeps
+            while (clock.wall_now() - start < std::chrono::days(1))
+                if (!sleep_unless_stopped(stop, std::chrono::minutes(10))) return;
+        } while (!stop.stop_requested());
+    }));
     workers.push_back(start_thread("checkpoint", [=, &store](const std::stop_token& stop) {
         checkpoint_now_and_then(stop, store, session_is_active);
     }));

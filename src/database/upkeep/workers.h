@@ -10,14 +10,16 @@ namespace database {
 
 // Whether a session is being driven: then the loop comes first, and upkeep gives way.
 using SessionIsActive = std::function<bool()>;
+// As they are now: what the driver wants kept may change while the program runs.
+using CurrentSettings = std::function<settings::DatabaseConfig()>;
 
 // The threads that keep the files in shape. Each ends when its handle is destroyed.
-[[nodiscard]] std::vector<std::jthread> start_upkeep(Store& store, const settings::DatabaseConfig& settings,
+[[nodiscard]] std::vector<std::jthread> start_upkeep(Store& store, const CurrentSettings& settings,
                                                      const SessionIsActive& session_is_active);
 
 // What one of them does once a day, when nobody has driven for a while: deletes samples that are too old or
 // too many, and gives their space back to the disk for as long as nobody drives.
-void clean_up_samples(const std::stop_token& stop, Store& store, const settings::DatabaseConfig& settings,
+void clean_up_samples(const std::stop_token& stop, Store& store, const CurrentSettings& settings,
                       const SessionIsActive& session_is_active,
                       std::chrono::milliseconds quiet = std::chrono::minutes(1));
 
