@@ -94,6 +94,15 @@ Result<bool> set_session_type_if_unset(Database& db, std::int64_t session_id, st
                   session_id, session_type));
 }
 
+Result<bool> set_session_car_if_unknown(Database& db, std::int64_t session_id, const CarName& car) {
+    const std::string name = car.display_name();
+    if (!is_known(trim(name))) return false;
+    return TRY(
+        db.change("UPDATE sessions SET car_name = ?2 WHERE session_id = ?1 "
+                  "AND (car_name = '' OR car_name = 'unknown' COLLATE NOCASE)",
+                  session_id, name));
+}
+
 Result<bool> set_total_race_laps_if_unset(Database& db, std::int64_t session_id, std::int32_t laps) {
     if (laps < 1) return false;
     return TRY(db.change(

@@ -19,6 +19,7 @@ struct NewSession {
 Result<std::int64_t> create_session(Database& db, const NewSession& session);
 // What a game may tell late. The first word counts; false when it was known already.
 Result<bool> set_session_type_if_unset(Database& db, std::int64_t session_id, std::uint8_t session_type);
+Result<bool> set_session_car_if_unknown(Database& db, std::int64_t session_id, const CarName& car);
 Result<bool> set_total_race_laps_if_unset(Database& db, std::int64_t session_id, std::int32_t laps);
 
 struct NewLap {

@@ -48,7 +48,10 @@ Result<> complete_row(Database& db, const LapResult& lap) {
 }
 
 // What the game had not told yet when the session began.
-void complete_session(Database& db, std::int64_t session, const SessionContext& game) {
+void complete_session(Database& db, std::int64_t session, const telemetry::TelemetryData& frame) {
+    const SessionContext& game = frame.session;
+    if (const auto changed = set_session_car_if_unknown(db, session, {frame.car}); !changed)
+        log_info("[SESSION] Failed to backfill the car of session {}: {}", session, changed.error().text);
     if (game.session_type) {
         const auto changed = set_session_type_if_unset(db, session, *game.session_type);
         if (!changed)
@@ -171,7 +174,7 @@ Result<> write_lap(Database& db, database::SampleWriter& samples, LapResult& lap
     TRY(Result<>(has_rows));
     auto transaction = TRY(db.begin());
     TRY(complete_row(db, lap));
-    complete_session(db, lap.session, lap.frame->session);
+    complete_session(db, lap.session, *lap.frame);
     if (lap.exclusion) {
         const auto& [reason, mask] = *lap.exclusion;
         TRY(exclude_lap_from_coaching(db, lap.row.id, reason, mask));

@@ -52,6 +52,8 @@ TEST_P(DrivenLaps, are_in_the_store) {
         "SELECT lap_time FROM laps WHERE lap_time > 0 AND is_valid AND NOT visited_pit_lane");
     EXPECT_EQ(counting.value().size(), on_the_track);
     EXPECT_EQ(db->rows<std::int64_t>("SELECT session_id FROM sessions").value().size(), 1U);
+    EXPECT_NE(db->row<std::string>("SELECT car_name FROM sessions").value(), "Unknown")
+        << "F1 tells it every five seconds";
     EXPECT_EQ(db->rows<double>("SELECT best_lap_time FROM personal_bests").value().size(), GetParam().bests);
 }
 
