@@ -78,7 +78,7 @@ std::optional<std::int32_t> Packets::best_lap(std::size_t car) const {
 
 std::size_t Packets::player() const {
     const Entry session = of(PacketId::session);
-    return player_ >= cars() && session[session::is_watched] == 1 ? session[session::watched_car] : player_;
+    return has_no_driver() && session[session::is_watched] == 1 ? session[session::watched_car] : player_;
 }
 
 Entry Packets::of(PacketId id) const {

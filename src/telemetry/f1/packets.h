@@ -47,6 +47,8 @@ public:
     // The game has said so, or that the driver sits in its menus. Otherwise its silence is a pause.
     [[nodiscard]] bool is_session_over() const { return is_session_over_; }
     [[nodiscard]] std::uint32_t frame() const { return frame_; }
+    // The user only watches.
+    [[nodiscard]] bool has_no_driver() const { return player_ >= cars(); }
     // His car, or the one in the picture while he only watches.
     [[nodiscard]] std::size_t player() const;
     [[nodiscard]] std::size_t cars() const { return in(format_, cars_of_format); }

@@ -16,7 +16,8 @@ using Outcome = tl::expected<void, TelemetryError>;
 
 class Reader final : public TelemetryReader {
 public:
-    Reader(const ReaderOptions& options, const Clock& clock) : port_(options.f1_udp_port), clock_(clock) {}
+    Reader(const ReaderOptions& options, const Clock& clock)
+        : port_(options.f1_udp_port), watches_(options.spectator_mode), clock_(clock) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -38,6 +39,7 @@ private:
         StaleTimer stale_timer;
     };
     const std::uint16_t port_;
+    const bool watches_;  // the program, not only its user
     const Clock& clock_;
     Memory memory_;
     Refusals refusals_, session_changes_;
@@ -89,6 +91,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
         if (!packets.has(needed)) return failed(Kind::GameNotRunning);
     if (packets.player() >= packets.cars()) return failed(Kind::ParseError, "Invalid player car index");
     TelemetryData frame = car_frame(packets);
+    // What somebody else drives is not to be kept as the driver's own.
+    if (packets.has_no_driver() && !watches_) frame.game_session_status = GameSessionStatus::MenuOrInactive;
     frame.signs.session = packets.session();
     memory_.laps.step(frame);
     frame.signs.has_finished = has_finished(packets, packets.player());

@@ -274,6 +274,24 @@ TEST(F1Reader, has_room_for_24_cars_in_the_newest_format) {
     EXPECT_EQ(game.step().error().text(), "Data parse error: Invalid player car index");
 }
 
+TEST(F1Reader, who_only_watches_drives_no_laps_of_his_own) {
+    for (const bool spectator_mode : {false, true}) {
+        F1Game game(Format::f1_25);
+        game.options.spectator_mode = spectator_mode;
+        game.moment_at = [&](double time) {
+            simulator::Moment moment = game.drive.at(time);
+            moment.is_watched = true;
+            return moment;
+        };
+        ASSERT_TRUE(game.connect());
+        game.time = 100;
+        const TelemetryData frame = game.after(1);
+        EXPECT_GT(frame.speed, 5);
+        EXPECT_EQ(frame.game_session_status,
+                  spectator_mode ? GameSessionStatus::Active : GameSessionStatus::MenuOrInactive);
+    }
+}
+
 TEST(F1Reader, a_silent_game_is_paused_unless_it_has_said_that_the_session_is_over) {
     F1Game game(Format::f1_25);
     ASSERT_TRUE(game.connect());
