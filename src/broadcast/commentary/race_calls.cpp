@@ -18,6 +18,8 @@ struct RaceCalls::State {
     std::optional<std::uint32_t> session;
     double since_connected = 0;
     ResultWatch result;
+    bool result_is_final = false;
+    bool result_is_old = false;  // it was final before the connection was lost
     TrackLimits track_limits;
     Stewards stewards;
     Replays replays;
@@ -78,9 +80,11 @@ RaceCalls::State::News RaceCalls::State::watch(const RaceFacts& facts,
     // Behind a lost connection the clock begins anew, and there may be another game.
     const bool is_reconnected = std::exchange(since_connected, facts.since_connected) > facts.since_connected;
     const auto session_before = std::exchange(session, facts.session_number);
+    const bool was_final = std::exchange(result_is_final, result.step(facts));
+    result_is_old = result_is_final && (is_reconnected ? was_final : result_is_old);
     News news{.replay_changed = replays.on_replay_update(facts, replay_requests),
               .new_session = is_reconnected || session_before.value_or(*session) != *session,
-              .result_is_final = result.step(facts)};
+              .result_is_final = result_is_final && !result_is_old};
     if (news.new_session) stewards.new_session();
     stewards.step(facts);
     news.track_cuts = track_limits.step(facts);

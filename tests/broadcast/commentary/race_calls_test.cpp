@@ -436,6 +436,19 @@ TEST_F(Calls, need_no_clock_of_the_session) {
     }
 }
 
+// Some games are gone while they show their menus or a replay.
+TEST_F(Calls, the_result_once_even_if_the_game_is_lost_behind_it) {
+    report_like_acc(false);
+    start_race();
+    for (std::int32_t id = 0; id < 6; ++id) car(id).has_finished = true;
+    run_until(now() + 30);
+    ASSERT_EQ(count("race_finish"), 1);
+    race.builder.step().reset(telemetry::SessionBreak::disconnected);
+    race.tick.now = 0;
+    run_until(now() + 30);
+    EXPECT_EQ(count("race_finish"), 1);
+}
+
 TEST_F(Calls, open_a_session_only_when_it_begins) {
     report_like_acc(false);
     race.frame.session.session_type = telemetry::session_type::qualifying;
