@@ -105,7 +105,8 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     told_lap_ = tick.frame.lap_number;
 
     const NamedValue save = litres("save", outlook.to_save());
-    const NamedValue lap{"lap", stop_lap(tick, laps, outlook.reach)};
+    // On its energy the car may not get as far.
+    const NamedValue lap{"lap", stop_lap(tick, laps, reach_with(reach, tick.frame.session)->laps)};
     if (now == Grade::marginal)
         return lines.add(line("fuel.marginal", Priority::medium, "fuel_strategy_marginal", {save}));
     if (now == Grade::critical) {

@@ -154,6 +154,11 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     analysis = {};
     drive(6);
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "it does not last halfway";
+    analysis = {};
+    frame.session.ve_fraction = 0.08F;
+    frame.session.ve_per_lap = 0.04F;
+    drive(20);
+    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "nor does the energy";
 }
 
 TEST_F(FuelPlan, a_saving_that_nobody_can_drive_is_no_advice) {
