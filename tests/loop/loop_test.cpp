@@ -188,6 +188,21 @@ TEST_F(Loop, a_quiet_start) {
         EXPECT_EQ(profiler.totals()[static_cast<std::size_t>(stage)].count, count) << static_cast<int>(stage);
 }
 
+TEST_F(Loop, a_cut_to_another_car_is_no_other_session) {
+    config->telemetry.spectator_mode = true;
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->lap_number = 7;
+    run(200);
+    game.frame->lap_number = 1;
+    run(10);
+    game.frame->is_in_pit = game.frame->is_in_pit_lane = true;
+    run(10);
+    game.frame->is_in_pit = game.frame->is_in_pit_lane = false;
+    run(10);
+    EXPECT_EQ(ticks_of("session-changed"), std::vector<int>{});
+}
+
 TEST_F(Loop, a_game_that_stands_still_before_its_first_frame_is_let_go) {
     for (const auto& [kind, stays] : {std::pair(TelemetryError::Kind::GameInMenus, true),
                                       {TelemetryError::Kind::ConnectionStale, false}}) {
