@@ -21,6 +21,12 @@ bool tells_finishers(const TelemetryData& frame) {
                                [](const OpponentData& car) { return car.has_finished.has_value(); });
 }
 
+// At some tracks the place on the lap turns a moment behind the line. The clock of the lap turns there.
+bool waits_for_turn(const OpponentData& car) {
+    constexpr std::int32_t longest_ms = 10'000;
+    return car.lap_distance > 0.9F && car.current_lap_time_ms > 0 && car.current_lap_time_ms < longest_ms;
+}
+
 }
 
 // Right at the line the games shuffle the places for a moment.
@@ -64,8 +70,11 @@ void Finishers::step(TelemetryData& frame, bool player_crossed_line) {
     if (player_crossed_line) crossings.push_back({player, before_[player].lap});
     before_[player].lap = frame.lap_number;
     for (const OpponentData& car : frame.opponents.opponents) {
-        const Seen seen = std::exchange(before_[car.id], {car.lap_number, car.lap_distance});
-        if (seen.lap_distance - car.lap_distance > 0.5F) crossings.push_back({car.id, seen.lap});
+        const Seen now{car.lap_number, car.lap_distance, waits_for_turn(car)};
+        const Seen seen = std::exchange(before_[car.id], now);
+        const bool has_turned = seen.lap_distance - now.lap_distance > 0.5F;
+        const bool is_at_line = has_turned || (now.is_over_line && seen.lap_distance > 0.5F);
+        if (is_at_line && !seen.is_over_line) crossings.push_back({car.id, seen.lap});
     }
     if (flag_is_out) {  // of those who cross the line in one tick, who has come farthest is the first
         std::ranges::stable_sort(crossings, std::greater(), &Crossing::lap);

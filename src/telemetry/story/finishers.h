@@ -19,6 +19,7 @@ private:
     struct Seen {
         std::int32_t lap = 0;
         float lap_distance = 0;
+        bool is_over_line = false;  // although its place on the lap has still to turn
     };
     void note_leader(const TelemetryData& frame);
     void cross(std::int32_t car, std::int32_t lap);

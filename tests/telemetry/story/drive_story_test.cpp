@@ -289,6 +289,37 @@ TEST_F(Story, a_race_ends_for_each_car_at_its_crossing_behind_the_leader) {
     EXPECT_TRUE(*cars[0].has_finished && *cars[1].has_finished && *frame.signs.has_finished);
 }
 
+// The leader is over the line before the time is up, and has a lap to go.
+TEST_F(Story, a_place_that_turns_behind_the_line_ends_no_lap) {
+    frame.session.session_type = session_type::race;
+    frame.session.session_phase = session_phase::running;
+    frame.lap_number = 7;
+    frame.opponents.player_position = 2;
+    frame.opponents.opponents = {{.id = 7, .lap_number = 9, .race_position = 1}};
+    const auto leader_at = [&](float place, std::int32_t clock_ms) {
+        OpponentData& leader = frame.opponents.opponents[0];
+        leader.lap_distance = place;
+        leader.current_lap_time_ms = clock_ms;
+        leader.has_finished.reset();
+        frame.signs.has_finished.reset();
+        next();
+        return *leader.has_finished;
+    };
+    leader_at(0.94F, 114'000);
+    leader_at(0.978F, 118'000);
+    leader_at(0.98F, 100);
+    frame.session.session_phase = session_phase::over;
+    EXPECT_FALSE(leader_at(0.99F, 1'000));
+    EXPECT_FALSE(leader_at(0.01F, 2'900));
+    after(100s);
+    EXPECT_FALSE(leader_at(0.94F, 114'000));
+    EXPECT_FALSE(leader_at(0.978F, 118'000));
+    EXPECT_TRUE(leader_at(0.98F, 100));
+    frame.lap_number = 8;  // lapped, and a second behind him
+    EXPECT_TRUE(leader_at(0.99F, 1'000));
+    EXPECT_TRUE(*frame.signs.has_finished);
+}
+
 TEST_F(Story, who_takes_the_lead_on_the_last_metres_wins) {
     frame.session.session_type = session_type::race;
     frame.session.session_phase = session_phase::over;
