@@ -38,20 +38,23 @@ void LapCount::step(const Page& graphics, std::uint64_t session, Instant now) {
 void LapCount::cross_line(const Page& graphics, Instant now) {
     constexpr std::int32_t chequered = 8;
     crossed_at_ = now;
-    const bool was_timed = std::exchange(began_at_line_, true) || graphics[graphics::last_lap] != last_lap_;
-    is_awaited_ = was_timed;
-    if (was_timed)
-        ++number_;
-    else
-        ++laps_from_line_;
+    const bool is_counted = counted_at_ && now - *counted_at_ <= number_follows;
+    const bool was_timed =
+        std::exchange(began_at_line_, true) || is_counted || graphics[graphics::last_lap] != last_lap_;
+    is_awaited_ = was_timed && !is_counted;
+    if (is_awaited_) ++number_;
+    if (!was_timed) ++laps_from_line_;
     has_finished_ = has_finished_ || was_last_lap_ || graphics[graphics::flag] == chequered
                     || graphics[graphics::session_ends] != 0;
 }
 
 void LapCount::follow_number(std::int32_t counted, Instant now) {
-    const bool is_late = crossed_at_ && now - *crossed_at_ <= number_follows;
+    const bool is_late = is_awaited_ && now - *crossed_at_ <= number_follows;
     const std::int64_t more = std::int64_t{counted} - std::exchange(counted_, counted);
-    if (more > 0 && !is_late) number_ = within_32_bits(number_ + more);  // nobody saw the clock
+    if (more > 0 && !is_late) {  // the clock has still to turn, or nobody saw it
+        number_ = within_32_bits(number_ + more);
+        counted_at_ = now;
+    }
     if (more != 0 || !is_late) is_awaited_ = false;
 }
 

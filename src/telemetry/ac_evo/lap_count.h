@@ -29,7 +29,7 @@ private:
     std::int32_t number_ = 1;
     std::uint32_t laps_from_line_ = 0;
     std::int32_t counted_ = 0, clock_ = 0, last_lap_ = 0;  // as published; ms
-    std::optional<Instant> crossed_at_;
+    std::optional<Instant> crossed_at_, counted_at_;       // the latter: by the game alone, before its clock
     bool began_at_line_ = false, is_awaited_ = false;
     bool was_last_lap_ = false, has_finished_ = false;
 };

@@ -3,6 +3,7 @@
 #include "telemetry/ac_evo/diagnostics.h"
 #include "telemetry/ac_evo/frame.h"
 #include "telemetry/ac_evo/gates.h"
+#include "telemetry/ac_evo/lap_count.h"
 #include "telemetry/ac_evo/session_phase.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
@@ -125,6 +126,27 @@ TEST(AcEvoReader, counts_each_lap_at_the_line) {
         if (happening.what == simulator::Happening::What::lap) driven.push_back(*happening.time_ms);
     EXPECT_EQ(told, driven);
     EXPECT_EQ(from_line.size(), 2U);
+}
+
+TEST_F(AcEvoPages, count_a_lap_once_whatever_turns_first) {
+    LapCount laps;
+    Instant now = Instant() + 1h;
+    const auto number_after = [&](std::chrono::seconds time, std::int32_t clock, std::int32_t counted,
+                                  std::int32_t last_lap) {
+        graphics.set(Whole{188}, clock);
+        graphics.set(Whole{2384}, counted);
+        graphics.set(Whole{2396}, last_lap);
+        laps.step(pages().graphics, 1, now += time);
+        return laps.number();
+    };
+    EXPECT_EQ(number_after(1s, 90'000, 0, 0), 1);
+    EXPECT_EQ(number_after(1s, 91'000, 1, 0), 2);
+    EXPECT_EQ(number_after(0s, 20, 1, 91'010), 2);
+    EXPECT_EQ(laps.published(), 1);
+    EXPECT_EQ(number_after(90s, 90'020, 1, 91'010), 2);
+    EXPECT_EQ(number_after(1s, 10, 1, 91'020), 3);
+    EXPECT_EQ(number_after(3s, 3'010, 2, 91'020), 3);
+    EXPECT_EQ(laps.laps_from_line(), 0U);
 }
 
 TEST(AcEvoReader, knows_the_drivers_own_finish) {
