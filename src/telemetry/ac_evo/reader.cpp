@@ -96,16 +96,18 @@ Outcome Reader::pass_gates(Instant now) {
                                                                          : failed(Kind::GameInMenus);
 }
 
-// Outside of races the game may use a lap's number again.
+// Outside of races the game may use a lap's number again. In overtime its clock may count down anew.
 void Reader::follow_session() {
     const Page &page = pages_.graphics, &statics = pages_.statics;
     if (!is_filled(statics)) return;
     const bool is_race = type_of_session(pages_) == session_type::race;
+    std::optional<float> elapsed;
+    if (!is_ending(page[graphics::phase])) elapsed = -static_cast<float>(page[graphics::time_left]);
     memory_.session =
         memory_.sessions.step({.identity = {statics[statics::session_name], statics[statics::event_id],
                                             statics[statics::session_id]},
                                .laps = is_race ? page[graphics::completed_laps] : 0,
-                               .elapsed_ms = -static_cast<float>(page[graphics::time_left])});
+                               .elapsed_ms = elapsed});
 }
 
 void Reader::follow_statics(Instant now) {
