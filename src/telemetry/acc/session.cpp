@@ -165,6 +165,7 @@ SessionContext SessionMemory::context(const Pages& pages, const broadcasting::Cl
     }
     if (update) {
         fill_from_broadcast(session, *update);
+        chequered_flag_seen_ = update->session_phase >= session_phase::over;
         broadcast_ = {paged, session.session_type, session.session_index};
         if (update->track_temp != 0) session.track_temp = update->track_temp;
         if (update->ambient_temp != 0) session.ambient_temp = update->ambient_temp;
