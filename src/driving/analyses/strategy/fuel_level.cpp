@@ -16,9 +16,10 @@ namespace {
 
 bool is_last_lap(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
+    const bool is_time_up = session.time_remaining_ms.value_or(1) <= 0 && session.laps_after_zero == 0;
     return session.flag_status == telemetry::flag_status::chequered
-           || session.session_phase == telemetry::session_phase::over
-           || session.time_remaining_ms.value_or(1) <= 0 || tick.laps_to_go.value_or(2) <= 1;
+           || session.session_phase == telemetry::session_phase::over || is_time_up
+           || tick.laps_to_go.value_or(2) <= 1;
 }
 
 // What a lap takes: litres, or per cent of the energy

@@ -75,6 +75,14 @@ TEST_F(FuelLines, nobody_stops_when_it_lasts_to_the_flag) {
     EXPECT_EQ(ask(analysis), Keys{"fuel.final_lap_tight"});
 }
 
+TEST_F(FuelLines, a_race_may_go_on_for_a_lap_when_the_time_is_up) {
+    at_lap(12, 2.9F);
+    tick.laps_to_go = 1.6F;
+    frame.session.time_remaining_ms = 0;
+    frame.session.laps_after_zero = 1;
+    EXPECT_EQ(ask(analysis), Keys{"fuel.critical_pit"});
+}
+
 TEST_F(FuelLines, the_last_lap_may_be_known_by_its_flag_alone) {
     frame.session.flag_status = telemetry::flag_status::chequered;
     at_lap(12, 0.4F);
