@@ -73,6 +73,7 @@ void seed(LoopState& loop, const LoopTick& tick) {
         corner.focus = open_focus(lesson.cause, lesson.loss_s, tick.frame.lap_number, loop.clock);
         corner.focus->values = std::move(lesson.values);
         corner.focus->from_history = corner.active = loop.replan = true;
+        corner.causes_lately.assign(2, {lesson.cause.advice});  // it has shown often enough
         loop.run.lap_plans.clear();
         if (tick.queue.segment_loop.explains_why)
             tick.queue.request_why_line(loop_key("why", lesson.cause.advice.action));

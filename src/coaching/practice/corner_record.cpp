@@ -24,9 +24,10 @@ LoopFocus* CornerRecord::focus_on(const Advice& advice) {
 }
 
 bool CornerRecord::is_repeated(const Advice& advice) const {
-    return !has_been_judged || std::ranges::count_if(causes_lately, [&](const std::vector<Advice>& causes) {
-                                   return std::ranges::count(causes, advice) > 0;
-                               }) >= 2;
+    return std::ranges::count_if(
+               causes_lately,
+               [&](const std::vector<Advice>& causes) { return std::ranges::count(causes, advice) > 0; })
+           >= 2;
 }
 
 void CornerRecord::note_timed_pass(double time_s) {

@@ -53,7 +53,7 @@ struct CornerRecord {
     [[nodiscard]] std::int16_t id() const { return segment.corner_number.value_or(0); }
     [[nodiscard]] std::vector<double> valid_times() const;
     [[nodiscard]] LoopFocus* focus_on(const Advice& advice);
-    // Not just this once; what comes from the last session has shown often enough.
+    // Not just this once
     [[nodiscard]] bool is_repeated(const Advice& advice) const;
     [[nodiscard]] bool was_offered_for(std::uint64_t lap_epoch) const {
         return offered && offered->lap_epoch == lap_epoch;

@@ -175,6 +175,7 @@ void carry_foci(CornerRecord& from, CornerRecord& to) {
     to.active = from.active;
     to.has_been_judged = from.has_been_judged;
     to.ranked_causes = std::move(from.ranked_causes);
+    to.causes_lately = std::move(from.causes_lately);
     to.exhausted_causes = std::move(from.exhausted_causes);
     for (LoopFocus& focus : from.take_foci([](const LoopFocus&) { return true; })) {
         focus.open_windows.clear();
