@@ -187,7 +187,7 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
     EXPECT_THAT(causes[0], HasSubstr("segment=Turn 1"));
     EXPECT_THAT(causes[0], HasSubstr("cause=loop.action.brake_later source=Some(Delta) confidence=0.75"));
     EXPECT_NEAR(figure(causes[0], "brake_onset="), 580, 2);
-    EXPECT_NEAR(figure(causes[0], "(reference "), 602, 4);
+    EXPECT_NEAR(figure(causes[0], "(reference "), 600, 4);
     const auto losses = all<int, double, int, int, std::string>(
         "SELECT segment, measured_loss_s, pass_count, ranked_first_count, source FROM "
         "coaching_session_cause_losses");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 
 namespace coaching {
 namespace {
@@ -16,6 +17,13 @@ Event event_at(const TelemetryPoint& point, Channel channel) {
     return {point.distance_m, point.*channel, point.time_s};
 }
 
+// It happened somewhere between the two. A stored lap has a third of the samples of the one that is driven:
+// by the later ones its events would lie some metres behind those of the same pass.
+Event event_between(const TelemetryPoint& before, const TelemetryPoint& point, Channel channel) {
+    return {std::midpoint(before.distance_m, point.distance_m), point.*channel,
+            std::midpoint(before.time_s, point.time_s)};
+}
+
 bool follows_closely(const TelemetryPoint& before, const TelemetryPoint& point) {
     return point.time_s > before.time_s && point.time_s - before.time_s <= 0.25;
 }
@@ -26,8 +34,9 @@ std::optional<Event> first_rise(Points own, Channel channel, float limit, double
     for (std::size_t i = 1; i < own.size(); ++i)
         if (own[i].distance_m >= from_m && own[i].distance_m <= to_m
             && std::fabs(own[i - 1].*channel) <= limit && std::fabs(own[i].*channel) > limit)
-            return follows_closely(own[i - 1], own[i]) ? std::optional(event_at(own[i], channel))
-                                                       : std::nullopt;
+            return follows_closely(own[i - 1], own[i])
+                       ? std::optional(event_between(own[i - 1], own[i], channel))
+                       : std::nullopt;
     return std::nullopt;
 }
 
@@ -61,10 +70,12 @@ void find_events(Points own, const Segment& segment, SegmentObservation& seen) {
     seen.turn_in =
         first_rise(own, &TelemetryPoint::lateral_g, turning_g, from_peak_or(segment.start_m), segment.apex_m);
     if (!seen.max_brake) return;
-    const auto release = std::ranges::find_if(own, [&](const TelemetryPoint& point) {
-        return point.distance_m > seen.max_brake->distance_m && point.brake < released;
-    });
-    if (release != own.end()) seen.brake_release = event_at(*release, &TelemetryPoint::brake);
+    const auto before =
+        std::ranges::adjacent_find(own, [&](const TelemetryPoint&, const TelemetryPoint& point) {
+            return point.distance_m > seen.max_brake->distance_m && point.brake < released;
+        });
+    if (before != own.end())
+        seen.brake_release = event_between(*before, *std::next(before), &TelemetryPoint::brake);
 }
 
 // The gear that the car was in for most of the time around the apex

@@ -41,10 +41,10 @@ TEST(Observation, knows_where_the_pedals_moved) {
         point.brake = metres < 100 ? 0 : metres < 120 ? 0.1F : metres < 150 ? 0.9F : metres < 180 ? 0.3F : 0;
         point.speed_kmh = metres < 210 ? 180 - static_cast<float>(metres) / 2 : 75;
     });
-    EXPECT_EQ(pass.brake_onset.value().distance_m, 120);
+    EXPECT_EQ(pass.brake_onset.value().distance_m, 119.5);
     EXPECT_EQ(pass.max_brake.value().distance_m, 149) << "the last of equal ones";
-    EXPECT_EQ(pass.brake_release.value().distance_m, 180);
-    EXPECT_EQ(pass.throttle_pickup.value().distance_m, 230) << "not the stab before the brake";
+    EXPECT_EQ(pass.brake_release.value().distance_m, 179.5);
+    EXPECT_EQ(pass.throttle_pickup.value().distance_m, 229.5) << "not the stab before the brake";
     EXPECT_EQ(pass.min_speed.value().distance_m, 210) << "the first of equal ones";
     EXPECT_EQ(pass.matched_min_throttle.value().distance_m, 80);
 }
@@ -57,9 +57,23 @@ TEST(Observation, a_late_frame_moves_no_braking_point) {
             if (metres >= from_m && metres < to_m) point.distance_m = -1000;
         });
     };
-    EXPECT_EQ(pass_without(115, 122).brake_onset.value().distance_m, 122);
+    EXPECT_EQ(pass_without(115, 122).brake_onset.value().distance_m, 118);
     EXPECT_FALSE(pass_without(115, 138).brake_onset) << "half a second";
     EXPECT_TRUE(pass_without(130, 150).brake_onset);
+}
+
+TEST(Observation, a_lap_with_few_samples_brakes_no_later) {
+    constexpr int every_m = 6;
+    double sum_m = 0;
+    for (int first = 0; first < every_m; ++first)
+        sum_m += seen([=](TelemetryPoint& point) {
+                     const auto metres = static_cast<int>(point.distance_m);
+                     point.brake = metres >= 120 && metres < 180 ? 0.9F : 0;
+                     if ((metres + 30) % every_m != first) point.distance_m = -1000;
+                 })
+                     .brake_onset.value()
+                     .distance_m;
+    EXPECT_DOUBLE_EQ(sum_m / every_m, 119.5);
 }
 
 TEST(Observation, one_impossible_pedal_spoils_the_extremes) {
