@@ -259,14 +259,17 @@ std::optional<double> value_of(std::string_view name, const Line& line) {
                                      : std::optional(std::stod(line.evidence.substr(from + name.size() + 2)));
 }
 
+// Where the program's lap begins in the stand-in's
+double metres_behind_line() { return is_at_imola() ? 0 : (1 - acc_spa.line) * circuit().length(); }
+
 // How long the pass took in the corner as the program cuts it, where the line says so. The stand-in's corners
 // may hold two of them, and the best pass of both need not be the best of each.
 double seconds_in_corner(const Pass& pass, const Line& line) {
     const auto start_m = value_of("start_m", line), end_m = value_of("end_m", line);
     if (!start_m || !end_m) return pass.seconds;
-    const double behind_m = is_at_imola() ? 0 : (1 - acc_spa.line) * circuit().length();
     const auto time_at = [&](double metres) {
-        return (*pass.clock)[std::min(static_cast<std::size_t>(metres + behind_m), pass.clock->size() - 1)];
+        return (*pass.clock)[std::min(static_cast<std::size_t>(metres + metres_behind_line()),
+                                      pass.clock->size() - 1)];
     };
     return time_at(*end_m) - time_at(*start_m);
 }
@@ -299,14 +302,18 @@ struct Findings {
             if (pass.lap >= 1 && pass.lap < line.driven_lap + is_behind) earlier.push_back(pass);
         std::erase_if(earlier, [&](const Pass& pass) { return pass.corner != corner; });
         const auto seconds = [&](const Pass& pass) { return seconds_in_corner(pass, line); };
-        const Pass fastest = earlier.empty() ? Pass() : std::ranges::min(earlier, {}, seconds);
-        std::optional<Difference> difference;
-        for (const Pass& pass : earlier) {
-            constexpr double alike_s = 0.02;  // the program takes either for the fastest
-            if (seconds(pass) > seconds(fastest) + alike_s) continue;
-            const auto found = difference_behind(line.cause(), earlier.back(), pass);
-            if (found && (!difference || found->size > difference->size)) difference = found;
+        Pass fastest = earlier.empty() ? Pass() : std::ranges::min(earlier, {}, seconds);
+        // The program cannot tell some passes from the fastest. It says where the one braked that it took.
+        if (const auto brake_m = value_of("reference_brake_m", line); brake_m && !earlier.empty()) {
+            constexpr double alike_s = 0.02;
+            const double slowest_s = seconds(fastest) + alike_s;
+            fastest = std::ranges::min(earlier, {}, [&](const Pass& pass) {
+                return std::pair(seconds(pass) > slowest_s,
+                                 std::fabs(pass.brake_m - *brake_m - metres_behind_line()));
+            });
         }
+        const auto difference =
+            earlier.empty() ? std::nullopt : difference_behind(line.cause(), earlier.back(), fastest);
         const bool is_true = difference && difference->size >= difference->threshold / 2;
         if (explain && !is_true) {
             fmt::print("lap {} {:.0f} m \"{}\" {}\n", line.driven_lap, line.distance, line.text,
