@@ -33,7 +33,8 @@ TEST_P(PlantedMistakes, are_named_in_every_corner_and_silence_nobody) {
 
     for (const Planted& planted : GetParam()) {
         const bool is_named = std::ranges::any_of(lines, [&](const Cockpit::Line& line) {
-            return line.about == simulator::braking_corner_near(planted.metres)
+            return line.is("loop_action") && line.driven_lap > first_faulty_lap
+                   && line.about == simulator::braking_corner_near(planted.metres)
                    && line.cause() == fmt::format("loop.action.{}", planted.heard);
         });
         EXPECT_TRUE(is_named) << planted.heard << " at " << planted.metres << " m\n" << heard;
