@@ -2,7 +2,7 @@
 
 #include "base/record/json.h"
 #include "base/record/typescript.h"
-#include "driving/tick/topics.h"
+#include "driving/step/coaching_topics.h"
 #include "names/acc_car_models.h"
 #include "names/games.h"
 #include "names/track_identity.h"

@@ -1,11 +1,11 @@
 #pragma once
 #include "base/clock.h"
-#include "driving/analyses/kerbs/kerb_figures.h"
-#include "driving/analyses/steering/steering_figures.h"
-#include "driving/analyses/strategy/fuel_plan.h"
+#include "driving/fuel_figures.h"
+#include "driving/kerb_figures.h"
 #include "driving/session_figures.h"
 #include "driving/setup_figures.h"
 #include "driving/standings/race_place.h"
+#include "driving/steering_figures.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <memory>

@@ -1,7 +1,7 @@
 #include "app/subsystems/driving.h"
 
 #include "coaching/practice/focus_writer.h"
-#include "driving/driving_step.h"
+#include "driving/step/driving_step.h"
 #include "performance/hardware.h"
 #include "platform/folders.h"
 #include "setups/baselines/baselines.h"

@@ -1,6 +1,6 @@
 #pragma once
-#include "driving/corners/corner_list.h"
 #include "driving/reference/references.h"
+#include "driving/tick/corner_list.h"
 
 #include <memory>
 

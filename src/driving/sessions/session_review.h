@@ -1,6 +1,6 @@
 #pragma once
 #include "database/database.h"
-#include "driving/tick/topics.h"
+#include "driving/tick/topic.h"
 #include "settings/sections/coaching.h"
 
 #include <array>

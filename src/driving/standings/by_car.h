@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/analyses/rivals/rival_name.h"
+#include "driving/standings/rival_name.h"
 
 #include <cstdint>
 #include <map>

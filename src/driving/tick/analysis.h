@@ -2,7 +2,7 @@
 #include "driving/tick/analyses.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
-#include "driving/tick/topics.h"
+#include "driving/tick/topic.h"
 
 #include <array>
 #include <cstdint>

@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/focus/steering_reversals.h"
+#include "driving/readings/steering_reversals.h"
 #include "setups/evidence/moment.h"
 
 namespace setups::evidence {

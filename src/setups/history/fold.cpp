@@ -2,7 +2,7 @@
 
 #include "database/driving/sessions_and_laps.h"
 #include "database/setups/snapshots.h"
-#include "driving/analyses/kerbs/kerb_figures.h"
+#include "driving/kerb_figures.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "setups/or_zero.h"
 #include "telemetry/frame/session_codes.h"

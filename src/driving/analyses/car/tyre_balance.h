@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/readings/wheel_readings.h"
+#include "driving/analyses/car/wheel_history.h"
 #include "driving/session_figures.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"

@@ -1,6 +1,6 @@
 #pragma once
+#include "driving/analyses/car/wheel_history.h"
 #include "driving/readings/hot_pressures.h"
-#include "driving/readings/wheel_readings.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"

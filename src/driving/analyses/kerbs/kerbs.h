@@ -1,7 +1,7 @@
 #pragma once
-#include "driving/analyses/kerbs/kerb_figures.h"
 #include "driving/analyses/kerbs/kerb_habits.h"
 #include "driving/analyses/kerbs/kerb_sensor.h"
+#include "driving/kerb_figures.h"
 
 namespace driving {
 

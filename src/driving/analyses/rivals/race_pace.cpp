@@ -2,8 +2,8 @@
 
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/rivals/rival_name.h"
 #include "driving/laps/lap_result.h"
+#include "driving/standings/rival_name.h"
 
 #include <fmt/core.h>
 

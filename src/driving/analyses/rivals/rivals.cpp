@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/rivals/rival_name.h"
+#include "driving/standings/rival_name.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/analyses/steering/steering_baseline.h"
-#include "driving/focus/steering_reversals.h"
+#include "driving/readings/steering_reversals.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"

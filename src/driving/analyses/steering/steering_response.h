@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/analyses/steering/steering_figures.h"
+#include "driving/steering_figures.h"
 #include "driving/tick/tick.h"
 
 #include <cstddef>

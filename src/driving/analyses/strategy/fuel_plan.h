@@ -1,5 +1,6 @@
 #pragma once
-#include <cstdint>
+#include "driving/fuel_figures.h"
+
 #include <optional>
 #include <string_view>
 
@@ -7,22 +8,6 @@
 namespace driving {
 
 struct Tick;
-
-struct FuelOutlook {
-    std::string_view feasibility = "comfortable";  // "marginal", "critical", "impossible"
-    float litres_short = 0, save_per_lap = 0;
-    bool splash = false;    // a short stop is quicker than saving
-    bool is_known = false;  // of a race with a known end, on a known burn
-};
-
-struct FuelStopPlan {
-    enum class Kind : std::uint8_t { no_stop, stop, no_plan };
-
-    Kind kind = Kind::no_plan;
-    std::int32_t stop_lap = 0;  // the last one that the fuel allows
-    float litres_to_add = 0, burn_per_lap = 0;
-    std::optional<float> needed;  // l to the end
-};
 
 [[nodiscard]] FuelStopPlan fuel_stop_plan(const Tick& tick);
 

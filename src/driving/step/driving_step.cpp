@@ -1,8 +1,9 @@
-#include "driving/driving_step.h"
+#include "driving/step/driving_step.h"
 
 #include "base/log.h"
 #include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/gears/gear_learning.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/corners/learned_corners.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/write_lap.h"

@@ -1,4 +1,4 @@
-#include "driving/tick/topics.h"
+#include "driving/step/coaching_topics.h"
 
 #include "driving/sessions/session_review.h"
 #include "driving/tick/analyses.h"

@@ -1,4 +1,4 @@
-#include "driving/analyses/rivals/rival_name.h"
+#include "driving/standings/rival_name.h"
 
 #include "base/text.h"
 

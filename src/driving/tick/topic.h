@@ -1,6 +1,5 @@
 #pragma once
 #include <string_view>
-#include <vector>
 
 namespace driving {
 
@@ -11,8 +10,5 @@ struct Topic {
 
     bool operator==(const Topic&) const = default;
 };
-
-// All that the analyses and the review of a session ask for, each once.
-[[nodiscard]] std::vector<Topic> coaching_topics();
 
 }

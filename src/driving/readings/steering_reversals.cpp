@@ -1,4 +1,4 @@
-#include "driving/focus/steering_reversals.h"
+#include "driving/readings/steering_reversals.h"
 
 #include <algorithm>
 #include <cmath>

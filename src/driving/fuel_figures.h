@@ -1,0 +1,24 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace driving {
+
+struct FuelOutlook {
+    std::string_view feasibility = "comfortable";  // "marginal", "critical", "impossible"
+    float litres_short = 0, save_per_lap = 0;
+    bool splash = false;    // a short stop is quicker than saving
+    bool is_known = false;  // of a race with a known end, on a known burn
+};
+
+struct FuelStopPlan {
+    enum class Kind : std::uint8_t { no_stop, stop, no_plan };
+
+    Kind kind = Kind::no_plan;
+    std::int32_t stop_lap = 0;  // the last one that the fuel allows
+    float litres_to_add = 0, burn_per_lap = 0;
+    std::optional<float> needed;  // l to the end
+};
+
+}
