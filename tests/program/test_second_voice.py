@@ -32,8 +32,8 @@ class SecondVoice(Booth):
         wait_until(lambda: self.has_heard(line), 30, f"the sound of {line}")
 
     def has_heard(self, line):
-        """Its longest stretch of plain letters: figures are spoken as words."""
-        words = max(re.split("[^A-Za-z ]", line["text"]), key=len)
+        """Its longest stretch of plain letters: figures are spoken as words, and each sentence by itself."""
+        words = max(re.split("[^A-Za-z ]", line["text"]), key=len).strip()
         return words in read(self.program.heard(), ANALYST if line["speaker"] == "analyst" else LEAD)
 
     def test_a_sentence_of_the_language_model_is_heard_when_nothing_happens(self):
