@@ -1,3 +1,4 @@
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/driving_snapshot.h"
 #include "overlays/builder_bench.h"
 #include "overlays/feeds/session.h"
