@@ -4,8 +4,8 @@
 
 namespace driving {
 
-// A figure in laps that is made of a lap's number and a place on the lap: one of them may turn a moment before
-// the other. What jumps by whole laps is believed after two seconds.
+// A figure in laps that is made of a lap's number and a place on the lap: one of them may turn a moment
+// before the other. What jumps by whole laps is believed after two seconds.
 class SteadyLaps {
 public:
     float step(float laps, double now) {
