@@ -3,6 +3,7 @@
 #include "telemetry/f1/frame.h"
 #include "telemetry/f1/log_target.h"
 #include "telemetry/f1/standings.h"
+#include "telemetry/game_detection.h"
 #include "telemetry/shared/lap_watch.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/refusals.h"
@@ -33,7 +34,7 @@ private:
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
-        std::optional<UdpIntake> intake;
+        std::unique_ptr<UdpIntake> intake;
         Packets packets;
         LapWatch laps{LapWatch::GoesBack::anywhere};
         StaleTimer stale_timer;
@@ -50,7 +51,10 @@ Outcome Reader::connect() {
     if (!socket) return failed(Kind::ParseError, "Failed to bind UDP socket: " + socket.error().text);
     target.info("Bound to UDP port {} for F1 telemetry", port_);
     target.info("[F1] Validating connection (waiting for first packet)...");
-    if (!socket->wait(std::chrono::seconds(1))) {
+    memory_.intake =
+        std::make_unique<UdpIntake>(*std::move(socket), [] { return is_running(names::GameKind::F1); });
+    if (!memory_.intake->hears_game(std::chrono::seconds(1))) {
+        memory_.intake.reset();
         target.info(
             "[F1] Validation FAILED: no telemetry packets received. Ensure UDP telemetry is enabled in-game "
             "(Settings > Telemetry Settings > UDP Telemetry: On, IP 127.0.0.1, Port {}) and that you are in "
@@ -59,7 +63,6 @@ Outcome Reader::connect() {
         return failed(Kind::GameNotRunning);
     }
     target.info("[F1] Validation PASSED: telemetry feed is live");
-    memory_.intake.emplace(*std::move(socket));
     return {};
 }
 

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "telemetry/forza/datagram.h"
 #include "telemetry/forza/frame.h"
+#include "telemetry/game_detection.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/refusals.h"
 #include "telemetry/shared/udp_intake.h"
@@ -49,7 +50,7 @@ private:
 
     // What one connection to the game remembers from frame to frame
     struct Memory {
-        std::optional<UdpIntake> intake;
+        std::unique_ptr<UdpIntake> intake;
         std::vector<std::byte> newest;  // while driving; none yet when it is empty
         std::optional<std::uint32_t> timestamp;
         std::optional<Instant> paused_since;
@@ -70,7 +71,8 @@ Outcome Reader::connect() {
         return failed(Kind::ParseError,
                       fmt::format("Failed to bind UDP socket on port {}: {}", port_, socket.error().text));
     target.info("[FORZA] Bound to UDP port {} for Forza Durevarudu telemetry", port_);
-    memory_.intake.emplace(*std::move(socket));
+    memory_.intake =
+        std::make_unique<UdpIntake>(*std::move(socket), [] { return is_running(names::GameKind::Forza); });
     return {};
 }
 

@@ -23,22 +23,35 @@ void send_from(const char* host, std::uint16_t port, const std::string& text) {
     close(socket);
 }
 
-TEST(UdpIntake, the_game_of_this_machine_wins_and_keeps_its_place) {
-    constexpr const char *console = "127.0.0.2", *neighbour = "127.0.0.3", *own = "127.0.0.1";
-    auto socket = platform::UdpSocket::on_port(0);
-    ASSERT_TRUE(socket);
-    const std::uint16_t port = socket->own_port();
-    UdpIntake intake(*std::move(socket),
-                     [&](std::uint32_t address) { return address == ntohl(inet_addr(own)); });
-    ManualClock clock;
-    const auto heard = [&] {
+constexpr const char *console = "127.0.0.2", *neighbour = "127.0.0.3", *own = "127.0.0.1";
+
+struct Listening : testing::Test {
+    // What of it is heard
+    std::string heard() {
         std::string text;
-        EXPECT_TRUE(intake.drain(clock.now(), [&](auto datagram) {
+        EXPECT_TRUE(intake->drain(clock.now(), [&](auto datagram) {
             text.append(reinterpret_cast<const char*>(datagram.data()), datagram.size());
             return datagram.size() == 1;  // else it is none of the game's
         }));
         return text;
-    };
+    }
+    void listen() {
+        auto socket = platform::UdpSocket::on_port(0);
+        ASSERT_TRUE(socket);
+        port = socket->own_port();
+        intake.emplace(
+            *std::move(socket), [this] { return runs_here.load(); },
+            [](std::uint32_t address) { return address == ntohl(inet_addr(own)); });
+    }
+
+    std::atomic<bool> runs_here = false;
+    std::uint16_t port = 0;
+    std::optional<UdpIntake> intake;
+    ManualClock clock;
+};
+
+TEST_F(Listening, the_game_of_this_machine_wins_and_keeps_its_place) {
+    listen();
     send_from(neighbour, port, "??");
     send_from(console, port, "a");
     send_from(neighbour, port, "b");
@@ -58,6 +71,34 @@ TEST(UdpIntake, the_game_of_this_machine_wins_and_keeps_its_place) {
     clock.advance(1h);
     send_from(neighbour, port, "i");
     EXPECT_EQ(heard(), "") << "the own game is paused";
+}
+
+TEST_F(Listening, while_the_game_runs_here_nobody_else_is_taken_for_it) {
+    runs_here = true;
+    listen();
+    send_from(neighbour, port, "a");
+    EXPECT_FALSE(intake->hears_game(20ms));
+    send_from(neighbour, port, "b");
+    EXPECT_EQ(heard(), "");
+    send_from(neighbour, port, "c");
+    send_from(own, port, "d");
+    EXPECT_TRUE(intake->hears_game(1s));
+
+    runs_here = false;  // he plays on his console now
+    listen();
+    send_from(console, port, "e");
+    EXPECT_TRUE(intake->hears_game(1s));
+    send_from(console, port, "f");
+    EXPECT_EQ(heard(), "f");
+
+    runs_here = true;  // the look at the machine takes its time
+    const auto is_heard = [&] {
+        std::this_thread::sleep_for(1ms);
+        clock.advance(1s);
+        send_from(console, port, "g");
+        return heard() == "g";
+    };
+    for (int tries = 0; is_heard(); ++tries) ASSERT_LT(tries, 5'000);
 }
 
 }
