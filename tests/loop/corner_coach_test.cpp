@@ -139,6 +139,18 @@ struct CornerCoach : testing::Test, CoachedDrive {
         FAIL() << log.text();
     }
 
+    // Half a second behind another car, to the end of the lap
+    void follow(const Lap& lap) {
+        frame.opponents.player_best_lap_time_ms = 80'000;
+        frame.opponents.opponents = {{.id = 7, .is_active = true}};
+        while (metres < length_m - 2) {
+            frame.opponents.opponents[0].lap_distance =
+                static_cast<float>(std::fmod((metres + 25) / length_m, 1.0));
+            drive(lap, metres + 1.6);
+        }
+        drive(lap);
+    }
+
     std::size_t seen = 0;
     std::vector<std::string> logged(std::string_view part) {
         std::vector<std::string> found;
@@ -326,20 +338,22 @@ TEST_F(CornerCoach, an_invalid_lap_does_not_end_the_lesson) {
 
 TEST_F(CornerCoach, behind_a_slower_car_nothing_is_the_drivers_fault) {
     begin();
-    frame.opponents.player_best_lap_time_ms = 80'000;
-    frame.opponents.opponents = {{.id = 7, .is_active = true}};
-    const auto follow = [&](const Lap& lap) {
-        while (metres < length_m - 2) {
-            frame.opponents.opponents[0].lap_distance =
-                static_cast<float>(std::fmod((metres + 25) / length_m, 1.0));
-            drive(lap, metres + 1.6);
-        }
-        drive(lap);
-    };
     for (int lap = 0; lap < 3; ++lap) follow(early_lap);
     EXPECT_THAT(lines("loop_action"), IsEmpty());
     leave();
     EXPECT_THAT(outcomes(), IsEmpty());
+}
+
+TEST_F(CornerCoach, a_pass_behind_a_slower_car_is_no_try) {
+    begin();
+    for (int lap = 0; lap < 4 && lines("loop_action").empty(); ++lap) {
+        drive(early_lap);
+        drive(early_lap, 570);
+    }
+    ASSERT_THAT(lines("loop_action"), SizeIs(1));
+    follow(early_lap);
+    leave();
+    EXPECT_THAT(all<std::int64_t>("SELECT heard_tries FROM coaching_focus_outcomes"), ElementsAre(0));
 }
 
 TEST_F(CornerCoach, a_shower_interrupts_the_lesson) {

@@ -46,6 +46,11 @@ void CornerRecord::note_untimed_pass() {
     for (auto& [advice, other] : fallbacks) other.open_windows.clear();
 }
 
+void CornerRecord::withdraw_heard_lap(std::uint64_t lap_epoch) {
+    if (focus) focus->withdraw_heard_lap(lap_epoch);
+    for (auto& [advice, other] : fallbacks) other.withdraw_heard_lap(lap_epoch);
+}
+
 void CornerRecord::note_faults(const std::vector<Advice>& faults) {
     for (auto& [fault, passes] : passes_since_fault) ++passes;
     for (const Advice& fault : faults) passes_since_fault[fault] = 0;

@@ -77,6 +77,8 @@ struct CornerRecord {
 
     void note_timed_pass(double time_s);
     void note_untimed_pass();
+    // The driver could not act on what he heard on that lap.
+    void withdraw_heard_lap(std::uint64_t lap_epoch);
     void note_faults(const std::vector<Advice>& faults);
 };
 

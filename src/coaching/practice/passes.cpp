@@ -57,6 +57,7 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
         corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active};
     } else {
         corner.note_untimed_pass();  // the lesson goes on as it was
+        if (was_held_up) corner.withdraw_heard_lap(loop.lap_epoch);
     }
     loop.replan = true;
 }
