@@ -548,6 +548,35 @@ TEST_F(Loop, who_leaves_a_race_hears_what_it_has_brought) {
     EXPECT_THAT(spoken, testing::ElementsAre(testing::HasSubstr("4 sessions")));
 }
 
+TEST_F(Loop, who_quits_a_race_on_its_first_lap_comes_in_from_a_practice) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->session.session_type = telemetry::session_type::race;
+    game.frame->opponents.player_position = 3;
+    run(100);
+    game.frame.reset();
+    run(190);
+    game.frame = practice(180);
+    game.frame->lap_number = 3;
+    run(700);
+    game.frame->lap_number = 4;
+    run(30);
+    game.frame->is_in_pit_lane = true;
+    game.frame->speed = 60;
+    run(60);
+    EXPECT_TRUE(log.has("[SESSION] In lap - practice cooldown message"));
+}
+
+TEST_F(Loop, a_track_of_unknown_length_has_not_that_of_the_one_before) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(1);
+    EXPECT_NEAR(queue.lock()->situation.lap_length_m, 7004, 10);
+    game.frame->track = "Nowhere";
+    run(1);
+    EXPECT_EQ(queue.lock()->situation.lap_length_m, 0);
+}
+
 TEST_F(Loop, worn_tires_leave_the_driver_more_quiet) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);

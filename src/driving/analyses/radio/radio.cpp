@@ -3,6 +3,7 @@
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/pit_advice.h"
 
 #include <cmath>
 #include <utility>
@@ -81,8 +82,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
 Radio::Line Radio::pit_wall_call(const Tick& tick) const {
     const bool is_free = pause_.is_due(tick.now);
     tick.radio_calls.step(tick.now);
-    const bool is_last_lap = tick.laps_to_go && *tick.laps_to_go <= 1;
-    if (is_last_lap) tick.radio_calls.forget("pitcall");
+    if (is_last_lap(tick)) tick.radio_calls.forget("pitcall");
     const RadioCall* next = tick.radio_calls.next();
     if (!next || (!is_free && next->priority > Priority::high)) return std::nullopt;
     auto call = tick.radio_calls.take();
@@ -105,10 +105,15 @@ std::string Radio::trend_phrase(const Tick& tick) const {
 
 Radio::Line Radio::gap_call(const Tick& tick) {
     constexpr std::int32_t laps_between = 5;
-    constexpr float battle_s = 5;
     if (crossed_at_ || tick.frame.lap_number <= gap_lap_ + laps_between) return std::nullopt;
-    gap_lap_ = tick.frame.lap_number;
+    Line call = gaps(tick);
+    if (call) gap_lap_ = tick.frame.lap_number;
+    return call;
+}
 
+// None: there is nothing true to say just now.
+Radio::Line Radio::gaps(const Tick& tick) const {
+    constexpr float battle_s = 5;
     const RacePlace& place = tick.place;
     const NamedValue pos{"pos", std::to_string(place.position)};
     const auto ahead = place.ahead ? round_gap_phrase(place.ahead->gap) : std::nullopt;

@@ -30,6 +30,7 @@ private:
     Line final_lap(const Tick& tick);
     Line pit_wall_call(const Tick& tick) const;
     Line gap_call(const Tick& tick);
+    [[nodiscard]] Line gaps(const Tick& tick) const;
     [[nodiscard]] std::string trend_phrase(const Tick& tick) const;
 
     PlaceCalls places_;

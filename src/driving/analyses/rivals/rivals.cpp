@@ -2,6 +2,8 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/standings/rival_name.h"
 
 #include <algorithm>
@@ -49,10 +51,8 @@ void Rivals::observe(const Tick& tick) {
     if (!tick.race) return;
     own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.now);
     const telemetry::SessionContext& session = tick.frame.session;
-    const bool has_window = session.pit_window_start_seconds >= 0
-                            && session.pit_window_end_seconds > session.pit_window_start_seconds;
-    stops_required_ =
-        std::max({stops_required_, session.missing_mandatory_pits_count().value_or(0), has_window ? 1 : 0});
+    stops_required_ = std::max({stops_required_, session.missing_mandatory_pits_count().value_or(0),
+                                has_stop_window(session) ? 1 : 0});
     std::erase_if(stops_, [&](const Stop& stop) { return tick.now - stop.at > 5; });
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.is_active) continue;
@@ -110,8 +110,7 @@ Rivals::Line Rivals::stop_line(const Tick& tick) {
 
 Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
-    const bool is_last_lap = tick.laps_to_go && *tick.laps_to_go <= 1;
-    if (stops_required_ == 0 || is_last_lap) return std::nullopt;
+    if (stops_required_ == 0 || is_last_lap(tick)) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.pit_stops) continue;  // nobody knows
         Rival& rival = rivals_[car];

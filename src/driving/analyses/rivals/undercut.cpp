@@ -1,6 +1,7 @@
 #include "driving/analyses/rivals/undercut.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/reference/references.h"
 
 #include <fmt/core.h>
@@ -31,9 +32,7 @@ CoachingMessage line(std::string_view what, Priority priority, NamedValues value
 NamedValue whole(std::string name, float value) { return {std::move(name), fmt::format("{:.0f}", value)}; }
 
 bool rules_ask_for_stop(const telemetry::SessionContext& session) {
-    const auto start = session.pit_window_start_seconds, end = session.pit_window_end_seconds;
-    return session.missing_mandatory_pits_count().value_or(0) > 0
-           || (start && end && *start >= 0 && *end > *start);
+    return session.missing_mandatory_pits_count().value_or(0) > 0 || has_stop_window(session);
 }
 
 // None: the game does not tell, or the car was first seen in mid-race.

@@ -1,8 +1,8 @@
 #include "driving/analyses/strategy/fuel_level.h"
 
 #include "base/texts.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
-#include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
 
@@ -13,14 +13,6 @@ namespace driving {
 using coaching::Priority;
 
 namespace {
-
-bool is_last_lap(const Tick& tick) {
-    const telemetry::SessionContext& session = tick.frame.session;
-    const bool is_time_up = session.time_remaining_ms.value_or(1) <= 0 && session.laps_after_zero == 0;
-    return session.flag_status == telemetry::flag_status::chequered
-           || session.session_phase == telemetry::session_phase::over || is_time_up
-           || tick.laps_to_go.value_or(2) <= 1;
-}
 
 // What a lap takes: litres, or per cent of the energy
 NamedValue rate(const Tick& tick, const Reach& reach) {

@@ -1,6 +1,7 @@
 #include "driving/analyses/strategy/fuel_strategy.h"
 
 #include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/driving_snapshot.h"
@@ -58,7 +59,7 @@ FuelStrategy::Grade FuelStrategy::grade(const Tick& tick, const Outlook& outlook
     const float own = tick.frame.fuel_estimated_laps;
     if ((own > 0 ? own : outlook.reach) >= outlook.laps + 0.5F || outlook.missing <= 0.5F)
         return Grade::comfortable;
-    const bool stops_anyway = tick.frame.session.missing_mandatory_pits_count().value_or(0) > 0;
+    const bool stops_anyway = owes_stop(tick.frame.session);
     if ((outlook.to_save() > 0.6F || !outlook.can_be_saved()) && stops_anyway) return Grade::comfortable;
     return !outlook.can_be_saved()    ? Grade::impossible
            : outlook.to_save() > 0.6F ? Grade::critical

@@ -18,9 +18,9 @@ struct Window {
 // Of a race for which no window is given, the stop can be made until its end; then a count has to say that
 // there is one to make.
 std::optional<Window> window_of(const telemetry::SessionContext& session, std::optional<float> now) {
-    const auto start = session.pit_window_start_seconds, end = session.pit_window_end_seconds;
-    if (start && end && *start >= 0 && *start < *end)
-        return now ? std::optional(Window{static_cast<float>(*start), static_cast<float>(*end), false})
+    if (has_stop_window(session))
+        return now ? std::optional(Window{static_cast<float>(*session.pit_window_start_seconds),
+                                          static_cast<float>(*session.pit_window_end_seconds), false})
                    : std::nullopt;
     const float left = session.time_remaining_ms.value_or(0) / 1000;
     const bool is_known = session.missing_mandatory_pits_count() && left > 0 && std::isfinite(left);
@@ -36,11 +36,20 @@ MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
 
 }
 
+bool has_stop_window(const telemetry::SessionContext& session) {
+    const auto start = session.pit_window_start_seconds, end = session.pit_window_end_seconds;
+    return session.counts_laps() && start && end && *start >= 0 && *start < *end;
+}
+
+bool owes_stop(const telemetry::SessionContext& session) {
+    if (session.mandatory_pit_done == true) return false;
+    const auto missing = session.missing_mandatory_pits_count();
+    return missing ? *missing > 0 : has_stop_window(session);
+}
+
 std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    const bool is_done =
-        session.mandatory_pit_done.value_or(false) || session.missing_mandatory_pits_count() == 0;
-    if (is_done || !tick.pace || session.session_phase != telemetry::session_phase::running)
+    if (!owes_stop(session) || !tick.pace || session.session_phase != telemetry::session_phase::running)
         return std::nullopt;
     const auto clock = telemetry::seconds_since_green(session, tick.green_at_ms);
     const auto window = window_of(session, clock);

@@ -6,6 +6,11 @@
 
 namespace driving {
 
+// A game may tell of the stop by its window alone.
+[[nodiscard]] bool has_stop_window(const telemetry::SessionContext& session);
+// The driver has still to make one.
+[[nodiscard]] bool owes_stop(const telemetry::SessionContext& session);
+
 // The stop that the rules ask for, while it is still to come and its window is open.
 struct MandatoryStop {
     enum class Stage : std::uint8_t { none, open, closing, last_lap };

@@ -15,6 +15,11 @@ using telemetry::PitLaneRule;
 
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
 
+bool is_last_lap(const Tick& tick) {
+    if (tick.frame.session.flag_status == telemetry::flag_status::chequered) return true;
+    return tick.laps_to_go ? *tick.laps_to_go <= 1 : tick.frame.is_finished();
+}
+
 bool is_race_under_way(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
     return tick.race && !frame.before_race_start() && !frame.in_start_procedure()

@@ -15,6 +15,8 @@ struct PitAdvice {
 
 // What it costs cannot be won back before the race ends.
 [[nodiscard]] bool is_too_late_for_stop(const Tick& tick);
+// The driver crosses the line only once more: not even an empty tank can be filled on the way.
+[[nodiscard]] bool is_last_lap(const Tick& tick);
 
 // From the lights on, the first lap too
 [[nodiscard]] bool is_race_under_way(const Tick& tick);

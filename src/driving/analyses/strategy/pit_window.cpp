@@ -43,10 +43,6 @@ Reach reach_of(const Tick& tick) {
     return reach_with(laps, tick.frame.session).value_or(Reach{unknown_laps});
 }
 
-bool must_stop_once_more(const telemetry::SessionContext& session) {
-    return session.missing_mandatory_pits_count() > 0 && session.mandatory_pit_done != true;
-}
-
 // Per cent of the thinnest, when that is little
 std::optional<float> worn_pads(const Tick& tick) {
     const telemetry::Wheels* pads = tick.frame.pads_left.if_told();
@@ -71,7 +67,7 @@ void PitWindow::lap_done(const Tick& tick) {
 }
 
 void PitWindow::judge(const Tick& tick, Lines& lines) {
-    if (tick.frame.speed <= 5 || tick.frame.is_finished()) return;
+    if (tick.frame.speed <= 5 || is_last_lap(tick)) return;
     const auto stop = mandatory_stop(tick);
     Line line = about_rules(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick);
@@ -183,8 +179,7 @@ PitCall PitWindow::pit_call(const Tick& tick) const {
     using enum PitCall::Kind;
     const Reach reach = reach_of(tick);
     if (reach.is_enough(tick.laps_to_go))
-        return {.kind =
-                    reach.laps == unknown_laps || must_stop_once_more(tick.frame.session) ? not_yet : never};
+        return {.kind = reach.laps == unknown_laps || owes_stop(tick.frame.session) ? not_yet : never};
     if (reach.laps < critical_laps)
         return {.kind = critical, .value = reach.laps, .by_energy = reach.by_energy};
     if (const auto loss = costly_tyres(tick))

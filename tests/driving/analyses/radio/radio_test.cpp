@@ -135,6 +135,8 @@ TEST_F(RaceRadio, nobody_is_near_only_when_nobody_is) {
         wait(2);
         EXPECT_EQ(ask(radio), heard) << position;
     }
+    tick.place.is_alone = true;
+    EXPECT_THAT(ask(radio), ElementsAre("radio.gap_solo")) << "the lapped car has gone";
 }
 
 TEST_F(RaceRadio, who_starts_from_the_pit_lane_has_not_stopped) {

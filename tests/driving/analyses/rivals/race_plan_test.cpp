@@ -117,15 +117,16 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
     struct Case {
         float behind, behind_lap, ahead, ahead_lap;
         std::string_view heard;
+        float laps_to_go = 60;
     };
     constexpr Case cases[] = {
         {1.9F, 99, 20, 100, "racepace.threat_critical"}, {4, 99, 20, 100, "racepace.threat_high"},
         {10, 99.7F, 20, 100, "racepace.threat_medium"},  {20, 99.7F, 2, 101, "racepace.attack_near"},
         {20, 100, 10, 101, "racepace.attack_far"},       {20, 100, 10, 100, "racepace.trend_stable"},
-        {5, 60, 10, 100, "racepace.trend_stable"}};
-    tick.laps_to_go = 60;
+        {5, 60, 10, 100, "racepace.trend_stable"},       {10, 99.7F, 20, 100, "racepace.trend_stable", 30}};
     for (const Case& now : cases) {
         SCOPED_TRACE(now.heard);
+        tick.laps_to_go = now.laps_to_go;
         RacePace pace;
         telemetry::OpponentData ahead{.id = 4, .name = "Ada Quick", .is_active = true}, behind = ahead;
         behind.id = 6;

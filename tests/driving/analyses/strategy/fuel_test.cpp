@@ -76,10 +76,10 @@ TEST_F(FuelLines, nobody_stops_when_it_lasts_to_the_flag) {
 }
 
 TEST_F(FuelLines, a_race_may_go_on_for_a_lap_when_the_time_is_up) {
-    at_lap(12, 2.9F);
-    tick.laps_to_go = 1.6F;
+    at_lap(12, 2.4F);
+    tick.laps_to_go = 1.2F;
     frame.session.time_remaining_ms = 0;
-    frame.session.laps_after_zero = 1;
+    frame.session.session_phase = telemetry::session_phase::over;
     EXPECT_EQ(ask(analysis), Keys{"fuel.critical_pit"});
 }
 

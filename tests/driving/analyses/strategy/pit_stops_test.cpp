@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "driving/analyses/car/tyre_saving.h"
 #include "driving/analyses/strategy/pit_window.h"
+#include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
@@ -110,6 +111,34 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for) {
     analysis = {};
     frame.session.mandatory_pit_done = true;
     EXPECT_EQ(at_second(1050), Keys{});
+}
+
+TEST_F(PitCalls, a_stop_that_only_its_window_tells_of) {
+    owes_a_stop(1200);
+    frame.session.missing_mandatory_pits.reset();
+    frame.session.mandatory_pit_done = false;
+    tick.laps_to_go = 10;
+    EXPECT_EQ(at_second(600), Keys{"pitwin.mandatory_open"});
+    DrivingSnapshot shown;
+    analysis.publish(tick, shown);
+    EXPECT_EQ(shown.figures.pit_call.kind, PitCall::Kind::not_yet)
+        << "the fuel lasts, and yet he has to stop";
+    analysis = {};
+    frame.session.mandatory_pit_done = true;
+    EXPECT_EQ(at_second(600), Keys{});
+    analysis.publish(tick, shown);
+    EXPECT_EQ(shown.figures.pit_call.kind, PitCall::Kind::never);
+}
+
+TEST_F(PitCalls, a_dry_tank_behind_a_leader_who_has_another_lap) {
+    frame.session.time_remaining_ms = 0;
+    at_lap(12, 0.8F);
+    analysis = {};
+    tick.laps_to_go = 1.2F;
+    EXPECT_EQ(hear(analysis), Keys{"pitwin.critical"});
+    analysis = {};
+    tick.laps_to_go = 1;
+    EXPECT_EQ(hear(analysis), Keys{}) << "the next way into the pits is behind the flag";
 }
 
 TEST_F(PitCalls, the_amount_of_fuel_that_is_set_in_the_car) {
