@@ -96,7 +96,8 @@ TEST_P(Flashback, leaves_every_lap_once_and_those_that_it_has_cut_are_no_referen
         "SELECT lap_number, IFNULL(exclusion_reason, '') FROM laps WHERE lap_time > 0 ORDER BY lap_id");
     EXPECT_THAT(laps.value(), testing::ElementsAre(Row{1, "first_lap"}, Row{2, "flashback"},
                                                    Row{3, "flashback"}, Row{4, ""}, Row{5, ""}));
-    EXPECT_EQ(db->row<int>("SELECT MAX(lap_count) FROM driver_track_stats").value(), 5);
+    EXPECT_EQ(db->row<int>("SELECT SUM(lap_count) FROM driver_track_stats").value(), 5)
+        << "Forza names the track once a lap was as long as it should be";
     EXPECT_THAT(db->rows<int>("SELECT lap_number FROM personal_bests JOIN laps USING (lap_id)").value(),
                 testing::Each(testing::Gt(3)));
 }
