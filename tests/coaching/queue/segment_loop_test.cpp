@@ -39,6 +39,7 @@ const TextCatalogs texts{{"en-us",
                           {{"loop.action.brake_later", {"Brake later."}},
                            {"loop.practice.brake_later", {"Brake at the second board this time."}},
                            {"loop.feel.brake_later", {"Feel how the nose goes down."}},
+                           {"loop.action.carry_speed", {"Carry more speed to the apex here.", "Faster."}},
                            {"loop.feedback.better", {"Better.", "Quicker.", "Well done."}},
                            {"loop.why.brake_later", {"Every metre on the straight is free."}}}}};
 
@@ -233,11 +234,12 @@ TEST_F(SegmentLoop, an_explanation_that_does_not_fit_is_said_in_short) {
 
 TEST_F(SegmentLoop, an_explanation_is_cut_only_when_a_short_instruction_would_not_fit_either) {
     const std::string in_full = "Every metre that you stay flat out is a metre won.", in_short = "Do it.";
-    const auto hear_before_corner_2 = [&](double from_m) {
+    const auto hear_before_corner_2 = [&](double from_m, std::vector<PlannedCorner> others = {}) {
         begin_at(from_m);
+        others.push_back({.segment = 2, .lap_epoch = 4, .approach = {4, 3000}, .speech_s = 6});
         queue.with([&](MessageQueue& q) {
             q.prepare_approach_lines({before_corner(2)});
-            q.open_corner_plan({{.segment = 2, .lap_epoch = 4, .approach = {4, 3000}, .speech_s = 6}});
+            q.open_corner_plan(others);
         });
         CoachingMessage why = after_corner(1, in_full, 2);
         why.key = "loop.why.brake_later";
@@ -247,6 +249,9 @@ TEST_F(SegmentLoop, an_explanation_is_cut_only_when_a_short_instruction_would_no
     };
     EXPECT_THAT(hear_before_corner_2(2500), ElementsAre(in_full));
     EXPECT_THAT(hear_before_corner_2(2650), ElementsAre(in_short));
+    const PlannedCorner guest{.segment = 3, .lap_epoch = 4, .approach = {4, 2650}, .speech_s = 2};
+    EXPECT_THAT(hear_before_corner_2(2450, {guest}), ElementsAre(in_short))
+        << "the line for a corner farther on has to end before the one for this corner";
 }
 
 TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
@@ -287,6 +292,18 @@ TEST_F(SegmentLoop, says_as_much_as_there_is_time_for) {
     EXPECT_EQ(log.count("[LOOP] CVX-6263 short before-line segment=1 epoch=4"), 1U);
     explain(false);
     EXPECT_THAT(hear_before_corner_1(500), ElementsAre("Brake later.")) << "for drivers who want no more";
+}
+
+TEST_F(SegmentLoop, takes_the_words_that_there_is_time_for) {
+    CoachingMessage faster = before_corner(1);
+    faster.key = "loop.action.carry_speed";
+    for (int i = 0; i < 5; ++i) {
+        begin_at(850);
+        faster.fingerprint = static_cast<std::uint64_t>(i + 1);
+        offer(faster);
+        EXPECT_THAT(drive_to(1000), ElementsAre("Faster."));
+    }
+    EXPECT_GT(queue.lock()->shortest_line_seconds(faster), 3) << "the same words are not said again";
 }
 
 TEST_F(SegmentLoop, every_wording_has_its_turn_and_is_explained) {

@@ -62,7 +62,7 @@ constexpr double breath_s = 0.7;  // between two lines of the loop
 // How uncertain it is where the car will be when a line begins.
 [[nodiscard]] double cadence_s(const QueueCore& queue);
 struct TimeBudget {
-    double left_s = 0;    // until the next corner
+    double left_s = 0;    // until the next corner, or until an instruction has to be over that leaves less
     double needed_s = 0;  // of it, for the instructions that come first
 };
 [[nodiscard]] std::optional<TimeBudget> loop_line_time_budget(const QueueCore& queue,

@@ -20,17 +20,25 @@ double cadence_s(const QueueCore& queue) {
 
 std::optional<TimeBudget> loop_line_time_budget(const QueueCore& queue, const CoachingMessage& line) {
     if (!line.segment_loop->deadline) return std::nullopt;
-    const std::optional<double> left = seconds_until(queue, *line.segment_loop->deadline);
+    const LapPlace& deadline = *line.segment_loop->deadline;
+    const std::optional<double> left = seconds_until(queue, deadline);
     if (!left) return std::nullopt;
-    TimeBudget budget{.left_s = *left};
+    std::vector<const PlannedCorner*> first;
     for (const PlannedCorner& corner : queue.segment_loop.plan) {
-        const bool is_next = corner.segment == line.segment_loop->deadline_segment
-                             && corner.lap_epoch == line.segment_loop->deadline->lap_epoch;
-        if ((is_next || corner.approach <= *line.segment_loop->deadline) && !corner.gear_call
-            && is_pending(queue, corner))
-            budget.needed_s += least_speech_seconds(queue, corner) + breath_s + cadence_s(queue);
+        const bool is_next =
+            corner.segment == line.segment_loop->deadline_segment && corner.lap_epoch == deadline.lap_epoch;
+        if ((is_next || corner.approach <= deadline) && !corner.gear_call && is_pending(queue, corner))
+            first.push_back(&corner);
     }
-    return budget;
+    std::ranges::sort(first, {}, &PlannedCorner::approach);
+    TimeBudget tightest{.left_s = *left};
+    double needed_s = 0;
+    for (const PlannedCorner* corner : first) {
+        needed_s += least_speech_seconds(queue, *corner) + breath_s + cadence_s(queue);
+        const double left_s = seconds_until(queue, std::min(corner->approach, deadline)).value_or(*left);
+        if (left_s - needed_s < tightest.left_s - tightest.needed_s) tightest = {left_s, needed_s};
+    }
+    return tightest;
 }
 
 bool action_line_overruns(const QueueCore& queue, const CoachingMessage& line, double speech_s) {

@@ -78,6 +78,12 @@ bool repeats_itself(const QueueCore& queue, const CoachingMessage& line) {
     return last != queue.segment_loop.memory.last_text.end() && last->second == line.text;
 }
 
+// A short form can be made no shorter: only other words may save it.
+bool is_too_long(const QueueCore& queue, const CoachingMessage& line) {
+    return is_instruction(line) && line.key.starts_with(short_form)
+           && line_seconds(line) > line.segment_loop->target->seconds_left(car_place(queue));
+}
+
 void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wording>& keep = {}) {
     std::vector<Wording> wordings;
     for (std::string& key : sentences_of(queue, line)) {
@@ -87,7 +93,7 @@ void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wor
     }
     begin_text(line, compose(queue, line, wordings));
     for (auto& [key, number] : wordings) {
-        if (!repeats_itself(queue, line)) break;
+        if (!repeats_itself(queue, line) && !is_too_long(queue, line)) break;
         number =
             (number + 1) % std::max<std::size_t>(queue.texts->variant_count(queue.texts->language(), key), 1);
         line.text = compose(queue, line, wordings);
@@ -98,19 +104,20 @@ void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wor
     line.segment_loop->wordings = std::move(wordings);
 }
 
-// How long an instruction takes in its short form, with each of its wordings
+// How long an instruction takes in its short form, with each of the wordings that it may get
 std::vector<double> short_form_seconds(const QueueCore& queue, const CoachingMessage& line,
                                        std::optional<int> gear) {
-    CoachingMessage in_short{.key = key_in_form(short_form, line.key),
-                             .values = line.values,
-                             .corner_label = line.corner_label,
-                             .segment_loop = LoopLine{.gear_call = gear}};
+    CoachingMessage in_short{
+        .key = key_in_form(short_form, line.key),
+        .values = line.values,
+        .corner_label = line.corner_label,
+        .segment_loop = LoopLine{.target = line.segment_loop->target, .gear_call = gear}};
     std::vector<double> seconds;
     for (std::size_t i = 0; i < queue.texts->variant_count(queue.texts->language(), in_short.key); ++i) {
         std::vector<Wording> wordings{{in_short.key, i}};
         if (gear) wordings.insert(wordings.begin(), {std::string(gear_call), i});
         in_short.text = compose(queue, in_short, wordings);
-        seconds.push_back(line_seconds(in_short));
+        if (!repeats_itself(queue, in_short)) seconds.push_back(line_seconds(in_short));
     }
     return seconds;
 }
