@@ -101,9 +101,9 @@ private:
             positions[i] = floats(moment.cars[i].coordinates);
             owners[i] = id_of(i);
         }
-        const evo::CarId own = id_of(static_cast<std::size_t>(moment.player));
+        const evo::CarId own = id_of(static_cast<std::size_t>(moment.player)), nobodys = id_of(cars);
         const Driver driver = driver_of(moment.player);
-        graphics_.set(graphics::players_car, own);
+        graphics_.set(graphics::players_car, moment.is_watched ? nobodys : own);
         graphics_.set(graphics::shown_car, own);
         graphics_.set(graphics::car_names[0], driver.first_name);
         graphics_.set(graphics::car_names[1], driver.last_name);

@@ -79,7 +79,8 @@ public:
     void publish(const Moment& moment, Screen screen) override {
         constexpr Count front_end = 1, replay = 7;
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];
-        const Count at_the_wheel = player.stage == Stage::garage ? ams2::time_running_in_menu : ams2::playing;
+        const bool is_out_of_car = player.stage == Stage::garage || moment.is_watched;
+        const Count at_the_wheel = is_out_of_car ? ams2::time_running_in_menu : ams2::playing;
         const std::array<Count, 4> states{front_end, at_the_wheel, ams2::paused, replay};
         page_.set(page::game_state, states[static_cast<std::size_t>(screen)]);
         if (screen == Screen::driving) {

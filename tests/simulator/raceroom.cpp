@@ -94,7 +94,7 @@ public:
             set_lap(moment);
             set_car(moment.cars[static_cast<std::size_t>(moment.player)]);
             for (std::size_t i = 0; i < moment.cars.size(); ++i) set_driver(moment, i);
-            set_player(moment.player);
+            set_player(moment.player, moment.is_watched);
         }
         page_.publish();
     }
@@ -131,11 +131,12 @@ private:
                                               : raceroom::window_closed);
     }
 
-    void set_player(int player) {
+    void set_player(int player, bool is_watched) {
         const Driver driver = driver_of(player);
         page_.set(page::player_name, driver.first_name + " " + driver.last_name);
         page_.set(page::player_number, driver.number);
         page_.set(page::player_slot, player);
+        page_.set(page::control, is_watched ? raceroom::by_somebody_else : raceroom::by_driver);
     }
 
     void set_lap(const Moment& moment) {

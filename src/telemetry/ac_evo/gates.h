@@ -26,6 +26,7 @@ private:
 class ShownCar {
 public:
     bool is_players(const Page& graphics);
+    [[nodiscard]] bool is_another() const { return is_away_; }
 
 private:
     void log_change(const Page& graphics, CarId shown, CarId players);

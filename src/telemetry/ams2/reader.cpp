@@ -8,6 +8,7 @@
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/now_and_then.h"
 #include "telemetry/shared/page.h"
+#include "telemetry/shared/watched_car.h"
 
 namespace telemetry::ams2 {
 namespace {
@@ -18,7 +19,9 @@ using Outcome = tl::expected<void, TelemetryError>;
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : clock_(clock), page_(page_name, options.block_source(), page_size) {}
+        : watches_(options.spectator_mode),
+          clock_(clock),
+          page_(page_name, options.block_source(), page_size) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -31,6 +34,7 @@ private:
     [[nodiscard]] bool is_being_written() const { return page_[page::sequence] % 2 != 0; }
     Outcome take_new_page(Instant now);
     void follow_session();
+    [[nodiscard]] bool shows_another_car();
     void check_traction_control(TelemetryData& frame);
 
     // What one connection to the game remembers from frame to frame
@@ -40,6 +44,7 @@ private:
         StaleTimer stale_timer;
         bool is_paused = false;
         Count session_state = 0;
+        std::string driver;  // once he has driven
         LapWatch laps{LapWatch::GoesBack::to_lap_start};
         DrivingClock clock;
         SectorTimes sectors;
@@ -47,6 +52,7 @@ private:
         bool tc_is_only_switched_on = false;
         NowAndThen tells_of_version{std::chrono::seconds(60)};
     };
+    const bool watches_;  // the program, not only its user
     const Clock& clock_;
     Page page_;
     Memory memory_;
@@ -104,24 +110,39 @@ void Reader::follow_session() {
     memory_.sectors = {};
 }
 
+// Who looks on has the page of the car in the picture. No field says whose that is, but while the menus are
+// open nobody drives, and a name tells the cars apart.
+bool Reader::shows_another_car() {
+    const Fields page = page_.fields();
+    const std::string shown = page.row(page::participants, viewed_car(page))[participant::name];
+    if (page[page::game_state] != time_running_in_menu) {
+        memory_.driver = shown;
+        return false;
+    }
+    const bool moves = page[page::pit_mode] == no_pit && page[page::speed] > 1;
+    return memory_.driver.empty() ? moves : shown != memory_.driver;
+}
+
 tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const Instant now = clock_.now();
     if (auto taken = take_new_page(now); !taken) return tl::unexpected(std::move(taken).error());
     const Count state = page_[page::game_state];
-    memory_.is_paused = state == paused || state == restarting;
+    memory_.is_paused = state == restarting || (state == paused && page_[page::race_state] != finished);
     if (state != playing && state != paused && state != time_running_in_menu)
         return failed(Kind::GameInMenus);
     follow_session();
     const Fields page = page_.fields();
     if (page.row(page::participants, viewed_car(page))[participant::is_active] == 0)
         return failed(Kind::GameNotRunning);
-    memory_.sectors.update(sector_moment(page));
+    const bool is_watched = shows_another_car() && !watches_;
+    if (!is_watched) memory_.sectors.update(sector_moment(page));
     TelemetryData frame = car_frame(page, memory_.sectors);
     frame.timestamp = memory_.clock.timestamp(frame, {.is_live = state != paused, .now = now});
     memory_.standings.fill(frame, page, now);
     check_traction_control(frame);
-    memory_.laps.step(frame);
+    if (!is_watched) memory_.laps.step(frame);
     frame.signs.has_finished = page[page::race_state] == finished;
+    if (is_watched) note_that_it_is_watched(frame);
     return frame;
 }
 

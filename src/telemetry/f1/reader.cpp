@@ -8,6 +8,7 @@
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/refusals.h"
 #include "telemetry/shared/udp_intake.h"
+#include "telemetry/shared/watched_car.h"
 
 namespace telemetry::f1 {
 namespace {
@@ -94,11 +95,10 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
         if (!packets.has(needed)) return failed(Kind::GameNotRunning);
     if (packets.player() >= packets.cars()) return failed(Kind::ParseError, "Invalid player car index");
     TelemetryData frame = car_frame(packets);
-    // What somebody else drives is not to be kept as the driver's own.
-    if (packets.has_no_driver() && !watches_) frame.game_session_status = GameSessionStatus::MenuOrInactive;
     frame.signs.session = packets.session();
     memory_.laps.step(frame);
     frame.signs.has_finished = has_finished(packets, packets.player());
+    if (packets.has_no_driver() && !watches_) note_that_it_is_watched(frame);
     return frame;
 }
 

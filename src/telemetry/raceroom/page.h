@@ -29,6 +29,10 @@ enum PitStopStatus : Whole { owes_two_tyres, owes_four_tyres, has_served };
 enum SessionType : Whole { practice, qualifying, race, warm_up };
 enum FinishStatus : Whole { still_racing, finished };  // and some ways not to
 
+// Who drives the car that the page shows. The computer drives the driver's own, too: into its box, and behind
+// the flag.
+enum Control : Whole { by_driver, by_computer, by_somebody_else, by_replay };
+
 enum PitState : Whole { no_stop, stop_requested, entering, stopped, leaving };
 
 // -1 stands for "not available", except where a number has a sign.
@@ -66,6 +70,7 @@ inline constexpr Field<float> gap_to_leader{1116}, delta_to_best{1132};  // s
 inline constexpr Utf8Text car{1196, 64}, player_name{1324, 64};
 inline constexpr Field<Whole> player_number{1260}, player_class{1264}, player_slot{1288};
 
+inline constexpr Field<Whole> control{1388};
 inline constexpr Field<float> speed{1392};                                                           // m/s
 inline constexpr Field<float> engine_speed{1396}, max_engine_speed{1400}, shift_engine_speed{1404};  // rad/s
 inline constexpr Field<Whole> gear{1408};

@@ -7,6 +7,7 @@
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/now_and_then.h"
 #include "telemetry/shared/page.h"
+#include "telemetry/shared/watched_car.h"
 
 namespace telemetry::raceroom {
 namespace {
@@ -17,7 +18,9 @@ using Outcome = tl::expected<void, TelemetryError>;
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
-        : clock_(clock), page_(page_name, options.block_source(), page_size) {}
+        : watches_(options.spectator_mode),
+          clock_(clock),
+          page_(page_name, options.block_source(), page_size) {}
 
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
@@ -34,6 +37,7 @@ private:
     void follow_session();
     [[nodiscard]] bool is_restarted();
     void take_names();
+    [[nodiscard]] bool shows_another_car();
 
     struct Session {
         Whole type, iteration;
@@ -49,10 +53,12 @@ private:
         float time_left = -1;  // s
         double simulation_time = -1;
         StaleTimer stale_timer;
-        CarMemory car;
+        CarMemory car, another_car;
+        std::optional<Whole> own_slot;  // the driver's car among all, once he has driven it
         CarsMemory cars;
         NowAndThen tells_of_driver_size{std::chrono::seconds(60)};
     };
+    const bool watches_;  // the program, not only its user
     const Clock& clock_;
     Page page_;
     Memory memory_;
@@ -110,6 +116,7 @@ void Reader::follow_session() {
     ++memory_.sessions;
     memory_.car.sector = 0;
     memory_.car.heading = 0;
+    memory_.own_slot.reset();
     memory_.cars = {};
 }
 
@@ -129,6 +136,13 @@ void Reader::take_names() {
     if (std::string layout = page_[page::layout]; !layout.empty()) memory_.names.extra = std::move(layout);
 }
 
+// Who looks on from his garage has the page of the car in the picture.
+bool Reader::shows_another_car() {
+    const Whole control = page_[page::control], slot = page_[page::player_slot];
+    if (control == by_driver) memory_.own_slot = slot;
+    return control >= by_somebody_else || (control == by_computer && slot != memory_.own_slot.value_or(slot));
+}
+
 tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!memory_.is_connected) return failed(Kind::GameNotRunning);
     const Instant now = clock_.now();
@@ -145,7 +159,9 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
 
     if (auto read = installed_names_.take(); read && *read) names_ = **std::move(read);
     const Fields page = page_.fields();
-    TelemetryData frame = car_frame(page, names_, memory_.car);
+    const bool is_watched = shows_another_car() && !watches_;
+    TelemetryData frame = car_frame(page, names_, is_watched ? memory_.another_car : memory_.car);
+    if (is_watched) note_that_it_is_watched(frame);
     frame.car = memory_.names.car;
     frame.track = memory_.names.track;
     frame.track_layout = memory_.names.extra;

@@ -36,14 +36,16 @@ DriveEvents DriveStory::step(TelemetryData& frame, Instant now, bool is_watched)
         return events;
     }
     resume(now);
-    if (sessions_.has_begun(frame, now, is_watched)) {
+    const bool is_out_of_car = status == GameSessionStatus::MenuOrInactive;
+    if (sessions_.has_begun(frame, now, is_watched || is_out_of_car)) {
         begin_session(frame);
         events.session = session_;
         events.session_begins = true;
     }
-    if (status == GameSessionStatus::MenuOrInactive) {
+    if (is_out_of_car) {
         is_in_garage_ = true;
-        events.phase = phases_.step(frame);
+        const bool is_another_car = frame.speed > 1;
+        if (!is_another_car) events.phase = phases_.step(frame);
         return events;
     }
     follow_run(frame);

@@ -26,8 +26,8 @@ bool SessionSigns::has_begun(const TelemetryData& frame, Instant now, bool is_wa
     const bool is_numbered = number || number_;
     // Just after a connection a game still changes its mind.
     const bool settles = now - *connected_at_ < std::chrono::seconds(5);
-    const bool begun =
-        is_numbered ? differ(number_, number) : has_begun_anew(frame) || (!settles && is_another(frame));
+    const bool begun = is_numbered ? differ(number_, number)
+                                   : has_begun_anew(frame, is_watched) || (!settles && is_another(frame));
     take(number_, number);
     take(type_, frame.session.session_type);
     take(index_, frame.session.session_index);
@@ -38,7 +38,7 @@ bool SessionSigns::has_begun(const TelemetryData& frame, Instant now, bool is_wa
     if (frame.session.session_phase > 0) phase_ = *frame.session.session_phase;  // 0 is a gap between two
     elapsed_ms_ = frame.session.session_elapsed_ms;
     left_ms_ = frame.session.time_remaining_ms;
-    lap_ = is_watched ? 0 : frame.lap_number;
+    if (!is_watched) lap_ = frame.lap_number;
     return begun;
 }
 
@@ -53,7 +53,7 @@ bool SessionSigns::is_another(const TelemetryData& frame) const {
 }
 
 // Its clock has gone back, or a race is on its grid again. A lap number alone also falls with a flashback.
-bool SessionSigns::has_begun_anew(const TelemetryData& frame) const {
+bool SessionSigns::has_begun_anew(const TelemetryData& frame, bool is_watched) const {
     const auto phase = frame.session.session_phase.value_or(0);
     const bool is_before_start = phase >= session_phase::starting && phase < session_phase::running;
     if (is_before_start && phase_ >= session_phase::running && frame.session.counts_laps()) return true;
@@ -61,7 +61,7 @@ bool SessionSigns::has_begun_anew(const TelemetryData& frame) const {
     const auto gone = [](std::optional<float> from, std::optional<float> to) {
         return from && to && std::isfinite(*to - *from) ? *to - *from : 0;
     };
-    const bool lap_fell = lap_ >= 1 && frame.lap_number < lap_;
+    const bool lap_fell = !is_watched && lap_ >= 1 && frame.lap_number < lap_;
     const float back = -gone(elapsed_ms_, frame.session.session_elapsed_ms);
     if (back > (lap_fell ? second : 5 * second)) return true;
     // At the end of a race some games count down anew, for the cars that are still out.

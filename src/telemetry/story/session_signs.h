@@ -11,13 +11,13 @@ namespace telemetry {
 // sessions is believed; of the others kind, track, lap and clock say it.
 class SessionSigns {
 public:
-    // True with the first frame of the other session. Who watches sees the laps of several cars: they say
+    // True with the first frame of the other session. Who watches sees the laps of other cars: they say
     // nothing.
     [[nodiscard]] bool has_begun(const TelemetryData& frame, Instant now, bool is_watched);
 
 private:
     [[nodiscard]] bool is_another(const TelemetryData& frame) const;
-    [[nodiscard]] bool has_begun_anew(const TelemetryData& frame) const;
+    [[nodiscard]] bool has_begun_anew(const TelemetryData& frame, bool is_watched) const;
 
     std::optional<Instant> connected_at_;
     std::optional<std::uint64_t> number_;
