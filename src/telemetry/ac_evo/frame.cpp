@@ -3,6 +3,7 @@
 #include "telemetry/ac_evo/log_target.h"
 #include "telemetry/ac_evo/session_phase.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/brake_life.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -57,6 +58,8 @@ void fill_wheels(TelemetryData& frame, const Pages& pages, CoreTemps& core_temps
     frame.tyre_wear = times(physics[p::tyre_wear], 100);
     frame.tyre_core_temp = core_temps.update(physics[p::tyre_core_temp]);
     frame.tyre_compound_name = pages.graphics[graphics::tyre_compound];
+    frame.pads_left = percent_left(physics[p::pad_life], 1);
+    frame.discs_left = percent_left(physics[p::disc_life], 1);
 
     const Wheels inner = physics[p::tyre_temp_inner], middle = physics[p::tyre_temp_middle],
                  outer = physics[p::tyre_temp_outer];
@@ -77,6 +80,7 @@ void fill_wheels(TelemetryData& frame, const Pages& pages, CoreTemps& core_temps
 
 void fill_damage(TelemetryData& frame, const Pages& pages) {
     const auto damage = pages.graphics[graphics::damage];
+    frame.lost_part = 1;
     frame.car_damage_front = frame.car_damage_aero = damage[0];
     frame.car_damage_rear = damage[1];
     frame.car_damage_left = damage[2];
