@@ -1,5 +1,7 @@
 #include "driving/corners/corner_sampler.h"
 
+#include "telemetry/frame/balance.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -56,10 +58,7 @@ void CornerSampler::note_balance(const telemetry::TelemetryData& frame) {
         front_share_squares += front / all * (front / all);
         ++front_share_samples;
     }
-    if (const telemetry::Wheels* slip = frame.wheel_slip.if_told()) {
-        const auto [fl, fr, rl, rr] = *slip;
-        slip_balance_sum += (std::fabs(rl) + std::fabs(rr) - std::fabs(fl) - std::fabs(fr)) / 2;
-    }
+    slip_balance_sum += slide_balance(frame).value_or(0);
 }
 
 }

@@ -1,6 +1,6 @@
 #include "overlays/feeds/traces.h"
 
-#include "telemetry/frame/slide.h"
+#include "telemetry/frame/balance.h"
 
 #include <algorithm>
 #include <cmath>

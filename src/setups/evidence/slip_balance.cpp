@@ -1,5 +1,7 @@
 #include "setups/evidence/slip_balance.h"
 
+#include "telemetry/frame/balance.h"
+
 namespace setups::evidence {
 namespace {
 
@@ -18,11 +20,9 @@ constexpr std::array<Counters, 4> counters{
 }
 
 void SlipBalance::see(const Moment& moment, EventCounts& events) {
-    const telemetry::Wheels* told = moment.frame.wheel_slip.if_told();
+    const std::optional<float> told = slide_balance(moment.frame);
     if (!told) return;
-    const auto [fl, fr, rl, rr] = *told;
-    const float speed = moment.frame.speed;
-    const float balance = (std::fabs(rl) + std::fabs(rr) - std::fabs(fl) - std::fabs(fr)) / 2;
+    const float speed = moment.frame.speed, balance = *told;
     const bool is_measured = speed > 30 && std::isfinite(balance);
     if (is_measured) sample(std::fabs(balance));
     if (!threshold_) return;
