@@ -36,7 +36,7 @@ bool DragLimit::follows_the_road(const Moment& moment, float earlier_m) {
     }
     if (moment.new_lap) --run_->drops_without_a_lap;
     run_->unmatched_ticks = run_->drops_without_a_lap == 0 ? 0 : run_->unmatched_ticks + 1;
-    return run_->unmatched_ticks <= (moment.game == names::GameKind::LMU ? ticks_in(0.3F) : ticks_in(0.15F));
+    return run_->unmatched_ticks <= ticks_in(0.3F);  // a game may renew one of them 0.2 s later
 }
 
 void DragLimit::follow_plateau(const telemetry::TelemetryData& frame) {
