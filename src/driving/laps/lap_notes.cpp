@@ -19,8 +19,9 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
     keep(conditions.track_grip_max, frame.session.track_grip, most);
     keep(conditions.rain_intensity_max, frame.session.rain_intensity, most);
     conditions.track_grip_is_surface |= frame.session.track_grip_is_surface;
-    if (frame.session.tells_weather())
-        conditions.is_wet = conditions.is_wet.value_or(false) || frame.session.is_wet();
+    const bool is_wet = frame.is_wet();  // where the game tells no weather, rain tyres do
+    if (is_wet || frame.session.tells_weather())
+        conditions.is_wet = conditions.is_wet.value_or(false) || is_wet;
     activity.add(frame);
     chassis.add(frame);
 }

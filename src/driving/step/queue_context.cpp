@@ -17,15 +17,16 @@ using telemetry::LapPhase;
 
 namespace {
 
-TrackSurface surface_of(const Tick& tick) {
-    const telemetry::SessionContext& session = tick.frame.session;
-    if (!session.track_grip_is_surface)
-        return session.rain_intensity == telemetry::heaviest_rain ? TrackSurface::flooded : TrackSurface::dry;
-    const std::int32_t grip = session.track_grip.value_or(0);
-    return grip > 5    ? TrackSurface::flooded
-           : grip == 5 ? TrackSurface::wet
-           : grip == 4 ? TrackSurface::damp
-                       : TrackSurface::dry;
+// That water stands on it, only some games tell, or let their rain say it.
+TrackSurface surface_of(const telemetry::SessionContext& session) {
+    const bool is_flooded = session.track_grip_is_surface
+                                ? session.track_grip > telemetry::wet_track_grip
+                                : session.rain_intensity == telemetry::heaviest_rain;
+    if (is_flooded) return TrackSurface::flooded;
+    const telemetry::Road road = session.road();
+    return road == telemetry::Road::wet    ? TrackSurface::wet
+           : road == telemetry::Road::damp ? TrackSurface::damp
+                                           : TrackSurface::dry;
 }
 
 void announce(MessageQueue& queue, TrackSurface surface, double now) {
@@ -44,7 +45,7 @@ void tell_modes(MessageQueue& queue, std::optional<LapPace>& untold_lap, const T
     queue.modes.set_damage_mute(damage_score(tick.frame) >= damaged_from);
     queue.modes.set_non_race_pit_gate(tick.in_pits, tick.race);
     // That it is dry again is said when a lap has shown it.
-    const auto taken = queue.modes.set_conditions_mode(surface_of(tick), tick.now);
+    const auto taken = queue.modes.set_conditions_mode(surface_of(tick.frame.session), tick.now);
     if (taken && *taken != TrackSurface::dry) announce(queue, *taken, tick.now);
     if (const auto lap = std::exchange(untold_lap, std::nullopt))
         if (queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))

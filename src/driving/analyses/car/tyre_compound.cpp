@@ -58,8 +58,9 @@ Compound compound_of(const TelemetryData& frame) {
                                Sign{"c4", Compound::soft},   Sign{"medium", Compound::medium},
                                Sign{"c3", Compound::medium}, Sign{"hard", Compound::hard},
                                Sign{"c2", Compound::hard},   Sign{"c1", Compound::hard},
-                               Sign{"c0", Compound::hard},   Sign{"inter", Compound::intermediate},
-                               Sign{"wet", Compound::wet},   Sign{"dry", Compound::medium}};
+                               Sign{"c0", Compound::hard},   Sign{"dry", Compound::medium}};
+    if (frame.tyre() == telemetry::Tyre::wet) return Compound::wet;
+    if (frame.tyre() == telemetry::Tyre::intermediate) return Compound::intermediate;
     const std::string name = lower(frame.tyre_compound_name);
     for (const auto& [part, compound] : signs)
         if (name.find(part) != name.npos) return compound;

@@ -85,6 +85,7 @@ TEST(Compound, has_many_names) {
         Compound expected;
     } tyres[] = {{"Hard (C2)", 0, Compound::hard}, {"dry_compound", 0, Compound::medium},
                  {"DHF", 0, Compound::medium},     {"Intermediates", 0, Compound::intermediate},
+                 {"Rain", 0, Compound::wet},       {"Soft Wet", 0, Compound::wet},
                  {"Slick", 16, Compound::unknown}, {"", 16, Compound::soft},
                  {"", 7, Compound::intermediate},  {"", 0, Compound::unknown}};
     for (const auto& [name, code, expected] : tyres) {
