@@ -325,6 +325,15 @@ TEST_F(CornerCoach, a_race_lap_is_summed_up_at_the_line_but_not_twice_running_fo
     }
 }
 
+TEST_F(CornerCoach, a_race_is_no_lesson) {
+    begin(telemetry::session_type::race);
+    for (int lap = 0; lap < 12; ++lap) drive({.rolls_m = 30});
+    const auto told = lines("loop_action");
+    ASSERT_THAT(told, SizeIs(3)) << log.text();
+    EXPECT_EQ(told[1].lap - told[0].lap, 2);
+    EXPECT_EQ(told[2].lap - told[1].lap, 4);
+}
+
 TEST_F(CornerCoach, an_invalid_lap_does_not_end_the_lesson) {
     begin();
     drive_until_told(early_lap);

@@ -74,6 +74,15 @@ const LoopFocus* focus_to_coach(LoopState& loop, const LoopTick& tick, CornerRec
     return still_shows ? corner.focus_on(chosen->second) : nullptr;
 }
 
+// A race is no lesson: what the driver has heard and does not act on comes after 2, 4, 8 and 16 laps again.
+bool has_to_rest(const LoopFocus& focus, std::uint64_t lap_epoch, const LoopTick& tick) {
+    constexpr std::size_t longest = 4;
+    if (!is_racing(tick) || tick.queue.segment_loop.settings.coach_every_corner || focus.heard_laps.empty())
+        return false;
+    const std::uint64_t rest = std::uint64_t{1} << std::min(focus.heard_laps.size(), longest);
+    return lap_epoch < focus.heard_laps.rbegin()->first + rest;
+}
+
 std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner) {
     constexpr int highest_with_a_word = 8;
     const auto gear = tick.timer.reference_of(corner.index)->observation.apex_gear;
@@ -160,11 +169,12 @@ std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick
 
     const std::optional<int> gear = gear_to_call(tick, corner);
     const LoopFocus* focus = focus_to_coach(loop, tick, corner, lap_epoch);
-    auto line = focus ? approach.instruction(*focus) : std::nullopt;
+    const bool rests = focus && has_to_rest(*focus, lap_epoch, tick);
+    auto line = focus && !rests ? approach.instruction(*focus) : std::nullopt;
     std::erase_if(corner.planned,
                   [&](const auto& old) { return old.first < loop.lap_epoch || old.first == lap_epoch; });
+    if (line || rests) corner.planned.emplace(lap_epoch, focus->advice());
     if (line) {
-        corner.planned.emplace(lap_epoch, focus->advice());
         if (!is_apex_gear(focus->advice().action)) line->segment_loop->gear_call = gear;
         return line;
     }

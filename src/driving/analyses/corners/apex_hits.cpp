@@ -161,17 +161,20 @@ void ApexHits::lap_done(const Tick&, Lines& lines) {
     const double rate = 100.0 * static_cast<double>(std::ranges::count(lap_, true, &Verdict::is_hit))
                         / static_cast<double>(lap_.size());
     log_lap(rate);
-    coaching::CoachingMessage line{.key = rate >= 80   ? "apex_hit.summary_high"
+    const bool is_good = rate >= 80;
+    if (!is_good) is_praised_ = false;
+    if (is_praised_) return lap_.clear();
+    coaching::CoachingMessage line{.key = is_good      ? "apex_hit.summary_high"
                                           : rate >= 60 ? "apex_hit.summary_mid"
                                                        : "apex_hit.summary_low",
                                    .values = {{"rate", fmt::format("{:.0f}", rate)}},
-                                   .priority = rate >= 80   ? Priority::low
+                                   .priority = is_good      ? Priority::low
                                                : rate >= 60 ? Priority::medium
                                                             : Priority::high,
                                    .expiry_s = 8,
                                    .trigger = "apex_hit_rate_summary",
                                    .category = "lap_summary"};
-    if (const Corner* worst = worst_of_lap(); worst && rate < 80) {
+    if (const Corner* worst = worst_of_lap(); worst && !is_good) {
         line.key += "_corner";
         line.values.insert(line.values.end(), {{"corner", worst->label},
                                                {"tendency", worst->early > worst->late ? "early" : "late"},
@@ -179,6 +182,11 @@ void ApexHits::lap_done(const Tick&, Lines& lines) {
     }
     lines.add(std::move(line));
     lap_.clear();
+}
+
+// As long as it stays so, that is no news.
+void ApexHits::accepted(const coaching::CoachingMessage& line, double) {
+    is_praised_ |= line.key == "apex_hit.summary_high";
 }
 
 void ApexHits::log_lap(double rate) const {

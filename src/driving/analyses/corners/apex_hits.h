@@ -17,6 +17,7 @@ class ApexHits {
 public:
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     struct Sample {
@@ -58,6 +59,7 @@ private:
     std::optional<Place> before_;
     std::map<std::uint8_t, Corner> corners_;
     std::vector<Verdict> lap_;
+    bool is_praised_ = false;
 };
 
 }

@@ -106,6 +106,19 @@ TEST_F(Apexes, are_hit_within_ten_metres_and_summed_up_after_the_lap) {
     EXPECT_EQ(lines.waiting()[0].line.values[1].value, "Turn 2");
 }
 
+TEST_F(Apexes, that_are_all_hit_are_praised_once) {
+    const auto lap = [&](float apex) {
+        for (const int corner : {1, 2, 3}) pass(hits, corner, slowest_at(apex));
+        const std::string heard = lap_summary();
+        if (!heard.empty()) hits.accepted(lines.waiting()[0].line, tick.now);
+        return heard;
+    };
+    EXPECT_EQ(lap(100), "apex_hit.summary_high");
+    EXPECT_EQ(lap(100), "");
+    EXPECT_EQ(lap(146), "apex_hit.summary_low");
+    EXPECT_EQ(lap(100), "apex_hit.summary_high") << "again";
+}
+
 TEST_F(Apexes, of_a_flat_corner_are_its_inside_kerb_once_the_driver_takes_it) {
     best_lap(flat);
     for (const bool takes_kerb : {true, false, false}) pass(hits, 1, flat, 0, takes_kerb);
