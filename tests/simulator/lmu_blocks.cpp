@@ -161,6 +161,9 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     const bool leads = car.position == 1;
     row.set(scoring::behind_next, leads ? 0 : seconds_behind(car, at_position(moment, car.position - 1)));
     row.set(scoring::behind_leader, leads ? 0 : seconds_behind(car, at_position(moment, 1)));
+    const CarState& leader = at_position(moment, 1);
+    const double laps = leader.completed_laps - car.completed_laps + leader.lap_fraction - car.lap_fraction;
+    row.set(scoring::laps_behind_leader, static_cast<std::int32_t>(std::max(laps, 0.0)));
     row.set(scoring::position, car.coordinates);
     row.set(scoring::velocity, {0, 0, -car.speed});
     row.set(scoring::orientation, orientation_of(car.direction));

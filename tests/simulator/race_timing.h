@@ -1,13 +1,15 @@
 #pragma once
 #include "drive.h"
+#include "speed_profile.h"
 
 // What several simulators reckon alike
 namespace simulator {
 
-// As far as a car at usual speed gets in that time
+// What a car at usual speed needs for that way
 inline double seconds_behind(const CarState& car, const CarState& other) {
-    constexpr double usual_lap = 140;
-    return (other.completed_laps - car.completed_laps + other.lap_fraction - car.lap_fraction) * usual_lap;
+    const SpeedProfile& usual = speed_profiles().flying;
+    return (other.completed_laps - car.completed_laps) * usual.duration() + usual.time_at(other.metres)
+           - usual.time_at(car.metres);
 }
 
 inline const CarState& at_position(const Moment& moment, int position) {

@@ -64,6 +64,7 @@ public:
             left_.push_back(number_from<std::size_t>(parts[1]).value_or(0));
         if (parts.size() == 2 && parts[0] == "watch") watched_ = number_from<int>(parts[1]);  // nobody drives
         if (line == "stop-writing") is_writing_ = false;  // as in a crash: everything stays behind, frozen
+        if (line == "moment") tell_moment();
         if (line == "quit") told_to_quit = 1;
     }
 
@@ -94,6 +95,28 @@ private:
     void tell(const Happening& happening) {
         std::printf("%s\n", to_json(happening).c_str());
         game_.announce(happening);
+    }
+    // How things stand, on one line: what the program shows at this moment can be held against it.
+    void tell_moment() const {
+        constexpr std::array places{"track", "pit_entry", "pit_lane", "box", "pit_exit"};
+        const Moment now = moment();
+        std::string cars;
+        for (std::size_t index = 0; index < now.cars.size(); ++index) {
+            const CarState& car = now.cars[index];
+            const Driver driver = driver_of(static_cast<int>(index));
+            cars += fmt::format(
+                R"({}{{"car":{},"name":"{} {}","number":{},"position":{},"laps":{},"fraction":{:.3f},"place":"{}",)"
+                R"("finished":{},"last":{:.3f},"best":{:.3f},"fuel":{:.1f},"kmh":{:.0f}}})",
+                index == 0 ? "" : ",", index, driver.first_name, driver.last_name, driver.number,
+                car.position, car.completed_laps, car.lap_fraction,
+                places.at(static_cast<std::size_t>(car.place)), car.has_finished, car.last_lap.value_or(0),
+                car.best_lap.value_or(0), car.fuel, car.speed * 3.6);
+        }
+        fmt::print(R"({{"what":"moment","time":{:.2f},"time_left":{:.1f},"started":{},"over":{},"player":{},)"
+                   R"("rain":{},"cars":[{}]}})"
+                   "\n",
+                   now.time, now.time_left, now.has_started, now.is_over, now.player, now.choices.rain, cars);
+        std::fflush(stdout);
     }
     void set(std::string_view what, double value) {
         const std::map<std::string_view, double Choices::*> choices{
