@@ -67,7 +67,11 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
         tick.spectator ? std::make_shared<const driving::DrivingSnapshot>() : state.driving.get();
     const auto track = state.live_track.get();
     const auto fuel = state.fuel.get();
-    const Field field = field_of(frame, driving->at ? driving->standings : frame.opponents, tick.spectator);
+    follow_session(tick.events.session);
+    FinishTracker& finish = memory_.session.finish;
+    Field field = field_of(frame, driving->at ? driving->standings : frame.opponents, tick.spectator,
+                           finish.finished());
+    finish.step(field, tick.at);
     race_clock_.step(frame.session);
     const Moment now{tick,
                      frame,
@@ -79,7 +83,6 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
                      state.state_of_mind,
                      race_clock_.green_at_ms()};
 
-    follow_session(tick.events.session);
     watch_safety_car(now);
     remember(now);
 
@@ -126,7 +129,6 @@ void Builder::remember(const Moment& now) {
     session.corner_score.step(parts_.coaching_state.corner_score.get(), now.tick.at);
     session.battle = battle_box(now, session.trends);
     session.blue_flags.step(now.field);
-    session.finish.step(now.field);
     session.pit_stops.step(now);
     const auto stops = session.stopped.step(now.field, now.frame.session, now.tick.at);
     memory_.events.step(now, stops);

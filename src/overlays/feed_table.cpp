@@ -46,7 +46,6 @@ auto oversteer_trace(Now, Kept kept) {
     return traces.tells_balance ? std::optional(traces.oversteer) : std::nullopt;
 }
 auto radar(Now now, Kept kept) { return kept.session.radar.proximity_radar(now); }
-auto places(Now now, Kept kept) { return standings(now, kept.session.finish); }
 auto bar(Now now, Kept kept) { return driver_bar(now, kept.session.delta.ms()); }
 auto tower(Now now, Kept kept) { return timing_tower(now, kept.session.blue_flags, kept.session.stopped); }
 auto battle(Now, Kept kept) { return kept.session.battle; }
@@ -93,7 +92,7 @@ constexpr std::array table{
     slow(feed<race_progress>("race_progress")),
     slow(feed<flag_status>("flag_status")),
     // The field
-    slow(feed<places>("standings")),
+    slow(feed<standings>("standings")),
     slow(feed<bar>("driver_bar")),
     slow(feed<tower>("timing_tower")),
     slow(feed<focus_driver>("focus_driver")),

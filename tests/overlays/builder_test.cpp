@@ -69,6 +69,9 @@ TEST(Balance, is_how_far_the_wheels_slide_and_not_what_the_pedals_do) {
     EXPECT_FALSE(shown()) << "iRacing";
     frame.wheel_slip = telemetry::Wheels{0, 0, 0.03F, 0.03F};
     EXPECT_EQ(shown(), 1) << "Assetto Corsa";
+    frame.slip_angle = telemetry::Wheels{};
+    EXPECT_EQ(shown(), 0) << "Assetto Corsa Competizione, full throttle on a straight";
+    frame.slip_angle = {};
     frame.slip_ratio = telemetry::Wheels{0, 0, 0.03F, 0.03F};
     EXPECT_FALSE(shown()) << "RaceRoom";
     frame.slip_angle = telemetry::Wheels{};
@@ -214,6 +217,49 @@ TEST_F(Gaps, of_the_driver_to_the_leader_are_the_games_like_all_others) {
     }
 }
 
+TEST_F(Gaps, and_laps_stay_as_they_were_at_the_finish) {
+    const auto come_to = [&](std::int32_t place, std::int32_t lap, float lap_distance, std::int32_t behind) {
+        Car& car = cars()[static_cast<std::size_t>(place) - 1];
+        car.lap_number = lap;
+        car.lap_distance = lap_distance;
+        car.delta_to_leader_ms = behind;
+    };
+    const auto laps_down = [&] { return feed<TimingTowerData>("timing_tower")->entries.at(2).laps_behind; };
+    for (const std::int32_t place : {1, 2, 3}) add_car(place, place);
+    come_to(1, 11, 0.01F, 0);
+    come_to(2, 10, 0.99F, 2000);
+    come_to(3, 9, 0.6F, 190'000);
+    cars()[0].has_finished = true;
+    run();
+    come_to(2, 11, 0, 2000);
+    cars()[1].has_finished = true;
+    run(100);
+    EXPECT_EQ(laps_down(), 1);
+    come_to(1, 12, 0.9F, 0);  // while the second rolls into the pits
+    come_to(2, 11, 0.5F, 60'000);
+    come_to(3, 10, 0, 250'000);
+    cars()[2].has_finished = true;
+    run(100);
+    come_to(3, 10, 0.1F, 300'000);
+    run();
+    EXPECT_EQ(laps_down(), 1);
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "2000 2000", "250000 248000"}));
+}
+
+TEST_F(Feeds, the_car_in_the_picture_is_itself_when_another_has_given_up) {
+    tick.spectator = true;
+    frame.opponents.player_position = 2;
+    frame.opponents.total_cars = 3;
+    frame.opponents.focused_car_id = 2;
+    add_car(1, 1);
+    frame.opponents.player_name = add_car(2, 2).name;
+    run();
+    const StandingsData shown = *feed<StandingsData>("standings");
+    ASSERT_EQ(shown.rows.size(), 2U);
+    EXPECT_EQ(shown.rows[1].id, 2);
+    EXPECT_TRUE(shown.rows[1].focused);
+}
+
 TEST_F(Gaps, to_the_front_alone_add_up_as_far_as_they_are_told) {
     for (const auto& [place, to_front] : {std::pair(1, -1), {2, 1200}, {3, 800}, {4, -1}, {5, 500}})
         if (Car& car = add_car(place, place); to_front > 0) car.gap_to_front_ms = to_front;
@@ -284,6 +330,10 @@ TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
     add_car(1, 1).speed = 0;
     add_car(2, 2).speed = 0;
     cars()[1].pit_status = CarLocation::InPitBox;
+    run(200);  // on the grid
+    cars()[0].speed = cars()[1].speed = 100;
+    run();
+    cars()[0].speed = cars()[1].speed = 0;
     run(150);
     EXPECT_FALSE(feed<std::vector<RaceEvent>>("race_events"));
     run(200);

@@ -56,7 +56,7 @@ std::optional<BattleBoxData> battle_box(const Moment& now, GapTrendWindows& tren
         const auto interval = car ? now.field.interval(places < 0 ? *focused : *car) : std::nullopt;
         if (!(interval >= 0)) return std::nullopt;
         const float gap = static_cast<float>(*interval) / 1000;
-        const auto trend = now.field.on_best_laps
+        const auto trend = now.field.on_best_laps || focused->has_finished == true
                                ? ""  // nobody fights
                                : trends.battle_gap_trend(focused->id, car->id, gap, now.tick.at);
         return BattleEntry{*car->race_position, car->name, car->car_number, gap, std::string(trend)};

@@ -28,10 +28,11 @@ std::optional<std::int32_t> id_of_own_car(const telemetry::SessionOpponents& sta
     const std::vector<Car>& others = standings.opponents;
     if (standings.player_position <= 0) return std::nullopt;
     if (!spectator) return own_car_id;
-    const std::int32_t* cars = standings.total_cars.if_told();
-    if (!cars || *cars <= std::ssize(others)) return std::nullopt;
     const auto shown = standings.focused_car_id;
-    return shown && std::ranges::count(others, *shown, &Car::id) == 0 ? shown : own_car_id;
+    // Some games count those who have given up, and do not list them.
+    if (shown && std::ranges::count(others, *shown, &Car::id) > 0) return std::nullopt;
+    const std::int32_t* cars = standings.total_cars.if_told();
+    return cars && *cars > std::ssize(others) ? std::optional(shown.value_or(own_car_id)) : std::nullopt;
 }
 
 Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings,
@@ -40,7 +41,8 @@ Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOppon
     car.id = id;
     car.name = standings.player_name;
     car.lap_number = standings.player_lap.value_or(frame.lap_number);
-    car.lap_distance = frame.normalized_position.value_or(0);
+    car.lap_distance = frame.normalized_position.value_or(
+        frame.distance / frame.circuit().known_length().value_or(INFINITY));
     car.is_active = true;
     car.race_position = standings.player_position;
     car.world_position = frame.player_world_position;
@@ -109,15 +111,20 @@ void add_up_gaps(Field& field) {
     }
 }
 
-// Most games count them for the others, if at all.
-void count_laps_down(Field& field) {
-    const auto progress = [](const Car& car) { return car.lap_number + double{car.lap_distance}; };
+// Most games count them for the others, if at all. Once the winner is home, nobody begins another lap: what
+// he drives behind the flag counts no more.
+void count_laps_down(Field& field, const std::vector<Car>& finished) {
     const Car* leader = field.at(1);
     if (!leader) return;
+    const auto progress = [](const Car& car) { return car.lap_number + double{car.lap_distance}; };
+    const auto laps_down = [&](const Car& car) {
+        if (finished.empty()) return std::floor(progress(*leader) - progress(car));
+        const bool is_home = car.has_finished == true;
+        return finished.front().lap_number - car.lap_number - (is_home ? 0.0 : 1.0);
+    };
     for (Car& car : field.cars)
-        if (!car.laps_behind_leader)
-            car.laps_behind_leader =
-                saturated<std::int32_t>(std::floor(std::max(progress(*leader) - progress(car), 0.0)));
+        if (!car.laps_behind_leader || !finished.empty())
+            car.laps_behind_leader = saturated<std::int32_t>(std::max(laps_down(car), 0.0));
 }
 
 // A driver who has rejoined is listed twice by some games. The focused car always stays.
@@ -153,7 +160,7 @@ std::optional<std::int32_t> Field::interval(const Car& car) const {
 }
 
 Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings,
-               bool spectator) {
+               bool spectator, const std::vector<Car>& finished) {
     const auto own_id = id_of_own_car(standings, spectator);
     Field field{.cars = {},
                 .focused_id = spectator && standings.focused_car_id ? standings.focused_car_id : own_id,
@@ -177,7 +184,7 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         compare_best_laps(field);
     } else {
         add_up_gaps(field);
-        count_laps_down(field);
+        count_laps_down(field, finished);
     }
     return field;
 }

@@ -25,8 +25,10 @@ struct Field {
     [[nodiscard]] std::optional<std::int32_t> interval(const Car& car) const;
 };
 
+// `finished`: those who are home already, the winner first
 [[nodiscard]] Field field_of(const telemetry::TelemetryData& frame,
-                             const telemetry::SessionOpponents& standings, bool spectator);
+                             const telemetry::SessionOpponents& standings, bool spectator,
+                             const std::vector<Car>& finished);
 
 [[nodiscard]] constexpr bool is_plausible_lap_time_ms(std::int32_t ms) { return ms >= 1 && ms <= 1'200'000; }
 [[nodiscard]] std::optional<std::int32_t> plausible(std::optional<std::int32_t> lap_time_ms);

@@ -49,26 +49,48 @@ void BlueFlags::step(const Field& field) {
     found_ = std::move(found);
 }
 
-void FinishTracker::step(const Field& field) {
-    const auto has_place = [&](std::int32_t position) {
-        return std::ranges::count(finished_, position, &Car::race_position) > 0;
-    };
-    for (const Car& car : field.cars) {
-        if (field.on_best_laps || car.has_finished != true
-            || std::ranges::count(finished_, car.id, &Car::id) > 0)
-            continue;
-        // While a car's lap is not counted yet, those around it seem to be one place further up: who is first
-        // across the line has won, and everybody else gets the next place that is free.
-        std::int32_t position = finished_.empty() ? 1 : *car.race_position;
-        while (has_place(position)) ++position;
-        finished_.push_back(car);
-        finished_.back().race_position = position;
-    }
+bool FinishTracker::has_place(std::int32_t position) const {
+    return std::ranges::count(finished_, position, &Car::race_position) > 0;
 }
 
-std::int32_t FinishTracker::position_of(const Car& car) const {
-    const auto found = std::ranges::find(finished_, car.id, &Car::id);
-    return found == finished_.end() ? *car.race_position : *found->race_position;
+void FinishTracker::note(const Car& car, bool is_alone, Instant now) {
+    constexpr std::chrono::seconds games_measure{3};  // behind the line, one value after the other
+    const auto [since, is_new] = home_since_.try_emplace(car.id, now);
+    if (!is_new) {
+        if (now - since->second > games_measure) return;
+        Car& known = *std::ranges::find(finished_, car.id, &Car::id);
+        const auto position = known.race_position;
+        known = car;
+        known.race_position = position;
+        return;
+    }
+    // While a car's lap is not counted yet, those around it seem to be one place further up: who is first
+    // across the line has won, and everybody else gets the next place that is free. Who is listed alone has
+    // others before him all the same.
+    std::int32_t position = finished_.empty() && !is_alone ? 1 : *car.race_position;
+    while (has_place(position)) ++position;
+    finished_.push_back(car);
+    finished_.back().race_position = position;
+}
+
+void FinishTracker::step(Field& field, Instant now) {
+    for (const Car& car : field.cars)
+        if (!field.on_best_laps && car.has_finished == true) note(car, field.cars.size() == 1, now);
+    if (finished_.empty() || field.cars.size() == 1) return;
+    std::int32_t next_place = 1;
+    for (Car& car : field.cars) {
+        const auto home = std::ranges::find(finished_, car.id, &Car::id);
+        if (home == finished_.end()) {  // the others share what is left
+            while (has_place(next_place)) ++next_place;
+            car.race_position = next_place++;
+            continue;
+        }
+        car.race_position = home->race_position;
+        car.delta_to_leader_ms = home->delta_to_leader_ms;
+        car.gap_to_front_ms = home->gap_to_front_ms;
+        car.laps_behind_leader = home->laps_behind_leader;
+    }
+    std::ranges::stable_sort(field.cars, {}, &Car::race_position);
 }
 
 bool is_running(const telemetry::SessionContext& session) {
@@ -80,7 +102,10 @@ std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telem
                                                  Instant now) {
     std::vector<Stop> stops;
     for (const Car& car : field.cars) {
-        if (!is_running(session) || !is_on_track(car) || !(car.speed.value_or(NAN) < 5)) {
+        const bool stands = car.speed.value_or(NAN) < 5;
+        if (!stands) have_driven_.insert(car.id);
+        // Some games do not say that the cars still stand on the grid.
+        if (!is_running(session) || !is_on_track(car) || !stands || !have_driven_.contains(car.id)) {
             standing_.erase(car.id);
             continue;
         }

@@ -32,17 +32,20 @@ private:
     std::set<std::int32_t> found_, confirmed_;
 };
 
-// Games go on counting places after the flag, while the cars roll out or leave. A car keeps the place in
-// which it has finished.
+// Games go on counting places, gaps and laps behind the flag, while the cars roll out or leave. In the field
+// a car stays as it has finished.
 class FinishTracker {
 public:
-    void step(const Field& field);
-    [[nodiscard]] std::int32_t position_of(const Car& car) const;
+    void step(Field& field, Instant now);
     // In the order of the line, as they were then, and with that place
     [[nodiscard]] const std::vector<Car>& finished() const { return finished_; }
 
 private:
+    void note(const Car& car, bool is_alone, Instant now);
+    [[nodiscard]] bool has_place(std::int32_t position) const;
+
     std::vector<Car> finished_;
+    std::map<std::int32_t, Instant> home_since_;  // by the car's id
 };
 
 class StoppedCars {
@@ -63,6 +66,7 @@ private:
         bool told = false;
     };
     std::map<std::int32_t, Standing> standing_;
+    std::set<std::int32_t> have_driven_;
     std::uint64_t count_ = 0;
 };
 

@@ -85,13 +85,12 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
     return tower;
 }
 
-std::optional<StandingsData> standings(const Moment& now, const FinishTracker& finish) {
+std::optional<StandingsData> standings(const Moment& now) {
     if (now.field.cars.empty()) return std::nullopt;
     StandingsData data;
     for (const Car& car : now.field.cars)
-        data.rows.push_back({finish.position_of(car), car.id, car.name, car.car_number, car.car_model,
+        data.rows.push_back({*car.race_position, car.id, car.name, car.car_number, car.car_model,
                              car.gap_to_player_seconds, now.field.is_focused(car)});
-    std::ranges::stable_sort(data.rows, {}, &StandingsRow::position);
     return data;
 }
 

@@ -103,7 +103,7 @@ constexpr auto description(Of<TrackMapData>) {
 
 [[nodiscard]] std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& blue_flags,
                                                           const StoppedCars& stopped);
-[[nodiscard]] std::optional<StandingsData> standings(const Moment& now, const FinishTracker& finish);
+[[nodiscard]] std::optional<StandingsData> standings(const Moment& now);
 [[nodiscard]] std::optional<MarqueeData> broadcast_marquee(const Moment& now);
 [[nodiscard]] std::optional<TrackMapData> track_map(const Moment& now, const StoppedCars& stopped);
 

@@ -74,6 +74,7 @@ std::optional<FuelData> fuel(const Moment& now) {
 }
 
 std::optional<PitStrategyData> pit_strategy(const Moment& now) {
+    if (now.frame.signs.has_finished == true) return std::nullopt;
     const driving::FuelOutlook& outlook = now.driving.fuel;
     const driving::FuelStopPlan& plan = now.driving.fuel_stop;
     const auto window = pit_window(now);
@@ -93,7 +94,9 @@ std::optional<PitStrategyData> pit_strategy(const Moment& now) {
 }
 
 void PitStops::step(const Moment& now) {
-    if (now.frame.is_in_pit || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
+    // Some pit lanes have the line behind the boxes.
+    own_stop_ = now.frame.is_in_pit || (own_stop_ && now.frame.is_in_pit_lane);
+    if (own_stop_ || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
     if (now.field.on_best_laps) return;  // there the garage is no stop
     for (const Car& car : now.field.cars) {
         Stints& stints = cars_[car.id];

@@ -96,6 +96,7 @@ private:
     std::deque<PitStopRow> recent_;  // newest first
     std::vector<double> stint_laps_;
     std::int32_t own_first_lap_ = 1;
+    bool own_stop_ = false;  // until he has left the pit lane
 };
 
 }

@@ -18,6 +18,15 @@ void append(std::vector<T>& series, const T& sample) {
 // The radar shows no less than that, and is drawn again only for what it shows.
 float to_decimetre(float metres) { return std::round(metres * 10) / 10; }
 
+// Assetto Corsa Competizione and EVO tell a slip that is also the throttle's, and the angles beside it.
+telemetry::Told<telemetry::Wheels> slide_shown(const telemetry::TelemetryData& frame) {
+    const telemetry::Wheels* angles = frame.slip_angle.if_told();
+    if (!angles) return slide_of(frame);
+    telemetry::Wheels slide{};
+    std::ranges::transform(*angles, slide.begin(), [](float angle) { return std::fabs(angle); });
+    return slide;
+}
+
 // No screen shows more than this, and it halves the text that is sent fifteen times a second.
 float drawn(float value) { return std::isfinite(value) ? std::round(value * 100) / 100 : 0; }
 
@@ -43,7 +52,7 @@ void Traces::step(const telemetry::TelemetryData& frame) {
     append(input.steering, drawn(frame.steer_angle));
     append(oversteer.steering, drawn(frame.steer_angle));
     append(oversteer.g_lat, drawn(frame.g_lat));
-    const telemetry::Told<telemetry::Wheels> told = slide_of(frame);
+    const telemetry::Told<telemetry::Wheels> told = slide_shown(frame);
     tells_balance = told.is_told();
     const telemetry::Wheels slip = tells_balance ? *told.if_told() : telemetry::Wheels{};
     append(oversteer.balance, drawn(balance(frame, slip)));
