@@ -92,6 +92,7 @@ void SectorComparison::observe(const Tick& tick) {
     else if (!held_up_since_)
         held_up_since_ = tick.at;
 
+    if (tick.phase == telemetry::LapPhase::OutLap) last_ = {};  // nor are those of the lap before it his now
     if (!tick.sector || !tick.sector->has_time() || tick.phase == telemetry::LapPhase::OutLap) return;
     if (tick.sector->index >= std::ssize(best_)) return;
     auto& best = best_[static_cast<std::size_t>(tick.sector->index)];
