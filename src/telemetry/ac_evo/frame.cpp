@@ -22,6 +22,14 @@ constexpr int moves_of_the_living = 3;
 // NOLINTNEXTLINE(bugprone-signed-char-misuse): a number, which may be negative
 std::int32_t wide(std::int8_t number) { return number; }
 
+// Elsewhere on the page stands the greatest level that the car has. Without one it has no such thing.
+Told<std::int32_t> level(const Page& page, Field<std::int8_t> of) {
+    constexpr std::size_t to_greatest = 256;
+    const std::int8_t greatest = page[Field<std::int8_t>{of.offset + to_greatest}];
+    const std::int32_t now = wide(page[of]);
+    return now != 0 || greatest != 0 ? Told(now) : Told<std::int32_t>();
+}
+
 void fill_controls(TelemetryData& frame, const Pages& pages, SteeringDegrees& steering) {
     namespace p = physics_page;
     constexpr int idle = 100;  // rpm
@@ -37,10 +45,10 @@ void fill_controls(TelemetryData& frame, const Pages& pages, SteeringDegrees& st
     frame.abs = physics[p::abs];
     frame.tc_in_action = physics[p::traction_control_acts];
     frame.abs_in_action = physics[p::abs_acts];
-    frame.tc_level = wide(page[graphics::tc_level]);
-    frame.tc2_level = wide(page[graphics::tc_cut_level]);
-    frame.abs_level = wide(page[graphics::abs_level]);
-    frame.engine_map = wide(page[graphics::engine_map]);
+    frame.tc_level = level(page, graphics::tc_level);
+    frame.tc2_level = level(page, graphics::tc_cut_level);
+    frame.abs_level = level(page, graphics::abs_level);
+    frame.engine_map = level(page, graphics::engine_map);
     frame.oil_temp = page[graphics::oil_temp];
     frame.exhaust_temperature = page[graphics::exhaust_temp];
     frame.g_lat = page[graphics::lateral_g];

@@ -35,14 +35,14 @@ CarLocation location_of(const Entry& lap) {
     return lap[l::pit_status] == 0 ? CarLocation::OnTrack : CarLocation::PitEntry;
 }
 
+// They come every five seconds: until then nobody has a name.
 void fill_names(OpponentData& car, const Packets& packets, std::size_t index) {
-    if (packets.has(PacketId::participants)) {
-        const Entry participant = packets.car(PacketId::participants, index);
-        car.name = participant[participants::name];
-        car.car_number = std::to_string(participant[participants::number]);
-        car.team_name = team_name(team_of(participant));
-        car.car_model = car_name(team_of(participant));
-    }
+    if (!packets.has(PacketId::participants)) return;
+    const Entry participant = packets.car(PacketId::participants, index);
+    car.name = participant[participants::name];
+    car.car_number = std::to_string(participant[participants::number]);
+    car.team_name = team_name(team_of(participant));
+    car.car_model = car_name(team_of(participant));
     if (car.name.empty()) car.name = fmt::format("Driver {}", index + 1);
 }
 

@@ -94,7 +94,8 @@ float behind_leader(const Scene& scene, std::size_t car, std::optional<std::size
     const float lap = scene.cars.last_lap[*leader];
     const double laps = scene.cars.laps(*leader) - scene.cars.laps(car);
     if (lap <= 0 || !scene.cars.is_in_the_world(*leader)) return told;
-    return told + std::max(std::round(static_cast<float>(laps) - told / lap), 0.0F) * lap;
+    // Who was ahead of the present leader when he last crossed the line seems to be nearly a lap behind.
+    return std::max(told + std::round(static_cast<float>(laps) - told / lap) * lap, 0.0F);
 }
 
 // Outside races who has gone back to his garage keeps his place.

@@ -346,6 +346,11 @@ TEST_F(IracingRace, sees_a_pass_where_it_happens) {
     EXPECT_EQ(passed.opponents[3].delta_to_leader_ms, 165'000) << "with the whole lap";
 }
 
+TEST_F(IracingRace, has_no_time_for_who_was_ahead_at_the_last_crossing) {
+    behind_leader[1] = 99;  // of a lap of 100 s, and half a lap behind by now
+    EXPECT_EQ(look(4).opponents[1].delta_to_leader_ms.value_or(0), 0);
+}
+
 TEST_F(IracingRace, keeps_the_place_of_the_last_crossing_until_the_game_knows_it) {
     look(4);
     fractions = {0.99F, 0.97F, 0.98F, 0.6F, 0.5F};
