@@ -61,13 +61,14 @@ class Commentary(Booth):
         self.assertEqual(len(finishers), len(set(finishers)))
 
     def test_games_that_report_nothing(self):
-        """They tell only where the cars are, and the camera cuts all the while."""
+        """They tell only where the cars are, and the camera cuts all the while: also from the second lap to a car that is
+        still on its first, and behind the flag to one that still races."""
         self.join("viewer")
         self.go_live()
         for name, program in ("raceroom", "RRRE64.exe"), ("iracing", "iRacingSim64DX11.exe"), ("ams2", "AMS2AVX.exe"):
             with self.subTest(name):
-                game = self.start_game("--kind", "practice", "--cars", 3, "--speed-up", 10, "--until-green", 40, "--run-out", 1000,
-                                       game=name, named=program, laps=1)
+                game = self.start_game("--kind", "practice", "--cars", 3, "--players-pace", 1.6, "--speed-up", 10, "--until-green", 40,
+                                       "--run-out", 1000, game=name, named=program, laps=2)
                 self.program.connect(name)
                 driven_before = len(game.happenings)
                 game.tell("new-session race")
@@ -77,6 +78,9 @@ class Commentary(Booth):
 
                 def told(what):
                     return [each for each in game.happenings[driven_before:] if each["what"] == what]
+
+                def home():
+                    return [each["car"] for each in told("lap") if each["lap"] == 2]
 
                 def watch_until(condition, what):
                     def look():
@@ -88,18 +92,20 @@ class Commentary(Booth):
 
                 watch_until(lambda: self.calls("race_start"), "the start")
                 self.program.command("set_always_display_overlays", enabled=True)
-                watch_until(lambda: len(told("sector")) > 3 and towers[-1][0]["lap_distance"] > 0.9, "the last corners")
+                watch_until(lambda: len(told("lap")) > 1 and towers[-1][0]["lap_distance"] > 0.9, "the last corners")
                 game.tell("set speed_up 1")  # or all of them cross the line in one tick
                 first = watch_until(lambda: self.calls("finisher"), "the winner")[0]
-                self.assertEqual(first["car_index"], told("lap")[0]["car"])
+                self.assertEqual(first["car_index"], home()[0])
+                game.tell("set speed_up 10")
                 watch_until(lambda: self.calls("race_finish"), "the result")
+                self.assertEqual(len(home()), 3, "the result, while somebody still raced")
 
                 self.assertTrue(self.program.command("get_config")["ui"]["always_display_overlays"])
                 self.assertTrue(any(all(car["gap_ms"] and car["delta_to_leader_ms"] for car in tower[1:]) for tower in towers))
                 order = [line["variant"] for line in self.calls()]
                 self.assertEqual([order.count(once) for once in ("race_start", "race_finish")], [1, 1], order)
                 called = [line["car_index"] for line in self.calls("finisher")]
-                self.assertEqual(called, [each["car"] for each in told("lap")][:len(called)])
+                self.assertEqual(called, home()[:len(called)])
                 game.kill()
 
     def test_a_penalty_is_called_and_so_is_the_stop_that_serves_it(self):

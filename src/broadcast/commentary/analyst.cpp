@@ -122,7 +122,7 @@ std::optional<Subject> subject_of(const BoothItem& item) {
     }
     const auto* job = std::get_if<CommentaryJob>(&item);
     if (!job || job->session != SessionKind::race || std::holds_alternative<RaceFinish>(job->what)
-        || std::holds_alternative<Finisher>(job->what))
+        || std::holds_alternative<Finisher>(job->what) || std::holds_alternative<Accident>(job->what))
         return {};
     const auto ref = race_event_driver_ref(job->what);
     if (!ref) return {};

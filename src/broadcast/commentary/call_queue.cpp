@@ -101,6 +101,10 @@ void CallQueue::thin_out(EventTime now) {
     thin_out_routine();
 }
 
+void CallQueue::drop_if(const std::function<bool(const Happening&)>& is_wrong) {
+    std::erase_if(jobs_, [&](const CommentaryJob& job) { return is_wrong(job.what); });
+}
+
 std::optional<CommentaryJob> CallQueue::pick(EventTime now) {
     if (busy_since_ || contact_may_grow(now)) return std::nullopt;
     const auto chosen = choose(now);

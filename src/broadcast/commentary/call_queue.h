@@ -2,6 +2,7 @@
 #include "broadcast/commentary/field_looks.h"
 
 #include <deque>
+#include <functional>
 #include <map>
 
 namespace commentary {
@@ -13,6 +14,7 @@ public:
     bool enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest);
     // Drops what has grown old, what is known already, and most stops at the back. In every tick
     void thin_out(EventTime now);
+    void drop_if(const std::function<bool(const Happening&)>& is_wrong);
     // The next call, if one is due
     std::optional<CommentaryJob> pick(EventTime now);
 

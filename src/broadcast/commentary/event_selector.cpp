@@ -79,6 +79,21 @@ std::optional<std::pair<std::uint16_t, std::uint16_t>> places_in(std::string_vie
     return places.first > 0 && places.second > 0 ? std::optional(places) : std::nullopt;
 }
 
+// Of the race: what somebody drives behind the flag does not count.
+std::optional<CarEntry> fastest_of(const RaceFacts& facts) {
+    const auto& finished = facts.memory.session.finish.finished();
+    std::vector<const overlays::Car*> cars;
+    for (const overlays::Car& car : finished) cars.push_back(&car);
+    for (const overlays::Car& car : facts.field.cars)
+        if (std::ranges::count(finished, car.id, &overlays::Car::id) == 0) cars.push_back(&car);
+    const auto best = [](const overlays::Car* car) {
+        return overlays::plausible(car->best_lap_time_ms).value_or(INT32_MAX);
+    };
+    const auto fastest = std::ranges::min_element(cars, {}, best);
+    const bool is_told = fastest != cars.end() && best(*fastest) != INT32_MAX && car_index(**fastest);
+    return is_told ? std::optional(car_entry(**fastest)) : std::nullopt;
+}
+
 std::string clean_name(const std::optional<std::string>& name) {
     return name ? overlays::shown_name(repair_utf8(*name)) : "";
 }
@@ -402,7 +417,10 @@ void EventSelector::grid_read_out(Tick& tick, EventTime now) {
     std::vector<GridEntry> grid = grid_entries(tick.facts.field.cars);
     const std::size_t listed = grid.size();
     std::size_t unbroken = 0;
-    while (unbroken < std::min(listed, most) && grid[unbroken].position == unbroken + 1) ++unbroken;
+    const auto is_next = [&](const GridEntry& car) {
+        return car.position == unbroken + 1 && !car.driver.empty();
+    };
+    while (unbroken < std::min(listed, most) && is_next(grid[unbroken])) ++unbroken;
     if (unbroken < 2) {
         if (!std::exchange(session_.withheld_logged, true))
             log_info("[COMMENTARY] grid read-out withheld: order not unbroken from pole ({} cars)", listed);
@@ -460,7 +478,8 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
     RaceFinish finish;
     for (const GridEntry& car : order) finish.classification.push_back({car.car_number, car.driver, car.car});
     if (!order.empty() && !session_.winner_called) finish.winner = finish.classification.front();
-    if (session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
+    finish.fastest_lap = fastest_of(tick.facts);
+    if (!finish.fastest_lap && session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
     tick.add(std::move(finish), now, of_the_course);
     finishing_order(tick, order, now);
     session_.result_called = true;

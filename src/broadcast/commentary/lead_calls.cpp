@@ -276,12 +276,13 @@ private:
         if (stop.penalty)
             return one_pool(keys.penalty, {{"driver", stop.driver},
                                            {"penalty", std::string(penalty_kind_name(*stop.penalty))}});
-        const FieldLook* look = knows_.looks.near(job_.event_time);
         const bool tells_place = job_.session == SessionKind::race && has_time_for_a_fact();
-        const StandingsEntry* row = look && tells_place ? find_row(*look, own_name, stop.car) : nullptr;
-        if (!row) return one_pool(keys.plain, {{"driver", stop.driver}});
+        const auto place = !tells_place                     ? std::nullopt
+                           : std::is_same_v<Stop, PitEntry> ? place_before(own_name, stop.car)
+                                                            : place_near(own_name, stop.car);
+        if (!place) return one_pool(keys.plain, {{"driver", stop.driver}});
         return one_pool(keys.with_position,
-                        {{"driver", stop.driver}, {"position", english_ordinal_words(row->race_position)}});
+                        {{"driver", stop.driver}, {"position", english_ordinal_words(*place)}});
     }
 
     // "fourth, Dan." and the like; {0} is the place, {1} the driver
@@ -318,6 +319,12 @@ private:
             find_standings_row_by_position(*look, static_cast<std::uint16_t>(pass.to + 1));
         return behind && behind->gap_ms ? std::optional(report(true, *behind->gap_ms, *behind))
                                         : std::nullopt;
+    }
+
+    [[nodiscard]] std::optional<std::uint16_t> place_near(std::string_view driver, std::uint16_t car) const {
+        const FieldLook* look = knows_.looks.near(job_.event_time);
+        const StandingsEntry* row = look ? find_row(*look, driver, car) : nullptr;
+        return row ? std::optional(row->race_position) : std::nullopt;
     }
 
     // Where a car was last seen on track, at most ten seconds before

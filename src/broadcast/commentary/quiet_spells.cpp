@@ -33,6 +33,19 @@ std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLo
     return {};
 }
 
+// Those who were ahead of it and are behind it now, without a stop
+std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then, const FieldLooks& looks) {
+    return std::ranges::count_if(then.field->cars, [&](const StandingsEntry& other) {
+        if (other.race_position >= then.car->race_position) return false;
+        const auto history = car_history(looks, other.car_id, other.name);
+        const auto was_off = [&](const CarRecord& look) {
+            return look.field->at >= then.field->at && !look.car->on_track;
+        };
+        return !history.empty() && history.back().car->race_position > car.race_position
+               && std::ranges::none_of(history, was_off);
+    });
+}
+
 const StandingsEntry* car_ahead_of(const StandingsEntry& car, const FieldLook& look) {
     const auto ahead = std::ranges::find_if(
         look.cars, [&](const StandingsEntry& row) { return row.race_position + 1 == car.race_position; });
@@ -103,7 +116,8 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
         const auto then = oldest_look_at(car, looks, now);
         if (!then) continue;
         std::optional<Discussion> story;
-        if (then->car->race_position >= car.race_position + places_worth_telling)
+        if (then->car->race_position >= car.race_position + places_worth_telling
+            && cars_passed(car, *then, looks) >= places_worth_telling)
             story = {PositionsGained{car, then->car->race_position}, now};
         else if (const auto chase = closing_in(car, field, *then))
             story = {*chase, now};

@@ -11,6 +11,18 @@
 
 namespace commentary {
 
+namespace {
+
+// Who is on his way into the pits lets the others by.
+bool is_pass_of_a_stop(const Happening& what, const overlays::Field& field) {
+    const auto* pass = std::get_if<Overtake>(&what);
+    return pass && pass->passed && std::ranges::any_of(field.cars, [&](const overlays::Car& car) {
+               return car.name == *pass->passed && !overlays::is_on_track(car);
+           });
+}
+
+}
+
 struct RaceCalls::State {
     explicit State(std::uint64_t seed) : quiet_spells(seed) {}
 
@@ -120,11 +132,13 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
 
 // A call, else the introduction of a replay, else something to fill a quiet spell with
 std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, EventTime now) {
-    if (!facts.replay_is_playing)
+    if (!facts.replay_is_playing) {
+        queue.drop_if([&](const Happening& what) { return is_pass_of_a_stop(what, facts.field); });
         if (auto job = queue.pick(now)) {
             quiet_spells.call_made(now);
             return *std::move(job);
         }
+    }
     if (!queue.is_idle(now)) return std::nullopt;
     if (auto replay = replays.take()) return *std::move(replay);
     if (facts.replay_is_playing) return std::nullopt;

@@ -16,7 +16,8 @@ bool ResultWatch::step(const RaceFacts& facts) {
     // Nobody needs more than a lap for that, and some never come home.
     const auto lap_ms = overlays::plausible(finished.front().best_lap_time_ms).value_or(usual_lap_ms);
     const auto still_races = [](const overlays::Car& car) {
-        return car.has_finished != true && overlays::is_on_track(car);
+        const bool stands = car.speed && *car.speed < 5;
+        return car.has_finished != true && overlays::is_on_track(car) && !stands;
     };
     return facts.at - *won_at_ > std::chrono::milliseconds(lap_ms) * 3 / 2
            || std::ranges::none_of(facts.field.cars, still_races);

@@ -65,8 +65,16 @@ INSTANTIATE_TEST_SUITE_P(, WatchedRace, testing::Values<std::string>("raceroom",
 
 TEST_F(Watched, a_qualifying_begins_once) {
     watch("ams2", {.kind = simulator::Kind::qualifying, .cars = 3, .laps = 1, .runs = {1}});
-    run_until(60);
-    EXPECT_LE(count("session_start"), 1);
+    game->moment_at = [cut = game->moment_at](double at) {
+        simulator::Moment moment = cut(at);
+        simulator::CarState& never_drives = moment.cars[0];
+        never_drives.stage = simulator::Stage::garage;
+        never_drives.place = simulator::Place::box;
+        never_drives.speed = never_drives.laps_in_stint = 0;
+        return moment;
+    };
+    run_until(90);
+    EXPECT_EQ(count("session_start"), 1);
 }
 
 }
