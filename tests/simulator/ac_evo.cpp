@@ -167,6 +167,7 @@ private:
         graphics_.set(graphics::fuel, as_float(car.fuel));
         graphics_.set(graphics::tc_level, 4);
         graphics_.set(graphics::abs_level, 3);
+        graphics_.set(graphics::engine_map, 1);
 
         set_physics(physics_, car, {.packet = packet_});
         physics_.set(physics::max_rpm, max_rpm);

@@ -137,8 +137,9 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     row.set(scoring::driver, driver_name(index));
     row.set(scoring::vehicle, about.vehicle);
     row.set(scoring::car_class, about.car_class);
-    row.set(scoring::is_player, static_cast<int>(index) == moment.player);
-    row.set(driven_by, static_cast<int>(index) == moment.player ? 0 : 1);
+    const bool is_driven_here = static_cast<int>(index) == moment.player && !moment.is_watched;
+    row.set(scoring::is_player, is_driven_here);
+    row.set(driven_by, is_driven_here ? 0 : 1);
     row.set(scoring::laps, static_cast<std::int16_t>(car.lines_crossed));
     row.set(scoring::sector, static_cast<std::int8_t>((car.sector + 1) % 3));
     row.set(scoring::finish, car.has_finished ? finished : still_racing);

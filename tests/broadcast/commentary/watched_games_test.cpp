@@ -64,13 +64,13 @@ INSTANTIATE_TEST_SUITE_P(, WatchedRace, testing::Values<std::string>("raceroom",
                          [](const auto& game) { return game.param; });
 
 TEST_F(Watched, a_qualifying_begins_once) {
-    watch("ams2", {.kind = simulator::Kind::qualifying, .cars = 3, .laps = 1, .runs = {1}});
+    constexpr double first_leaves = 10;  // s
+    watch("ams2", {.kind = simulator::Kind::qualifying, .cars = 3, .laps = 1});
     game->moment_at = [cut = game->moment_at](double at) {
         simulator::Moment moment = cut(at);
-        simulator::CarState& never_drives = moment.cars[0];
-        never_drives.stage = simulator::Stage::garage;
-        never_drives.place = simulator::Place::box;
-        never_drives.speed = never_drives.laps_in_stint = 0;
+        for (simulator::CarState& car : moment.cars)
+            if (at < first_leaves || &car == &moment.cars[0])  // who never drives
+                car.speed = car.laps_in_stint = 0;
         return moment;
     };
     run_until(90);
