@@ -1,6 +1,7 @@
 # Who only uses the program compiles it once. Ten files at a time take a fifth of the processor's time, since most of it
 # goes into the headers. The unnamed namespaces of ten files are one then, so a file whose names another one of its room
-# has as well stays apart.
+# has as well stays apart. (CMake's own joined files name this folder, and no other checkout finds them in the compiler
+# cache.)
 set(apart
   base/cipher
   base/pattern
@@ -43,19 +44,35 @@ set(apart
   telemetry/iracing/yaml
   telemetry/lmu/reader
   voice/text/other_languages)
-list(TRANSFORM apart PREPEND ${CMAKE_SOURCE_DIR}/src/)
-list(TRANSFORM apart APPEND .cpp)
 
 set(joined ${ROOMS})
 list(REMOVE_ITEM joined lan_servers liveries performance)  # much there has the same name in every file
 foreach(room ${joined})
   get_target_property(sources ${room} SOURCES)
+  list(FILTER sources INCLUDE REGEX "^${CMAKE_SOURCE_DIR}/src/.*[.]cpp$")
+  set(together)
   foreach(source ${sources})
+    string(REGEX REPLACE "^${CMAKE_SOURCE_DIR}/src/(.*)[.]cpp$" "\\1" name ${source})
     file(STRINGS ${source} own_log REGEX "^constexpr LogTarget " LIMIT_COUNT 1)
-    if(own_log)
-      list(APPEND apart ${source})
+    get_source_file_property(options ${source} COMPILE_OPTIONS)
+    get_source_file_property(definitions ${source} COMPILE_DEFINITIONS)
+    if(NOT own_log AND NOT options AND NOT definitions AND NOT name IN_LIST apart)
+      list(APPEND together ${source})
     endif()
   endforeach()
+  set_source_files_properties(${together} PROPERTIES HEADER_FILE_ONLY ON)
+  list(TRANSFORM together REPLACE "^${CMAKE_SOURCE_DIR}/src/(.*)$" "#include \"\\1\"\n")
+  list(LENGTH together left)
+  set(number 0)
+  while(left GREATER 0)
+    list(SUBLIST together ${number}0 10 ten)
+    string(CONCAT text ${ten})
+    set(file ${CMAKE_BINARY_DIR}/joined/${room}_${number}.cpp)
+    file(CONFIGURE OUTPUT ${file} CONTENT "${text}" @ONLY)
+    # That warning is for types in headers, which is what the ten files look like.
+    set_source_files_properties(${file} PROPERTIES COMPILE_OPTIONS -Wno-subobject-linkage)
+    target_sources(${room} PRIVATE ${file})
+    math(EXPR number "${number} + 1")
+    math(EXPR left "${left} - 10")
+  endwhile()
 endforeach()
-set_source_files_properties(${apart} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
-set_target_properties(${joined} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 10)
