@@ -180,7 +180,7 @@ void ExportBook::take_back(Workbench& bench, const Undo& undo) {
 }
 
 void ExportBook::end_session(Workbench& bench) {
-    if (const auto undo = std::exchange(undo_, {})) take_back(bench, *undo);
+    if (const auto undo = std::exchange(undo_, std::nullopt)) take_back(bench, *undo);
     last_ = {};
     newest_.reset();
     best_ = {};

@@ -25,10 +25,12 @@ std::optional<float> fuel_needed_for_race(float per_lap, std::string_view source
 
 FuelStopPlan fuel_stop_plan(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
-    const auto reach = fuel_laps(tick) ? reach_with(fuel_laps(tick), frame.session) : std::nullopt;
+    const auto laps = fuel_laps(tick);
     auto needed = fuel_to_the_end(tick);
     const float *fuel = frame.fuel.if_told(), *tank = frame.fuel_capacity.if_told();
-    if (!tick.race || !reach || !needed || !fuel) return {};
+    if (!tick.race || !laps || !needed || !fuel) return {};
+    const auto reach = reach_with(laps, frame.session);
+    if (!reach) return {};
     // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
     const bool stops = *needed > *fuel || reach->ends_by_energy(tick.laps_to_go);
     const float to_the_end = *needed;
