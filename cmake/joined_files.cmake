@@ -4,7 +4,9 @@
 # cache.)
 set(apart
   base/cipher
+  base/packed_assets  # this and base/text belong to `pack_asset` as well
   base/pattern
+  base/text
   broadcast/commentary/colour_line/checks
   broadcast/server/http_server  # this and the next take long enough alone
   broadcast/server/web_socket
