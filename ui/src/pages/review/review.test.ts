@@ -46,11 +46,12 @@ test("a corner without a name of its own is known by its number", () => {
   expect(corners.map(({ name }) => name)).toEqual(["Turn 1", "Turn 3", "Pouhon"]);
 });
 
-test("what to do in a corner goes before its reason", () => {
+test("what to do in a corner goes before its reason and before how it went", () => {
   const said = (category: string, lap_number: number) => ({ category, lap_number }) as Report["coaching_tips"][number];
   const [late, why, other] = [said("loop_action:L1:T1", 5), said("loop_why:L1:T1", 6), said("loop_action:L1:T1", 7)];
   expect(adviceFor({ lap_number: 5 }, [late, why, other])).toBe(late);
   expect(adviceFor({ lap_number: 6 }, [late, why])).toBe(late);
+  expect(adviceFor({ lap_number: 8 }, [late, said("loop_feedback:L1:T1", 8)])).toBe(late);
   expect(adviceFor({ lap_number: 6 }, [why])).toBe(why);
 });
 

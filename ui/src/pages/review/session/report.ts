@@ -50,8 +50,9 @@ export function cornerSaid(label: string | null, corners: Corner[]) {
   return corners.find(({ id }) => id === label) ?? corners.find(({ number }) => number === turn);
 }
 
-// Of what was said of a corner, what to do there: of this lap, else the newest. A reason alone only where there is no more.
+// Of what was said of a corner, what to do there: of this lap, else the newest. A reason, or a
+// word on how it went, only where there is no more.
 export function adviceFor({ lap_number }: Pick<Lap, "lap_number">, lines: Report["coaching_tips"]) {
-  const advice = lines.filter(({ category }) => !category?.startsWith("loop_why"));
+  const advice = lines.filter(({ category }) => !/^loop_(why|feedback|ack)\b/.test(category ?? ""));
   return advice.filter((line) => line.lap_number === lap_number).at(-1) ?? advice.at(-1) ?? lines.at(-1);
 }
