@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "loop/events.h"
 #include "settings/exchange.h"
+#include "telemetry/forza/track_ordinals.h"
 #include "telemetry/game_detection.h"
 #include "telemetry/lmu/rest/rest_side.h"
 #include "telemetry/started_game.h"
@@ -78,6 +79,7 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
         telemetry::lmu::RestSide::Settings{.bias_points_file =
                                                state.folders.data / "lmu_brake_bias_points.json"},
         state.clock);
+    telemetry::forza::keep_confirmed_tracks(state.folders.data / "forza_tracks.json");
     connect_selected_game(connection, settings.get()->telemetry, state.clock);
     state.progress.reached("Telemetry reader initialized");
     packet_monitor.lock()->log_target();

@@ -66,6 +66,7 @@ private:
 };
 
 Outcome Reader::connect() {
+    save_confirmed_tracks();
     auto socket = platform::UdpSocket::on_port(port_);
     if (!socket)
         return failed(Kind::ParseError,

@@ -5,10 +5,13 @@
 #include "base/log.h"
 #include "base/record/json.h"
 #include "names/track_identity.h"
+#include "platform/read_text.h"
+#include "platform/replace_file.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <utility>
 #include <vector>
 
 namespace telemetry::forza {
@@ -39,12 +42,17 @@ const Track* find_track(std::int32_t ordinal) {
 }
 
 enum class Verdict : std::uint8_t { confirmed, rejected };
-Guarded<std::map<std::int32_t, Verdict>> verdicts;
+struct Verdicts {
+    std::map<std::int32_t, Verdict> all;
+    std::string file;  // empty: they are not kept
+    bool is_saved = true;
+};
+Guarded<Verdicts> verdicts;
 
 std::optional<Verdict> verdict_on(std::int32_t ordinal) {
-    return verdicts.with([&](const auto& all) {
-        const auto verdict = all.find(ordinal);
-        return verdict == all.end() ? std::nullopt : std::optional(verdict->second);
+    return verdicts.with([&](const Verdicts& known) {
+        const auto verdict = known.all.find(ordinal);
+        return verdict == known.all.end() ? std::nullopt : std::optional(verdict->second);
     });
 }
 
@@ -83,7 +91,10 @@ void judge_track(std::int32_t ordinal, float measured_lap) {
     const bool fits = before != Verdict::rejected && is_as_long(measured_lap, expected);
     const Verdict verdict = fits ? Verdict::confirmed : Verdict::rejected;
     if (verdict == before) return;
-    verdicts.with([&](auto& all) { all[ordinal] = verdict; });
+    verdicts.with([&](Verdicts& known) {
+        known.all[ordinal] = verdict;
+        known.is_saved = false;
+    });
     if (fits)
         target.info("[FORZA] Track ordinal {} confirmed: measured lap {:.0f} m matches {} {} ({:.0f} m)",
                     ordinal, measured_lap, track->name, track->layout, expected);
@@ -92,6 +103,28 @@ void judge_track(std::int32_t ordinal, float measured_lap) {
             "[FORZA] Track ordinal {0} rejected: measured lap {1:.0f} m, table says {2} {3} ({4:.0f} m); "
             "keying it forza_{0}",
             ordinal, measured_lap, track->name, track->layout, expected);
+}
+
+void keep_confirmed_tracks(std::string file) {
+    std::vector<std::int32_t> confirmed;
+    if (const auto text = platform::read_utf8_text(file))
+        confirmed = from_json<std::vector<std::int32_t>>(*text).value_or(std::vector<std::int32_t>());
+    verdicts.with([&](Verdicts& known) {
+        known.file = std::move(file);
+        for (const std::int32_t ordinal : confirmed) known.all.try_emplace(ordinal, Verdict::confirmed);
+    });
+}
+
+void save_confirmed_tracks() {
+    std::vector<std::int32_t> confirmed;
+    const std::string file = verdicts.with([&](Verdicts& known) {
+        for (const auto& [ordinal, verdict] : known.all)
+            if (verdict == Verdict::confirmed) confirmed.push_back(ordinal);
+        return std::exchange(known.is_saved, true) ? std::string() : known.file;
+    });
+    if (file.empty()) return;
+    if (const auto saved = platform::replace_file(file, to_json(confirmed)); !saved)
+        target.info("[FORZA] The confirmed tracks are not saved: {}", saved.error().text);
 }
 
 }

@@ -18,4 +18,9 @@ struct TrackName {
 // Verdicts last as long as the program, and none of a rejected track is withdrawn.
 void judge_track(std::int32_t ordinal, float measured_lap);
 
+// The confirmed tracks are known from the first lap on when the program starts again, so that one track's
+// laps are not stored under two names every evening. Both wait for the disk.
+void keep_confirmed_tracks(std::string file);
+void save_confirmed_tracks();  // when there is something new
+
 }

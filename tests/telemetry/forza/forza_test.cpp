@@ -1,4 +1,6 @@
 #include "base/log.h"
+#include "platform/read_text.h"
+#include "platform/replace_file.h"
 #include "simulator/published_block.h"
 #include "simulator/udp_server.h"
 #include "telemetry/forza/datagram.h"
@@ -74,6 +76,19 @@ TEST_F(ForzaFrame, believes_a_track_that_is_as_long_as_it_should_be) {
     EXPECT_EQ(track_at(4, 10'890, 21), "forza_21");  // once rejected, always rejected
     EXPECT_EQ(track_at(1, 0, 21), "forza_21");
     EXPECT_EQ(log.count("[FORZA] Track ordinal 21 rejected"), 1U);
+}
+
+TEST_F(ForzaFrame, knows_a_confirmed_track_when_the_program_starts_again) {
+    const std::string file = testing::TempDir() + "forza_tracks.json";
+    ASSERT_TRUE(platform::replace_file(file, "[33]"));
+    keep_confirmed_tracks(file);
+    EXPECT_EQ(track_at(1, 0, 33), "Nurburgring");
+    judge_track(35, 5250);
+    save_confirmed_tracks();
+    const std::string kept = platform::read_utf8_text(file).value();
+    EXPECT_NE(kept.find("33"), std::string::npos);
+    EXPECT_NE(kept.find("35"), std::string::npos);
+    keep_confirmed_tracks("");
 }
 
 TEST_F(ForzaFrame, names_a_track_that_only_this_game_has) {
