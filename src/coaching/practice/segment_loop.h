@@ -45,6 +45,7 @@ struct LoopTick {
     bool qualifying = false;
     bool push_lap = false;       // ... on a flying lap: how it went is told afterwards
     bool out_lap_phase = false;  // not yet on a timed lap
+    bool last_lap = false;       // of a race: no corner comes behind the line
 };
 
 class SegmentLoop {

@@ -230,7 +230,8 @@ void SegmentFeed::coach(const Tick& tick, coaching::MessageQueue& queue) {
                        .qualifying = tick.qualifying,
                        .push_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
                        .out_lap_phase = tick.phase == LapPhase::PreSession || tick.phase == LapPhase::OutLap
-                                        || tick.phase == LapPhase::InPitBox});
+                                        || tick.phase == LapPhase::InPitBox,
+                       .last_lap = tick.laps_to_go && *tick.laps_to_go < 1});
 }
 
 void SegmentFeed::close_session() { state_->loop.close_session(); }

@@ -102,5 +102,15 @@ TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {
     EXPECT_TRUE(coach.offer(line("2:29.2.", low, "lap_completion")));
 }
 
+TEST(Offering, tells_a_qualifying_lap_though_the_next_one_has_begun) {
+    for (const char* key : {"lap.first_lap_baseline", "lap.good_qualifying"}) {
+        Coach coach;
+        coach.queue.situation.driving = coach.queue.situation.push_lap = true;
+        coach.queue.situation.frame_at = coach.now;
+        EXPECT_TRUE(
+            coach.offer({.key = key, .priority = low, .category = "lap_completion", .text = "2:29.2."}));
+    }
+}
+
 }
 }
