@@ -85,8 +85,6 @@ bool is_driving_freely(const Tick& tick) { return is_on_flying_lap(tick) && !tic
 // What is risked in qualifying is the driver's own affair.
 bool is_practising(const Tick& tick) { return is_driving_freely(tick) && !tick.qualifying; }
 
-bool is_racing(const Tick& tick) { return tick.analysis_enabled && tick.race; }
-
 bool may_be_told(const Tick& tick) { return tick.analysis_enabled; }
 
 bool is_out_of_race(const Tick& tick) { return is_on_flying_lap(tick) && !tick.race; }
@@ -110,7 +108,8 @@ constexpr std::array table{
     analysis<FuelLevel>("fuel", Cadence::every_tick,
                         {.level = 1, .category = "fuel_management", .when = FuelLevel::matters},
                         Sink::throttled),
-    analysis<WeatherChanges>("weather_monitor", Cadence::every_tick, {.when = is_racing}, Sink::throttled),
+    analysis<WeatherChanges>("weather_monitor", Cadence::every_tick, {.when = WeatherChanges::matters},
+                             Sink::throttled),
     analysis<TrackCondition>("track_condition_announcer", Cadence::every_tick, {.when = may_be_told},
                              Sink::throttled),
     analysis<TrackTemperature>("track_temp_monitor", Cadence::every_tick, {.when = TrackTemperature::matters},

@@ -98,7 +98,9 @@ bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
 
 void TyreHeat::judge(const Tick& tick, Lines& lines) {
     const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
-    if (!temperatures) return;
+    // In the rain a set without a name may be of either kind.
+    const bool is_known = !tick.frame.runs_wet() || tick.frame.on_wet_compound();
+    if (!temperatures || !is_known) return;
     const TyreWindow window = window_of(tick);
     Wheels hot, cold;
     std::size_t in_window = 0;

@@ -32,6 +32,10 @@ std::optional<Change> change_of_track(float before, float now) {
 
 }
 
+bool WeatherChanges::matters(const Tick& tick) {
+    return tick.race && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap);
+}
+
 void WeatherChanges::judge(const Tick& tick, Lines& lines) {
     const auto look = [&](Watched& watched, const std::optional<float>& level, auto change_of) {
         if (!level || !std::isfinite(*level) || !watched.rest.is_due(tick.now)) return;

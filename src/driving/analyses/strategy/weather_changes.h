@@ -9,6 +9,7 @@ namespace driving {
 
 // Tells at once when rain begins or ends, and when the track turns wet or dries.
 struct WeatherChanges {
+    [[nodiscard]] static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void accepted(const coaching::CoachingMessage& line, double now);
 

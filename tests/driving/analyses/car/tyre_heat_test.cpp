@@ -27,10 +27,12 @@ struct HotAndColdTyres : testing::Test, TickMaker {
     }
 };
 
-TEST_F(HotAndColdTyres, without_a_name_are_rain_tyres_in_the_rain) {
-    frame.tyre_compound_name.clear();
+TEST_F(HotAndColdTyres, without_a_name_may_be_of_either_kind_in_the_rain) {
     frame.session.rain_level = frame.session.wetness = 0.9F;
-    EXPECT_EQ(drive({88, 88, 88, 88}), Keys{"tire.all_hot"});
+    for (const auto& [compound, expected] : {std::pair("", Keys{}), {"rain", Keys{"tire.all_hot"}}}) {
+        frame.tyre_compound_name = compound;
+        EXPECT_EQ(drive({88, 88, 88, 88}), expected) << compound;
+    }
 }
 
 TEST_F(HotAndColdTyres, a_first_stint) {

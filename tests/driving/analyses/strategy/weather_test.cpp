@@ -52,6 +52,14 @@ TEST_F(Weather, a_race_that_begins_in_the_rain_is_no_change) {
     EXPECT_THAT(ask(weather), ElementsAre("weather.track_drying"));
 }
 
+TEST_F(Weather, is_told_on_the_first_lap_of_a_race_too) {
+    tick.phase = telemetry::LapPhase::OutLap;
+    tick.analysis_enabled = false;
+    EXPECT_FALSE(WeatherChanges::matters(tick));
+    tick.race = true;
+    EXPECT_TRUE(WeatherChanges::matters(tick));
+}
+
 TEST_F(Weather, only_a_lasting_change_of_grip_is_told) {
     TrackCondition condition;
     const auto after = [&](double seconds, std::int32_t grip) {
