@@ -21,11 +21,11 @@ using Kind = TelemetryError::Kind;
 constexpr LogTarget target{"corvex_lumora_lib::telemetry"};
 
 // In the order of names::GameKind
-using MakeReader = std::unique_ptr<TelemetryReader> (*)(const ReaderOptions& options, const Clock& clock);
-constexpr std::array<MakeReader, names::games.size()> readers{
+constexpr std::array readers{
     acc::make_reader,     ac::make_reader, ac_evo::make_reader, raceroom::make_reader, lmu::make_reader,
     iracing::make_reader, f1::make_reader, ams2::make_reader,   forza::make_reader,
 };
+static_assert(readers.size() == names::games.size());
 
 // Errors repeat 30 times a second, for as long as the game is away.
 void log_now_and_then(ActiveReader& active, Instant now, const std::string& text) {
