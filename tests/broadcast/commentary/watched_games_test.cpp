@@ -73,7 +73,13 @@ TEST_F(Watched, a_qualifying_begins_once) {
                 car.speed = car.laps_in_stint = 0;
         return moment;
     };
-    run_until(90);
+    bool has_begun = false;
+    while (now() < 90) {
+        run_until(now() + 0.1);
+        const bool is_running = race.frame.session.session_phase == telemetry::session_phase::running;
+        has_begun |= is_running;
+        ASSERT_EQ(is_running, has_begun) << "the car in the picture has not driven, the others have";
+    }
     EXPECT_EQ(count("session_start"), 1);
 }
 
