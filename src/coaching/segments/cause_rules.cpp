@@ -73,7 +73,12 @@ private:
         return lap_.*measure && best_.*measure ? *(lap_.*measure).*part - *(best_.*measure).*part : 0;
     }
     [[nodiscard]] double later_m(Measure measure) const { return more(measure, &Event::distance_m); }
-    [[nodiscard]] bool is_too_slow() const { return more(&Seen::min_speed, &Event::value) < -3; }
+    // Who stays flat out has no less speed than he came with: it was lost in the corner before.
+    [[nodiscard]] bool is_too_slow() const {
+        constexpr double flat_out = 0.9;
+        const bool slowed = !lap_.matched_min_throttle || lap_.matched_min_throttle->value <= flat_out;
+        return slowed && more(&Seen::min_speed, &Event::value) < -3;
+    }
 
     void find(Advice advice, std::string_view feedback, double time_s = 0) {
         std::optional<SegmentCause>& slot = by_phase_[static_cast<std::size_t>(row_of(advice.action).phase)];

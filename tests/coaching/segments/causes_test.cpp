@@ -40,6 +40,19 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         }
 }
 
+TEST(CauseRules, do_not_blame_a_corner_for_the_speed_that_the_car_came_with) {
+    const auto turns_early = [](double throttle_m) {
+        Way way{.brake_m = 150, .release_m = 150, .throttle_m = throttle_m, .between_pedals = 0.5F};
+        way.turn_m = 230;
+        const Way best = way;
+        way.lowest_kmh -= 10;
+        way.turn_m = 210;
+        return names_of(rule_causes(compared(way, best)));
+    };
+    EXPECT_EQ(turns_early(320), "line_wider_entry");
+    EXPECT_EQ(turns_early(150), "") << "flat out";
+}
+
 TEST(CauseRules, find_a_brake_or_a_lift_where_the_best_lap_had_none) {
     constexpr Way eased{.brake_m = 150, .release_m = 150, .between_pedals = 0.5F};
     const auto cure = [&](const Way& way, const Way& best) {

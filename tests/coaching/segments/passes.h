@@ -13,6 +13,7 @@ struct Way {
     float pedal = 0.8F, lowest_kmh = 80, between_pedals = 0.1F;
     std::int32_t gear = 2;
     float upshift_rpm = 8000;
+    double turn_m = 0;
     double right_m = 0;  // off the line, all the way
     double seconds = 10;
     bool mirrored = false;  // a game with the other handedness
@@ -34,6 +35,7 @@ inline std::vector<TelemetryPoint> points_of(const Way& way) {
                                       : brakes ? 0
                                                : way.between_pedals,
                           .rpm = way.upshift_rpm,
+                          .lateral_g = metres < way.turn_m ? 0.0F : 1.0F,
                           .gear = way.gear + (metres >= 360),
                           .position = std::array{static_cast<float>(way.mirrored ? -x : x), 0.0F,
                                                  static_cast<float>(from_centre * std::sin(angle))}});
