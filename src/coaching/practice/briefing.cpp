@@ -14,13 +14,16 @@ struct Lesson {
     double loss_s = 0;  // of a pass
 };
 
+// What showed in a few passes only was chance, even where nothing showed more often.
+bool was_a_habit(const database::CauseLossRow& row) { return 3 * row.ranked_first_count >= row.pass_count; }
+
 // None: the row is damaged, or about a corner or a matter that is gone.
 std::optional<Lesson> lesson_of(const database::CauseLossRow& row, LoopState& loop, const LoopTick& tick) {
     const auto corner = std::ranges::find(loop.corners, row.segment, &CornerRecord::id);
     const auto advice = parse_loop_action_key(row.cause_kind);
     const auto values = from_json<std::map<std::string, std::string>>(row.action_args_json.value_or("{}"));
-    if (corner == loop.corners.end() || corner->segment.name != row.corner_name || !advice || !values
-        || !focus_kind_enabled(tick.coaching, advice->action)
+    if (!was_a_habit(row) || corner == loop.corners.end() || corner->segment.name != row.corner_name
+        || !advice || !values || !focus_kind_enabled(tick.coaching, advice->action)
         || (row.source != "delta" && row.source != "technique"))
         return std::nullopt;
     Lesson lesson{
