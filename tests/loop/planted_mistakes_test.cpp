@@ -17,19 +17,29 @@ struct Planted {
     std::string_view heard;  // "brake_later"
 };
 
+constexpr int first_faulty_lap = 3;
+
+std::vector<Cockpit::Line> drive(const std::vector<Planted>& mistakes) {
+    constexpr int laps = 6;
+    const LogCapture log;
+    simulator::Habits habits;
+    for (const Planted& planted : mistakes)
+        habits.mistakes.push_back({planted.kind, planted.metres, planted.size, first_faulty_lap});
+    LockStep game("acc", practice(laps, 1, std::move(habits)));
+    return Cockpit(3).replay(game);
+}
+
+std::string text_of(const std::vector<Cockpit::Line>& lines) {
+    std::string heard;
+    for (const Cockpit::Line& line : lines) heard += fmt::format("lap {}: {}\n", line.driven_lap, line.text);
+    return heard;
+}
+
 class PlantedMistakes : public testing::TestWithParam<std::vector<Planted>> {};
 
 TEST_P(PlantedMistakes, are_named_in_every_corner_and_silence_nobody) {
-    constexpr int first_faulty_lap = 3, laps = 6;
-    const LogCapture log;
-    simulator::Habits habits;
-    for (const Planted& planted : GetParam())
-        habits.mistakes.push_back({planted.kind, planted.metres, planted.size, first_faulty_lap});
-    LockStep game("acc", practice(laps, 1, std::move(habits)));
-    Cockpit cockpit(3);
-    const std::vector<Cockpit::Line> lines = cockpit.replay(game);
-    std::string heard;
-    for (const Cockpit::Line& line : lines) heard += fmt::format("lap {}: {}\n", line.driven_lap, line.text);
+    const std::vector<Cockpit::Line> lines = drive(GetParam());
+    const std::string heard = text_of(lines);
 
     for (const Planted& planted : GetParam()) {
         const bool is_named = std::ranges::any_of(lines, [&](const Cockpit::Line& line) {
@@ -66,6 +76,24 @@ INSTANTIATE_TEST_SUITE_P(
                              {coasts, 3240, 1, "no_coast"},
                              {early_upshift, 3822, 2000, "upshift_later"},
                              {brakes_early, 4505, 30, "brake_later"},
-                             {holds_brake, 4929, 20, "release_earlier"}}));
+                             {holds_brake, 4929, 20, "release_earlier"}},
+        // No corner gets its advice at the cost of another.
+        std::vector<Planted>{{brakes_early, 360, 30, "brake_later"},
+                             {brakes_early, 2412, 30, "brake_later"},
+                             {brakes_early, 3028, 30, "brake_later"},
+                             {brakes_early, 4505, 30, "brake_later"},
+                             {brakes_early, 6735, 30, "brake_later"}}));
+
+// Advice and explanation want the same straight: there is no time for the advice before its own corner.
+TEST(PlantedMistake, is_explained_although_its_advice_comes_on_each_lap) {
+    const std::vector<Cockpit::Line> lines = drive({{brakes_turning, 4505, 0.54, "brake_before_lock"}});
+    const auto laps_with = [&](std::string_view kind) {
+        return std::ranges::count_if(lines, [&](const Cockpit::Line& line) {
+            return line.is(kind) && line.cause() == "loop.action.brake_before_lock";
+        });
+    };
+    EXPECT_EQ(laps_with("loop_action"), 2) << text_of(lines);
+    EXPECT_EQ(laps_with("loop_why"), 1) << text_of(lines);
+}
 
 }

@@ -32,10 +32,12 @@ double start_of_straight(const LoopState& loop, const CornerRecord& corner) {
     return &corner == &loop.corners.front() ? loop.corners.back().segment.end_m : corner.segment.start_m;
 }
 
-// The last straight before the corner that can take one more line, beside that for its own corner.
+// The last straight before the corner that can take one more line, beside that for its own corner. `taken`
+// is the corner behind one that cannot.
 std::optional<ApproachTarget> straight_with_time(const LoopState& loop, const LoopTick& tick,
                                                  const CoachingMessage& line,
-                                                 std::span<const CoachingMessage> others) {
+                                                 std::span<const CoachingMessage> others,
+                                                 std::optional<std::int16_t> taken) {
     constexpr double apart_s = 2;  // from the braking for that corner, or from its own line
     const ApproachTarget& own = *line.segment_loop->target;
     const double speech_s = tick.queue.shortest_line_seconds(line);
@@ -47,7 +49,7 @@ std::optional<ApproachTarget> straight_with_time(const LoopState& loop, const Lo
         const std::uint64_t lap_epoch = own.lap_epoch - (back > index);
         ApproachTarget place = straight_before(loop, tick, host, lap_epoch);
         if (car_place(loop, tick) >= place.end) return std::nullopt;
-        if (place.start >= place.end || host.was_offered_for(lap_epoch)) continue;
+        if (place.start >= place.end || host.was_offered_for(lap_epoch) || host.id() == taken) continue;
         double taken_s = apart_s;
         bool has_guest = std::ranges::any_of(loop.corners, [&](const CornerRecord& other) {
             return other.offered && other.offered->straight == place.start;
@@ -102,16 +104,22 @@ void find_places(const LoopState& loop, const LoopTick& tick, std::vector<Coachi
     std::vector<CoachingMessage> others(std::make_move_iterator(stay), std::make_move_iterator(lines.end()));
     lines.erase(stay, lines.end());
     if (!has_time_to_listen(tick)) return;
-    // When there are more of them than places, each gets its turn.
+    const auto corner_of = [&](const CoachingMessage& line) -> const CornerRecord& {
+        return *std::ranges::find(loop.corners, line.segment_loop->target->segment, &CornerRecord::id);
+    };
+    const auto was_heard_last_time = [&](const CoachingMessage& line) {
+        const auto& offered = corner_of(line).offered;
+        return offered && offered->heard && offered->lap_epoch + 1 == line.segment_loop->target->lap_epoch;
+    };
+    // When there are more of them than places, each gets its turn, and so do explanations.
     std::ranges::stable_sort(others, std::greater(), [&](const CoachingMessage& line) {
-        const ApproachTarget& target = *line.segment_loop->target;
-        const CornerRecord& corner = *std::ranges::find(loop.corners, target.segment, &CornerRecord::id);
-        const bool was_heard_last_time =
-            corner.offered && corner.offered->heard && corner.offered->lap_epoch + 1 == target.lap_epoch;
-        return std::pair(!was_heard_last_time, corner.focus ? corner.focus->measured_loss_s : 0);
+        const auto& focus = corner_of(line).focus;
+        return std::pair(!was_heard_last_time(line), focus ? focus->measured_loss_s : 0);
     });
+    const auto taken = corner_behind_next_why(loop, tick);
     for (CoachingMessage& line : others) {
-        auto place = straight_with_time(loop, tick, line, lines);
+        auto place =
+            straight_with_time(loop, tick, line, lines, was_heard_last_time(line) ? taken : std::nullopt);
         if (!place) continue;
         line.segment_loop->target = std::move(*place);
         line.segment_loop->gear_call.reset();  // it would be forgotten by then

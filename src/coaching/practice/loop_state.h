@@ -103,5 +103,7 @@ void log_coverage(LoopState& loop, const LoopTick& tick);
 
 // straight_lines.cpp: why it matters, where there is time to listen
 void offer_straight_line(LoopState& loop, const LoopTick& tick);
+// Behind the straight that the next explanation needs; none: none is due.
+[[nodiscard]] std::optional<std::int16_t> corner_behind_next_why(const LoopState& loop, const LoopTick& tick);
 
 }

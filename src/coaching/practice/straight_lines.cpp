@@ -53,24 +53,36 @@ CoachingMessage why_line(const CornerRecord& corner, const Straight& straight, s
     return line;
 }
 
+// Where explanations are given: the longest one. None: nobody waits for any.
+const Straight* straight_for_whys(const LoopTick& tick) {
+    const LoopChannel& channel = tick.queue.segment_loop;
+    if (!has_time_to_listen(tick) || !channel.explains_why || channel.memory.requested_whys.empty()
+        || channel.straights.empty())
+        return nullptr;
+    return &*std::ranges::max_element(channel.straights, {}, [&](const Straight& straight) {
+        return channel.times->between(straight.start_m, straight.end_m);
+    });
+}
+
+}
+
+std::optional<std::int16_t> corner_behind_next_why(const LoopState& loop, const LoopTick& tick) {
+    const Straight* straight = straight_for_whys(tick);
+    return straight && subject_of(loop, tick) ? std::optional(straight->segment) : std::nullopt;
 }
 
 void offer_straight_line(LoopState& loop, const LoopTick& tick) {
     constexpr double lead_s = 5;  // time enough to make its speech, and too little for it to go out of date
     const LoopChannel& channel = tick.queue.segment_loop;
-    if (!has_time_to_listen(tick) || !channel.explains_why || channel.memory.requested_whys.empty()
-        || channel.straights.empty())
-        return;
-    const Straight& longest = *std::ranges::max_element(channel.straights, {}, [&](const Straight& straight) {
-        return channel.times->between(straight.start_m, straight.end_m);
-    });
-    const auto lap_epoch = next_visit(longest, car_place(loop, tick));
+    const Straight* straight = straight_for_whys(tick);
+    if (!straight) return;
+    const auto lap_epoch = next_visit(*straight, car_place(loop, tick));
     if (!lap_epoch || loop.run.explained_epoch == lap_epoch
-        || channel.times->between(tick.frame.distance, longest.start_m) > lead_s)
+        || channel.times->between(tick.frame.distance, straight->start_m) > lead_s)
         return;
     loop.run.explained_epoch = lap_epoch;
     if (const CornerRecord* subject = subject_of(loop, tick))
-        tick.queue.push(why_line(*subject, longest, *lap_epoch, channel), tick.now);
+        tick.queue.push(why_line(*subject, *straight, *lap_epoch, channel), tick.now);
 }
 
 }
