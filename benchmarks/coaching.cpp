@@ -274,6 +274,20 @@ double seconds_in_corner(const Pass& pass, const Line& line) {
     return time_at(*end_m) - time_at(*start_m);
 }
 
+// Where the best pass got on the throttle that the program held this one against
+std::optional<double> reference_throttle(const std::string& log, const Line& line, int lap) {
+    constexpr std::string_view event = " throttle_pickup=", reference = "(reference ";
+    for (const std::string_view told : split(log, '\n')) {
+        const std::size_t from = told.find(event);
+        if (from == std::string_view::npos
+            || told.find(fmt::format("[CAUSE] lap={} ", lap)) == std::string_view::npos
+            || told.find(fmt::format(" segment={} delta=", line.corner)) == std::string_view::npos)
+            continue;
+        return std::stod(std::string(told.substr(told.find(reference, from) + reference.size())));
+    }
+    return std::nullopt;
+}
+
 std::optional<double> spoken_figure(const Line& line) {
     const std::size_t digit = line.text.find_first_of("0123456789", line.corner.size());
     return digit == std::string::npos ? std::nullopt : std::optional(std::stod(line.text.substr(digit)));
@@ -293,7 +307,7 @@ struct Findings {
     bool explain = false;
 
     // `earlier`: the driver's passes before this drive
-    void judge(const Line& line, const Drive& drive, std::vector<Pass> earlier) {
+    void judge(const Line& line, const Drive& drive, std::vector<Pass> earlier, const std::string& log) {
         const bool is_worse = line.is("loop_feedback") && is_blame(line);
         if ((!line.is("loop_action") && !is_worse) || line.cause() == "apex_gear_call") return;
         const std::size_t corner = line.about.value_or(braking_corners().size());
@@ -303,13 +317,22 @@ struct Findings {
         std::erase_if(earlier, [&](const Pass& pass) { return pass.corner != corner; });
         const auto seconds = [&](const Pass& pass) { return seconds_in_corner(pass, line); };
         Pass fastest = earlier.empty() ? Pass() : std::ranges::min(earlier, {}, seconds);
-        // The program cannot tell some passes from the fastest. It says where the one braked that it took.
-        if (const auto brake_m = value_of("reference_brake_m", line); brake_m && !earlier.empty()) {
+        const bool is_from_last_time = line.evidence.find("source=last session") != std::string::npos;
+        // The program cannot tell some passes from the fastest. It says where the one that it took braked and
+        // got on the throttle.
+        if (!earlier.empty()) {
             constexpr double alike_s = 0.02;
             const double slowest_s = seconds(fastest) + alike_s;
+            const auto brake_m = value_of("reference_brake_m", line),
+                       throttle_m = is_from_last_time ? std::nullopt
+                                                      : reference_throttle(log, line, earlier.back().lap);
+            const auto off_m = [](double driven_m, std::optional<double> told_m) {
+                return told_m ? std::fabs(driven_m - *told_m - metres_behind_line()) : 0;
+            };
             fastest = std::ranges::min(earlier, {}, [&](const Pass& pass) {
-                return std::pair(seconds(pass) > slowest_s,
-                                 std::fabs(pass.brake_m - *brake_m - metres_behind_line()));
+                return std::tuple(seconds(pass) > slowest_s,
+                                  off_m(pass.brake_m, brake_m) + off_m(pass.throttle_m, throttle_m),
+                                  seconds(pass));
             });
         }
         const auto difference =
@@ -320,10 +343,12 @@ struct Findings {
                        line.evidence);
             print_pass(fastest);
             for (const Pass& pass : earlier) print_pass(pass);
+            for (const std::string_view told : split(log, '\n'))
+                if (told.find(fmt::format(" segment={} delta=", line.corner)) != std::string_view::npos)
+                    fmt::print("    {}\n", told);
         }
-        const bool is_from_last_time = line.evidence.find("source=last session") != std::string::npos;
         ++(is_true ? right : wrong)[line.cause() + (is_from_last_time ? " (from the last session)" : "")];
-        if (const auto figure = spoken_figure(line); figure && is_true && !is_worse)
+        if (const auto figure = spoken_figure(line); difference && figure && is_true && !is_worse)
             errors.push_back(std::fabs(*figure - difference->size));
     }
     static bool is_ahead(const Line& line, const BrakingCorner& corner) {
@@ -348,9 +373,9 @@ void measure_wrong_findings(const Settings& settings) {
             cockpit.emplace(settings.levels);
             earlier.clear();
         }
-        const LogCapture quiet;
+        const LogCapture log;
         LockStep game("acc", practice(laps, 1000 + drive, {settings.scatter}));
-        for (const Line& line : cockpit->replay(game)) findings.judge(line, game.drive, earlier);
+        for (const Line& line : cockpit->replay(game)) findings.judge(line, game.drive, earlier, log.text());
         add_counts(findings.unheard, std::exchange(cockpit->unheard, {}));
         std::ranges::copy_if(game.drive.passes(), std::back_inserter(earlier),
                              [](const Pass& pass) { return pass.lap >= 1 && pass.lap <= laps; });
