@@ -21,7 +21,6 @@ std::unique_ptr<Coach> after_a_long_race(int seconds) {
         coach->queue.set_lap(second / 100);
         const int corner = ++number % 20;
         coach->offer({.priority = static_cast<Priority>(number % 4),
-                      .trigger = "benchmark",
                       .category = fmt::format("subject{}:T{}", number % 60, corner),
                       .corner_label = fmt::format("Corner {}", corner),
                       .text = fmt::format("Something about corner {} that takes a while to say.", number)});
@@ -107,7 +106,6 @@ void push(benchmark::State& state) {
     coach->queue.situation.driver_busy = false;
     const CoachingMessage offered{.key = "weather.rain_start_light",
                                   .priority = Priority::high,
-                                  .trigger = "weather_rain_start",
                                   .category = "weather",
                                   .corner_label = "Corner 3",
                                   .fingerprint = 1};

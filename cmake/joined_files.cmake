@@ -12,6 +12,7 @@ set(apart
   broadcast/server/web_socket
   coaching/practice/loop_lines
   coaching/queue/cooldown_gates
+  coaching/queue/triggers
   coaching/segments/observation
   commands/tips
   database/coaching/driver_history

@@ -53,10 +53,4 @@ std::string_view category_name(const CoachingMessage& line) {
     return line.category.empty() ? "unknown" : std::string_view(line.category);
 }
 
-bool is_setup_update(const CoachingMessage& line) {
-    return line.key.starts_with("setup.updated_") || line.key == "session.setup_ready_pits"
-           || line.key == "session.setup_ready_pressures_estimated"
-           || line.key == "session.setup_ready_pressures_capped";
-}
-
 }

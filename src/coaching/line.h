@@ -1,6 +1,7 @@
 #pragma once
 #include "base/texts.h"
 #include "coaching/queue/segment_loop/line.h"
+#include "coaching/trigger.h"
 
 #include <cstdint>
 #include <optional>
@@ -25,15 +26,15 @@ struct InCarRow {
 // One thing that the coach could say. Whoever finds it writes down what is known and offers it to the queue:
 //
 //     queue.push({.key = "fuel.save", .values = {{"laps", "3"}}, .priority = Priority::high, .expiry_s = 8,
-//                 .trigger = "fuel_save", .category = "fuel_management"}, now);
+//                 .category = "fuel_management"}, now);
 //
 // An empty text means that there is none.
 struct CoachingMessage {
     std::string key;     // of its text
     NamedValues values;  // that the text names
     Priority priority = Priority::medium;
-    double expiry_s = 5;   // how long it may take to be said, once it is its turn; at least 5
-    std::string trigger;   // what was found: "track_limits_exceeded"
+    double expiry_s = 5;  // how long it may take to be said, once it is its turn; at least 5
+    Trigger trigger = Trigger::none;
     std::string category;  // "race_awareness:gap", see queue/categories.h
     std::string corner_label;
     std::optional<std::uint8_t> corner_number;  // the corner that the car is in when absent
@@ -69,6 +70,5 @@ struct CoachingMessage {
 
 // For logs: never empty
 [[nodiscard]] std::string_view category_name(const CoachingMessage& line);
-[[nodiscard]] bool is_setup_update(const CoachingMessage& line);
 
 }

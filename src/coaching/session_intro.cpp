@@ -75,7 +75,7 @@ SessionIntro::Outcome SessionIntro::offer(const settings::CoachingConfig& config
         queue.push({.key = "sessionintro.no_features",
                     .priority = Priority::high,
                     .expiry_s = 10,
-                    .trigger = "session_warning",
+                    .trigger = Trigger::session_warning,
                     .category = "session_warning"},
                    now);
         return Outcome::nothing_to_do;
@@ -85,7 +85,7 @@ SessionIntro::Outcome SessionIntro::offer(const settings::CoachingConfig& config
     if (!conditions.empty()) log_info("[SESSION_INTRO] Adding conditions: {}", conditions);
     queue.push({.key = std::string(key),
                 .expiry_s = 15,
-                .trigger = "session_intro",
+                .trigger = Trigger::session_intro,
                 .category = "session_intro",
                 .suffix = std::move(conditions)},
                now);

@@ -429,7 +429,7 @@ TEST_F(Loop, a_grid_on_lap_0_is_not_the_end_of_the_session_before) {
 }
 
 TEST_F(Loop, the_stop_for_a_critical_line_goes_out_before_the_line) {
-    queue.lock()->push({.priority = coaching::Priority::critical, .trigger = "test", .text = "Car left!"}, 0);
+    queue.lock()->push({.priority = coaching::Priority::critical, .text = "Car left!"}, 0);
     run(5);
     EXPECT_EQ(spoken, std::vector<std::string>{"Car left!"});
     EXPECT_EQ(stops, std::vector<std::size_t>{0});
@@ -469,7 +469,7 @@ TEST_F(Loop, the_greeting_opens_the_session_though_nobody_drives_yet) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(0);
     run(30);
-    const coaching::CoachingMessage news{.trigger = "news", .category = "weather", .text = "It rains."};
+    const coaching::CoachingMessage news{.category = "weather", .text = "It rains."};
     queue.lock()->push(news, connection.session_seconds);
     run(30);
     EXPECT_TRUE(spoken.empty());
@@ -485,8 +485,7 @@ TEST_F(Loop, who_was_greeted_in_the_garage_is_not_introduced_again_on_the_track)
     game.frame = practice(0);
     game.frame->is_in_pit = true;
     run(30);
-    queue.lock()->push({.trigger = "news", .category = "weather", .text = "It rains."},
-                       connection.session_seconds);
+    queue.lock()->push({.category = "weather", .text = "It rains."}, connection.session_seconds);
     run(2000);
     EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 1U);
     game.frame->is_in_pit = false;
@@ -527,8 +526,8 @@ TEST_F(Loop, a_long_greeting_leaves_time_for_what_comes_behind_it) {
     EXPECT_THAT(spoken[0], testing::HasSubstr("Welcome back"));
     EXPECT_THAT(spoken[1], testing::StartsWith("Practice"));
     EXPECT_THAT(spoken[2], testing::HasSubstr(texts.translate("weakness.name.corner_exit")));
-    EXPECT_TRUE(queue.lock()->push({.trigger = "cold", .category = "tire_warmup", .text = "Cold tires."},
-                                   connection.session_seconds));
+    EXPECT_TRUE(
+        queue.lock()->push({.category = "tire_warmup", .text = "Cold tires."}, connection.session_seconds));
 }
 
 TEST_F(Loop, who_leaves_a_race_hears_what_it_has_brought) {
@@ -536,10 +535,8 @@ TEST_F(Loop, who_leaves_a_race_hears_what_it_has_brought) {
     game.frame = practice(180);
     run(10);
     queue.lock()->situation.race_or_qualifying = true;
-    coaching_state.parting_words.set(std::vector<coaching::CoachingMessage>{{.key = "improve.plateau",
-                                                                             .values = {{"sessions", "4"}},
-                                                                             .trigger = "session_review",
-                                                                             .category = "improvement"}});
+    coaching_state.parting_words.set(std::vector<coaching::CoachingMessage>{
+        {.key = "improve.plateau", .values = {{"sessions", "4"}}, .category = "improvement"}});
     game.frame.reset();
     failures_left = 100;
     run(182);
@@ -652,8 +649,7 @@ TEST_F(Loop, work_for_a_busy_queue_is_done_later) {
     game.frame = practice(180);
     game.frame->game_session_status = telemetry::GameSessionStatus::Active;
     run(10);
-    queue.lock()->push(
-        {.priority = coaching::Priority::high, .trigger = "t", .category = "weather", .text = "rain"}, 0);
+    queue.lock()->push({.priority = coaching::Priority::high, .category = "weather", .text = "rain"}, 0);
     game.frame->game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
     {
         const auto held = queue.lock();

@@ -43,7 +43,6 @@ void ElectronicsRequests::apply_voice_electronics(AidStep step, const Moment& no
                            confirmation.error().text);
     queue.lock()->push({.priority = coaching::Priority::high,
                         .expiry_s = 8,
-                        .trigger = "voice_electronics",
                         .category = "setup",
                         .text = *confirmation,
                         .cooldown_exempt = true,

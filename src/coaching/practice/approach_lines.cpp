@@ -136,7 +136,6 @@ struct Approach {
 
 private:
     [[nodiscard]] CoachingMessage aimed(CoachingMessage line, std::string_view identity) const {
-        line.trigger = fmt::format("loop_action:{}:{}", target.lap_epoch, corner.id());
         line.fingerprint = fingerprint(identity);
         line.corner_number = corner.segment.corner_number;
         line.segment_loop->target = target;

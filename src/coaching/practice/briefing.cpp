@@ -62,7 +62,6 @@ void brief(LoopState& loop, const LoopTick& tick) {
     loop.run.briefing_is_over = loop.briefed_session == session
                                 || tick.queue.push({.key = "loop.briefing.first",
                                                     .priority = Priority::low,
-                                                    .trigger = fmt::format("loop_briefing:{}", session),
                                                     .category = "loop_briefing",
                                                     .text = std::move(text)},
                                                    tick.now);

@@ -131,7 +131,6 @@ std::optional<CoachingMessage> build_loop_feedback_line(const Feedback& feedback
     CoachingMessage line = new_loop_line(feedback.key, std::move(*values), category,
                                          record_kind_class(feedback.about), corner.name);
     const std::string number = optional_text(corner.corner_number);
-    line.trigger = fmt::format("loop_feedback:{}:{}", pass.open.lap_epoch, number);
     line.fingerprint = fingerprint(fmt::format("{}:{}:{}", line.key, number, pass.open.lap_epoch));
     line.corner_number = corner.corner_number;
     line.segment_loop->evidence =

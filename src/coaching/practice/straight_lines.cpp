@@ -38,8 +38,7 @@ CoachingMessage why_line(const CornerRecord& corner, const Straight& straight, s
     CoachingMessage line = new_loop_line(loop_key("why", advice.action), std::move(values), "loop_why",
                                          row_of(advice.action).level, corner.segment.name);
     line.priority = Priority::low;
-    line.trigger = "loop_why:" + line.key;
-    line.fingerprint = fingerprint(line.trigger);
+    line.fingerprint = fingerprint("loop_why:" + line.key);
     line.corner_number = corner.segment.corner_number;
     const LapPlace end{lap_epoch + (straight.end_m < straight.start_m), straight.end_m};
     line.segment_loop = {.on_straight = true,

@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "coaching/queue/triggers.h"
 
 #include <algorithm>
 
@@ -161,7 +162,7 @@ constexpr std::array categories{
     category("dirty_air", 5, Lifetime{5, 20}),
     category("defensive_line", 5),
     category("race_awareness", 1, Lifetime{30, 20}, Topic::strategy),
-    category("race_awareness:gap", 5, Lifetime{30, 20}, Topic::strategy),
+    category("race_awareness:gap", 5, Lifetime{5, 20}, Topic::strategy),
     category("race_awareness:position", 5, Lifetime{30, 20}, Topic::strategy),
     category("race_awareness:final_lap", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30, 20},
              Topic::strategy),
@@ -177,9 +178,20 @@ constexpr std::array categories{
     category("level6_comms", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30, 20},
              Topic::strategy),
     category("level6_*", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30}, Topic::strategy),
+    category("traffic_hold", 1),
+    category("race_result", 1),
+    // The road
+    category("weather", 1),
+    category("conditions_mode", 1),
+    category("track_condition", 1),
+    category("setup", 1),
     // The session begins: what the driver is to work on comes behind the greeting, however long that is.
+    category("tev_intro", 1),
+    category("session_warning", 1),
     category("session_intro", 1, Lifetime{60}),
     category("training", 5, Lifetime{60}, Family::strategy, Topic::strategy, fine),
+    category("in_lap", 1),
+    category("performance", 1),  // of the computer
     // The segment loop
     category("loop_*", 2),
 };
@@ -242,18 +254,10 @@ int message_key_level(std::string_view category) {
 }
 
 std::optional<double> category_ttl_seconds(const CoachingMessage& line) {
-    constexpr struct {
-        std::string_view category, trigger;
-        double seconds;
-    } exceptions[] = {{"race_awareness", "gap_ahead", 5},
-                      {"race_awareness", "gap_behind", 5},
-                      {"level6_comms", "radio_gap", 5},
-                      {"position_strategy", "position_change", 30}};
     const std::string_view proper = category_proper(line.category);
     const Category& row = category_row(line.category);
     if (line.priority == Priority::critical && row.lifetime.seconds > 0) return row.lifetime.critical_seconds;
-    for (const auto& [category, trigger, seconds] : exceptions)
-        if (category == proper && trigger == line.trigger) return seconds;
+    if (const double seconds = trigger_row(line.trigger).lifetime_s; seconds > 0) return seconds;
     if (proper.ends_with("_summary") && proper != "post_corner_summary") return 20;
     if (row.lifetime.seconds > 0) return row.lifetime.seconds;
     return std::nullopt;

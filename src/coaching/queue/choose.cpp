@@ -29,10 +29,10 @@ bool is_worn_out(const QueueCore& queue, const CoachingMessage& line, double now
 // The engineer says hello before he speaks of anything that can wait, and of setups after he has said what
 // help there will be.
 bool waits_for_greeting(const QueueCore& queue, const CoachingMessage& line) {
-    const bool is_setup = is_setup_notification(line) || is_setup_update(line);
-    if (line.trigger == "tev_intro" || (line.priority == Priority::critical && !is_setup)) return false;
+    const bool is_setup = is_setup_notification(line) || has(line, Trait::setup_update);
+    if (has(line, Trait::greeting) || (line.priority == Priority::critical && !is_setup)) return false;
     const auto goes_first = [&](const CoachingMessage& other) {
-        return other.trigger == "tev_intro" || (is_setup && other.trigger == "session_intro");
+        return has(other, Trait::greeting) || (is_setup && has(other, Trait::before_setups));
     };
     return queue.situation.greeting_is_due || std::ranges::any_of(queue.waiting, goes_first)
            || std::ranges::any_of(queue.corner_held, goes_first);
@@ -57,9 +57,8 @@ const CoachingMessage* first_deliverable(const QueueCore& queue, double now) {
     return first == queue.waiting.end() ? nullptr : &*first;
 }
 
-// A cut corner has been seen already: its line is critical, yet silences nobody.
 bool cannot_wait(const CoachingMessage& line) {
-    return line.priority == Priority::critical && line.trigger != "track_limits";
+    return line.priority == Priority::critical && !has(line, Trait::patient);
 }
 
 // ----- The line that is being spoken
@@ -86,7 +85,7 @@ void end_current_line(QueueCore& queue, double now) {
 // A hint for the next corner is worth interrupting for when it could not wait for the end of the line.
 bool would_come_too_late(const QueueCore& queue, const CoachingMessage& waiting, double now) {
     const std::string_view proper = category_proper(waiting.category);
-    if ((proper != "predictive_corner" && proper != "corner_approach") || is_setup_update(waiting))
+    if ((proper != "predictive_corner" && proper != "corner_approach") || has(waiting, Trait::setup_update))
         return false;
     const double left = std::max(speaking_seconds(*queue.current) - age(queue.current->started_at, now), 0.0);
     return age(waiting.enqueued_at, now) + left + 1 + queue.pacing.min_interval_s > waiting.wait_limit_s;
@@ -98,7 +97,7 @@ void preempt_current_line(QueueCore& queue, double now) {
     const CoachingMessage* waiting = first_deliverable(queue, now);
     if (!waiting) waiting = due_dynamic_line(queue, now);
     if (!waiting || waiting->priority >= line.priority || is_worn_out(queue, *waiting, now)) return;
-    if (is_introduction(line) && is_setup_notification(*waiting)) return;
+    if (has(line, Trait::introduction) && is_setup_notification(*waiting)) return;
     const bool goes_first = is_segment_line(line) && !queue.current->heard
                             && waiting->priority <= Priority::high
                             && (is_pb_line(*waiting) || is_dynamic_line(*waiting));
@@ -224,8 +223,6 @@ void give_time_to_speak(CurrentLine& current) {
 }
 
 void record_start(QueueCore& queue, CurrentLine& current, double now) {
-    constexpr std::string_view uncapped[] = {"post_incident_penalty", "pit_window_mandatory_open",
-                                             "pit_window_mandatory_closing"};
     const CoachingMessage& line = current.line;
     SpokenMemory& memory = queue.memory;
     if (is_pb_line(line)) current.undo = Undo{memory.categories[line.category], memory.families};
@@ -235,10 +232,10 @@ void record_start(QueueCore& queue, CurrentLine& current, double now) {
         return memory.fingerprints.size() > 100
                && age(played.second, now) > 2 * queue.pacing.repeat_cooldown_s;
     });
-    const bool counts = std::ranges::find(uncapped, line.trigger) == std::end(uncapped);
     // Who was welcomed at length has not yet heard much about driving.
-    const double speech_s = is_introduction(line) ? 0 : line_seconds(line);
-    memory.record_started({now, speech_s, counts ? message_category_level(line.category) : 0});
+    const double speech_s = has(line, Trait::introduction) ? 0 : line_seconds(line);
+    memory.record_started(
+        {now, speech_s, has(line, Trait::uncounted) ? 0 : message_category_level(line.category)});
     send_tip(queue, TipPlayed{line.id, line.text, now});
 }
 

@@ -13,7 +13,7 @@ std::string_view refusal_of_setup_update(QueueCore& queue, const CoachingMessage
         {"rate_limit", within_rate_limit},
         {"rate_limit_speech", within_speech_limit},
         {"level_rate_cap", within_level_cap}};
-    if (!is_setup_update(line)) return {};
+    if (!has(line, Trait::setup_update)) return {};
     for (const auto& [reason, gate] : passing_gates)
         if (would_refuse(queue, line, now, gate)) return reason;
     return {};
@@ -50,7 +50,7 @@ void release(QueueCore& queue, const HeldList& list, double now, auto&& has_room
             continue;
         }
         log_info("[COACHING] {}: retrying {} message: {}", list.issue, list.name, quote(line));
-        queue.held_setup_update_told = queue.held_setup_update_told && !is_setup_update(line);
+        queue.held_setup_update_told = queue.held_setup_update_told && !has(line, Trait::setup_update);
         queue.push(std::move(line), now);
     }
 }

@@ -1,4 +1,4 @@
-#include "coaching/queue/categories.h"
+#include "coaching/queue/triggers.h"
 
 #include <algorithm>
 
@@ -60,12 +60,7 @@ constexpr std::array<ModulePage, 12> module_pages{{
 LineClass classify_line_key(const CoachingMessage& line) {
     const std::string_view key = line.key, category = category_proper(line.category);
     if (key.starts_with("loop.") || category.starts_with("loop_")) return LineClass::exempt;
-    if (key == "recovery.encouragement") return LineClass::mistake_recovery;
-    if (key == "mental.tilt" || key == "mental.tilt_recovery") return LineClass::exempt;
-    if (line.trigger == "session_review") return LineClass::exempt;  // nobody drives any more
-    if (line.trigger == "celebration") return category == "pb" ? LineClass::exempt : LineClass::improvement;
-    if (line.trigger == "lap_personal_best" && (key == "lap.pb_other" || key == "lap.pb_qualifying"))
-        return LineClass::exempt;
+    if (const auto line_class = trigger_row(line.trigger).line_class) return *line_class;
     if (std::ranges::find(technique_keys, key) != std::end(technique_keys)) return LineClass::technique;
     if (std::ranges::any_of(exempt_beginnings,
                             [&](std::string_view beginning) { return key.starts_with(beginning); }))

@@ -13,7 +13,7 @@ namespace {
 float expression(const CoachingMessage& line, std::string_view voice_id) {
     constexpr std::string_view always_even = "M13";
     if (voice_id == always_even) return 0;
-    if (line.trigger == "lap_personal_best" || line.trigger == "celebration") return 1.5F;
+    if (has(line, Trait::lively)) return 1.5F;
     return line.priority == Priority::critical ? 1 : 0;
 }
 
@@ -113,7 +113,7 @@ private:
     void deliver_optional_line() {
         const std::string_view obstacle = optional_line_obstacle(queue(), sound_seconds(*sound_));
         if (obstacle.empty()) return book(send_and_await("[LOOP]"), "loop_optional_audio_unacknowledged");
-        log_info("[LOOP] Refused stale non-approach PCM id={}", queue().current->line.trigger);
+        log_info("[LOOP] Refused stale non-approach PCM id={}", queue().current->line.id);
         refuse(obstacle);
     }
 
@@ -162,7 +162,7 @@ private:
     }
 
     void refuse(std::string_view reason) {
-        if (is_current()) withdraw([&] { queue().refuse_loop_line(queue().current->line.trigger, reason); });
+        if (is_current()) withdraw([&] { queue().refuse_loop_line(reason); });
     }
 
     // A line that was never sent needs no stop: that would only silence another, such as an answer.

@@ -25,43 +25,25 @@ Tip tip_of(const QueueCore& queue, const CoachingMessage& line, double time) {
 
 }
 
-bool must_speak(const CoachingMessage& line) {
-    constexpr std::string_view triggers[] = {"radio_position",
-                                             "risk_damage",
-                                             "track_limits_exceeded",
-                                             "track_limits_exceeded_geo",
-                                             "post_incident_penalty",
-                                             "pit_window_mandatory_open",
-                                             "pit_window_mandatory_closing",
-                                             "radio_finallap"};
-    return std::ranges::find(triggers, line.trigger) != std::end(triggers);
-}
-
 bool is_dynamic_line(const CoachingMessage& line) {
-    return line.priority != Priority::critical && !must_speak(line) && is_module(classify_line_key(line));
+    return line.priority != Priority::critical && !has(line, Trait::must_speak)
+           && is_module(classify_line_key(line));
 }
 
 bool is_setup_notification(const CoachingMessage& line) {
     return category_row(line.category).shared_cooldown == SharedCooldown::setup_notification;
 }
 
-bool is_introduction(const CoachingMessage& line) {
-    constexpr std::string_view introductions[] = {"tev_intro", "session_intro", "session_warning"};
-    return std::ranges::any_of(introductions, [&](std::string_view name) {
-        return line.trigger == name || category_proper(line.category) == name;
-    });
-}
-
 bool line_bypasses_feature_gate(const CoachingMessage& line) {
-    return is_setup_notification(line) || is_introduction(line);
+    return is_setup_notification(line) || has(line, Trait::introduction);
 }
 
 bool comes_after_start(const CoachingMessage& line, const Situation& situation) {
-    return situation.start_is_over && line.trigger.starts_with("formation_");
+    return situation.start_is_over && has(line, Trait::until_start);
 }
 
 bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation) {
-    return situation.flying_lap && line.trigger.starts_with("tire_warmup_");
+    return situation.flying_lap && has(line, Trait::until_flying_lap);
 }
 
 bool is_segment_line(const CoachingMessage& line) { return line.key.starts_with("loop."); }
@@ -98,7 +80,8 @@ double wait_limit(const CoachingMessage& line) {
 }
 
 bool is_stale(const CoachingMessage& line, double now) {
-    return !is_setup_update(line) && !is_pb_line(line) && age(line.enqueued_at, now) > line.wait_limit_s;
+    return !has(line, Trait::setup_update) && !is_pb_line(line)
+           && age(line.enqueued_at, now) > line.wait_limit_s;
 }
 
 static void send(const QueueCore& queue, TipEvent event) {

@@ -1,5 +1,6 @@
 #pragma once
 #include "coaching/queue/queue_core.h"
+#include "coaching/queue/triggers.h"
 
 #include <algorithm>
 #include <iterator>
@@ -12,11 +13,9 @@ namespace coaching {
 using LineList = std::vector<CoachingMessage>;
 constexpr std::size_t max_queue = 5;  // lines that wait
 
-[[nodiscard]] bool must_speak(const CoachingMessage& line);
 // Of a module that shares the voice with the segment loop.
 [[nodiscard]] bool is_dynamic_line(const CoachingMessage& line);
 [[nodiscard]] bool is_setup_notification(const CoachingMessage& line);
-[[nodiscard]] bool is_introduction(const CoachingMessage& line);
 // It was meant for the grid or the formation lap, and the race runs.
 [[nodiscard]] bool comes_after_start(const CoachingMessage& line, const Situation& situation);
 // It tells how to warm the tyres for the flying lap, which has begun.

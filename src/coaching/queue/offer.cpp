@@ -127,8 +127,6 @@ static void find_words(QueueCore& queue, CoachingMessage& line) {
 
 // Once in the life of a line: its words, its corner, its fingerprint.
 Answer prepare(Offer& offer) {
-    constexpr std::string_view energy_keys[] = {"fuel.marginal", "fuel.save",      "fuel.final_lap_tight",
-                                                "tiresave.save", "engine.hot_oil", "drs.ers_low"};
     CoachingMessage& line = offer.line;
     if (is_segment_line(line) && !line.segment_loop) line.segment_loop.emplace();
     if (!line.prepared) {
@@ -141,8 +139,7 @@ Answer prepare(Offer& offer) {
         }
         line.text = capitalize_sentences(line.text);
         if (line.fingerprint == 0) line.fingerprint = fingerprint(line.key.empty() ? line.text : line.key);
-        if (std::ranges::find(energy_keys, line.key) != std::end(energy_keys))
-            offer.queue.energy_line_at = offer.now;
+        if (has(line, Trait::saves_energy)) offer.queue.energy_line_at = offer.now;
         line.expiry_s = std::isfinite(line.expiry_s) ? std::max(line.expiry_s, 5.0) : 5;
         line.wait_limit_s = wait_limit(line);
         line.prepared = true;
@@ -156,8 +153,7 @@ Answer prepare(Offer& offer) {
 }
 
 Answer queue_race_finish(Offer& offer) {
-    if (offer.line.trigger != "race_finish") return Answer::pass;
-    if (offer.line.category.empty()) offer.line.category = "race_result";
+    if (!has(offer.line, Trait::ends_session)) return Answer::pass;
     offer.line.enqueued_at = offer.now;
     offer.queue.log->queued(offer.line);
     number_and_tell(offer.queue, offer.line);
@@ -204,7 +200,8 @@ Answer stamp(Offer& offer) {
 Answer replace_same_category(Offer& offer) {
     QueueCore& queue = offer.queue;
     const auto old = std::ranges::find_if(queue.waiting, [&](const CoachingMessage& line) {
-        return line.category == offer.line.category && !must_speak(line) && !is_setup_update(line);
+        return offer.line.category == line.category && !has(line, Trait::must_speak)
+               && !has(line, Trait::setup_update);
     });
     if (old == queue.waiting.end()) return Answer::pass;
     log_info("[COACHING] Deduplicating category '{}': '{}' -> '{}'", offer.line.category, quote(*old, 40),

@@ -13,7 +13,7 @@ struct Offer {
     CoachingMessage line;
     double now;
     // Urgent, or to be said whatever happens: most gates let such a line through.
-    bool insists = line.priority == Priority::critical || must_speak(line);
+    bool insists = line.priority == Priority::critical || has(line, Trait::must_speak);
     // What the main log says of a refusal; absent: the usual words.
     std::optional<std::string> words{};
     // Where it is noted that this refusal has been told: it would come on every tick.

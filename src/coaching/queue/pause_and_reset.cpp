@@ -27,7 +27,7 @@ LineList take_held(QueueCore& queue, auto&& matches) {
 
 constexpr auto every_line = [](const CoachingMessage&) { return true; };
 bool is_setup_line(const CoachingMessage& line) {
-    return is_setup_update(line) || is_setup_notification(line);
+    return has(line, Trait::setup_update) || is_setup_notification(line);
 }
 
 // What belongs to the lap and the place, and says nothing any more after a break. The loop and the driving
@@ -68,8 +68,7 @@ void QueueCore::clear() { remove_all(*this, "queue_cleared", "cleared"); }
 
 void QueueCore::set_paused() {
     LineList kept = take_if(waiting, [](const CoachingMessage& line) {
-        return is_setup_notification(line) || line.trigger == "radio_position"
-               || line.trigger == "risk_damage";
+        return is_setup_notification(line) || has(line, Trait::stays_through_pause);
     });
     std::optional<CoachingMessage> notification = std::exchange(held_setup_notification, std::nullopt);
     if (!kept.empty() || notification)

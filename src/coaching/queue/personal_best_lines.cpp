@@ -13,10 +13,7 @@ bool has_passed_braking_point(const QueueCore& queue) {
 }
 
 bool is_pb_line(const CoachingMessage& line) {
-    if (line.priority == Priority::critical) return false;
-    return (line.trigger == "celebration" && line.category == "pb")
-           || (line.trigger == "lap_personal_best" && line.category == "lap_completion"
-               && (line.key == "lap.pb_other" || line.key == "lap.pb_qualifying"));
+    return line.priority != Priority::critical && has(line, Trait::personal_best);
 }
 
 // Only the newest personal best counts.

@@ -4,12 +4,7 @@ namespace coaching {
 
 namespace {
 
-bool is_position_line(const CoachingMessage& line) {
-    constexpr std::string_view keys[] = {"position.took_lead",  "position.podium",
-                                         "position.multi_gain", "position.single_gain",
-                                         "position.multi_loss", "position.single_loss"};
-    return line.trigger == "radio_position" || std::ranges::find(keys, line.key) != std::end(keys);
-}
+bool is_position_line(const CoachingMessage& line) { return has(line, Trait::position); }
 
 void outlive(CoachingMessage& newest, const CoachingMessage& old) {
     newest.wait_limit_s =

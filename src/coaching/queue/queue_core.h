@@ -106,7 +106,7 @@ struct QueueCore {
     void reopen_after_session(bool race_finish_announced, std::string_view reason);
 
     // --- For the segment loop
-    void refuse_loop_line(std::string_view trigger, std::string_view reason);
+    void refuse_loop_line(std::string_view reason);  // the one that is being spoken
     void set_in_battle(bool on);
     // The loop begins anew; what was heard of its current line may stay.
     void reset_delivery(bool keep_heard);

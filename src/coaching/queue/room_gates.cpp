@@ -14,17 +14,7 @@ Answer refuse_with(Offer& offer, std::string words) {
 
 // Warnings that no limit on the number of words may swallow.
 bool is_unlimited(const CoachingMessage& line) {
-    constexpr std::string_view triggers[] = {"setup_auto_apply", "proactive_pressure_correction",
-                                             "post_incident_penalty", "pit_window_mandatory_open",
-                                             "pit_window_mandatory_closing"};
-    return line.priority == Priority::critical
-           || std::ranges::find(triggers, line.trigger) != std::end(triggers);
-}
-bool is_not_counted_as_speech(const CoachingMessage& line) {
-    return must_speak(line) || line.trigger == "lap_personal_best" || line.trigger == "apex_hit_rate_summary"
-           || (line.trigger == "celebration" && line.category == "pb")
-           || (line.category == "tire_management" && line.trigger.starts_with("tire_temp_")
-               && line.trigger.ends_with("_hot"));
+    return line.priority == Priority::critical || has(line, Trait::unlimited);
 }
 
 // The race engineer does not queue behind the segment loop.
@@ -111,7 +101,7 @@ Answer within_rate_limit(Offer& offer) {
 
 Answer within_speech_limit(Offer& offer) {
     const double limit = offer.queue.pacing.speech_limit_s, speech = last_minute(offer).speech_s;
-    if (is_unlimited(offer.line) || is_not_counted_as_speech(offer.line) || speech < limit)
+    if (is_unlimited(offer.line) || has(offer.line, Trait::must_speak | Trait::any_length) || speech < limit)
         return Answer::pass;
     return refuse_with(
         offer, fmt::format("[COACHING] Skipped (rate limit {:.1f}s/{:.1f}s of speech per min): {}", speech,

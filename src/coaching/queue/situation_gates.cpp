@@ -65,7 +65,7 @@ Answer within_dynamic_lines_per_lap(Offer& offer) {
 Answer no_dry_reference_in_the_wet(Offer& offer) {
     if (!offer.queue.situation.wet || !offer.category().is(Mark::dry_reference)) return Answer::pass;
     offer.words =
-        fmt::format("[COACHING] Suppressing dry-reference message in wet conditions: {}", offer.line.trigger);
+        fmt::format("[COACHING] Suppressing dry-reference message in wet conditions: {}", offer.line.key);
     return Answer::refuse;
 }
 
@@ -105,7 +105,7 @@ Answer no_best_laps_when_it_counts(Offer& offer) {
 }
 
 Answer session_is_open(Offer& offer) {
-    return refuse_if(offer.queue.closed && !offer.critical() && offer.line.trigger != "race_finish");
+    return refuse_if(offer.queue.closed && !offer.critical() && !has(offer.line, Trait::ends_session));
 }
 
 Answer pit_lane_is_quiet(Offer& offer) {

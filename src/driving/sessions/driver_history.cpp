@@ -35,10 +35,11 @@ std::string spoken_time(std::int64_t ms) {
     return ms < 60'000 ? fmt::format("{}.{:03}", ms / 1000, ms % 1000) : lap_time_text(ms);
 }
 
-coaching::CoachingMessage celebration(std::string_view what, Priority priority, std::string text) {
+coaching::CoachingMessage celebration(coaching::Trigger trigger, std::string_view what, Priority priority,
+                                      std::string text) {
     return {.priority = priority,
             .expiry_s = 20,
-            .trigger = "celebration",
+            .trigger = trigger,
             .category = std::string(what),
             .text = std::move(text),
             .standalone = true};
@@ -61,7 +62,7 @@ bool celebrate_milestone(const database::DriverTrackStats& track, const Texts& t
     log_info("[DRIVER_HISTORY] Lap milestone: {} laps at {}!", track.lap_count, track.track_name);
     if (track.lap_count > last_spoken) return false;
     lines.add(
-        celebration("milestone", Priority::low,
+        celebration(coaching::Trigger::celebration, "milestone", Priority::low,
                     texts.translate(fmt::format("tevintro.milestone_{}", track.lap_count),
                                     {{"track", names::resolve_track_alias(track.track_name).display_name}})));
     return true;
@@ -80,8 +81,8 @@ bool celebrate_best(double time, double before, const Texts& texts, Lines& lines
                                  : gain > 500 ? "tevintro.pb_half"
                                  : gain > 100 ? "tevintro.pb_tenths"
                                               : "tevintro.pb_marginal";
-    lines.add(
-        celebration("pb", Priority::high, texts.translate(key, {{"time", spoken_time(milliseconds(time))}})));
+    lines.add(celebration(coaching::Trigger::lap_personal_best, "pb", Priority::high,
+                          texts.translate(key, {{"time", spoken_time(milliseconds(time))}})));
     return true;
 }
 

@@ -17,6 +17,7 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 using database::SessionLapTimes;
 
 namespace {
@@ -33,7 +34,7 @@ std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>&
                          .values = {{"sessions", std::to_string(sessions.size())}},
                          .priority = Priority::medium,
                          .expiry_s = 8,
-                         .trigger = "session_review",
+                         .trigger = Trigger::session_review,
                          .category = "improvement"};
     if (trend == improving) {
         const double gained = -per_session * static_cast<double>(sessions.size() - 1);
@@ -77,7 +78,7 @@ void plan_training(const SessionReview& review, std::vector<CoachingMessage>& wo
     const Texts& texts = review.texts;
     const std::vector<Weakness> worst = worst_weaknesses(review);
     if (auto line = weakness_line(worst, texts)) {
-        line->trigger = "session_review";
+        line->trigger = Trigger::session_review;
         words.push_back(std::move(*line));
     }
     auto& plan = review.coaching_state.training_plan;

@@ -35,7 +35,6 @@ void announce(MessageQueue& queue, TrackSurface surface, double now) {
     queue.push({.key = keys[static_cast<std::size_t>(surface)],
                 .priority = coaching::Priority::high,
                 .expiry_s = 12,
-                .trigger = "conditions_mode",
                 .category = "conditions_mode"},
                now);
 }

@@ -16,7 +16,6 @@ coaching::CoachingMessage performance_warning(const PerformanceSnapshot& arrival
                        {"jitter", format_duration_ms(saturated<std::int64_t>(arrival.packet_jitter_ms))}},
             .priority = coaching::Priority::low,
             .expiry_s = 120,
-            .trigger = "performance_warning",
             .category = "performance"};
 }
 

@@ -20,6 +20,7 @@ namespace loop {
 using coaching::CoachingMessage;
 using coaching::MessageQueue;
 using coaching::Priority;
+using coaching::Trigger;
 using telemetry::FrameTick;
 using telemetry::LapPhase;
 using telemetry::PhaseChange;
@@ -96,7 +97,7 @@ void Coach::offer_mental_line(MessageQueue& queue, const settings::CoachingConfi
     const bool taken = queue.push({.key = key,
                                    .priority = Priority::medium,
                                    .expiry_s = 8,
-                                   .trigger = "focus_mental",
+                                   .trigger = key.starts_with("mental.tilt") ? Trigger::tilt : Trigger::none,
                                    .category = "mental_coaching"},
                                   now_);
     if (taken) mental_lines_.accepted(key);
@@ -189,7 +190,7 @@ void Coach::close(bool result_pending) {
 void Coach::announce(const RaceFinish::Result& result) {
     CoachingMessage line{.priority = Priority::high,
                          .expiry_s = 10,
-                         .trigger = "race_finish",
+                         .trigger = Trigger::race_finish,
                          .category = "race_result",
                          .text = result_text(parts_.texts, result),
                          .standalone = true};
@@ -321,7 +322,7 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     log_info("[TEV_INTRO] Generated: {} - {}", name_of((*driver)->intro), text);
     queue.push({.priority = Priority::high,
                 .expiry_s = 20,
-                .trigger = "tev_intro",
+                .trigger = Trigger::tev_intro,
                 .category = "tev_intro",
                 .text = std::move(text),
                 .standalone = true},
@@ -344,7 +345,6 @@ void Coach::say_training_plan(const FrameTick& tick) {
                             {"g", fmt::format("{:.2f}", target_s)}},
                  .priority = Priority::low,
                  .expiry_s = 12,
-                 .trigger = "training_plan_" + id,
                  .category = "training"},
                 now_);
 }
@@ -361,7 +361,6 @@ void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {
         queue.push({.key = in_race ? "session.inlap_race" : "session.inlap_practice",
                     .priority = Priority::low,
                     .expiry_s = 5,
-                    .trigger = "inlap_start",
                     .category = "in_lap"},
                    now_);
     });

@@ -114,7 +114,7 @@ std::optional<coaching::CoachingMessage> describe_setup_change(std::span<const A
                                    .values = listed(in_car.empty() ? in_file : in_car, texts),
                                    .priority = coaching::Priority::high,
                                    .expiry_s = 8,
-                                   .trigger = "setup_auto_apply",
+                                   .trigger = coaching::Trigger::setup_auto_apply,
                                    .category = "setup_auto_apply_notification"};
     if (!in_car.empty() && !in_file.empty()) line.suffix = texts.translate(file_key, listed(in_file, texts));
     line.fingerprint = coaching::fingerprint(fmt::format("{} {}", in_car, in_file));

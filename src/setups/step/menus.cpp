@@ -27,8 +27,7 @@ void tell_of_menu_export(StepState& state) {
     if (const auto answer = state.menus.answers.second.try_receive())
         state.menus.is_untold = answer->result.has_value();
     if (!state.menus.is_untold) return;
-    auto line = engineers_line("session.setup_ready_menu", coaching::Priority::low);
-    line.trigger = "menu_pre_export";
+    const auto line = engineers_line("session.setup_ready_menu", coaching::Priority::low);
     state.menus.is_untold = !state.parts.queue.try_with(
         [&](coaching::MessageQueue& queue) { queue.push(line, state.parts.loop_seconds); });
 }

@@ -40,7 +40,9 @@ void remind_to_load_the_setup(StepState& state, const TelemetryData& frame, cons
         || !hot_pressures_below_exported(hot, cold)
         || std::exchange(state.session.pressures.has_reminded, true))
         return;
-    state.session.lines.hold({.line = engineers_line("session.setup_ready_pits"), .is_owed = true});
+    state.session.lines.hold({.line = engineers_line("session.setup_ready_pits", coaching::Priority::high,
+                                                     coaching::Trigger::setup_ready),
+                              .is_owed = true});
     step_log.info(
         "[SETUP] CVX-5043: hot pressures {} read below the exported cold {} on every wheel for {}/{} - the "
         "driver is not on the Corvex setup, reminded the driver to load it",

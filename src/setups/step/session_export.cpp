@@ -11,6 +11,7 @@ namespace setups {
 namespace {
 
 using coaching::Priority;
+using coaching::Trigger;
 using telemetry::FrameTick;
 
 bool gets_files(const StepState& state) {
@@ -65,11 +66,12 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
     const bool is_on_the_grid = order.variant.session == SessionKind::race && !order.live.in_pits;
     if (session.announced_files.insert(*exported.path).second && !is_on_the_grid) {
         if (exported.pressures == PressureOutcome::plain)
-            say(state, "session.setup_ready_pits", Priority::critical);
+            say(state, "session.setup_ready_pits", Priority::critical, Trigger::setup_ready);
         else
-            say(state, exported.pressures == PressureOutcome::capped
-                           ? "session.setup_ready_pressures_capped"
-                           : "session.setup_ready_pressures_estimated");
+            say(state,
+                exported.pressures == PressureOutcome::capped ? "session.setup_ready_pressures_capped"
+                                                              : "session.setup_ready_pressures_estimated",
+                Priority::high, Trigger::setup_ready);
     }
     session.announced.news_of(exported.changes, order.variant);  // they are in the file
     std::vector<AppliedChange> in_car;
@@ -104,9 +106,10 @@ void announce_mid_session(StepState& state, const ExportOrder& order, const Expo
 
 void announce_pressures(StepState& state, const ExportOrder& order) {
     const auto changes = corrected_wheels(order.correction);
-    HeldLine held = changes.size() == 1 ? line_for(state, order, changes).value()
-                                        : HeldLine{engineers_line("session.pressures_adjusted")};
-    held.line.trigger = "proactive_pressure_correction";
+    HeldLine held = changes.size() == 1
+                        ? line_for(state, order, changes).value()
+                        : HeldLine{engineers_line("session.pressures_adjusted", Priority::high,
+                                                  Trigger::pressure_correction)};
     state.session.lines.hold(std::move(held));
 }
 

@@ -247,18 +247,19 @@ void remember_levels(StepState& state, const evidence::DialledIn& levels) {
     });
 }
 
-coaching::CoachingMessage engineers_line(std::string key, coaching::Priority priority) {
+coaching::CoachingMessage engineers_line(std::string key, coaching::Priority priority,
+                                         coaching::Trigger trigger) {
     const std::uint64_t fingerprint = coaching::fingerprint(key);
     return {.key = std::move(key),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = "auto_export",
+            .trigger = trigger,
             .category = "setup_export_notification",
             .fingerprint = fingerprint};
 }
 
-void say(StepState& state, std::string key, coaching::Priority priority) {
-    state.session.lines.hold({engineers_line(std::move(key), priority)});
+void say(StepState& state, std::string key, coaching::Priority priority, coaching::Trigger trigger) {
+    state.session.lines.hold({engineers_line(std::move(key), priority, trigger)});
 }
 
 SetupStep::SetupStep(const StepParts& parts) : state_(new StepState{parts}) {}

@@ -40,50 +40,52 @@ TEST(Categories, have_the_level_of_their_row_or_their_beginning) {
 
 TEST(Categories, say_who_a_line_belongs_to) {
     const struct {
-        std::string key, trigger, category;
+        std::string key;
+        Trigger trigger;
+        std::string category;
         LineClass line_class;
     } cases[] = {
-        {"throttle.jerky_mild", "", "throttle", LineClass::technique},
-        {"throttle.other", "", "throttle", LineClass::exempt},
-        {"weakness.corner", "", "weakness", LineClass::weakness},
-        {"weakness.corner", "session_review", "weakness", LineClass::exempt},
-        {"lap.pb_other", "celebration", "pb", LineClass::exempt},
-        {"milestone.laps", "celebration", "milestone", LineClass::improvement},
-        {"lap.pb_other", "lap_personal_best", "lap_completion", LineClass::exempt},
-        {"lap.time", "lap_time", "lap_completion", LineClass::lap_completion},
-        {"mental.tilt", "focus_mental", "mental_coaching", LineClass::exempt},
-        {"mental.flow", "focus_mental", "mental_coaching", LineClass::mental},
-        {"corner.x", "", "corner_entry:T3", LineClass::technique},
-        {"loop.action.no_coast", "", "loop_action:L2", LineClass::exempt},
-        {"weather.rain_start_light", "weather_rain_start", "weather", LineClass::exempt},
+        {"throttle.jerky_mild", {}, "throttle", LineClass::technique},
+        {"throttle.other", {}, "throttle", LineClass::exempt},
+        {"weakness.corner", {}, "weakness", LineClass::weakness},
+        {"weakness.corner", Trigger::session_review, "weakness", LineClass::exempt},
+        {"milestone.laps", Trigger::celebration, "milestone", LineClass::improvement},
+        {"lap.pb_other", Trigger::lap_personal_best, "lap_completion", LineClass::exempt},
+        {"lap.time", {}, "lap_completion", LineClass::lap_completion},
+        {"mental.tilt", Trigger::tilt, "mental_coaching", LineClass::exempt},
+        {"mental.flow", {}, "mental_coaching", LineClass::mental},
+        {"corner.x", {}, "corner_entry:T3", LineClass::technique},
+        {"loop.action.no_coast", {}, "loop_action:L2", LineClass::exempt},
+        {"weather.rain_start_light", {}, "weather", LineClass::exempt},
     };
     for (const auto& [key, trigger, category, line_class] : cases)
         EXPECT_EQ(classify_line_key({.key = key, .trigger = trigger, .category = category}), line_class)
-            << key << ' ' << trigger;
+            << key;
 }
 
 TEST(Categories, let_calls_on_the_moment_wait_only_briefly) {
     const struct {
-        std::string trigger, category;
+        Trigger trigger;
+        std::string category;
         Priority priority;
         std::optional<double> seconds;
     } cases[] = {
-        {"position_change", "position_strategy", Priority::medium, 30},
-        {"position_lost", "position_strategy", Priority::medium, 5},
-        {"position_lost", "position_strategy", Priority::critical, 20},
-        {"gap_ahead", "race_awareness:gap", Priority::medium, 5},
-        {"", "race_awareness:final_lap", Priority::medium, 30},
-        {"radio_gap", "level6_comms", Priority::medium, 5},
-        {"", "level6_pit_window", Priority::critical, 30},
-        {"", "throttle_summary", Priority::low, 20},
-        {"", "post_corner_summary", Priority::low, 8},
-        {"", "corner_approach", Priority::high, 7},
-        {"", "weather", Priority::high, std::nullopt},
+        {Trigger::position_change, "position_strategy", Priority::medium, 30},
+        {{}, "position_strategy", Priority::medium, 5},
+        {{}, "position_strategy", Priority::critical, 20},
+        {{}, "race_awareness:gap", Priority::medium, 5},
+        {{}, "race_awareness:final_lap", Priority::medium, 30},
+        {Trigger::radio_gap, "level6_comms", Priority::medium, 5},
+        {{}, "level6_pit_window", Priority::critical, 30},
+        {{}, "throttle_summary", Priority::low, 20},
+        {{}, "post_corner_summary", Priority::low, 8},
+        {{}, "corner_approach", Priority::high, 7},
+        {{}, "weather", Priority::high, std::nullopt},
     };
     for (const auto& [trigger, category, priority, seconds] : cases)
         EXPECT_EQ(category_ttl_seconds({.priority = priority, .trigger = trigger, .category = category}),
                   seconds)
-            << trigger << ' ' << category;
+            << category;
 }
 
 }

@@ -43,8 +43,8 @@ TEST_F(Choosing, lets_only_a_critical_line_interrupt) {
 }
 
 TEST_F(Choosing, leaves_no_pause_between_the_corner_coach_and_what_cannot_wait) {
-    for (const auto& [trigger, at_once] : {std::pair("danger", true), {"track_limits", false}}) {
-        SCOPED_TRACE(trigger);
+    for (const auto& [trigger, at_once] : {std::pair(Trigger::none, true), {Trigger::track_limits, false}}) {
+        SCOPED_TRACE(at_once);
         QueueCore& queue = core_of(coach.queue);
         queue.last_spoken_at = coach.now += 100;
         queue.last_was_segment_line = true;
@@ -64,7 +64,7 @@ TEST_F(Choosing, lets_nothing_urgent_wait_in_silence) {
 
 TEST_F(Choosing, says_nothing_about_the_start_once_the_race_runs) {
     CoachingMessage launch = line("Get ready for the start, and be smooth on the throttle.");
-    launch.trigger = "formation_grid_launch";
+    launch.trigger = Trigger::formation;
     coach.offer(line("It rains.", high, "weather"));
     coach.offer(launch);
     EXPECT_THAT(coach.drive_until(100.1), ElementsAre("It rains."));
@@ -84,7 +84,7 @@ TEST_F(Choosing, says_nothing_about_the_start_once_the_race_runs) {
 
 TEST_F(Choosing, says_nothing_about_warming_the_tyres_on_the_flying_lap) {
     CoachingMessage warm_up = line("One more corner or two, then push.");
-    warm_up.trigger = "tire_warmup_initial";
+    warm_up.trigger = Trigger::tire_warmup;
     coach.offer(line("It rains.", high, "weather"));
     coach.offer(warm_up);
     EXPECT_THAT(coach.drive_until(100.1), ElementsAre("It rains."));
@@ -96,14 +96,14 @@ TEST_F(Choosing, says_nothing_about_warming_the_tyres_on_the_flying_lap) {
 TEST_F(Choosing, lets_the_engineer_say_hello_first) {
     const CoachingMessage setup{.key = "session.setup_ready_pits",
                                 .priority = critical,
-                                .trigger = "auto_export",
+                                .trigger = Trigger::setup_ready,
                                 .category = "setup_export_notification"};
     const std::string ready = coach.texts.translate(setup.key);
     coach.queue.situation.greeting_is_due = true;
     coach.offer(setup);
     EXPECT_THAT(coach.drive_until(102), IsEmpty());
     CoachingMessage hello = line("Hello, I am your engineer.", high, "tev_intro");
-    hello.trigger = "tev_intro";
+    hello.trigger = Trigger::tev_intro;
     coach.queue.situation.driver_busy = true;
     coach.offer(hello);
     coach.queue.situation.greeting_is_due = false;
@@ -121,7 +121,6 @@ TEST_F(Choosing, keeps_the_briefing_through_a_long_welcome) {
     coach.queue.situation.greeting_is_due = true;
     coach.offer({.key = "loop.briefing.first",
                  .priority = low,
-                 .trigger = "loop_briefing:1",
                  .category = "loop_briefing",
                  .text = "Last time, One cost you the most."});
     EXPECT_THAT(coach.drive_until(130), IsEmpty());
@@ -186,8 +185,10 @@ TEST_F(Choosing, announces_only_the_newest_personal_best_and_before_the_next_cor
     car.distance_m = 10;
     car.corners = {{.brake_m = 300, .exit_m = 500}, {.brake_m = 4000, .exit_m = 4990}};
     const auto best = [](std::string text) {
-        return CoachingMessage{
-            .priority = high, .trigger = "celebration", .category = "pb", .text = std::move(text)};
+        return CoachingMessage{.priority = high,
+                               .trigger = Trigger::lap_personal_best,
+                               .category = "pb",
+                               .text = std::move(text)};
     };
     coach.offer(best("Best lap."));
     coach.now += 0.5;
@@ -205,9 +206,9 @@ TEST_F(Choosing, announces_only_the_newest_personal_best_and_before_the_next_cor
 
 TEST_F(Choosing, keeps_only_the_newest_position) {
     coach.offer(
-        {.key = "position.single_loss", .priority = medium, .category = "a", .text = "Down to fifth."});
+        {.priority = medium, .trigger = Trigger::position_change, .category = "a", .text = "Down to fifth."});
     coach.offer(
-        {.key = "position.single_gain", .priority = medium, .category = "b", .text = "Up to fourth."});
+        {.priority = medium, .trigger = Trigger::position_change, .category = "b", .text = "Up to fourth."});
     EXPECT_THAT(coach.drive_until(101), ElementsAre("Up to fourth."));
     EXPECT_EQ(coach.last_reason(), "position_superseded");
 }
@@ -237,7 +238,6 @@ TEST_F(Choosing, gives_the_same_lines_for_the_same_drive) {
         for (int i = 0; i < 300; ++i) {
             replay.offer({.key = i % 2 ? "weather.rain_start_light" : "racefinish.p1",
                           .priority = static_cast<Priority>(i % 4),
-                          .trigger = "test",
                           .category = fmt::format("c{}", i % 7)});
             std::ranges::move(replay.drive_until(replay.now + 2), std::back_inserter(heard));
         }
@@ -271,7 +271,7 @@ TEST_F(Choosing, forgets_its_cooldowns_when_the_clock_jumps_back) {
 
 TEST_F(Choosing, a_pause_keeps_what_still_matters) {
     coach.offer({.priority = high,
-                 .trigger = "risk_damage",
+                 .trigger = Trigger::risk_damage,
                  .category = "level6_risk_assessment",
                  .text = "Damage."});
     coach.offer(line("Turn earlier.", high, "wind:T4"));

@@ -52,8 +52,7 @@ struct Coach {
 };
 
 inline CoachingMessage line(std::string text, Priority priority = Priority::high, std::string category = {}) {
-    return {
-        .priority = priority, .trigger = "test", .category = std::move(category), .text = std::move(text)};
+    return {.priority = priority, .category = std::move(category), .text = std::move(text)};
 }
 
 }

@@ -15,11 +15,8 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-const CoachingMessage rain{.key = "weather.rain_start_light",
-                           .priority = Priority::high,
-                           .expiry_s = 8,
-                           .trigger = "weather_rain_start",
-                           .category = "weather"};
+const CoachingMessage rain{
+    .key = "weather.rain_start_light", .priority = Priority::high, .expiry_s = 8, .category = "weather"};
 
 // The queue, the log and the store as the program has them, driven as the loop drives them.
 struct LineTask : testing::Test {
@@ -136,7 +133,7 @@ TEST_F(LineTask, a_personal_best_whose_sound_comes_after_the_braking_point_is_no
     place(50);
     offer({.priority = Priority::medium,
            .expiry_s = 8,
-           .trigger = "celebration",
+           .trigger = Trigger::lap_personal_best,
            .category = "pb",
            .text = "Personal best."});
     drive(1);

@@ -97,7 +97,6 @@ struct SegmentLoop : testing::Test {
         const double brake_m = braking_points.at(static_cast<std::size_t>(number));
         return {
             .key = "loop.action.brake_later",
-            .trigger = "loop",
             .category = "loop_action:L1",
             .corner_label = fmt::format("Corner {}", number),
             .text = std::move(text),
@@ -112,7 +111,6 @@ struct SegmentLoop : testing::Test {
     CoachingMessage after_corner(int number, std::string text, int next) const {
         const double brake_m = braking_points.at(static_cast<std::size_t>(next));
         return {.key = "loop.feedback.better",
-                .trigger = "loop",
                 .category = "loop_feedback:L1",
                 .corner_label = fmt::format("Corner {}", number),
                 .text = std::move(text),
@@ -257,10 +255,8 @@ TEST_F(SegmentLoop, an_explanation_is_cut_only_when_a_short_instruction_would_no
 TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
     drive_to(2680);
     queue.lock()->open_corner_plan({{.segment = 2, .lap_epoch = 4, .approach = {4, 3000}, .speech_s = 4}});
-    EXPECT_TRUE(offer({.priority = Priority::medium,
-                       .trigger = "apex",
-                       .category = "sector_feedback",
-                       .text = "Sector two was good."}));
+    EXPECT_TRUE(
+        offer({.priority = Priority::medium, .category = "sector_feedback", .text = "Sector two was good."}));
     EXPECT_THAT(drive_to(2700), ElementsAre("Sector two was good."));
     EXPECT_FALSE(offer(before_corner(2)));
     EXPECT_EQ(coach.last_reason(), "loop_yield_dynamic");
@@ -269,10 +265,7 @@ TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
 
 TEST_F(SegmentLoop, how_the_corner_went_comes_before_a_line_of_another_module) {
     drive_to(1210);
-    offer({.priority = Priority::medium,
-           .trigger = "lap",
-           .category = "sector_feedback",
-           .text = "Sector two was good."});
+    offer({.priority = Priority::medium, .category = "sector_feedback", .text = "Sector two was good."});
     queue.lock()->segment_loop.owes_result = true;
     EXPECT_THAT(drive_to(1260), IsEmpty());
     offer(after_corner(1, "Better.", 2));
@@ -342,9 +335,7 @@ TEST_F(SegmentLoop, a_line_that_nobody_acknowledged_may_still_be_playing) {
     offer(before_corner(1, "Brake later."));
     queue.with([&](MessageQueue& q) {
         ASSERT_TRUE(q.next_message(now));
-        q.refuse_loop_line("another", "loop_ack_timeout");
-        EXPECT_FALSE(core_of(q).current->told_unheard);
-        q.refuse_loop_line("loop", "loop_ack_timeout");
+        q.refuse_loop_line("loop_ack_timeout");
         EXPECT_TRUE(core_of(q).current);
         EXPECT_EQ(coach.last_reason(), "loop_ack_timeout");
         q.next_message(now + 20);
@@ -414,10 +405,8 @@ TEST_F(SegmentLoop, a_line_counts_for_nothing_without_an_audio_output) {
 
 TEST_F(SegmentLoop, a_line_of_another_module_is_dropped_behind_its_place) {
     drive_to(1050);  // in a corner, where it has to wait
-    EXPECT_TRUE(offer({.priority = Priority::medium,
-                       .trigger = "apex",
-                       .category = "sector_feedback",
-                       .text = "Sector two was good."}));
+    EXPECT_TRUE(
+        offer({.priority = Priority::medium, .category = "sector_feedback", .text = "Sector two was good."}));
     core_of(*queue.lock()).dynamic.at(0).offer_distance_m = 1050;
     core_of(*queue.lock()).dynamic.at(0).due_distance_m = 1100;
     EXPECT_THAT(drive_to(1400), IsEmpty());
@@ -428,7 +417,6 @@ TEST_F(SegmentLoop, newly_learned_corners_do_not_silence_the_lap_time) {
     drive_to(1050);  // in a corner, where lines wait
     for (const char* corner : {"", "La Source"})
         EXPECT_TRUE(offer({.priority = Priority::medium,
-                           .trigger = "lap",
                            .category = *corner ? "sector_feedback" : "lap_completion",
                            .corner_label = corner,
                            .text = fmt::format("2:29.0. {}", corner)}));

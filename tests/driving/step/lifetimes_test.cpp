@@ -99,7 +99,7 @@ struct PitWall {
     void judge(const Tick& tick, Lines& lines) {
         if (tick.frame.lap_number == 9) return tick.radio_calls.add({.key = "radio.pit_call", .kind = "pit"});
         if (const auto call = tick.radio_calls.take())
-            lines.add({.trigger = "t", .category = "race_result", .text = call->key});
+            lines.add({.category = "race_result", .text = call->key});
     }
 };
 

@@ -89,9 +89,7 @@ TEST_F(Rows, are_reset_with_what_they_belong_to_even_when_they_throw) {
 
 struct Talker {
     int heard = 0;
-    void judge(const Tick&, Lines& lines) {
-        lines.add({.trigger = "t", .category = "race_result", .text = "rain"});
-    }
+    void judge(const Tick&, Lines& lines) { lines.add({.category = "race_result", .text = "rain"}); }
     void accepted(const coaching::CoachingMessage& line, double) { heard += line.text == "rain"; }
     void publish(const Tick&, DrivingSnapshot& snapshot) const { snapshot.place.position = heard; }
 };
@@ -114,7 +112,7 @@ struct Watcher {
     int watched = 0;
     void watch(const Tick& tick, Lines& lines) {
         ++watched;
-        if (tick.number == 1) lines.add({.trigger = "t", .category = "race_result", .text = "rain"});
+        if (tick.number == 1) lines.add({.category = "race_result", .text = "rain"});
     }
 };
 

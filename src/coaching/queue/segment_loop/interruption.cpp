@@ -16,9 +16,8 @@ void close_unheard(QueueCore& queue, CurrentLine& current, std::string_view reas
     if (current.host) drop(queue, *current.host, same ? reason : host_cut);
 }
 
-void QueueCore::refuse_loop_line(std::string_view trigger, std::string_view reason) {
-    if (!current || !is_segment_line(current->line) || current->line.trigger != trigger || current->heard)
-        return;
+void QueueCore::refuse_loop_line(std::string_view reason) {
+    if (!current || !is_segment_line(current->line) || current->heard) return;
     // It may be playing all the same: the line stays until its time is over.
     if (reason == "loop_ack_timeout") return close_unheard(*this, *current, reason);
     if (const std::string_view fault = fault_of(*this, current->line, clock); !fault.empty()) reason = fault;
@@ -39,7 +38,7 @@ void QueueCore::withdraw_loop_lines(const std::function<bool(const CoachingMessa
     };
     if (std::ranges::any_of(waiting, goes))
         for (const CoachingMessage& line : take_if(waiting, goes)) drop(*this, line, reason);
-    if (current && goes(current->line)) refuse_loop_line(current->line.trigger, reason);
+    if (current && goes(current->line)) refuse_loop_line(reason);
 }
 
 void QueueCore::set_in_battle(bool on) {

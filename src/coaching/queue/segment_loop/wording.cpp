@@ -196,7 +196,7 @@ void set_voice_form(QueueCore& queue, bool explains_why) {
         for (const CoachingMessage& line : take_if(queue.waiting, is_why)) drop(queue, line, reason);
     }
     if (queue.current && category_proper(queue.current->line.category) == "loop_briefing")
-        queue.refuse_loop_line(queue.current->line.trigger, reason);
+        queue.refuse_loop_line(reason);
     word_waiting_lines_anew(queue);
 }
 

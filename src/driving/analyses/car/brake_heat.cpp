@@ -15,6 +15,7 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 using enum BrakeState;
 using telemetry::Wheels;
 
@@ -144,14 +145,14 @@ void BrakeHeat::warn(const Tick& tick, bool is_critical, std::size_t wheel, floa
                .values = {{"wheel_cap", wheel_phrase(tick.texts, wheel)},
                           {"temp", fmt::format("{:.0f}", temperature)}},
                .priority = is_critical ? Priority::critical : Priority::high,
-               .trigger = is_critical ? "brake_temp_critical" : "brake_temp_hot",
+               .trigger = is_critical ? Trigger::none : Trigger::brake_temp_hot,
                .category = is_critical ? "brake_temp_critical" : "brake_temp_warning",
                .cooldown_exempt = !is_critical && !hot_heard_});
 }
 
 // The first one is heard whatever was said before it.
 void BrakeHeat::accepted(const CoachingMessage& line, double) {
-    hot_heard_ |= line.trigger == "brake_temp_hot";
+    hot_heard_ |= line.trigger == Trigger::brake_temp_hot;
 }
 
 void BrakeHeat::tell_cold(const Tick& tick, const Wheels& temperature, Lines& lines) {
@@ -160,7 +161,6 @@ void BrakeHeat::tell_cold(const Tick& tick, const Wheels& temperature, Lines& li
     if (!mean || tick.frame.on_wet_compound() || !cold_line_.start_if_due(tick.now)) return;
     lines.add({.key = *mean < very_cold ? "braketemp.cold_very" : "braketemp.cold_moderate",
                .values = {{"avg", fmt::format("{:.0f}", *mean)}},
-               .trigger = "brake_temp_cold",
                .category = "brake_temp_cold",
                .cooldown_exempt = true});
 }
@@ -178,7 +178,6 @@ void BrakeHeat::tell_recovered(const Tick& tick, const Wheels& temperature, cons
     lines.add({.key = "braketemp.normalized",
                .values = {{"avg", fmt::format("{:.0f}", *mean)}},
                .priority = Priority::low,
-               .trigger = "brake_temp_optimal",
                .category = "brake_temp_optimal",
                .cooldown_exempt = true});
 }

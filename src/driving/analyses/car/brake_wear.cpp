@@ -16,7 +16,7 @@ using telemetry::Wheels;
 
 struct BrakeWear::Notice {
     float at;  // % that are left
-    std::string_view key, trigger, category;
+    std::string_view key, category;
     Priority priority;
     double pause;  // s
     std::string_view logged_as;
@@ -27,17 +27,14 @@ namespace {
 constexpr float low = 25;
 
 constexpr std::array pad_notices{
-    BrakeWear::Notice{10, "brakewear.pad_critical", "brake_wear_critical", "brake_wear_critical",
-                      Priority::critical, 120, "Critical pad"},
-    BrakeWear::Notice{low, "brakewear.pad_low", "brake_wear_low", "brake_wear_warning", Priority::high, 180,
-                      "Low pad"},
-    BrakeWear::Notice{50, "brakewear.pad_half", "brake_wear_half", "brake_wear_info", Priority::low, 300,
-                      "Half-life pad"}};
+    BrakeWear::Notice{10, "brakewear.pad_critical", "brake_wear_critical", Priority::critical, 120,
+                      "Critical pad"},
+    BrakeWear::Notice{low, "brakewear.pad_low", "brake_wear_warning", Priority::high, 180, "Low pad"},
+    BrakeWear::Notice{50, "brakewear.pad_half", "brake_wear_info", Priority::low, 300, "Half-life pad"}};
 constexpr std::array disc_notices{
-    BrakeWear::Notice{10, "brakewear.disc_critical", "disc_wear_critical", "brake_wear_critical",
-                      Priority::critical, 120, "Critical disc"},
-    BrakeWear::Notice{low, "brakewear.disc_low", "disc_wear_low", "brake_wear_warning", Priority::medium, 180,
-                      "Low disc"}};
+    BrakeWear::Notice{10, "brakewear.disc_critical", "brake_wear_critical", Priority::critical, 120,
+                      "Critical disc"},
+    BrakeWear::Notice{low, "brakewear.disc_low", "brake_wear_warning", Priority::medium, 180, "Low disc"}};
 
 }
 
@@ -88,7 +85,6 @@ void BrakeWear::tell(const Tick& tick, const Wheels& left, std::span<const Notic
     lines.add({.key = std::string(notice->key),
                .values = {{"wheel", wheel}, {"pct", fmt::format("{:.0f}", *worst)}},
                .priority = notice->priority,
-               .trigger = std::string(notice->trigger),
                .category = std::string(notice->category)});
 }
 

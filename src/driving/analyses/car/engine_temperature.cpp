@@ -66,22 +66,22 @@ void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
     auto warning = critical_line(tick.frame);
     warning.priority = Priority::critical;
     warning.expiry_s = 12;
-    warning.trigger = "engine_critical";
     lines.add(std::move(warning));
 }
 
 void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
     if (was_critical_ || was_hot_ || !hot_line_.start_if_due(tick.now)) return;
-    auto warning = tick.frame.water_temp >= water.hot ? line("engine.hot_water", tick.frame.water_temp)
-                                                      : line("engine.hot_oil", tick.frame.oil_temp);
+    const bool is_water = tick.frame.water_temp >= water.hot;
+    auto warning = is_water ? line("engine.hot_water", tick.frame.water_temp)
+                            : line("engine.hot_oil", tick.frame.oil_temp);
+    if (!is_water) warning.trigger = coaching::Trigger::save_energy;
     warning.priority = Priority::high;
     warning.expiry_s = 10;
-    warning.trigger = "engine_hot";
     lines.add(std::move(warning));
 }
 
 void EngineTemperature::accepted(const coaching::CoachingMessage& line, double) {
-    was_hot_ |= line.trigger == "engine_hot";
+    was_hot_ |= line.priority == Priority::high;
 }
 
 void EngineTemperature::tell_cold(const Tick& tick, Lines& lines) {
@@ -91,7 +91,6 @@ void EngineTemperature::tell_cold(const Tick& tick, Lines& lines) {
     lines.add({.key = is_water ? "engine.cold_coolant" : "engine.cold_oil",
                .priority = Priority::low,
                .expiry_s = 8,
-               .trigger = "engine_cold",
                .category = "level4_engine_temp"});
 }
 

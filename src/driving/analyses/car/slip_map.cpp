@@ -44,7 +44,6 @@ void SlipMap::judge(const Tick& tick, Lines& lines) const {
     lines.add(coaching::about_corner({.key = "slipmap.slid_here",
                                       .values = {{"corner", label}},
                                       .expiry_s = 6,
-                                      .trigger = "slip_map_warning",
                                       .category = "slip_map",
                                       .due_distance_m = *ahead_},
                                      label));

@@ -189,7 +189,6 @@ void SlipperyCorners::judge(const Tick& tick, Lines& lines) {
     lines.add(coaching::about_corner({.key = std::string(ahead_->key),
                                       .values = std::move(values),
                                       .expiry_s = 6,
-                                      .trigger = "wet_corner_warning",
                                       .category = "wet_corner",
                                       .due_distance_m = ahead_->useful_to},
                                      label));

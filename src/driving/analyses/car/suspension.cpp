@@ -88,7 +88,6 @@ void Suspension::judge(const Tick& tick, Lines& lines) {
          .expiry_s = is_severe  ? 8.0
                      : is_minor ? 6.0
                                 : 7.0,
-         .trigger = fmt::format("suspension_bottoming_{}", definition.corner_name),
          .category = "level4_suspension"});
 }
 

@@ -77,7 +77,6 @@ void TcLevel::judge(const Tick& tick, Lines& lines) {
                .values = {{"cur", std::to_string(*level)}, {"sug", better}},
                .priority = Priority::low,
                .expiry_s = 8,
-               .trigger = "tc_slip_lower",
                .category = "level4_tc_level",
                .reason = tick.texts.translate("reason.tc.less_more_power"),
                .fingerprint = coaching::fingerprint(fmt::format("tc_slip_lower_TC{}", better))});
@@ -109,7 +108,6 @@ void TcLevel::lap_done(const Tick& tick, Lines& lines) {
                           {"val", std::to_string(steps)}},
                .priority = Priority::low,
                .expiry_s = 10,
-               .trigger = "tc_lap_summary",
                .category = "level4_tc_level",
                .fingerprint = coaching::fingerprint(fmt::format("tc_lap_summary_T{}", busiest->number))});
 }

@@ -23,7 +23,6 @@ CoachingMessage line(const Tick& tick, const char* key, Priority priority) {
                                    .values = {{"c", corner}},
                                    .priority = priority,
                                    .expiry_s = 8,
-                                   .trigger = "electronics_coord_tc",
                                    .category = "level4_electronics"},
                                   corner);
 }

@@ -30,7 +30,7 @@ std::pair<float, float> opposed(const telemetry::Wheels& wheels, std::size_t a, 
 
 struct TyreBalance::Side {
     std::size_t index;
-    std::string_view name, trigger;
+    std::string_view name;
     float hot, cool;  // °C, its own and that of the side opposite
 
     [[nodiscard]] float hotter() const { return hot - cool; }
@@ -57,10 +57,8 @@ std::array<TyreBalance::Side, 2> TyreBalance::hotter_sides() const {
     const telemetry::Wheels mean = history_.mean(enough);
     const auto [left, right] = opposed(mean, 0, 2, 1);
     const auto [front, rear] = opposed(mean, 0, 1, 2);
-    return {left > right ? Side{0, "left", "LeftHotter", left, right}
-                         : Side{1, "right", "RightHotter", right, left},
-            front > rear ? Side{2, "front", "FrontHotter", front, rear}
-                         : Side{3, "rear", "RearHotter", rear, front}};
+    return {left > right ? Side{0, "left", left, right} : Side{1, "right", right, left},
+            front > rear ? Side{2, "front", front, rear} : Side{3, "rear", rear, front}};
 }
 
 void TyreBalance::judge(const Tick& tick, Lines& lines) {
@@ -84,7 +82,6 @@ void TyreBalance::judge(const Tick& tick, Lines& lines) {
                                      degrees("cool", side.cool)},
                           .priority = is_severe ? Priority::high : Priority::medium,
                           .expiry_s = is_severe ? 10.0 : 8.0,
-                          .trigger = fmt::format("tire_balance_{}", side.trigger),
                           .category = "level4_tire_balance"});
     }
 }

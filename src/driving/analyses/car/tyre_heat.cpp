@@ -15,6 +15,7 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 using names::CarClass;
 
 namespace {
@@ -58,7 +59,6 @@ CoachingMessage about_all(const Tick& tick, const telemetry::Wheels& temperature
     const NamedValue temperature{"temp", degrees(mean_of_wheels(temperatures))};
     CoachingMessage line{.key = hot ? "tire.all_hot" : "tire.all_cold",
                          .values = {temperature},
-                         .trigger = hot ? "tire_temp_all_hot" : "tire_temp_all_cold",
                          .reason = tick.texts.translate(hot ? "reason.tire.all_hot" : "reason.tire.all_cold"),
                          .cooldown_exempt = true};
     if (!hot) line.values.push_back({"target", degrees(window.optimal_min)});
@@ -72,7 +72,6 @@ CoachingMessage about_one(const Tick& tick, float temperature, bool hot, std::si
                : wheel < 2 ? "tire.hot_front"
                            : "tire.hot_rear",
         .values = {{"tire", wheel_phrase(tick.texts, wheel)}, {"temp", degrees(temperature)}},
-        .trigger = fmt::format("tire_temp_{}_{}", wheel, hot ? "hot" : "cold"),
         .reason =
             tick.texts.translate(hot ? "reason.tire.hot_ease_in_protect" : "reason.tire.cold_less_grip")};
     if (!hot) line.values.push_back({"target", degrees(window.optimal_min)});
@@ -141,6 +140,7 @@ void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, boo
     line.priority =
         hot ? (is_first ? Priority::high : Priority::medium) : (is_first ? Priority::medium : Priority::low);
     line.expiry_s = hot ? 8 : 6;
+    line.trigger = hot ? Trigger::tire_temp_hot : Trigger::none;
     line.category = "tire_management";
     lines.add(std::move(line));
 
@@ -160,7 +160,7 @@ void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, boo
 
 // Only what the driver has heard counts as a warning about hot tyres.
 void TyreHeat::accepted(const CoachingMessage& line, double) {
-    if (!line.trigger.ends_with("_hot")) return;
+    if (line.trigger != Trigger::tire_temp_hot) return;
     for (std::size_t wheel = 0; wheel < offered_hot_.size(); ++wheel)
         if (const float told = std::exchange(offered_hot_[wheel], 0.0F); told != 0)
             hot_warnings_.last[wheel] = told;
@@ -177,7 +177,6 @@ void TyreHeat::all_in_window(const Tick& tick, const TyreWindow& window, Lines& 
                .values = {{"min", degrees(window.optimal_min)}, {"max", degrees(window.optimal_max)}},
                .priority = Priority::low,
                .expiry_s = 5,
-               .trigger = "tire_temp_0_optimal",
                .category = "tire_management",
                .reason = tick.texts.translate("reason.tire.all_optimal"),
                .cooldown_exempt = true});

@@ -56,25 +56,25 @@ void TyrePressure::observe(const Tick& tick) {
 
 void TyrePressure::judge(const Tick& tick, Lines& lines) {
     if (!has_news_) return;
-    Line line = about_leak(tick);
-    if (!line) line = about_level(tick);
-    if (line) tell(tick, std::move(*line), lines);
+    auto found = about_leak(tick);
+    if (!found) found = about_level(tick);
+    if (found) tell(tick, std::move(*found), lines);
 }
 
-TyrePressure::Line TyrePressure::about_leak(const Tick& tick) const {
+std::optional<TyrePressure::Found> TyrePressure::about_leak(const Tick& tick) const {
     constexpr float leaking = 1, fast = 2;  // psi in a lap
     for (std::size_t i = 0; i < wheels; ++i) {
         const float lost = leak(history_.ago(tick.pace.value_or(120)), history_.ago(0), i);
         if (lost > leaking)  // one step of a gauge that shows whole psi is none
-            return CoachingMessage{.key = lost >= fast ? "pressure.loss_high" : "pressure.loss_other",
-                                   .values = {{"pos", wheel_phrase(tick.texts, i)}},
-                                   .priority = lost >= fast ? Priority::high : Priority::medium,
-                                   .trigger = fmt::format("loss_{}", i)};
+            return Found{fmt::format("loss_{}", i),
+                         {.key = lost >= fast ? "pressure.loss_high" : "pressure.loss_other",
+                          .values = {{"pos", wheel_phrase(tick.texts, i)}},
+                          .priority = lost >= fast ? Priority::high : Priority::medium}};
     }
     return std::nullopt;
 }
 
-TyrePressure::Line TyrePressure::about_level(const Tick& tick) const {
+std::optional<TyrePressure::Found> TyrePressure::about_level(const Tick& tick) const {
     constexpr float steady = 0.2F, slight = 0.3F, much = 1, uneven = 1;  // psi
     const std::size_t half = std::min<std::size_t>(history_.size() / 2, 5);
     if (half < 3) return std::nullopt;
@@ -89,32 +89,32 @@ TyrePressure::Line TyrePressure::about_level(const Tick& tick) const {
     // In a race nobody gets out for a little air.
     if (outside(now[worst]) >= (tick.race ? much : slight)) {
         const bool is_low = now[worst] < window_->low, is_much = outside(now[worst]) >= much;
-        return CoachingMessage{
-            .key = fmt::format("pressure.too_{}_{}", is_low ? "low" : "high", is_much ? "high" : "medium"),
-            .values = {{"pos", wheel_phrase(tick.texts, worst)},
-                       {"cur", psi(now[worst])},
-                       {"target", psi(window_->middle())}},
-            .priority = is_much ? Priority::high : Priority::medium,
-            .trigger = fmt::format("{}_{}", is_low ? "too_low" : "too_high", worst)};
+        return Found{
+            fmt::format("{}_{}", is_low ? "too_low" : "too_high", worst),
+            {.key = fmt::format("pressure.too_{}_{}", is_low ? "low" : "high", is_much ? "high" : "medium"),
+             .values = {{"pos", wheel_phrase(tick.texts, worst)},
+                        {"cur", psi(now[worst])},
+                        {"target", psi(window_->middle())}},
+             .priority = is_much ? Priority::high : Priority::medium}};
     }
     for (const std::size_t left : {0U, 2U}) {
         const float difference = std::fabs(now[left] - now[left + 1]);
         if (difference >= uneven && now[left] > 0 && now[left + 1] > 0 && !tick.race)
-            return CoachingMessage{.key = left == 0 ? "pressure.front_imbalance" : "pressure.rear_imbalance",
-                                   .values = {{"diff", psi(difference)}},
-                                   .trigger = left == 0 ? "imbalance_front" : "imbalance_rear"};
+            return Found{left == 0 ? "imbalance_front" : "imbalance_rear",
+                         {.key = left == 0 ? "pressure.front_imbalance" : "pressure.rear_imbalance",
+                          .values = {{"diff", psi(difference)}}}};
     }
     return std::nullopt;
 }
 
-void TyrePressure::tell(const Tick& tick, CoachingMessage line, Lines& lines) {
+void TyrePressure::tell(const Tick& tick, Found found, Lines& lines) {
     constexpr double same_again = 900;  // s
-    Cooldown& told = told_.try_emplace(line.trigger, Cooldown{same_again}).first->second;
+    Cooldown& told = told_.try_emplace(found.what, Cooldown{same_again}).first->second;
     if (!line_.is_due(tick.now) || !told.is_due(tick.now)) return;
     line_.start(tick.now);
     told.start(tick.now);
+    CoachingMessage& line = found.line;
     line.expiry_s = 10;
-    line.trigger = "tire_pressure_" + line.trigger;
     line.category = "level4_tire_pressure";
     line.reason = tick.texts.translate("reason.pressure.reduces_grip");
     lines.add(std::move(line));

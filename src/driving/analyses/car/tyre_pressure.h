@@ -20,10 +20,13 @@ struct TyrePressure {
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    using Line = std::optional<coaching::CoachingMessage>;
-    [[nodiscard]] Line about_leak(const Tick& tick) const;
-    [[nodiscard]] Line about_level(const Tick& tick) const;
-    void tell(const Tick& tick, coaching::CoachingMessage line, Lines& lines);
+    struct Found {
+        std::string what;
+        coaching::CoachingMessage line;
+    };
+    [[nodiscard]] std::optional<Found> about_leak(const Tick& tick) const;
+    [[nodiscard]] std::optional<Found> about_level(const Tick& tick) const;
+    void tell(const Tick& tick, Found found, Lines& lines);
 
     WheelHistory history_;  // psi, since the last stop
     std::optional<PressureWindow> window_;

@@ -14,6 +14,7 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
@@ -22,13 +23,13 @@ constexpr float worn_out = 80;  // per cent
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 std::string tenths(float value) { return fmt::format("{:.1f}", value); }
 
-CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
+CoachingMessage line(std::string key, Priority priority, double expiry_s, Trigger trigger,
                      NamedValues values) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = std::move(trigger),
+            .trigger = trigger,
             .category = "level6_tire_saving"};
 }
 
@@ -80,7 +81,7 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
         return tick.texts.translate(fmt::format("tiresave.frag.{}", key), values);
     };
     const auto tell = [](const char* key, Priority priority, NamedValues values) {
-        return line(key, priority, 6, "tire_saving", std::move(values));
+        return line(key, priority, 6, Trigger::none, std::move(values));
     };
     if (use == Use::push)
         return tell("tiresave.push", Priority::low, {worn, {"laps", left ? say("laps_of_life", {n}) : ""}});
@@ -99,7 +100,7 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
     constexpr std::array names{"wheel.fl", "wheel.fr", "wheel.rl", "wheel.rr"};
     const auto worst = std::ranges::max_element(wear_);
     const char* name = names[static_cast<std::size_t>(worst - wear_.begin())];
-    return tell("tiresave.save", Priority::medium,
+    return line("tiresave.save", Priority::medium, 6, Trigger::save_energy,
                 {worn,
                  {"rem", left ? say("laps_remaining", {n}) : say("limited_life")},
                  {"worst", *worst > wear + 5
@@ -120,7 +121,7 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
 }
 
 void TyreSaving::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == "tire_saving") told_ = advice();
+    if (line.trigger != Trigger::tire_wear) told_ = advice();
 }
 
 void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
@@ -130,9 +131,9 @@ void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
     if (!is_told) return;
     rate_line_.start(tick.now);
     const NamedValue value{"rate", tenths(*rate)};
-    lines.add(*rate >= 5 ? line("tiresave.deg_very_high", Priority::medium, 6, "tire_deg_warning",
+    lines.add(*rate >= 5 ? line("tiresave.deg_very_high", Priority::medium, 6, Trigger::tire_wear,
                                 {value, {"laps", std::to_string(laps_left().value_or(0))}, {"save", "0.3"}})
-                         : line("tiresave.deg_high", Priority::low, 5, "tire_deg_advisory", {value}));
+                         : line("tiresave.deg_high", Priority::low, 5, Trigger::tire_wear, {value}));
 }
 
 }

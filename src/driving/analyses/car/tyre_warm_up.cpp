@@ -52,11 +52,11 @@ std::optional<double> rate_of(const std::deque<TyreWarmUp::Sample>& samples) {
         [](const auto& sample) { return sample.temperature; });
 }
 
-CoachingMessage line(std::string key, Priority priority, std::string_view trigger, double expiry_s = 6) {
+CoachingMessage line(std::string key, Priority priority, double expiry_s = 6) {
     return {.key = std::move(key),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = fmt::format("tire_warmup_{}", trigger),
+            .trigger = coaching::Trigger::tire_warmup,
             .category = "tire_warmup"};
 }
 
@@ -74,14 +74,13 @@ std::optional<CoachingMessage> line_about_rate(std::optional<double> rate, TyreW
     constexpr double cooling = -0.05, slow = 0.3, fast = 1.5;
     if (!rate || warmth == TyreWarmth::ready) return std::nullopt;
     if (*rate > fast) {
-        CoachingMessage easy = line("warmup.rate_fast", Priority::medium, "fast", 5);
+        CoachingMessage easy = line("warmup.rate_fast", Priority::medium, 5);
         easy.values = {{"rate", fmt::format("{:.1f}", *rate)}};
         return easy;
     }
     if (race) return std::nullopt;
-    if (*rate <= cooling) return line("warmup.rate_cooling", Priority::medium, "cooling", 5);
-    if (*rate < slow && warmth == TyreWarmth::warming)
-        return line("warmup.rate_slow", Priority::low, "slow", 5);
+    if (*rate <= cooling) return line("warmup.rate_cooling", Priority::medium, 5);
+    if (*rate < slow && warmth == TyreWarmth::warming) return line("warmup.rate_slow", Priority::low, 5);
     return std::nullopt;
 }
 
@@ -155,7 +154,7 @@ std::optional<CoachingMessage> TyreWarmUp::first_line(const Tick& tick, TyreWarm
     }
     const float target = tyre_temperatures_now(tick.frame, tick.game).optimal_min + 5;
     CoachingMessage first = line(key_for("init", warmth, tick.race),
-                                 warmth == TyreWarmth::cold ? Priority::medium : Priority::low, "initial");
+                                 warmth == TyreWarmth::cold ? Priority::medium : Priority::low);
     first.values = {{"target", fmt::format("{:.0f}", target)}};
     return first;
 }
@@ -165,9 +164,7 @@ std::optional<CoachingMessage> TyreWarmUp::next_line(const Tick& tick, TyreWarmt
     const bool is_old = warmth == TyreWarmth::ready && out_lap_.ready_told;
     if (is_old || (tick.race && warmth < TyreWarmth::almost_ready)) return std::nullopt;
     constexpr std::array priorities{Priority::medium, Priority::low, Priority::medium, Priority::high};
-    constexpr std::array triggers{"Cold", "Warming", "AlmostReady", "Ready"};
-    const auto at = static_cast<std::size_t>(warmth);
-    return line(key_for("trans", warmth, tick.race), priorities[at], triggers[at]);
+    return line(key_for("trans", warmth, tick.race), priorities[static_cast<std::size_t>(warmth)]);
 }
 
 }

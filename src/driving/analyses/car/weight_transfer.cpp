@@ -21,7 +21,6 @@ void WeightTransfer::judge(const Tick& tick, Lines& lines) {
                .values = {{"corner",
                            tracks::corner_label(tick.texts, *tick.in_corner, tick.coaching.corner_naming)}},
                .expiry_s = 8,
-               .trigger = "weight_transfer",
                .category = "weight_transfer",
                .corner_number = tick.in_corner->corner_number});
 }

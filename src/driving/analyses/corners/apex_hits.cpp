@@ -120,7 +120,6 @@ void ApexHits::judge_by_speed(const Pass& pass, const Sample& apex, float later,
                                            {"geo", beside_line(apex.inside)},
                                            {"advice", advice(tick.texts, pass.corner.corner_type, when)}},
                                 .priority = priority,
-                                .trigger = fmt::format("apex_hit_{}", number),
                                 .category = "corner_apex",
                                 .confidence = 0.5F},
                                fmt::format("T{}", number)));
@@ -172,7 +171,7 @@ void ApexHits::lap_done(const Tick&, Lines& lines) {
                                                : rate >= 60 ? Priority::medium
                                                             : Priority::high,
                                    .expiry_s = 8,
-                                   .trigger = "apex_hit_rate_summary",
+                                   .trigger = coaching::Trigger::apex_hit_rate_summary,
                                    .category = "lap_summary"};
     if (const Corner* worst = worst_of_lap(); worst && !is_good) {
         line.key += "_corner";

@@ -57,7 +57,6 @@ void judge_point(const Tick& tick, const BrakePointRow& point, Lines& lines) {
                            : later > 20 ? Priority::high
                                         : Priority::medium,
                .expiry_s = 2,
-               .trigger = fmt::format("brake_{:.0f}", point.distance),
                .category = "brake_analysis",
                .reason = tick.texts.translate(
                    late ? "reason.brake.arriving_fast" : "reason.brake.earlier_more_time", {amount})});
@@ -129,12 +128,10 @@ void BrakePoints::judge_release(const Tick& tick, const BrakeReleaseRow& release
     const names::CornerDefinition* corner = corner_here_or_next(tick.corners->corners, release.distance);
     if (const auto apex = apex_of(corner, tick.references.trace.get())) {
         line.key = verdict_at_corner(compared(30), *apex);
-        line.trigger = fmt::format("brake_release_{}", corner->corner_number);
         if (*apex - release.distance < 10) line.priority = Priority::medium;
     } else {
         const Release on_track = compared(40);
         line.key = verdict_on_track(on_track);
-        line.trigger = fmt::format("brake_release_{:.0f}", release.distance);
         line.values = {{"delta", fmt::format("{:.0f}", std::floor(std::fabs(on_track.later())))},
                        {"speed", fmt::format("{:.0f}", release.speed)}};
     }

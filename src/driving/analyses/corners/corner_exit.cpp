@@ -107,7 +107,6 @@ void CornerExit::overcome(Corner& corner, const Tick& tick, Lines& lines) {
                .values = {{"corner", name}, {"issue", tick.texts.translate("struggle.issue.exit_speed")}},
                .priority = coaching::Priority::low,
                .expiry_s = 20,
-               .trigger = "level3_struggle_resolved",
                .category = "celebration"});
 }
 

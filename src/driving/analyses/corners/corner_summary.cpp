@@ -31,7 +31,6 @@ std::optional<CoachingMessage> exit_line(const CornerPass& pass, const SlowExit&
         .values = {{"c", label_of(pass, tick)}, {"s", speed_gap_phrase(tick.texts, exit.lost_kmh)}},
         .priority = exit.grade == 1 ? Priority::medium : Priority::high,
         .expiry_s = 8,
-        .trigger = fmt::format("consolidated_corner_{}", number),
         .category = "corner_exit",
         .reason = tick.texts.translate(type == names::CornerType::medium
                                            ? "reason.exit.carries_onto_straight"
@@ -60,7 +59,6 @@ std::optional<CoachingMessage> comparison_line(const CornerPass& pass, const Tic
                            .values = {{"c", label}},
                            .priority = Priority::low,
                            .expiry_s = 3,
-                           .trigger = fmt::format("post_corner_{}", pass.corner.corner_number),
                            .category = "post_corner_summary"};
 }
 

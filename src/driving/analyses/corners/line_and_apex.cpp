@@ -90,7 +90,6 @@ void LineAndApex::judge(const Tick& tick, Lines& lines) const {
                            : NamedValue{"m", fmt::format("{:.1f}", offset)},
                    {"name", tracks::corner_label(tick.texts, corner, tick.coaching.corner_naming)}},
         .expiry_s = 8,
-        .trigger = "line_apex",
         .category = topic};
     if (const std::string_view note = pass.kerb_note(corner, tick); !note.empty())
         line.suffix = tick.texts.translate(note);

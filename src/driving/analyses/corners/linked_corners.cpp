@@ -103,7 +103,6 @@ void LinkedCorners::announce(const Tick& tick, Lines& lines) {
          .values = {{"first", link->first.corner_name}, {"second", link->second.corner_name}},
          .priority = Priority::low,
          .expiry_s = 3,
-         .trigger = fmt::format("corner_linking_{}", number),
          .category = "level3_corner_linking",
          .reason = tick.texts.translate("linking.approach_reason"),
          .offer_distance_m = corner->distance_entry},
@@ -153,7 +152,6 @@ void LinkedCorners::tell(const CornerLink& link, Advice advice, std::optional<fl
                     {"time", ""}},
          .priority = advice == Advice::sacrifice_first ? Priority::high : Priority::medium,
          .expiry_s = 4,
-         .trigger = fmt::format("corner_complex_{}_{}", first, second),
          .category = "corner_complex",
          .reason = std::move(reason)},
         fmt::format("T{}-T{}", first, second)));

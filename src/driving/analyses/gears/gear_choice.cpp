@@ -128,7 +128,6 @@ void GearChoice::judge_lugging(const Period& period, const Tick& tick, Lines& li
     if (!lugging_line_.start_if_due(tick.now)) return;
     tell({.key = key,
           .values = {{"rpm", hundreds(rpm)}, {"duration", duration_phrase(seconds)}},
-          .trigger = "gear_low_rpm",
           .corner_number = period.at.corner},
          lugged_ == 1, tick, lines);
 }
@@ -142,9 +141,7 @@ void GearChoice::judge_upshift(const Moment& before, const Tick& tick, Lines& li
     tick.technique.add_fault(key, {"shift_overshoot", "rpm", overshoot});
     ++shifted_late_;
     if (!late_shift_line_.start_if_due(tick.now)) return;
-    tell({.key = key,
-          .values = {{"overshoot", hundreds(overshoot)}, {"shift_rpm", hundreds(*optimal)}},
-          .trigger = "gear_late_shift"},
+    tell({.key = key, .values = {{"overshoot", hundreds(overshoot)}, {"shift_rpm", hundreds(*optimal)}}},
          shifted_late_ == 1, tick, lines);
 }
 
@@ -158,8 +155,7 @@ void GearChoice::judge_limiter(const Period& period, const Tick& tick, Lines& li
     CoachingMessage line{.key = key(seconds > 1 && optimal),
                          .values = {{"duration", duration_phrase(seconds)},
                                     {"gear", std::to_string(gear_on_display(tick, period.first.gear))},
-                                    {"rpm_limiter", hundreds(car_.limiter_rpm)}},
-                         .trigger = "gear_limiter_hit"};
+                                    {"rpm_limiter", hundreds(car_.limiter_rpm)}}};
     if (optimal) line.values.push_back({"shift_rpm", hundreds(*optimal)});
     tell(std::move(line), false, tick, lines);
 }

@@ -14,24 +14,23 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
 constexpr int most_lines = 3;
 
-CoachingMessage incident(std::string key, Priority priority, std::string_view what, double expiry_s = 6,
-                         NamedValues values = {}) {
+CoachingMessage incident(std::string key, Priority priority, double expiry_s = 6, NamedValues values = {}) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = fmt::format("post_incident_{}", what),
             .category = "post_incident"};
 }
 
 // Those that are no matter of tact
 bool is_urgent(const CoachingMessage& line) {
-    return line.priority == Priority::critical || line.trigger == "post_incident_penalty";
+    return line.priority == Priority::critical || line.trigger == Trigger::post_incident_penalty;
 }
 
 bool is_past(std::optional<double> time, double seconds, double now) {
@@ -73,7 +72,7 @@ void Incidents::observe(const Tick& tick) {
 void Incidents::watch(const Tick& tick, Lines&) {
     watch_road(tick);
     if (!spin_.step(tick.frame, tick.now)) return;
-    waiting_.push_back(incident("incident.spin", Priority::critical, "spin", 5));
+    waiting_.push_back(incident("incident.spin", Priority::critical, 5));
     dirt_lines_left_ = 2;
     left_road_at_ = tick.now;
 }
@@ -91,7 +90,7 @@ void Incidents::watch_road(const Tick& tick) {
     dirt_lines_left_ = 3;
     left_road_at_ = tick.now;
     if (is_past(last_line_at_, 30, tick.now))
-        waiting_.push_back(incident("incident.offtrack", Priority::high, "offtrack", 5));
+        waiting_.push_back(incident("incident.offtrack", Priority::high, 5));
 }
 
 void Incidents::judge(const Tick& tick, Lines& lines) {
@@ -109,21 +108,19 @@ void Incidents::look_at_contact(const Tick& tick) {
         || tick.contact->magnitude <= weakest || Risk::tells_contacts(tick))
         return;
     const float damage = tick.contact->damage;
-    waiting_.push_back(damage >= 2   ? incident("incident.contact_severe", Priority::critical, "contact", 5)
-                       : damage >= 1 ? incident("incident.contact_moderate", Priority::high, "contact", 5)
-                                     : incident("incident.contact_minor", Priority::medium, "contact", 5));
+    waiting_.push_back(damage >= 2   ? incident("incident.contact_severe", Priority::critical, 5)
+                       : damage >= 1 ? incident("incident.contact_moderate", Priority::high, 5)
+                                     : incident("incident.contact_minor", Priority::medium, 5));
 }
 
 void Incidents::look_at_damage(const Tick& tick) {
     const float front = front_damage(tick), suspension = suspension_damage(tick.frame);
     if (is_worse(front_damage_, front))
-        waiting_.push_back(severity(front) == 2
-                               ? incident("incident.aero_severe", Priority::high, "aero_damage")
-                               : incident("incident.aero_moderate", Priority::medium, "aero_damage"));
+        waiting_.push_back(severity(front) == 2 ? incident("incident.aero_severe", Priority::high)
+                                                : incident("incident.aero_moderate", Priority::medium));
     else if (is_worse(suspension_damage_, suspension))
-        waiting_.push_back(severity(suspension) == 2
-                               ? incident("incident.susp_severe", Priority::high, "suspension_damage")
-                               : incident("incident.susp_moderate", Priority::medium, "suspension_damage"));
+        waiting_.push_back(severity(suspension) == 2 ? incident("incident.susp_severe", Priority::high)
+                                                     : incident("incident.susp_moderate", Priority::medium));
 }
 
 // Where the game itself knows what the pit crew has to do
@@ -131,8 +128,8 @@ void Incidents::look_at_repairs(const Tick& tick) {
     using enum telemetry::Repairs;
     if (std::exchange(repairs_, tick.frame.repairs) >= tick.frame.repairs) return;
     waiting_.push_back(tick.frame.repairs == required
-                           ? incident("incident.repairs_required", Priority::critical, "repairs")
-                           : incident("incident.repairs_would_help", Priority::medium, "repairs"));
+                           ? incident("incident.repairs_required", Priority::critical)
+                           : incident("incident.repairs_would_help", Priority::medium));
 }
 
 void Incidents::look_at_dirt(const Tick& tick) {
@@ -140,23 +137,22 @@ void Incidents::look_at_dirt(const Tick& tick) {
     const float dirt = std::ranges::max(tick.frame.tyre_dirty_level);
     if (!(dirt > 0.3F) || dirt_lines_left_ == 0 || !is_past(last_line_at_, 10, tick.now)) return;
     waiting_.push_back(incident(dirt > 0.7F ? "incident.dirty_very" : "incident.dirty_still",
-                                Priority::medium, "dirty_tires", 4,
-                                {{"corners", fmt::format("{}", dirt_lines_left_--)}}));
+                                Priority::medium, 4, {{"corners", fmt::format("{}", dirt_lines_left_--)}}));
 }
 
 void Incidents::look_at_penalty(const Tick& tick) {
     const auto line = [](float seconds, std::string_view with_time, std::string_view without_time,
-                         Priority priority, std::string_view what) {
-        if (!(seconds > 0)) return incident(std::string(without_time), priority, what);
-        return incident(std::string(with_time), priority, what, 6,
-                        {{"secs", fmt::format("{:.0f}", seconds)}});
+                         Priority priority) {
+        if (!(seconds > 0)) return incident(std::string(without_time), priority);
+        return incident(std::string(with_time), priority, 6, {{"secs", fmt::format("{:.0f}", seconds)}});
     };
-    if (const auto added = penalty_.step(tick.frame))
-        waiting_.push_back(
-            line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high, "penalty"));
-    else if (waiting_.empty() && tick.frame.penalty_type != 0 && is_past(last_line_at_, 60, tick.now))
+    if (const auto added = penalty_.step(tick.frame)) {
+        waiting_.push_back(line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high));
+        waiting_.back().trigger = Trigger::post_incident_penalty;
+    } else if (waiting_.empty() && tick.frame.penalty_type != 0 && is_past(last_line_at_, 60, tick.now)) {
         waiting_.push_back(line(tick.frame.penalty_time_seconds, "incident.penalty_reminder_time",
-                                "incident.penalty_reminder_no_time", Priority::medium, "penalty_reminder"));
+                                "incident.penalty_reminder_no_time", Priority::medium));
+    }
 }
 
 void Incidents::say_next(const Tick& tick, Lines& lines) {
@@ -166,7 +162,7 @@ void Incidents::say_next(const Tick& tick, Lines& lines) {
     CoachingMessage line = std::move(*next);
     waiting_.erase(next);
     if (!is_urgent(line) && !pause_.start_if_due(tick.now)) return;
-    if (line.trigger != "post_incident_penalty" && line.key == last_key_) {
+    if (line.trigger != Trigger::post_incident_penalty && line.key == last_key_) {
         log_info("[POST_INCIDENT] Dedup: replaced repeated key {} with fallback", line.key);
         line.key = "incident.dedup_fallback";
     }

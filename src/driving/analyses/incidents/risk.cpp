@@ -14,17 +14,19 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
 constexpr std::string_view category = "level6_risk_assessment";
 
-CoachingMessage risk_line(std::string key, NamedValues values, Priority priority, std::string trigger) {
+CoachingMessage risk_line(std::string key, NamedValues values, Priority priority,
+                          Trigger trigger = Trigger::none) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = std::move(trigger),
+            .trigger = trigger,
             .category = std::string(category)};
 }
 
@@ -39,7 +41,7 @@ std::optional<CoachingMessage> tyre_line(const Tick& tick) {
         return risk_line(difference > 0 ? "risk.tire_hot" : "risk.tire_cold",
                          {{"wheel", wheel_phrase(tick.texts, wheel)},
                           {"deg", fmt::format("{:.0f}", std::trunc(std::fabs(difference)))}},
-                         Priority::medium, "risk_tire_anomaly");
+                         Priority::medium);
     }
     return std::nullopt;
 }
@@ -69,9 +71,9 @@ Risk::Line Risk::contact_line(const Tick& tick) {
         || !contact_line_.start_if_due(tick.now))
         return std::nullopt;
     const float damage = tick.contact->damage;
-    if (damage >= 2) return risk_line("risk.impact_severe", {}, Priority::critical, "risk_impact");
-    if (damage >= 1) return risk_line("risk.impact_moderate", {}, Priority::high, "risk_impact");
-    return risk_line("risk.impact_minor", {}, Priority::medium, "risk_impact");
+    if (damage >= 2) return risk_line("risk.impact_severe", {}, Priority::critical);
+    if (damage >= 1) return risk_line("risk.impact_moderate", {}, Priority::high);
+    return risk_line("risk.impact_minor", {}, Priority::medium);
 }
 
 // Near the flag a repair costs more than the damage does. How long one takes is known of ACC alone; of the
@@ -83,16 +85,16 @@ Risk::Line Risk::damage_line(const Tick& tick) {
     if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
     offered_damage_ = damage;
     const NamedValue repair{"repair", fmt::format("{:.0f}", damage)};
-    if (damage < 30) return risk_line("risk.damage_moderate", {repair}, Priority::low, "risk_damage");
+    if (damage < 30) return risk_line("risk.damage_moderate", {repair}, Priority::low, Trigger::risk_damage);
 
     const bool is_critical = damage >= 60;
     const Priority priority = is_critical ? Priority::high : Priority::medium;
     if (tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F)
         return risk_line(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
                          {{"laps", fmt::format("{:.0f}", std::ceil(*tick.laps_to_go))}}, priority,
-                         "risk_damage");
+                         Trigger::risk_damage);
     return risk_line(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority,
-                     "risk_damage");
+                     Trigger::risk_damage);
 }
 
 Risk::Line Risk::track_limits_line(const Tick& tick) {
@@ -100,13 +102,12 @@ Risk::Line Risk::track_limits_line(const Tick& tick) {
     was_valid_ = is_valid;
     if (!was_valid || is_valid || tick.frame.lap_invalidated_by_rollback || ++lost_laps_ < 2)
         return std::nullopt;
-    return risk_line("risk.track_limits", {{"count", fmt::format("{}", lost_laps_)}}, Priority::high,
-                     "risk_track_limits");
+    return risk_line("risk.track_limits", {{"count", fmt::format("{}", lost_laps_)}}, Priority::high);
 }
 
 // A driver who was not told of the damage still has to be.
 void Risk::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == "risk_damage") told_damage_ = offered_damage_;
+    if (line.trigger == Trigger::risk_damage) told_damage_ = offered_damage_;
 }
 
 }

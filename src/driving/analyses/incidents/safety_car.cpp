@@ -20,11 +20,10 @@ using telemetry::OpponentData;
 
 namespace {
 
-CoachingMessage line(std::string_view what, Priority priority, std::string trigger, NamedValues values = {}) {
+CoachingMessage line(std::string_view what, Priority priority, NamedValues values = {}) {
     return {.key = fmt::format("safetycar.{}", what),
             .values = std::move(values),
             .priority = priority,
-            .trigger = std::move(trigger),
             .category = "level6_safety_car"};
 }
 
@@ -48,9 +47,9 @@ CoachingMessage deployment(const Tick& tick, bool follows_virtual_one) {
     const NamedValue reason{"reason", advice.reason};
     if (advice.stops_now)
         return line(follows_virtual_one ? "full_pit_now" : "deploy_pit_now", Priority::critical,
-                    follows_virtual_one ? "full_sc_pit" : "sc_pit_now", {reason, {"ctx", way_to_pits(tick)}});
-    return follows_virtual_one ? line("full_stay_out", Priority::high, "full_sc_stay_out", {reason})
-                               : line("deploy_stay_out", Priority::critical, "sc_stay_out", {reason});
+                    {reason, {"ctx", way_to_pits(tick)}});
+    return follows_virtual_one ? line("full_stay_out", Priority::high, {reason})
+                               : line("deploy_stay_out", Priority::critical, {reason});
 }
 
 }
@@ -77,18 +76,19 @@ void SafetyCar::judge(const Tick& tick, Lines& lines) {
     }
     if (!found) return;
     advice_.start(tick.now);
-    if (found->trigger == "vsc_deployed" || found->trigger == "green_flag") {
-        const char* call = now == Period::none ? "radio.strat.green_flag" : "radio.strat.sc_deployed";
-        tick.radio_calls.add(strategy_call(tick.texts.translate(call)));
-    }
     lines.add(std::move(*found));
 }
 
 SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
-    if (period_ == Period::none)
-        return line("green_flag", Priority::critical, "green_flag",
+    const auto tell_pit_wall = [&](std::string_view key) {
+        tick.radio_calls.add(strategy_call(tick.texts.translate(key)));
+    };
+    if (period_ == Period::none) {
+        tell_pit_wall("radio.strat.green_flag");
+        return line("green_flag", Priority::critical,
                     {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))});
-    if (before == Period::full) return line("sc_to_vsc", Priority::high, "sc_to_vsc");
+    }
+    if (before == Period::full) return line("sc_to_vsc", Priority::high);
     if (before == Period::none) {
         since_ = tick.now;
         first_lap_ = tick.frame.lap_number;
@@ -96,7 +96,10 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
         is_stop_praised_ = false;
         restart_line_.started.reset();
     }
-    if (period_ == Period::virtual_car) return line("vsc_deployed", Priority::critical, "vsc_deployed");
+    if (period_ == Period::virtual_car) {
+        tell_pit_wall("radio.strat.sc_deployed");
+        return line("vsc_deployed", Priority::critical);
+    }
     if (tick.in_pits || has_stopped(tick)) return std::nullopt;
     return deployment(tick, before == Period::virtual_car);
 }
@@ -104,15 +107,14 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
 SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
     if (tick.in_pits || has_stopped(tick)) {
         if (std::exchange(is_stop_praised_, true) || !tick.in_pits) return std::nullopt;
-        return line("pit_confirm", Priority::medium, "sc_pit_confirm");
+        return line("pit_confirm", Priority::medium);
     }
     if (pit_lane_is_closed(tick)) return std::nullopt;
     const auto& cars = tick.standings.opponents;
     const auto rival =
         std::ranges::find_if(cars, [&](const auto& car) { return is_rival_stopping(car, tick); });
     if (rival != cars.end())
-        return line("competitor_pit", Priority::high, "competitor_pit_opportunity",
-                    {number("p", *tick.place.of(*rival))});
+        return line("competitor_pit", Priority::high, {number("p", *tick.place.of(*rival))});
 
     const double passed = tick.now - since_;
     const auto is_near_and_has_not = [&](const OpponentData& car) {
@@ -121,15 +123,14 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
     };
     const auto count = std::ranges::count_if(cars, is_near_and_has_not);
     if (passed <= 30 || passed >= 90 || tick.laps_to_go.value_or(99) <= 2 || count == 0) return std::nullopt;
-    return line("pit_reminder", Priority::medium, "sc_pit_reminder",
-                {number("count", count), {"ctx", way_to_pits(tick)}});
+    return line("pit_reminder", Priority::medium, {number("count", count), {"ctx", way_to_pits(tick)}});
 }
 
 SafetyCar::Line SafetyCar::about_restart(const Tick& tick) {
     if (period_ != Period::full || tick.in_pits || tick.now - since_ < 90
         || !restart_line_.start_if_due(tick.now))
         return std::nullopt;
-    return line("prepare_restart", Priority::high, "sc_prepare_restart",
+    return line("prepare_restart", Priority::high,
                 {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))});
 }
 

@@ -214,7 +214,6 @@ void KerbHabits::tell_of_left_out(const Tick& tick, Lines& lines) {
              .values = {{"corner", tracks::corner_label(tick.texts, corner, tick.coaching.corner_naming)}},
              .priority = coaching::Priority::low,
              .expiry_s = 15,
-             .trigger = "curb_usage",
              .category = "curb_usage_summary",
              .corner_number = tick.technique.now().corner,
              .fingerprint = coaching::fingerprint(fmt::format("curb.underuse:T{}", number))});

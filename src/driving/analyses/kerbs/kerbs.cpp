@@ -110,7 +110,6 @@ void Kerbs::judge_strike(const Contact& contact, const Tick& tick, Lines& lines)
                .values = {{"spd", fmt::format("{:.0f}", contact.speed)}},
                .priority = tick.wet ? coaching::Priority::high : coaching::Priority::medium,
                .expiry_s = 10,
-               .trigger = "curb_usage",
                .category = "curb_usage",
                .corner_number = tick.technique.now().corner});
 }

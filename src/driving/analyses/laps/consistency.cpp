@@ -61,7 +61,6 @@ int consistency_score(const std::vector<float>& lap_times) {
 
 struct Consistency::Finding {
     std::string_view what;  // "laptime", "s1"
-    std::string_view trigger;
     Spread spread;
 };
 
@@ -99,8 +98,7 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     even_laps = spread_of(lap_times).deviation < even ? even_laps + 1 : 0;
 
     std::optional<Finding> worst;
-    const auto look = [&](std::size_t index, std::string_view what, std::string_view trigger, float margin,
-                          auto time_of) {
+    const auto look = [&](std::size_t index, std::string_view what, float margin, auto time_of) {
         std::vector<float> times;
         times.reserve(kept.size());
         for (const Lap& each : kept) times.push_back(time_of(each));
@@ -108,9 +106,9 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
         if (times.size() < fewest_times) return;
         const Spread spread = spread_of(times);
         if (!(spread.deviation >= uneven) || !rest_[index].start_if_due(tick.now)) return;
-        if (!worst || spread.range > worst->spread.range) worst = Finding{what, trigger, spread};
+        if (!worst || spread.range > worst->spread.range) worst = Finding{what, spread};
     };
-    look(0, "laptime", "lap_time", lap_margin, [](const Lap& each) { return each.time; });
+    look(0, "laptime", lap_margin, [](const Lap& each) { return each.time; });
     if (worst) {
         const auto& [range, deviation, mean] = worst->spread;
         all.get<Weaknesses>().note(tick.track.key, {.kind = "lap_consistency",
@@ -118,9 +116,8 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
                                                     .loss = deviation / 100 * mean});
     }
     constexpr std::array names{"s1", "s2", "s3"};
-    constexpr std::array triggers{"sector_1", "sector_2", "sector_3"};
     for (std::size_t i = 0; i < names.size() && tick.frame.sectors == telemetry::Sectors::the_games; ++i)
-        look(i + 1, names[i], triggers[i], sector_margin, [&](const Lap& each) { return each.sectors[i]; });
+        look(i + 1, names[i], sector_margin, [&](const Lap& each) { return each.sectors[i]; });
     if (!worst) return;
 
     const bool is_poor = worst->spread.deviation >= very_uneven;
@@ -128,7 +125,6 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
                .values = {{"range", delta_phrase(tick.texts, worst->spread.range)}},
                .priority = is_poor ? Priority::high : Priority::medium,
                .expiry_s = is_poor ? 10.0 : 8.0,
-               .trigger = fmt::format("consistency_{}", worst->trigger),
                .category = "consistency",
                .reason = tick.texts.translate("reason.consistency.repeatable_builds_speed")});
 }

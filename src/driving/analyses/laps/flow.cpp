@@ -91,16 +91,12 @@ void Flow::tell(State before, const Tick& tick, Lines& lines) {
                    .values = {{"ctx", praise_of_racing_line(tick.texts)}},
                    .priority = Priority::low,
                    .expiry_s = expiry_s,
-                   .trigger = fmt::format("flow_state_{}", key),
                    .category = "level5_flow_state"});
     };
     if (state_ == State::none) {
         if (before < State::flow || !lost_.start_if_due(tick.now)) return;
-        return lines.add({.key = "flow.exit",
-                          .expiry_s = 6,
-                          .trigger = "flow_state_exit",
-                          .category = "level5_flow_state",
-                          .cooldown_exempt = true});
+        return lines.add(
+            {.key = "flow.exit", .expiry_s = 6, .category = "level5_flow_state", .cooldown_exempt = true});
     }
     if (state_ <= before || !found_.start_if_due(tick.now)) return;
     if (state_ == State::emerging) return say("emerging", 5);

@@ -74,7 +74,6 @@ struct Report {
                                                   {"pb", lap_text(reference)}},
                                        .priority = priority,
                                        .expiry_s = expiry_s,
-                                       .trigger = "differential_analysis",
                                        .category = "differential"};
         if (!jump) return line;
         line.values.push_back({jump->lost > 0 ? "loss" : "gain", tenths(jump->lost)});

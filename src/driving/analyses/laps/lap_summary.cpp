@@ -10,6 +10,7 @@
 namespace driving {
 
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
@@ -17,13 +18,13 @@ using Sectors = std::array<std::int64_t, 3>;
 
 std::int64_t milliseconds(double seconds) { return std::llround(seconds * 1000); }
 
-coaching::CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
-                               NamedValues values = {}) {
+coaching::CoachingMessage line(std::string key, Priority priority, double expiry_s, NamedValues values = {},
+                               Trigger trigger = Trigger::none) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = std::move(trigger),
+            .trigger = trigger,
             .category = "lap_completion"};
 }
 
@@ -65,7 +66,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
     if (loss < noticeable) return;
     if (loss < tolerance)
         return lines.add(line(tick.qualifying ? "lap.good_qualifying" : "lap.good_other", Priority::low, 5,
-                              "lap_good", {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
+                              {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
 
     const Comparison sectors = compare(*tick.lap);
     if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
@@ -73,11 +74,11 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
     if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word)
         return lines.add(line(
-            "lap.weakest_sector", Priority::medium, 7, fmt::format("focus_sector_{}", weakest + 1),
+            "lap.weakest_sector", Priority::medium, 7,
             {{"sector_num", std::to_string(weakest + 1)}, {"delta", seconds_phrase(sectors.loss(weakest))}}));
     if (tick.race)
         lines.add(line(
-            "lap.pace_summary", Priority::low, 5, "lap_pace_summary",
+            "lap.pace_summary", Priority::low, 5,
             {lap_value, {"delta", fmt::format("{:.1f}", static_cast<double>(loss) / 1000)}, best_value}));
 }
 
@@ -88,19 +89,18 @@ void LapSummary::judge(const Tick& tick, Lines& lines) {
     if (!lap.sectors || !lap.notes.is_valid || tick.wet) return;
     if (lap.driven.was_out_lap) {
         if (tick.race) return;
-        coaching::CoachingMessage done = line("lap.outlap_done", Priority::low, 5, "lap_out_lap_complete");
+        coaching::CoachingMessage done = line("lap.outlap_done", Priority::low, 5);
         done.category += ":out_lap";  // the time of the next lap must not have to wait for this one
         return lines.add(std::move(done));
     }
     if (lap.driven.visited_pit_lane) return;
     const NamedValue time{"lap", lap_time_phrase(milliseconds(lap.driven.lap_time))};
-    if (!lap.best_before)
-        return lines.add(line("lap.first_lap_baseline", Priority::low, 5, "lap_baseline", {time}));
+    if (!lap.best_before) return lines.add(line("lap.first_lap_baseline", Priority::low, 5, {time}));
     const double gain = lap.best_before->best_lap_time - lap.driven.lap_time;
     if (gain <= 0) return summarise_slower_lap(tick, lines);
     if (!lap.celebrated)
         lines.add(line(tick.qualifying ? "lap.pb_qualifying" : "lap.pb_other", Priority::high, 6,
-                       "lap_personal_best", {time, {"delta", seconds_phrase(milliseconds(gain))}}));
+                       {time, {"delta", seconds_phrase(milliseconds(gain))}}, Trigger::lap_personal_best));
 }
 
 }

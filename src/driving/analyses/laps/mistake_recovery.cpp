@@ -66,7 +66,6 @@ std::optional<CoachingMessage> warning(const DriverSessionContext& driver, const
             .values = {{"corner", corner.value_or("")}, {"count", std::to_string(pattern.count)}},
             .priority = Priority::low,
             .expiry_s = 12,
-            .trigger = "level5_mistake_recovery",
             .category = "session_start_warning"};
     }
     return std::nullopt;
@@ -156,7 +155,6 @@ CoachingMessage MistakeRecovery::answer(const Found& found, const Tick& tick,
         return CoachingMessage{.key = fmt::format("recovery.{}", key),
                                .values = std::move(values),
                                .priority = facts.priority,
-                               .trigger = "mistake_recovery",
                                .category = "mistake_recovery",
                                .reason = tick.texts.translate(fmt::format("reason.recovery.{}", reason))};
     };
@@ -166,7 +164,9 @@ CoachingMessage MistakeRecovery::answer(const Found& found, const Tick& tick,
     }
     if (told_ == encouraging) {
         log_info("[MISTAKE_RECOVERY] Positive injection after {} negatives", told_);
-        return say("encouragement", "encouragement");
+        CoachingMessage line = say("encouragement", "encouragement");
+        line.trigger = coaching::Trigger::encouragement;
+        return line;
     }
 
     const MistakePattern* pattern = pattern_of(driver, facts.name);

@@ -71,7 +71,6 @@ void OptimalLap::tell(const Tick& tick, Lines& lines, double gain) const {
                                    .values = {{"gap", fmt::format("{:.2f}", gain)}},
                                    .priority = tier.priority,
                                    .expiry_s = tier.expiry_s,
-                                   .trigger = "optimal_lap",
                                    .category = "optimal"};
     if (gain >= worth_a_sector && loss(weakest) > noticeable) {
         line.key = "optimal.sector_focus";

@@ -73,13 +73,12 @@ struct SectorComparison::Sector {
     std::string name;  // "sector one"
 
     // Lines of one kind are the same to the queue, whatever their exact words.
-    [[nodiscard]] CoachingMessage line(const std::string& key, Priority priority, std::string_view trigger,
+    [[nodiscard]] CoachingMessage line(const std::string& key, Priority priority,
                                        std::string_view kind = {}) const {
         return {.key = key,
                 .values = {{"sector", name}},
                 .priority = priority,
                 .expiry_s = 4,
-                .trigger = fmt::format("sector_{}_{}", index, trigger),
                 .category = fmt::format("sector_feedback:S{}", index + 1),
                 .fingerprint =
                     coaching::fingerprint(fmt::format("{}:S{}", kind.empty() ? key : kind, index + 1))};
@@ -144,19 +143,18 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
                           .values = {{"sector", sector.name}},
                           .priority = Priority::low,
                           .expiry_s = 4,
-                          .trigger = "traffic_hold_sector",
                           .category = "traffic_hold"});
     }
     if (best && repeats_loss(sector.index, loss, threshold)) {
         log_info("[SECTOR] Escalating repeated S{} loss (streak {})", sector.index + 1, repeated);
-        CoachingMessage line = sector.line("sector.recurring_loss", Priority::high, "escalated");
+        CoachingMessage line = sector.line("sector.recurring_loss", Priority::high);
         line.values.push_back({"streak", std::to_string(repeated)});
         line.expiry_s = 5;
         return lines.add(std::move(line));
     }
     if (tick.wet) return;
     if (!best) {
-        if (!tick.qualifying) lines.add(sector.line("sector.first_baseline", Priority::low, "first"));
+        if (!tick.qualifying) lines.add(sector.line("sector.first_baseline", Priority::low));
         return;
     }
     compare(tick, sector, *best, lines);
@@ -168,14 +166,13 @@ void SectorComparison::compare(const Tick& tick, const Sector& sector, double be
     if (std::fabs(loss) < std::min(threshold_of(tick.tier), tick.frame.lap_time_tolerance())) {
         const double ms = std::round(loss * 1000);
         if (ms >= 0 && ms <= 5 && !tick.qualifying)
-            lines.add(sector.line("sector.matched_pb", Priority::low, "match"));
+            lines.add(sector.line("sector.matched_pb", Priority::low));
         return;
     }
     if (loss < 0 && tick.qualifying) return;
     const Verdict verdict = verdict_on(loss);
     const NamedValue delta{"delta", delta_phrase(tick.texts, loss)};
-    CoachingMessage line = sector.line(std::string(verdict.key), verdict.priority,
-                                       std::to_string(saturated<std::int32_t>(loss * 1000)), verdict.kind);
+    CoachingMessage line = sector.line(std::string(verdict.key), verdict.priority, verdict.kind);
     line.values.push_back(delta);
     line.reason = tick.texts.translate(verdict.reason, {delta});
     lines.add(std::move(line));

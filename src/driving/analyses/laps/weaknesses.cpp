@@ -124,7 +124,6 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
                                ? std::string()
                                : texts.translate("weakness.loc_one", {{"a", first.places.front()}})}},
         .expiry_s = 10,
-        .trigger = "weakness",
         .category = "weakness"};
 }
 

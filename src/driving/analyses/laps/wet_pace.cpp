@@ -16,13 +16,11 @@ double mean(std::span<const double> times) {
     return std::accumulate(times.begin(), times.end(), 0.0) / static_cast<double>(times.size());
 }
 
-coaching::CoachingMessage line(std::string_view key, std::string_view value, double seconds,
-                               std::string_view trigger) {
+coaching::CoachingMessage line(std::string_view key, std::string_view value, double seconds) {
     return {.key = std::string(key),
             .values = {{std::string(value), seconds_phrase(std::llround(seconds * 1000))}},
             .priority = coaching::Priority::low,
             .expiry_s = 8,
-            .trigger = std::string(trigger),
             .category = "wet_pace"};
 }
 
@@ -47,7 +45,7 @@ bool WetPace::tell_progress(Lines& lines) {
     if (gain < (told_progress_ ? told_progress_->gain + more : worth_a_word)) return false;
     told_progress_ = {times.size(), gain};
     log_info("[WET_SESSION] Wet pace progress {:.2f}s over {} clean wet laps", gain, times.size());
-    lines.add(line("wetpace.progress", "gain", gain, "wetpace_progress"));
+    lines.add(line("wetpace.progress", "gain", gain));
     return true;
 }
 
@@ -59,7 +57,7 @@ void WetPace::tell_consistency(Lines& lines) {
     if (slowest - fastest > steady) return;
     told_consistency_ = times_.size();
     log_info("[WET_SESSION] Wet consistency {:.2f}s over the last 5 clean wet laps", slowest - fastest);
-    lines.add(line("wetpace.consistent", "spread", slowest - fastest, "wetpace_consistent"));
+    lines.add(line("wetpace.consistent", "spread", slowest - fastest));
 }
 
 }

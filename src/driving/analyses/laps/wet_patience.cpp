@@ -20,7 +20,6 @@ void WetPatience::judge(const Tick& tick, Lines& lines) {
         lines.add({.key = "wetpace.clean_streak",
                    .values = {{"count", std::to_string(clean_in_a_row_)}},
                    .expiry_s = 8,
-                   .trigger = "wetpace_clean_streak",
                    .category = "mental_coaching"});
     }
 
@@ -31,7 +30,6 @@ void WetPatience::judge(const Tick& tick, Lines& lines) {
     lines.add({.key = "wetrace.patience",
                .values = {{"position", std::to_string(position)}},
                .expiry_s = 8,
-               .trigger = "wetrace_patience",
                .category = "mental_coaching"});
 }
 

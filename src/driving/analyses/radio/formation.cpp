@@ -16,16 +16,18 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 using telemetry::LapPhase;
 
 namespace {
 
-CoachingMessage line(std::string key, Priority priority, std::string trigger, NamedValues values) {
+CoachingMessage line(std::string key, Priority priority, NamedValues values,
+                     Trigger trigger = Trigger::formation) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = std::move(trigger),
+            .trigger = trigger,
             .category = "level6_formation_restart"};
 }
 
@@ -120,8 +122,7 @@ void Formation::follow(const Tick& tick) {
 
 Formation::Line Formation::about_launch(const Tick& tick) {
     if (std::exchange(has_told_launch_, true)) return std::nullopt;
-    return line("formation.grid_launch", Priority::high, "formation_grid_launch",
-                {{"ctx", about_first_corner(tick)}});
+    return line("formation.grid_launch", Priority::high, {{"ctx", about_first_corner(tick)}});
 }
 
 Formation::Line Formation::about_cold_tyres(const Tick& tick) {
@@ -130,7 +131,7 @@ Formation::Line Formation::about_cold_tyres(const Tick& tick) {
         || std::fabs(*now - told_temperature_.value_or(-100)) < 6)
         return std::nullopt;
     told_temperature_ = now;
-    return line("formation.cold_tires", Priority::medium, "formation_cold_tires", {degrees(*now)});
+    return line("formation.cold_tires", Priority::medium, {degrees(*now)});
 }
 
 Formation::Line Formation::about_warming_tyres(const Tick& tick) {
@@ -140,15 +141,12 @@ Formation::Line Formation::about_warming_tyres(const Tick& tick) {
     if (*now < (wants.cold + wants.optimal_min) / 2) {
         if (std::fabs(*now - told_temperature_.value_or(-100)) < 6) return std::nullopt;
         const bool cools = *now < std::exchange(told_temperature_, now).value_or(*now);
-        return cools
-                   ? line("warmup.rate_cooling", Priority::medium, "formation_tires_cooling", {degrees(*now)})
-                   : line("formation.tire_warmup", Priority::medium, "formation_tire_warmup",
-                          {degrees(*now)});
+        return cools ? line("warmup.rate_cooling", Priority::medium, {degrees(*now)})
+                     : line("formation.tire_warmup", Priority::medium, {degrees(*now)});
     }
     if (std::exchange(has_told_progress_, true)) return std::nullopt;
-    return *now < wants.optimal_min + 5
-               ? line("formation.tire_progress", Priority::low, "formation_tire_progress", {degrees(*now)})
-               : line("formation.tires_ready", Priority::low, "formation_tires_ready", {degrees(*now)});
+    return *now < wants.optimal_min + 5 ? line("formation.tire_progress", Priority::low, {degrees(*now)})
+                                        : line("formation.tires_ready", Priority::low, {degrees(*now)});
 }
 
 // Once, when the places around the driver are settled
@@ -164,7 +162,7 @@ Formation::Line Formation::about_restart(const Tick& tick) {
                                                            : "formation.restart_front";
     NamedValues values{{"pos", std::to_string(position_)}, {"ctx", about_first_corner(tick)}};
     if (tyres) values.push_back(degrees(*tyres));
-    return line(key, Priority::high, "race_restart", std::move(values));
+    return line(key, Priority::high, std::move(values), Trigger::none);
 }
 
 }

@@ -18,7 +18,7 @@ CoachingMessage place_line(std::string_view key, std::int32_t place, Priority pr
             .values = {{"pos", std::to_string(place)}},
             .priority = priority,
             .expiry_s = 6,
-            .trigger = "radio_position",
+            .trigger = coaching::Trigger::radio_position,
             .category = "level6_comms",
             .fingerprint = coaching::fingerprint(fmt::format("{}:{}", key, place))};
 }

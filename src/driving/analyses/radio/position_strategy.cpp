@@ -36,7 +36,7 @@ std::string_view change_key(std::int32_t from, std::int32_t to) {
 }
 
 struct Advice {
-    std::string_view key, trigger;
+    std::string_view key;
     Priority priority;
 };
 
@@ -68,8 +68,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
     if (!now.behind) return std::nullopt;
     const bool pressed = *now.behind < near_behind_s;
     const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
-        return Advice{pressed ? under_pressure : comfortable, "leader_strategy",
-                      pressed ? Priority::high : Priority::medium};
+        return Advice{pressed ? under_pressure : comfortable, pressed ? Priority::high : Priority::medium};
     };
     switch (now.phase) {
         case Situation::Phase::early:
@@ -84,7 +83,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
 }
 
 std::optional<Advice> podium_advice(const Situation& now) {
-    const auto advice = [](std::string_view key) { return Advice{key, "podium_battle", Priority::high}; };
+    const auto advice = [](std::string_view key) { return Advice{key, Priority::high}; };
     if (!now.ahead) return std::nullopt;
     const bool can_attack = *now.ahead < near_ahead_s;
     if (now.phase == Situation::Phase::middle)
@@ -96,7 +95,7 @@ std::optional<Advice> podium_advice(const Situation& now) {
 }
 
 std::optional<Advice> points_advice(const Situation& now) {
-    const auto advice = [](std::string_view key) { return Advice{key, "points_battle", Priority::medium}; };
+    const auto advice = [](std::string_view key) { return Advice{key, Priority::medium}; };
     if (!now.ahead) return std::nullopt;
     const bool can_attack = *now.ahead < near_ahead_s;
     if (now.phase == Situation::Phase::closing)
@@ -111,7 +110,7 @@ std::optional<Advice> advice_for(const Situation& now) {
     if (now.position <= last_podium_fighter) return podium_advice(now);
     if (now.position <= last_points) return points_advice(now);
     if (now.phase == Situation::Phase::closing && now.ahead && *now.ahead < near_ahead_s)
-        return Advice{"position.midfield_attack", "midfield_attack", Priority::low};
+        return Advice{"position.midfield_attack", Priority::low};
     return std::nullopt;
 }
 
@@ -132,7 +131,6 @@ std::optional<CoachingMessage> strategy_line(const Tick& tick) {
                                       {"behind", behind.value_or("0.1")},
                                       {"hint", ""}},
                            .priority = advice->priority,
-                           .trigger = std::string(advice->trigger),
                            .category = "position_strategy"};
 }
 
@@ -170,7 +168,7 @@ std::optional<CoachingMessage> PositionStrategy::announcement(const Tick& tick, 
                                       {"gained", std::to_string(from - to)},
                                       {"lost", std::to_string(to - from)}},
                            .priority = to < 4 ? Priority::high : Priority::medium,
-                           .trigger = "position_change",
+                           .trigger = coaching::Trigger::position_change,
                            .category = wants_changes(tick) ? "race_awareness:position" : "position_strategy"};
 }
 

@@ -50,7 +50,6 @@ void RaceBriefing::judge(const Tick& tick, Lines& lines, Analyses& all) {
                .values = {{"body", fmt::format("{}.", fmt::join(known, ". "))}},
                .priority = coaching::Priority::critical,
                .expiry_s = 20,
-               .trigger = "race_update_ondemand",
                .category = "level6_comms"});
 }
 

@@ -12,6 +12,7 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
@@ -25,7 +26,7 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
             .values = std::move(values),
             .priority = Priority::low,
             .expiry_s = 6,
-            .trigger = "radio_gap",
+            .trigger = Trigger::radio_gap,
             .category = "level6_comms"};
 }
 
@@ -50,7 +51,7 @@ void Radio::judge(const Tick& tick, Lines& lines) {
 }
 
 void Radio::accepted(const CoachingMessage& line, double /*now*/) {
-    if (line.trigger == "radio_position") called_place_ = places_.told();
+    if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {
@@ -74,7 +75,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     return CoachingMessage{.key = "radio.final_lap",
                            .values = {{"pos", std::to_string(tick.place.position)}},
                            .expiry_s = 7,
-                           .trigger = "radio_finallap",
+                           .trigger = Trigger::radio_finallap,
                            .category = "race_awareness:final_lap"};
 }
 
@@ -90,7 +91,6 @@ Radio::Line Radio::pit_wall_call(const Tick& tick) const {
                            .values = std::move(call->values),
                            .priority = call->priority,
                            .expiry_s = is_free ? 7.0 : 8.0,
-                           .trigger = "radio_" + call->kind,
                            .category = "level6_comms"};
 }
 

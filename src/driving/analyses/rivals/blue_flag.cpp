@@ -47,26 +47,25 @@ std::optional<FasterCar> faster_car(const Tick& tick) {
     return nearest;
 }
 
-CoachingMessage blue_line(std::string key, NamedValues values, Priority priority, std::string trigger) {
+CoachingMessage blue_line(std::string key, NamedValues values, Priority priority) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = std::move(trigger),
             .category = "level6_blue_flag"};
 }
 
 CoachingMessage shown_line(const std::optional<FasterCar>& car) {
     const auto gap = car ? gap_phrase(car->gap) : std::nullopt;
-    if (!gap) return blue_line("blueflag.shown_generic", {}, Priority::high, "blue_flag_shown");
+    if (!gap) return blue_line("blueflag.shown_generic", {}, Priority::high);
     return blue_line(car->leads ? "blueflag.shown_leader" : "blueflag.shown_faster", {{"gap", *gap}},
-                     Priority::high, "blue_flag_shown");
+                     Priority::high);
 }
 
 CoachingMessage near_line(const FasterCar& car) {
     const auto gap = gap_phrase(car.gap);
     return blue_line(gap ? "blueflag.imminent_car" : "blueflag.imminent_generic",
-                     gap ? NamedValues{{"gap", *gap}} : NamedValues{}, Priority::high, "blue_flag_imminent");
+                     gap ? NamedValues{{"gap", *gap}} : NamedValues{}, Priority::high);
 }
 
 bool is_straight(std::optional<float> curvature) { return curvature && *curvature < 0.002F; }
@@ -83,7 +82,7 @@ std::optional<float> next_straight(const Tick& tick) {
 
 CoachingMessage yield_line(const Tick& tick, std::optional<float> gap) {
     const auto line = [](std::string key, NamedValues values = {}) {
-        return blue_line(std::move(key), std::move(values), Priority::medium, "blue_flag_yield");
+        return blue_line(std::move(key), std::move(values), Priority::medium);
     };
     if (gap && *gap <= near_s) return line("blueflag.yield_immediate");
     if (is_straight(tick.curvature)) return line("blueflag.yield_hold");

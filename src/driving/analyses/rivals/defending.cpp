@@ -26,22 +26,19 @@ Mode mode_at(float gap) {
 struct Call {
     std::string_view key;
     Priority priority;
-    std::string trigger;
 };
 
 // By the new mode, from the farthest to the nearest
 std::optional<Call> call_for_change(std::optional<Mode> before, Mode now) {
-    constexpr std::array<std::string_view, 4> names{"OptimalLine", "Awareness", "DefensiveLine",
-                                                    "CriticalDefense"},
-        first{"", "def.mode_awareness", "def.mode_defensive", "def.mode_critical"},
+    constexpr std::array<std::string_view, 4> first{"", "def.mode_awareness", "def.mode_defensive",
+                                                    "def.mode_critical"},
         nearer{"", "def.trans_awareness", "def.trans_defensive", "def.trans_critical"},
         farther{"def.trans_clear", "def.trans_ease", "def.trans_deescalate", ""};
     constexpr std::array priorities{Priority::low, Priority::low, Priority::medium, Priority::high};
     const auto at = static_cast<std::size_t>(now);
     if (before == now || (!before && now == Mode::optimal_line)) return std::nullopt;
-    if (!before) return Call{first[at], priorities[at], fmt::format("defensive_{}", names[at])};
-    return Call{(now > *before ? nearer : farther)[at], priorities[at],
-                fmt::format("defensive_{}_to_{}", names[static_cast<std::size_t>(*before)], names[at])};
+    if (!before) return Call{first[at], priorities[at]};
+    return Call{(now > *before ? nearer : farther)[at], priorities[at]};
 }
 
 }
@@ -67,9 +64,8 @@ void Defending::judge(const Tick& tick, Lines& lines) {
 
     auto call = call_for_change(before, now);
     if (!call && now == Mode::defensive_line && pause_.started && told_gap_ - behind->gap > 0.3F)
-        call = Call{"def.closing", Priority::high, "defensive_closing"};
-    if (!call && critical_ >= long_enough)
-        call = Call{"def.critical_reminder", Priority::high, "defensive_critical_reminder"};
+        call = Call{"def.closing", Priority::high};
+    if (!call && critical_ >= long_enough) call = Call{"def.critical_reminder", Priority::high};
     if (!call) return;
     told_gap_ = behind->gap;
     pause_.start(tick.now);
@@ -79,7 +75,6 @@ void Defending::judge(const Tick& tick, Lines& lines) {
                           {"geo", ""},
                           {"cost", ""}},
                .priority = call->priority,
-               .trigger = std::move(call->trigger),
                .category = "race_craft"});
 }
 

@@ -43,7 +43,6 @@ void DirtyAir::judge(const Tick& tick, Lines& lines) {
     lines.add({.key = std::string(call->key),
                .values = {{"gap", gap_phrase(gap).value_or("")}, {"dist", metres_behind(tick, gap)}},
                .priority = call->priority,
-               .trigger = is_clean ? "dirty_air_clear" : "dirty_air",
                .category = "dirty_air"});
 }
 

@@ -16,7 +16,7 @@ using coaching::Priority;
 using Trend = GapHistory::Trend;
 
 struct GapAnalysis::Call {
-    std::string_view key, trigger, category, reason;
+    std::string_view key, category, reason;
 };
 
 namespace {
@@ -50,16 +50,15 @@ void GapAnalysis::judge(const Tick& tick, Lines& lines, Analyses& all) {
             !call || call->category != "gap_analysis" || !at || tick.now - *at >= known_for_s;
         return is_news ? call : nullptr;
     };
-    const auto say = [&](const Call* call, float gap, Cooldown& rest) {
+    const auto say = [&](const Call* call, float gap, Cooldown& rest, bool is_near = true) {
         const auto phrase = gap_phrase(gap);
         if (!call || !phrase) return false;
         rest.start(tick.now);
         lines.add({.key = std::string(call->key),
                    .values = {{"gap", *phrase}},
-                   .priority = call->trigger == "gap_leader" ? Priority::low
-                               : gap < very_close_s          ? Priority::high
-                                                             : Priority::medium,
-                   .trigger = std::string(call->trigger),
+                   .priority = !is_near             ? Priority::low
+                               : gap < very_close_s ? Priority::high
+                                                    : Priority::medium,
                    .category = std::string(call->category),
                    .reason = tick.texts.translate(call->reason)});
         return true;
@@ -74,7 +73,7 @@ void GapAnalysis::judge(const Tick& tick, Lines& lines, Analyses& all) {
         lost_tow_at_.reset();
         return;
     }
-    if (leader_car && leader_line_.is_due(tick.now)) say(leader(tick), leader_car->gap, leader_line_);
+    if (leader_car && leader_line_.is_due(tick.now)) say(leader(tick), leader_car->gap, leader_line_, false);
 }
 
 void GapAnalysis::follow(const Tick& tick) {
@@ -97,9 +96,8 @@ void GapAnalysis::follow(const Tick& tick) {
 }
 
 const GapAnalysis::Call* GapAnalysis::behind(const Tick& tick) const {
-    static constexpr Call is_there{"gap.behind_very_close", "gap_behind", "gap_analysis",
-                                   "reason.gap.behind"},
-        comes{"gap.behind_closing", "gap_behind", "race_awareness:gap", "reason.gap.behind"};
+    static constexpr Call is_there{"gap.behind_very_close", "gap_analysis", "reason.gap.behind"},
+        comes{"gap.behind_closing", "race_awareness:gap", "reason.gap.behind"};
     constexpr float near_s = 5, fast = -0.45F;  // s per lap
     const float gap = tick.place.behind->gap;
     if (gap >= near_s) return nullptr;
@@ -111,11 +109,11 @@ const GapAnalysis::Call* GapAnalysis::behind(const Tick& tick) const {
 }
 
 const GapAnalysis::Call* GapAnalysis::ahead(const Tick& tick) const {
-    static constexpr Call is_there{"gap.ahead_very_close", "gap_ahead", "gap_analysis",
+    static constexpr Call is_there{"gap.ahead_very_close", "gap_analysis",
                                    "reason.gap.ahead_closing_no_rate"},
-        comes{"gap.ahead_closing", "gap_ahead", "race_awareness:gap", "reason.gap.ahead_closing_no_rate"},
-        goes{"gap.ahead_opening", "gap_ahead", "race_awareness:gap", "reason.gap.ahead_opening"},
-        stays{"gap.ahead_stable", "gap_ahead", "gap_analysis", "reason.gap.ahead_stable"};
+        comes{"gap.ahead_closing", "race_awareness:gap", "reason.gap.ahead_closing_no_rate"},
+        goes{"gap.ahead_opening", "race_awareness:gap", "reason.gap.ahead_opening"},
+        stays{"gap.ahead_stable", "gap_analysis", "reason.gap.ahead_stable"};
     constexpr double tow_matters_s = 60;
     const float gap = tick.place.ahead->gap;
     const auto trend = ahead_.trend(tick.pace);
@@ -134,7 +132,7 @@ const GapAnalysis::Call* GapAnalysis::ahead(const Tick& tick) const {
 
 // By the gap at the same place a lap ago: over a lap it breathes with the corners.
 const GapAnalysis::Call* GapAnalysis::leader(const Tick& tick) const {
-    static constexpr Call comes{"gap.leader_closing", "gap_leader", "gap_analysis", "reason.gap.leader"};
+    static constexpr Call comes{"gap.leader_closing", "gap_analysis", "reason.gap.leader"};
     constexpr float near_s = 10, gained_s = 0.3F;
     if (tick.place.position < 4 || tick.place.leader->gap >= near_s || !tick.pace || !wants_more(tick)
         || leader_.span_s() < double{*tick.pace} + 5)

@@ -31,7 +31,6 @@ CoachingMessage mode_message(std::string_view key, NamedValues values, Priority 
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 6,
-            .trigger = "gap_management",
             .category = "level6_gap_management"};
 }
 
@@ -204,7 +203,6 @@ GapManagement::Line GapManagement::target_line(const Tick& tick) const {
     CoachingMessage line = mode_message(
         key, {{"rate", tenths(std::fabs(change))}, {"target", lap_phrase(goal->lap_s)}}, Priority::low);
     line.expiry_s = 5;
-    line.trigger = "gap_target";
     return line;
 }
 

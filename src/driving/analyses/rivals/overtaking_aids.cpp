@@ -31,23 +31,21 @@ OvertakingAids::Battle OvertakingAids::battle_of(const Tick& tick) {
 
 void OvertakingAids::judge(const Tick& tick, Lines& lines) {
     const Battle battle = battle_of(tick);
-    const auto tell = [&](std::string_view key, Cooldown& rest, Priority priority, const char* trigger,
-                          NamedValues values = {}) {
+    const auto tell = [&](std::string_view key, Cooldown& rest, Priority priority, NamedValues values = {}) {
         rest.start(tick.now);
         lines.add({.key = std::string(key),
                    .values = std::move(values),
                    .priority = priority,
                    .expiry_s = 10,
-                   .trigger = trigger,
+                   .trigger = key == "drs.ers_low" ? coaching::Trigger::save_energy : coaching::Trigger::none,
                    .category = "level6_drs_p2p"});
     };
-    if (const auto key = about_drs(tick, battle); !key.empty())
-        return tell(key, drs_line_, Priority::high, "drs_tactics");
+    if (const auto key = about_drs(tick, battle); !key.empty()) return tell(key, drs_line_, Priority::high);
     if (const auto key = about_battery(tick, battle); !key.empty())
-        return tell(key, battery_line_, Priority::medium, "ers_tactics");
+        return tell(key, battery_line_, Priority::medium);
     if (const auto key = about_push_to_pass(tick, battle); !key.empty()) {
         const std::int32_t left = *tick.frame.p2p_activations_remaining;
-        tell(key, push_line_, Priority::medium, "p2p_tactics",
+        tell(key, push_line_, Priority::medium,
              {{"n", std::to_string(left)}, {"word", left == 1 ? "activation" : "activations"}});
     }
 }

@@ -31,7 +31,6 @@ CoachingMessage pace_line(std::string_view key, NamedValues values, Priority pri
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 7,
-            .trigger = "race_pace",
             .category = "level6_race_pace"};
 }
 

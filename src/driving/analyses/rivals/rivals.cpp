@@ -25,7 +25,6 @@ CoachingMessage rival_line(std::string_view key, NamedValues values, Priority pr
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = "competitor_intel",
             .category = "level6_competitor_intel"};
 }
 

@@ -58,20 +58,15 @@ void TrackPosition::judge(const Tick& tick, Lines& lines) {
                         .tyres = tyre_fitness(tick.frame)};
     const Stance stance = stance_for(now);
     const bool tyres_are_done = now.tyres < spent;
-    std::string_view key, trigger;
+    std::string_view key;
     Priority priority = Priority::medium;
     if (stance != last_) {
         key = key_for(stance, now);
-        trigger = stance == Stance::attack    ? "position_risk_worth"
-                  : stance == Stance::careful ? "position_risk_marginal"
-                                              : "position_protect";
         if (stance == Stance::careful) priority = Priority::low;
     } else if (tyres_are_done && now.behind < 1.5F && now.behind) {
         key = "trackpos.tire_yield";
-        trigger = "tire_position_yield";
     } else if (tyres_are_done && now.ahead < 2.0F && now.ahead) {
         key = "trackpos.tire_manage";
-        trigger = "tire_position_manage";
         priority = Priority::low;
     }
     last_ = stance;
@@ -88,7 +83,6 @@ void TrackPosition::judge(const Tick& tick, Lines& lines) {
                           {"gap", gap.value_or("")}},
                .priority = priority,
                .expiry_s = 8,
-               .trigger = std::string(trigger),
                .category = "level6_track_position"});
 }
 

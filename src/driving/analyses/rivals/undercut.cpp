@@ -25,7 +25,6 @@ CoachingMessage line(std::string_view what, Priority priority, NamedValues value
     return {.key = fmt::format("undercut.{}", what),
             .values = std::move(values),
             .priority = priority,
-            .trigger = std::string(what),
             .category = "level6_undercut_overcut"};
 }
 

@@ -105,7 +105,6 @@ void Steering::tell(const Judged& judged, const Tick& tick, Lines& lines) const 
     lines.add({.key = key,
                .values = {{"count", std::to_string(judged.corrections)}},
                .expiry_s = 8,
-               .trigger = "steering_corrections",
                .category = "steering",
                .corner_number = judged.corner,
                .reason = tick.texts.translate("reason.steering.pick_line_and_commit"),

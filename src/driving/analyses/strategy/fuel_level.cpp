@@ -11,6 +11,7 @@
 namespace driving {
 
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
@@ -46,7 +47,6 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
         return lines.add({.key = energy ? "fuel.energy_critical_pit" : "fuel.critical_pit",
                           .priority = Priority::critical,
                           .expiry_s = 10,
-                          .trigger = "fuel_critical",
                           .category = "fuel_management",
                           .reason = tick.texts.translate(
                               energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
@@ -61,14 +61,14 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                .values = {{"laps", laps}},
                .priority = Priority::high,
                .expiry_s = 8,
-               .trigger = "fuel_low",
+               .trigger = Trigger::fuel_low,
                .category = "fuel_management",
                .reason = tick.texts.translate(energy ? "reason.fuel.energy_plan_pit" : "reason.fuel.plan_pit",
                                               {rate(tick, *reach)})});
 }
 
 void FuelLevel::accepted(const coaching::CoachingMessage& line, double) {
-    if (line.trigger == "fuel_low") told_laps_ = line.values[0].value;
+    if (line.trigger == Trigger::fuel_low) told_laps_ = line.values[0].value;
 }
 
 // Too late for a stop. With the last drops nothing helps any more.
@@ -81,7 +81,7 @@ void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& line
     lines.add({.key = "fuel.final_lap_tight",
                .priority = Priority::high,
                .expiry_s = 8,
-               .trigger = "fuel_final_lap",
+               .trigger = Trigger::save_energy,
                .category = "fuel_management",
                .reason = tick.texts.translate(
                    "reason.fuel.final_lap", {{"litres", fmt::format("{:.1f}", *fuel)}, rate(tick, reach)})});
@@ -96,7 +96,7 @@ void FuelLevel::lap_done(const Tick& tick, Lines& lines) {
     lines.add({.key = "fuel.save",
                .priority = Priority::medium,
                .expiry_s = 6,
-               .trigger = "save_fuel",
+               .trigger = Trigger::save_energy,
                .category = "fuel_management",
                .reason = tick.texts.translate(
                    "reason.fuel.above_average",

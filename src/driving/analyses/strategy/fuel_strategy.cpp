@@ -17,17 +17,19 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
 constexpr float second_per_litre = 4;  // that a lap takes longer for each litre saved on it
 
-CoachingMessage line(std::string key, Priority priority, std::string trigger, NamedValues values = {}) {
+CoachingMessage line(std::string key, Priority priority, Trigger trigger = Trigger::none,
+                     NamedValues values = {}) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = std::move(trigger),
+            .trigger = trigger,
             .category = "level6_fuel_strategy"};
 }
 
@@ -77,9 +79,9 @@ void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Li
     const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
     if (!is_news || !green_line_.start_if_due(tick.now)) return;
     if (outlook.missing < -1)
-        lines.add(line("fuel.post_sc_push", Priority::medium, "fuel_post_sc_push"));
+        lines.add(line("fuel.post_sc_push", Priority::medium, Trigger::fuel_post_sc));
     else if (outlook.missing > 0.5F && outlook.can_be_saved())
-        lines.add(line("fuel.post_sc_save", Priority::high, "fuel_post_sc_save",
+        lines.add(line("fuel.post_sc_save", Priority::high, Trigger::fuel_post_sc,
                        {litres("save", outlook.to_save())}));
 }
 
@@ -109,22 +111,22 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     // On its energy the car may not get as far.
     const NamedValue lap{"lap", stop_lap(tick, laps, reach_with(reach, tick.frame.session)->laps)};
     if (now == Grade::marginal)
-        return lines.add(line("fuel.marginal", Priority::medium, "fuel_strategy_marginal", {save}));
+        return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_energy, {save}));
     if (now == Grade::critical) {
         const float loss = second_per_litre * outlook.to_save();  // s a lap
         const bool stop_is_quicker = outlook.stop_is_quicker(tick.references.pit_loss);
-        return lines.add(stop_is_quicker ? line("fuel.critical_splash_lap", Priority::high,
-                                                "fuel_strategy_critical", {lap})
-                                         : line("fuel.critical_save", Priority::high,
-                                                "fuel_strategy_critical", {save, litres("loss", loss)}));
+        return lines.add(
+            stop_is_quicker
+                ? line("fuel.critical_splash_lap", Priority::high, Trigger::none, {lap})
+                : line("fuel.critical_save", Priority::high, Trigger::none, {save, litres("loss", loss)}));
     }
-    lines.add(laps > 3 ? line("fuel.impossible_splash", Priority::critical, "fuel_strategy_impossible", {lap})
-                       : line("fuel.impossible_now", Priority::critical, "fuel_strategy_impossible"));
+    lines.add(laps > 3 ? line("fuel.impossible_splash", Priority::critical, Trigger::none, {lap})
+                       : line("fuel.impossible_now", Priority::critical));
     tick.radio_calls.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
 }
 
 void FuelStrategy::accepted(const CoachingMessage& line, double) {
-    if (line.trigger.starts_with("fuel_post_sc")) green_at_.reset();
+    if (line.trigger == Trigger::fuel_post_sc) green_at_.reset();
 }
 
 void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

@@ -18,19 +18,20 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
 constexpr float critical_laps = 2, window_laps = 6;  // that the car can still go
 constexpr float unknown_laps = std::numeric_limits<float>::max();
 
-CoachingMessage line(std::string key, Priority priority, double expiry_s, std::string trigger,
+CoachingMessage line(std::string key, Priority priority, double expiry_s, Trigger trigger,
                      NamedValues values = {}) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = "pit_window_" + std::move(trigger),
+            .trigger = trigger,
             .category = "level6_pit_window"};
 }
 
@@ -73,7 +74,7 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick);
     if (!line && pause_.is_due(tick.now)) line = about_refuelling(tick, stop);
     if (!line) return;
-    pause_ = {line->trigger == "pit_window_tire_deg" ? 90.0 : 60.0, tick.now};
+    pause_ = {line->trigger == Trigger::pit_window_tire_deg ? 90.0 : 60.0, tick.now};
     if (line->priority == Priority::critical)
         tick.radio_calls.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pitcall"});
     lines.add(std::move(*line));
@@ -91,9 +92,9 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
         : is_open ? "Open"
                   : "Closing",
         stop->now, stop->start, stop->end, stop->chances);
-    if (is_last) return line("pitwin.mandatory_last_lap", Priority::critical, 6, "critical");
+    if (is_last) return line("pitwin.mandatory_last_lap", Priority::critical, 6, Trigger::none);
     return line(is_open ? "pitwin.mandatory_open" : "pitwin.mandatory_closing", Priority::high, 6,
-                is_open ? "mandatory_open" : "mandatory_closing", {{"laps", std::to_string(stop->chances)}});
+                Trigger::pit_window_mandatory, {{"laps", std::to_string(stop->chances)}});
 }
 
 PitWindow::Line PitWindow::about_stint(const Tick& tick) {
@@ -104,7 +105,7 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick) {
     if (Line brakes = about_brakes(tick)) return brakes;
     if (reach.laps > window_laps || stint_.told_open) return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
-    return line("pitwin.open", Priority::high, 6, "open",
+    return line("pitwin.open", Priority::high, 6, Trigger::pit_window_open,
                 {{"open", std::to_string(std::max(last - 2, now))},
                  {"close", std::to_string(last)},
                  {"ctx", way_to_pits(tick)}});
@@ -116,7 +117,7 @@ PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
     stint_.told_critical_lap = now;
     const std::string how_long = tick.texts.translate("pitwin.laps_one", {{"pit", way_to_pits(tick)}});
     return line(reach.by_energy ? "pitwin.energy_critical" : "pitwin.critical", Priority::critical, 8,
-                "critical", {{"suffix", how_long}});
+                Trigger::none, {{"suffix", how_long}});
 }
 
 std::optional<float> PitWindow::costly_tyres(const Tick& tick) const {
@@ -130,7 +131,7 @@ std::optional<float> PitWindow::costly_tyres(const Tick& tick) const {
 PitWindow::Line PitWindow::about_tyres(const Tick& tick) const {
     const auto loss = costly_tyres(tick);
     if (stint_.told_tyres || !loss) return std::nullopt;
-    return line("pitwin.tire_deg", Priority::medium, 5, "tire_deg",
+    return line("pitwin.tire_deg", Priority::medium, 5, Trigger::pit_window_tire_deg,
                 {{"deg", fmt::format("{:.1f}", *loss)}, {"laps", std::to_string(stint_.pace.laps())}});
 }
 
@@ -138,8 +139,9 @@ PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
     const auto left = worn_pads(tick);
     if (stint_.told_brakes || !left) return std::nullopt;
     const NamedValue pct{"pct", whole(std::floor(*left))};
-    return *left <= 10 ? line("pitwin.brake_critical", Priority::critical, 5, "brake_wear_critical", {pct})
-                       : line("pitwin.brake_high", Priority::high, 5, "brake_wear", {pct});
+    return *left <= 10
+               ? line("pitwin.brake_critical", Priority::critical, 5, Trigger::pit_window_brake_wear, {pct})
+               : line("pitwin.brake_high", Priority::high, 5, Trigger::pit_window_brake_wear, {pct});
 }
 
 // The amount that is set in the car for the stop, against the one that it takes.
@@ -164,15 +166,15 @@ PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optiona
         "[PIT_WINDOW] CVX-6082 MFD fuel check: mfd {:.1f}L, needed {:.1f}L, burn {:.2f}L/lap, lap {}, fuel "
         "stop lap {}, mandatory open {}",
         frame.mfd_fuel_to_add, to_add, *tick.fuel_per_lap, frame.lap_number, last_lap, stops_for_rules);
-    return line("pitwin.fuel_add_mfd", Priority::high, 6, "fuel_add_mfd",
+    return line("pitwin.fuel_add_mfd", Priority::high, 6, Trigger::pit_window_fuel_add,
                 {{"add", whole(to_add)}, {"mfd", whole(frame.mfd_fuel_to_add)}});
 }
 
 void PitWindow::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == "pit_window_open") stint_.told_open = true;
-    if (line.trigger == "pit_window_tire_deg") stint_.told_tyres = true;
-    if (line.trigger.starts_with("pit_window_brake_wear")) stint_.told_brakes = true;
-    if (line.trigger == "pit_window_fuel_add_mfd") stint_.told_fuel_to_add = stint_.offered_fuel_to_add;
+    if (line.trigger == Trigger::pit_window_open) stint_.told_open = true;
+    if (line.trigger == Trigger::pit_window_tire_deg) stint_.told_tyres = true;
+    if (line.trigger == Trigger::pit_window_brake_wear) stint_.told_brakes = true;
+    if (line.trigger == Trigger::pit_window_fuel_add) stint_.told_fuel_to_add = stint_.offered_fuel_to_add;
 }
 
 PitCall PitWindow::pit_call(const Tick& tick) const {

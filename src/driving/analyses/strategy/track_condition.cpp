@@ -33,8 +33,7 @@ void TrackCondition::judge(const Tick& tick, Lines& lines) {
     if (!grip) return;
     if (!grip_) {
         grip_ = grip;
-        if (is_told(*grip))
-            tell(tick, lines, at_start[static_cast<std::size_t>(*grip)], "track_condition_session_start");
+        if (is_told(*grip)) tell(tick, lines, at_start[static_cast<std::size_t>(*grip)]);
     } else if (grip == grip_) {
         coming_.reset();
     } else if (!coming_ || coming_->grip != *grip || tick.now < coming_->since) {
@@ -43,18 +42,14 @@ void TrackCondition::judge(const Tick& tick, Lines& lines) {
         const std::int32_t before = *std::exchange(grip_, grip);
         coming_.reset();
         if (is_told(before) && is_told(*grip))
-            tell(tick, lines, changes[static_cast<std::size_t>(before)][static_cast<std::size_t>(*grip)],
-                 "track_condition_transition");
+            tell(tick, lines, changes[static_cast<std::size_t>(before)][static_cast<std::size_t>(*grip)]);
     }
 }
 
-void TrackCondition::tell(const Tick& tick, Lines& lines, std::string_view key, std::string_view trigger) {
+void TrackCondition::tell(const Tick& tick, Lines& lines, std::string_view key) {
     if (key.empty() || tick.in_pits || !rest_.is_due(tick.now)) return;
     rest_.start(tick.now);
-    lines.add({.key = std::string(key),
-               .expiry_s = 8,
-               .trigger = std::string(trigger),
-               .category = "track_condition"});
+    lines.add({.key = std::string(key), .expiry_s = 8, .category = "track_condition"});
 }
 
 }

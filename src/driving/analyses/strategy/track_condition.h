@@ -13,7 +13,7 @@ struct TrackCondition {
     void judge(const Tick& tick, Lines& lines);
 
 private:
-    void tell(const Tick& tick, Lines& lines, std::string_view key, std::string_view trigger);
+    void tell(const Tick& tick, Lines& lines, std::string_view key);
 
     struct Change {
         std::int32_t grip;

@@ -39,7 +39,6 @@ void TrackTemperature::judge(const Tick& tick, Lines& lines) {
     lines.add({.key = fmt::format("tracktemp.{}", band.name),
                .priority = coaching::Priority::low,
                .expiry_s = 7,
-               .trigger = fmt::format("track_temp_{}", band.name),
                .category = "setup"});
 }
 

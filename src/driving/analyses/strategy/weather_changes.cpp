@@ -5,28 +5,27 @@
 namespace driving {
 
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
 constexpr float raining = 0.2F, dry_air = 0.1F, heavy_rain = 0.6F, wet_track = 0.6F, dry_track = 0.3F;
 
 struct Change {
-    std::string_view key, trigger;
+    std::string_view key;
     Priority priority = Priority::high;
 };
 
 std::optional<Change> change_of_rain(float before, float now) {
     if ((now >= raining && before < raining) || (now > heavy_rain && before <= heavy_rain))
-        return Change{now > heavy_rain ? "weather.rain_start_heavy" : "weather.rain_start_light",
-                      "weather_rain_start"};
-    if (now < dry_air && before >= raining)
-        return Change{"weather.rain_stop", "weather_rain_stop", Priority::medium};
+        return Change{now > heavy_rain ? "weather.rain_start_heavy" : "weather.rain_start_light"};
+    if (now < dry_air && before >= raining) return Change{"weather.rain_stop", Priority::medium};
     return std::nullopt;
 }
 
 std::optional<Change> change_of_track(float before, float now) {
-    if (now < dry_track && before >= dry_track) return Change{"weather.track_drying", "weather_track_drying"};
-    if (now > wet_track && before <= wet_track) return Change{"weather.track_wet", "weather_track_wet"};
+    if (now < dry_track && before >= dry_track) return Change{"weather.track_drying"};
+    if (now > wet_track && before <= wet_track) return Change{"weather.track_wet"};
     return std::nullopt;
 }
 
@@ -46,7 +45,7 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
         watched.rest.start(tick.now);
         lines.add({.key = std::string(change->key),
                    .priority = change->priority,
-                   .trigger = std::string(change->trigger),
+                   .trigger = &watched == &rain_ ? Trigger::weather_rain : Trigger::none,
                    .category = "weather"});
     };
     look(rain_, tick.frame.session.rain_level, change_of_rain);
@@ -54,7 +53,7 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
 }
 
 void WeatherChanges::accepted(const coaching::CoachingMessage& line, double) {
-    Watched& watched = line.trigger.starts_with("weather_rain") ? rain_ : wetness_;
+    Watched& watched = line.trigger == Trigger::weather_rain ? rain_ : wetness_;
     watched.told = watched.offered;
 }
 

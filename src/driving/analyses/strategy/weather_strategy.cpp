@@ -73,18 +73,13 @@ void WeatherStrategy::accepted(const coaching::CoachingMessage& line, double) {
 
 coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
     coaching::CoachingMessage line{.key = std::string(decision.key), .category = "level6_weather_strategy"};
-    switch (decision.advice) {
-        case Advice::stay_out: line.trigger = "weather_strategy_stay_out"; break;
-        case Advice::pit_soon:
-            line.values = {{"laps", std::to_string(decision.laps)}};
-            line.priority = Priority::high;
-            line.expiry_s = 6;
-            line.trigger = "weather_strategy_pit_soon";
-            break;
-        case Advice::pit_now:
-            line.priority = Priority::critical;
-            line.expiry_s = 8;
-            line.trigger = "weather_strategy_pit_now";
+    if (decision.advice == Advice::pit_soon) {
+        line.values = {{"laps", std::to_string(decision.laps)}};
+        line.priority = Priority::high;
+        line.expiry_s = 6;
+    } else if (decision.advice == Advice::pit_now) {
+        line.priority = Priority::critical;
+        line.expiry_s = 8;
     }
     return line;
 }

@@ -55,7 +55,6 @@ void BrakeGap::judge(const Tick& tick, const Release& release, Lines& lines) {
     if (!line_.is_to_be_told(tick)) return;
     lines.add({.key = key,
                .expiry_s = 8,
-               .trigger = "trail_braking_dead_zone",
                .category = "level2_trail_braking_dead_zone",
                .corner_number = corner,
                .reason = tick.texts.translate("reason.trail.dead_zone")});
@@ -76,7 +75,6 @@ void BrakeGap::lap_done(const Tick& tick, Lines& lines) {
                .values = {{"count", std::to_string(count)},
                           {"worst", tracks::corner_label(tick.texts, *corner, tick.coaching.corner_naming)}},
                .expiry_s = 10,
-               .trigger = "trail_braking_lap_summary",
                .category = "level2_trail_braking_summary"});
 }
 

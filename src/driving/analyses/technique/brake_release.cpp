@@ -69,7 +69,6 @@ void BrakeRelease::watch(const Tick& tick, Lines& lines) {
 void BrakeRelease::judge(const Tick& tick, std::span<const Sample> release, Lines& lines) {
     if (release.size() < 2) return;
     coaching::CoachingMessage line{.expiry_s = 8,
-                                   .trigger = "brake_release_quality",
                                    .category = "level2_trail_braking_release",
                                    .corner_number = tick.technique.now().corner,
                                    .reason = tick.texts.translate("reason.trail.sudden_release")};
@@ -94,7 +93,6 @@ void BrakeRelease::lap_done(Lines& lines) {
     lines.add({.key = "trail.lap_summary_release",
                .values = {{"count", std::to_string(count)}},
                .expiry_s = 10,
-               .trigger = "trail_braking_release_summary",
                .category = "level2_trail_braking_summary"});
 }
 

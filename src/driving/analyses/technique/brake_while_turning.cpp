@@ -29,7 +29,6 @@ void BrakeWhileTurning::judge(const Tick& tick, const Stretch& stretch, Lines& l
     if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     lines.add({.key = key,
                .expiry_s = 8,
-               .trigger = "brake_while_steering",
                .category = "level2_trail_braking_brake_steer",
                .corner_number = stretch.at.corner,
                .reason = tick.texts.translate("reason.trail.heavy_mid_corner")});

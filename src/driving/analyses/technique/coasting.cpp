@@ -55,7 +55,6 @@ void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch, Lines& li
     if (!may_speak) return;
     lines.add({.key = key,
                .expiry_s = 8,
-               .trigger = "coasting",
                .category = "coasting",
                .corner_number = tick.technique.now().corner,
                .reason = tick.texts.translate("reason.coasting.dead_time")});
@@ -74,7 +73,6 @@ void Coasting::judge_half_throttle(const Tick& tick, const Stretch& stretch, Lin
     lines.add({.key = "coasting.partial",
                .priority = coaching::Priority::low,
                .expiry_s = 8,
-               .trigger = "partial_coasting",
                .category = "coasting",
                .corner_number = stretch.at.corner,
                .reason = tick.texts.translate("reason.coasting.lifting_without_committing")});

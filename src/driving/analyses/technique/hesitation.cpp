@@ -29,8 +29,7 @@ void Hesitation::judge(const Tick& tick, const Stretch& stretch, Lines& lines) {
                       : seconds > 1 ? "throttle.hesitation_med"
                                     : "throttle.hesitation_short";
     tick.technique.add_fault(key, {"hesitation", "s", seconds});
-    if (line.is_to_be_told(tick))
-        lines.add(throttle_line(tick, key, "throttle_hesitation", "reason.throttle.partial_on_straight"));
+    if (line.is_to_be_told(tick)) lines.add(throttle_line(tick, key, "reason.throttle.partial_on_straight"));
 }
 
 }

@@ -110,7 +110,7 @@ void LiftOff::tell_of_slide(const Tick& tick, float slip, float speed) {
 void LiftOff::tell(const Tick& tick, coaching::CoachingMessage line) {
     if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     line.expiry_s = 10;
-    line.trigger = line.category = "lift_off_oversteer";
+    line.category = "lift_off_oversteer";
     found_ = std::move(line);
 }
 

@@ -24,7 +24,6 @@ void Throttle::lap_done(const Tick&, Lines& lines) {
     lines.add({.key = is_spikes ? "throttle.lap_summary_spikes" : "throttle.lap_summary_hesitations",
                .values = {{"count", std::to_string(is_spikes ? spikes : hesitations)}},
                .expiry_s = 10,
-               .trigger = is_spikes ? "throttle_spike_lap_summary" : "throttle_hesitation_lap_summary",
                .category = "throttle_summary"});
 }
 

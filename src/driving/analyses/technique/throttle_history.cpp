@@ -29,11 +29,9 @@ std::span<const ThrottleHistory::Sample> ThrottleHistory::newest(std::size_t cou
     return samples_.size() < count ? std::span<const Sample>() : std::span(samples_).last(count);
 }
 
-coaching::CoachingMessage throttle_line(const Tick& tick, std::string key, std::string trigger,
-                                        std::string_view reason) {
+coaching::CoachingMessage throttle_line(const Tick& tick, std::string key, std::string_view reason) {
     return {.key = std::move(key),
             .expiry_s = 8,
-            .trigger = std::move(trigger),
             .category = "throttle",
             .corner_number = tick.technique.now().corner,
             .reason = tick.texts.translate(reason)};

@@ -27,7 +27,7 @@ private:
 };
 
 // What all lines about the throttle have in common
-[[nodiscard]] coaching::CoachingMessage throttle_line(const Tick& tick, std::string key, std::string trigger,
+[[nodiscard]] coaching::CoachingMessage throttle_line(const Tick& tick, std::string key,
                                                       std::string_view reason);
 
 }

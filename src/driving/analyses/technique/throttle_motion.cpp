@@ -58,7 +58,7 @@ void ThrottleMotion::watch_pumping(const Tick& tick, const ThrottleHistory& hist
     pumping_.start(tick.now);
     if (!pumping_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
     ++pumping_spells;
-    lines.add(throttle_line(tick, key, "throttle_jerky", "reason.throttle.each_correction"));
+    lines.add(throttle_line(tick, key, "reason.throttle.each_correction"));
 }
 
 void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
@@ -79,8 +79,7 @@ void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& histor
     if (wheel_.is_due(tick.now)) tick.technique.add_fault(key, {"steering_unwind", "deg", degrees});
     wheel_.start(tick.now);
     if (!wheel_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
-    lines.add(
-        throttle_line(tick, key, "throttle_steer_coordination", "reason.throttle.with_steering_loaded"));
+    lines.add(throttle_line(tick, key, "reason.throttle.with_steering_loaded"));
 }
 
 }

@@ -18,7 +18,7 @@ void TurboLag::watch(const Tick& tick, const ThrottleHistory& history, Lines& li
     if (same_.is_due(tick.now)) tick.technique.add_fault(key, {"boost_drop", "%", percent});
     same_.start(tick.now);
     if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
-    coaching::CoachingMessage line = throttle_line(tick, key, "turbo_lag", "reason.throttle.turbo_spooled");
+    coaching::CoachingMessage line = throttle_line(tick, key, "reason.throttle.turbo_spooled");
     line.priority = coaching::Priority::low;
     lines.add(std::move(line));
 }

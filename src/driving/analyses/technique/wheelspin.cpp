@@ -18,7 +18,7 @@ void Wheelspin::watch_spikes(const Tick& tick, double rate, Lines& lines) {
     const char* key = *tc > 0.3F ? "throttle.tc_spike_severe" : "throttle.tc_spike_mild";
     tick.technique.add_fault(key, {"throttle_rate", "fraction/s", rate});
     if (spike_line.is_to_be_told(tick))
-        lines.add(throttle_line(tick, key, "throttle_spike", "reason.throttle.electronics_fighting"));
+        lines.add(throttle_line(tick, key, "reason.throttle.electronics_fighting"));
 }
 
 void Wheelspin::watch_spinning(const Tick& tick, Lines& lines) {
@@ -35,8 +35,7 @@ void Wheelspin::watch_spinning(const Tick& tick, Lines& lines) {
     const char* key = *tc >= 0.36F ? "throttle.tc_sustained_severe" : "throttle.tc_sustained_mild";
     tick.technique.add_fault(key, {"tc_duration", "s", 1.5});
     if (!spinning_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
-    coaching::CoachingMessage line =
-        throttle_line(tick, key, "throttle_sustained_tc", "reason.throttle.persistent_wheelspin");
+    coaching::CoachingMessage line = throttle_line(tick, key, "reason.throttle.persistent_wheelspin");
     line.fingerprint = coaching::fingerprint("sustained_tc");
     lines.add(std::move(line));
 }
