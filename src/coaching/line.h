@@ -56,7 +56,6 @@ struct CoachingMessage {
     double enqueued_at = 0;  // seconds of the loop's clock
     double wait_limit_s = 0;
     bool prepared = false;
-    bool grip_prefixed = false;
 };
 
 // The same for texts that differ only in letter case or in the blanks around them, and in every run.

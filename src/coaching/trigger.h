@@ -8,6 +8,7 @@ enum class Trigger : std::uint8_t {
     none,
     // The queue treats these in a way of their own: queue/triggers.cpp says how.
     apex_hit_rate_summary,
+    apex_miss,
     celebration,
     encouragement,
     formation,

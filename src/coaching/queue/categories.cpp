@@ -32,75 +32,53 @@ constexpr std::array categories{
              dry_reference | session_best | race_lap_time | crowding),
     category("lap_completion", 1, LineClass::lap_completion, Family::corner, Lifetime{25}, Topic::laps,
              comparison | session_best | race_lap_time | crowding),
-    category("lap_summary", 3, LineClass::apex_hits, Topic::laps, comparison),
+    category("lap_summary", 3, LineClass::apex_hits, Lifetime{20}, Topic::laps, comparison),
     category("optimal", 5, LineClass::optimal_lap, Lifetime{25}, Topic::laps,
              comparison | session_best | race_lap_time),
     category("pb", 1, comparison),
-    category("corner_entry", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | comparison | softened | crowding | grip_prefix),
-    category("corner_apex", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | dry_reference | softened),
-    category("corner_exit", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | comparison | softened | crowding | grip_prefix),
-    category("apex_speed", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | comparison | softened | grip_prefix),
-    category("corner_complex", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | comparison | softened),
-    category("racing_line", 3, LineClass::technique, Family::corner, Lifetime{8}, corner | softened),
-    category("apex_hit_rate", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | comparison | softened),
-    category("post_corner_summary", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | comparison | softened),
-    category("predictive_corner", 3, LineClass::technique, Family::corner, Lifetime{7},
-             corner | session_best | fine | crowding),
-    category("corner_approach", 3, LineClass::technique, Family::corner, Lifetime{7}, corner),
-    category("level3_corner_linking", 3, LineClass::technique, Family::corner, Lifetime{8},
-             corner | dry_reference),
-    category("level3_apex_hit", 3, LineClass::technique, comparison | session_best | rare_in_race),
-    category("level3_racing_line", 3, LineClass::technique, comparison | session_best | rare_in_race),
-    category("level3_*", 3),
-    category("apex_hit_rate_summary", 3),
-    category("corner_linking", 3, crowding),
-    category("predictive_instruction", 3),
-    category("slip_map", 3),
-    category("wet_corner", 3),
-    // How the driver works the car
-    category("brake_analysis", 1, LineClass::technique, Family::technique, Lifetime{25},
-             technique | grip_prefix),
-    category("brake_release", 1, LineClass::technique, fine),
-    category("trail_braking", 2, LineClass::technique, Family::technique, grip_prefix),
-    category("level2_trail_braking*", 2, LineClass::technique, Family::technique, technique),
-    category("level2_trail_braking_dead_zone", 2, LineClass::technique, Family::technique,
-             technique | tagged),
-    category("level2_trail_braking_brake_steer", 2, LineClass::technique, Family::technique,
-             technique | tagged),
-    category("throttle", 2, LineClass::technique, Family::technique, technique | tagged | grip_prefix),
-    category("throttle_summary", 2, LineClass::technique, Family::technique, technique | tagged),
-    category("throttle_analysis", 2, LineClass::technique),
-    category("steering", 2, LineClass::technique, Family::technique, CategoryCooldown{30},
-             technique | tagged),
-    category("steering_smoothness", 2, LineClass::technique),
-    category("coasting", 2, LineClass::technique, Family::technique, CategoryCooldown{30},
-             technique | tagged),
-    category("coasting_detector", 2, LineClass::technique),
-    category("gears", 2, LineClass::technique, Family::technique, technique | tagged),
-    category("gear_selection", 2, LineClass::technique),
-    category("lift_off_oversteer", 2, LineClass::technique, Family::technique, technique | tagged),
-    category("level2_lift_off_oversteer", 2, LineClass::technique, Family::technique, technique),
-    category("weight_transfer", 2, LineClass::technique, Family::technique, technique | tagged),
-    category("level2_weight_transfer", 2, LineClass::technique, Family::technique, technique),
-    category("curb_usage", 2, LineClass::technique, Family::technique, technique | tagged),
-    category("level2_curb_usage", 2, LineClass::technique, Family::technique, technique),
-    category("curb_usage_summary", 2, Family::technique),
+    category("slip_map", 3, in_corner),
+    category("wet_corner", 3, in_corner),
     category("track_limits", 2, Family::technique),
+    // Evidence for the corner coach: the queue sees no line of these, but lists of old tips hold some.
+    category("corner_entry", 3),
+    category("corner_apex", 3),
+    category("corner_exit", 3),
+    category("apex_speed", 3),
+    category("corner_complex", 3),
+    category("racing_line", 3),
+    category("apex_hit_rate", 3),
+    category("apex_hit_rate_summary", 3),
+    category("post_corner_summary", 3),
+    category("predictive_corner", 3),
+    category("predictive_instruction", 3),
+    category("corner_approach", 3),
+    category("corner_linking", 3),
+    category("level3_*", 3),
+    category("trail_braking", 2),
+    category("level2_trail_braking*", 2),
+    category("throttle", 2),
+    category("throttle_summary", 2),
+    category("throttle_analysis", 2),
+    category("steering", 2),
+    category("steering_smoothness", 2),
+    category("coasting", 2),
+    category("coasting_detector", 2),
+    category("gears", 2),
+    category("gear_selection", 2),
+    category("lift_off_oversteer", 2),
+    category("level2_lift_off_oversteer", 2),
+    category("weight_transfer", 2),
+    category("level2_weight_transfer", 2),
+    category("curb_usage", 2),
+    category("level2_curb_usage", 2),
+    category("curb_usage_summary", 2),
     category("car_control", 2),
-    category("technique_feedback", 1, fine),
+    category("brake_analysis", 1),
+    category("brake_release", 1),
+    category("technique_feedback", 1),
     // The car
     category("level4_grip", 4, LineClass::grip, Family::dynamics, CategoryCooldown{90},
              technique | tagged | dry_reference | session_best),
-    category("level4_electronics", 4, Family::dynamics, SharedCooldown::setup, CategoryCooldown{30},
-             technique),
-    category("level4_tc_level", 4, Family::dynamics, SharedCooldown::setup, fine),
     category("level4_tire_pressure", 4, Family::dynamics, SharedCooldown::setup),
     category("level4_tire_balance", 4, Family::dynamics),
     category("level4_suspension", 4, Family::dynamics),
@@ -110,7 +88,7 @@ constexpr std::array categories{
     category("fuel_management", 1, Family::strategy, Topic::strategy),
     category("brake_temp_cold", 4, Family::dynamics, SharedCooldown::brake_health),
     category("brake_temp_optimal", 4, Family::dynamics, SharedCooldown::brake_health),
-    category("brake_temp_warning", 4, Family::dynamics, SharedCooldown::brake_health),
+    category("brake_temp_warning", 4, Family::dynamics, SharedCooldown::brake_health, one_state),
     category("brake_temp_critical", 4, Family::dynamics, SharedCooldown::brake_health),
     category("brake_temp_hot", 4),
     category("brake_wear_info", 4, Family::dynamics, SharedCooldown::brake_health),
@@ -212,6 +190,25 @@ const Category* find_beginning(std::string_view name) {
 
 }
 
+constexpr std::array<ModulePage, 12> module_pages{{
+    {1, "sector_feedback"},
+    {1, "lap_completion"},
+    {3, "level3_apex_hit"},
+    {4, "level4_grip"},
+    {5, "level5_consistency"},
+    {5, "level5_differential"},
+    {5, "level5_improvement"},
+    {5, "level5_optimal"},
+    {5, "level5_weakness"},
+    {5, "level5_flow_state"},
+    {5, "mental_coaching"},
+    {5, "level5_mistake_recovery"},
+}};
+
+LineClass line_class(const CoachingMessage& line) {
+    return trigger_row(line.trigger).line_class.value_or(category_row(line.category).line_class);
+}
+
 std::string_view name_of(Family family) {
     constexpr std::array<std::string_view, 5> names{"other", "corner", "technique", "dynamics", "strategy"};
     return names[static_cast<std::size_t>(family)];
@@ -237,6 +234,21 @@ const Category& category_row(std::string_view category) {
     return unknown_category;
 }
 
+bool is_lap_gap_category(std::string_view category) {
+    const Category& row = category_row(category);
+    const std::string_view tag = category_tag(category);
+    return !tag.empty() && !row.is(Mark::in_corner)
+           && (row.is(Mark::technique) || tag.starts_with('T') || tag.starts_with("corner"));
+}
+
+std::string_view shared_corner_key(std::string_view category) {
+    if (!is_lap_gap_category(category)) return {};
+    const std::string_view tag = category_tag(category);
+    for (const std::string_view beginning : {"corner_T", "corner", "T", "t"})
+        if (tag.starts_with(beginning)) return tag.substr(beginning.size());
+    return tag;
+}
+
 int message_category_level(std::string_view category) {
     if (!category.starts_with("loop_")) return category_row(category).level;
     // A line of the segment loop says its own level: "loop_feedback:T4:L3"
@@ -254,11 +266,9 @@ int message_key_level(std::string_view category) {
 }
 
 std::optional<double> category_ttl_seconds(const CoachingMessage& line) {
-    const std::string_view proper = category_proper(line.category);
     const Category& row = category_row(line.category);
     if (line.priority == Priority::critical && row.lifetime.seconds > 0) return row.lifetime.critical_seconds;
     if (const double seconds = trigger_row(line.trigger).lifetime_s; seconds > 0) return seconds;
-    if (proper.ends_with("_summary") && proper != "post_corner_summary") return 20;
     if (row.lifetime.seconds > 0) return row.lifetime.seconds;
     return std::nullopt;
 }

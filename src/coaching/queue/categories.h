@@ -12,11 +12,9 @@
 // is that of the whole text where there is one, else that of the part before the first colon.
 namespace coaching {
 
-// Whose line it is. The segment loop owns the voice: technique lines only serve it as evidence, and the lines
-// of the modules get a share of the time.
+// Whose line it is. The segment loop owns the voice, and the lines of the modules get a share of the time.
 enum class LineClass : std::uint8_t {
     exempt,
-    technique,
     sector_feedback,
     lap_completion,
     apex_hits,
@@ -36,7 +34,7 @@ struct ModulePage {
     std::string_view category;
 };
 extern const std::array<ModulePage, 12> module_pages;
-[[nodiscard]] constexpr bool is_module(LineClass line_class) { return line_class > LineClass::technique; }
+[[nodiscard]] constexpr bool is_module(LineClass line_class) { return line_class != LineClass::exempt; }
 [[nodiscard]] constexpr unsigned module_bit(LineClass line_class) {
     return 1U << (static_cast<unsigned>(line_class) - static_cast<unsigned>(LineClass::sector_feedback));
 }
@@ -51,18 +49,16 @@ enum class SharedCooldown : std::uint8_t { none, setup_notification, setup, brak
 enum class Topic : std::uint8_t { none, strategy, mental, laps };
 
 enum class Mark : std::uint16_t {
-    corner = 1,           // counts against the corner lines of a lap
-    technique = 2,        // how the pedals, the wheel and the gears are used
-    tagged = 4,           // gets the corner's number as its tag
-    dry_reference = 8,    // compares with a reference driven in the dry
-    comparison = 16,      // compares with the driver's own laps
-    session_best = 32,    // compares with the session's best laps
-    race_lap_time = 64,   // of little use in a race
-    rare_in_race = 2048,  // as rare in a race as corner and technique lines
-    fine = 128,           // fine technique, beside the corner and technique lines
-    softened = 256,       // never more than medium
-    crowding = 512,       // leaves no room for a second line
-    grip_prefix = 1024,   // may begin with a word on the grip
+    technique = 1,       // how the pedals, the wheel and the gears are used
+    fine = 2,            // ... in the finer points
+    tagged = 4,          // gets the corner's number as its tag
+    dry_reference = 8,   // compares with a reference driven in the dry
+    comparison = 16,     // compares with the driver's own laps
+    session_best = 32,   // compares with the session's best laps
+    race_lap_time = 64,  // of little use in a race
+    crowding = 128,      // leaves no room for a second line
+    in_corner = 256,     // helps in the corner itself, and does not wait for its end
+    one_state = 512,     // whatever its words, it says what the last one said
 };
 constexpr Mark operator|(Mark a, Mark b) {
     return static_cast<Mark>(static_cast<unsigned>(a) | static_cast<unsigned>(b));
@@ -96,6 +92,11 @@ struct Category {
 // "gears:T5": "gears" and "T5"
 [[nodiscard]] std::string_view category_proper(std::string_view category);
 [[nodiscard]] std::string_view category_tag(std::string_view category);
+// A category that belongs to one corner: "level4_grip:T5". It comes back after some laps, not after some
+// seconds.
+[[nodiscard]] bool is_lap_gap_category(std::string_view category);
+// The corner's number in such a category: "5". Empty for all others.
+[[nodiscard]] std::string_view shared_corner_key(std::string_view category);
 
 // The level that the lists of tips and the settings go by.
 [[nodiscard]] int message_key_level(std::string_view category);
@@ -103,7 +104,7 @@ struct Category {
 // of level 6.
 [[nodiscard]] int message_category_level(std::string_view category);
 
-[[nodiscard]] LineClass classify_line_key(const CoachingMessage& line);
+[[nodiscard]] LineClass line_class(const CoachingMessage& line);
 
 // How long a line of this kind may wait. None: as long as its priority allows.
 [[nodiscard]] std::optional<double> category_ttl_seconds(const CoachingMessage& line);

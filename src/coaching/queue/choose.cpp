@@ -82,15 +82,6 @@ void end_current_line(QueueCore& queue, double now) {
     }
 }
 
-// A hint for the next corner is worth interrupting for when it could not wait for the end of the line.
-bool would_come_too_late(const QueueCore& queue, const CoachingMessage& waiting, double now) {
-    const std::string_view proper = category_proper(waiting.category);
-    if ((proper != "predictive_corner" && proper != "corner_approach") || has(waiting, Trait::setup_update))
-        return false;
-    const double left = std::max(speaking_seconds(*queue.current) - age(queue.current->started_at, now), 0.0);
-    return age(waiting.enqueued_at, now) + left + 1 + queue.pacing.min_interval_s > waiting.wait_limit_s;
-}
-
 void preempt_current_line(QueueCore& queue, double now) {
     if (!queue.current || queue.current->line.priority == Priority::critical) return;
     const CoachingMessage& line = queue.current->line;
@@ -101,7 +92,7 @@ void preempt_current_line(QueueCore& queue, double now) {
     const bool goes_first = is_segment_line(line) && !queue.current->heard
                             && waiting->priority <= Priority::high
                             && (is_pb_line(*waiting) || is_dynamic_line(*waiting));
-    if (!cannot_wait(*waiting) && !goes_first && !would_come_too_late(queue, *waiting, now)) return;
+    if (!cannot_wait(*waiting) && !goes_first) return;
     log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
              name_of(waiting->priority), quote(line));
     queue.log->error(fmt::format("Preempted ({} cut short for {}) [{}]: {}", name_of(line.priority),

@@ -27,8 +27,8 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
     if (cooldown == 0)
         cooldown = queue.pacing.base_cooldown_s(offer.line.priority) * queue.modes.focus_factor
                    * queue.modes.tire_factor;
-    const bool about_driving = category.is(Mark::corner | Mark::technique);
-    if (queue.situation.race && (about_driving || category.is(Mark::rare_in_race)))
+    const bool about_driving = category.is(Mark::technique);
+    if (queue.situation.race && about_driving)
         cooldown *= 1.75;
     else if (queue.situation.race && category.is(Mark::race_lap_time))
         cooldown *= 4;
@@ -71,20 +71,6 @@ Answer family_has_rested(Offer& offer) {
                       : fmt::format("[COACHING] Skipped (super-category '{}' cooldown: {:.1f}s left): {}",
                                     name_of(family), left, quote(offer.line));
     return Answer::refuse;
-}
-
-// The longer the lap, the more corners may be spoken of.
-Answer within_corner_budget(Offer& offer) {
-    const QueueCore& queue = offer.queue;
-    if (offer.critical() || !queue.lap || !offer.category().is(Mark::corner)) return Answer::pass;
-    const long budget = std::clamp(std::lround(queue.situation.lap_length_m / 1000), 3L, 5L);
-    const long lines =
-        queue.memory.corner_lines + std::ranges::count_if(queue.waiting, [](const CoachingMessage& line) {
-            return category_row(line.category).is(Mark::corner);
-        });
-    if (lines < budget) return Answer::pass;
-    return refuse_with(offer, fmt::format("[COACHING] Skipped (corner budget {}/{} for lap {}): {}", lines,
-                                          budget, *queue.lap, quote(offer.line)));
 }
 
 Answer varies_the_family(Offer& offer) {

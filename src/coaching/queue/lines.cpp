@@ -27,7 +27,7 @@ Tip tip_of(const QueueCore& queue, const CoachingMessage& line, double time) {
 
 bool is_dynamic_line(const CoachingMessage& line) {
     return line.priority != Priority::critical && !has(line, Trait::must_speak)
-           && is_module(classify_line_key(line));
+           && is_module(line_class(line));
 }
 
 bool is_setup_notification(const CoachingMessage& line) {

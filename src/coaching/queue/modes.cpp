@@ -33,10 +33,6 @@ void Modes::set_non_race_pit_gate(bool closed, bool race) {
         log_info("[COACHING] CVX-4736: non-race pit gate {}", closed ? "closed" : "open");
 }
 
-void Modes::set_grip_state(std::optional<int> state) {
-    if (std::exchange(grip, state) != state) grip_prefix_at = never;
-}
-
 std::optional<TrackSurface> Modes::set_conditions_mode(TrackSurface report, double now) {
     constexpr double confirmation_s = 10;
     if (!surface) {

@@ -24,7 +24,6 @@ struct Modes {
     void set_tire_wear(double percent);
     void set_damage_mute(bool on);
     void set_non_race_pit_gate(bool closed, bool race);
-    void set_grip_state(std::optional<int> grip);
 
     // Answers the surface when it has just been taken to have changed. The first report of a session counts
     // at once, a later one after ten seconds.
@@ -36,8 +35,6 @@ struct Modes {
     double focus_factor = 1, tire_factor = 1;  // of the cooldowns
     bool damage_mute = false;
     bool non_race_pit_gate = false;
-    std::optional<int> grip;  // 0 green to 6 flooded
-    double grip_prefix_at = never;
     std::optional<TrackSurface> surface;
     std::optional<TrackSurface> reported_surface;  // not yet taken
     double reported_since = never;

@@ -39,7 +39,6 @@ constexpr struct {
     {"", stamp},
     {"", replace_same_category},
     {"super_category_cooldown", family_has_rested},
-    {"corner_budget", within_corner_budget},
     {"family_rotation", varies_the_family},
     {"category_lap_gap", category_has_rested_for_laps},
     {"corner_shared_cooldown", corner_number_has_rested},
@@ -81,15 +80,13 @@ bool would_refuse(QueueCore& queue, const CoachingMessage& line, double now, Que
     return gate(offer) == Answer::refuse;
 }
 
-// The segment loop owns the voice: technique lines are its evidence, not lines of their own.
+// Beside the segment loop, the modules speak only as far as the user wants them to.
 Answer keeps_to_its_class(Offer& offer) {
-    if (offer.insists) return Answer::pass;
-    const LineClass line_class = classify_line_key(offer.line);
-    const bool silent =
-        line_class == LineClass::technique
-        || (is_module(line_class)
-            && !(offer.queue.dynamic_coaching && offer.queue.module_mask & module_bit(line_class)));
-    return silent ? Answer::ignore : Answer::pass;
+    if (has(offer.line, Trait::evidence)) return Answer::ignore;
+    const LineClass own = line_class(offer.line);
+    if (offer.insists || !is_module(own)) return Answer::pass;
+    const bool wanted = offer.queue.dynamic_coaching && offer.queue.module_mask & module_bit(own);
+    return wanted ? Answer::pass : Answer::ignore;
 }
 
 // As "nan" and "inf" are printed, alone or with a unit behind them
@@ -168,31 +165,14 @@ Answer check_clock(Offer& offer) {
     return Answer::pass;
 }
 
-static void prefix_grip(Offer& offer) {
-    constexpr double pause_s = 180;
-    constexpr std::pair<int, std::string_view> keys[] = {
-        {0, "grip.prefix_green"}, {3, "grip.prefix_greasy"}, {4, "grip.prefix_damp"}};
-    const Modes& modes = offer.queue.modes;
-    if (!modes.grip || offer.line.grip_prefixed || !offer.category().is(Mark::grip_prefix)
-        || age(modes.grip_prefix_at, offer.now) < pause_s)
-        return;
-    const auto key = std::ranges::find(keys, *modes.grip, &std::pair<int, std::string_view>::first);
-    if (key == std::end(keys)) return;
-    offer.line.text = offer.queue.texts->translate(key->second) + " " + offer.line.text;
-    offer.line.grip_prefixed = true;
-}
-
 Answer stamp(Offer& offer) {
     CoachingMessage& line = offer.line;
     const Situation& situation = offer.queue.situation;
     line.enqueued_at = offer.now;
-    prefix_grip(offer);
     for (std::optional<double>* distance : {&line.offer_distance_m, &line.due_distance_m})
         if (*distance && !std::isfinite(**distance)) distance->reset();
     if (!line.offer_distance_m && !line.corner_label.empty() && situation.distance_m > 0)
         line.offer_distance_m = situation.distance_m;
-    if (line.priority == Priority::high && offer.category().is(Mark::softened))
-        line.priority = Priority::medium;
     return Answer::pass;
 }
 
@@ -263,7 +243,6 @@ Answer admit(Offer& offer) {
         corner.admitted_at = offer.now;
         corner.admitted_priority = line.priority;
     }
-    if (line.grip_prefixed) queue.modes.grip_prefix_at = offer.now;
     if (const SharedCooldown family = offer.category().shared_cooldown; family != SharedCooldown::none)
         queue.memory.shared[family] = {.said_at = offer.now};
     supersede_held_positions(queue, line, offer.now);

@@ -70,7 +70,6 @@ Answer is_sure_enough(Offer& offer);
 
 // cooldown_gates.cpp: was it said before?
 Answer family_has_rested(Offer& offer);
-Answer within_corner_budget(Offer& offer);
 Answer varies_the_family(Offer& offer);
 Answer category_has_rested_for_laps(Offer& offer);
 Answer corner_number_has_rested(Offer& offer);

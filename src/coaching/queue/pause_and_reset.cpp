@@ -36,8 +36,6 @@ void forget_moment(QueueCore& queue) {
     queue.situation.driver_busy = false;
     queue.situation.priority_corners.clear();
     queue.modes.non_race_pit_gate = queue.modes.damage_mute = false;
-    queue.modes.grip.reset();
-    queue.modes.grip_prefix_at = never;
     queue.lap.reset();
     queue.memory.begin_lap();
     queue.memory.corner_numbers.clear();
@@ -123,7 +121,7 @@ bool QueueCore::withdraw_setup_line(std::uint64_t fingerprint) {
 
 std::size_t QueueCore::suppress_for_corner(std::string_view category, std::string_view corner_label) {
     const LineList explained = take_if(waiting, [&](const CoachingMessage& line) {
-        return (line.category == category || category_proper(line.category) == category)
+        return category_proper(line.category) == category
                && (corner_label.empty() || line.corner_label == corner_label);
     });
     for (const CoachingMessage& line : explained) {

@@ -27,19 +27,10 @@ bool coaches(const CoachingMessage& line, WetRule kind) {
 
 bool compares_laps(const Offer& offer) { return offer.category().is(Mark::comparison | Mark::dry_reference); }
 
-bool is_pedal_technique(const CoachingMessage& line) {
-    const std::string_view proper = category_proper(line.category);
-    return proper.starts_with("level2_trail_braking") || proper == "coasting"
-           || line.key == "throttle.steer_adding" || line.key == "throttle.steer_held"
-           || coaches(line, WetRule::pedal);
-}
-
 // Catching a slide is not among them.
 bool is_fine_technique(const Offer& offer) {
-    const std::string_view proper = category_proper(offer.line.category);
-    if (proper == "lift_off_oversteer" || proper == "level2_lift_off_oversteer") return false;
     if (is_of_segment_loop(offer.line)) return !coaches(offer.line, WetRule::slide);
-    return offer.category().is(Mark::corner | Mark::technique | Mark::fine);
+    return offer.category().is(Mark::technique | Mark::fine);
 }
 
 // What the surface forbids; nothing to a line that insists.
@@ -77,7 +68,7 @@ Answer no_comparison_in_the_wet(Offer& offer) {
 // Outside a race, a damp track still allows all technique.
 Answer no_pedal_technique_in_the_wet(Offer& offer) {
     const TrackSurface from = offer.queue.situation.race ? TrackSurface::damp : TrackSurface::wet;
-    return refuse_if(surface(offer) >= from && is_pedal_technique(offer.line));
+    return refuse_if(surface(offer) >= from && coaches(offer.line, WetRule::pedal));
 }
 Answer no_fine_technique_in_the_wet(Offer& offer) {
     const TrackSurface from = offer.queue.situation.race ? TrackSurface::damp : TrackSurface::flooded;
@@ -89,19 +80,12 @@ Answer no_lap_times_in_a_wet_race(Offer& offer) {
 }
 
 Answer no_comparison_when_damaged(Offer& offer) {
-    return refuse_if(
-        offer.queue.modes.damage_mute && !offer.insists
-        && (compares_laps(offer) || category_proper(offer.line.category) == "predictive_corner"));
+    return refuse_if(offer.queue.modes.damage_mute && !offer.insists && compares_laps(offer));
 }
 
 Answer no_best_laps_when_it_counts(Offer& offer) {
-    constexpr std::string_view keys[] = {"brake.earlier_practice",    "brake.earlier_quali",
-                                         "brake.earlier_race",        "brake.point_earlier_good",
-                                         "brake.release_vs_pb_later", "brake.release_vs_pb_earlier",
-                                         "brake.release_deeper_good", "brake.release_early_short"};
-    const bool compares =
-        offer.category().is(Mark::session_best) || std::ranges::find(keys, offer.line.key) != std::end(keys);
-    return refuse_if(offer.queue.situation.race_or_qualifying && !offer.insists && compares);
+    return refuse_if(offer.queue.situation.race_or_qualifying && !offer.insists
+                     && offer.category().is(Mark::session_best));
 }
 
 Answer session_is_open(Offer& offer) {
@@ -117,18 +101,15 @@ Answer is_about_a_priority_corner(Offer& offer) {
     const Situation& situation = offer.queue.situation;
     const std::optional<std::uint8_t> corner =
         offer.line.corner_number ? offer.line.corner_number : situation.corner;
-    if (offer.insists || situation.priority_corners.empty() || !corner || !offer.category().is(Mark::tagged)
-        || category_proper(offer.line.category).ends_with("_summary"))
+    if (offer.insists || situation.priority_corners.empty() || !corner || !offer.category().is(Mark::tagged))
         return Answer::pass;
     return refuse_if(std::ranges::find(situation.priority_corners, *corner)
                      == situation.priority_corners.end());
 }
 
 Answer wait_for_corner_exit(Offer& offer) {
-    const std::string_view proper = category_proper(offer.line.category);
-    const bool helps_in_the_corner =
-        proper == "predictive_corner" || proper == "wet_corner" || proper == "slip_map";
-    if (!offer.queue.situation.driver_busy || offer.critical() || helps_in_the_corner) return Answer::pass;
+    if (!offer.queue.situation.driver_busy || offer.critical() || offer.category().is(Mark::in_corner))
+        return Answer::pass;
     // Behind the corner it would still be refused, and whoever offers it now would take it for heard.
     constexpr double a_corner_s = 5;
     if (family_rest_s(offer) > a_corner_s && !is_setup_notification(offer.line)) return Answer::pass;

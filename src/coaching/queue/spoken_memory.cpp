@@ -5,27 +5,10 @@
 
 namespace coaching {
 
-bool is_lap_gap_category(std::string_view category) {
-    const std::string_view proper = category_proper(category), tag = category_tag(category);
-    if (tag.empty() || proper == "wet_corner" || proper == "slip_map") return false;
-    return category_row(category).is(Mark::corner | Mark::technique) || tag.starts_with('T')
-           || tag.starts_with("corner");
-}
-
-std::string_view shared_corner_key(std::string_view category) {
-    if (!is_lap_gap_category(category) || category_proper(category) == "corner_complex") return {};
-    std::string_view tag = category_tag(category);
-    for (const std::string_view beginning : {"corner_T", "corner", "T", "t"})
-        if (tag.starts_with(beginning)) return tag.substr(beginning.size());
-    return tag;
-}
-
 bool says_something_new(const CoachingMessage& line, const CategoryMemory& memory) {
     if (!memory.fingerprint) return true;
-    const std::string_view proper = category_proper(line.category);
-    const bool only_the_first_counts =
-        is_lap_gap_category(line.category) || category_row(line.category).is(Mark::corner | Mark::technique)
-        || proper == "brake_temp_warning" || proper == "brake_bias_suggestion" || proper == "level4_tc_level";
+    const bool only_the_first_counts = is_lap_gap_category(line.category)
+                                       || category_row(line.category).is(Mark::technique | Mark::one_state);
     return !only_the_first_counts && *memory.fingerprint != line.fingerprint;
 }
 
@@ -47,7 +30,6 @@ void SpokenMemory::record_played(const CoachingMessage& line, double now, std::o
 
         const Category& row = category_row(line.category);
         if (row.shared_cooldown != SharedCooldown::none) shared[row.shared_cooldown] = {.said_at = now};
-        if (row.is(Mark::corner)) ++corner_lines;
         if (row.is(Mark::technique)) technique_line = true;
         families.push_back(row.family);
         if (families.size() > remembered_families) families.pop_front();
@@ -72,7 +54,7 @@ void SpokenMemory::record_started(const StartedLine& line) {
 }
 
 void SpokenMemory::begin_lap() {
-    corner_lines = dynamic_lines = 0;
+    dynamic_lines = 0;
     technique_line = false;
     families.clear();
 }

@@ -54,7 +54,6 @@ struct SpokenMemory {
     std::map<std::uint64_t, double> fingerprints;  // played at
     std::deque<Family> families;                   // of the last five lines, newest last
     std::deque<StartedLine> started;               // within the last minute
-    int corner_lines = 0;                          // of this lap
     bool technique_line = false;                   // of this lap
     int dynamic_lines = 0;                         // of this lap
 
@@ -69,11 +68,6 @@ template <class Value>
     const auto found = map.find(key);
     return found == map.end() ? nullptr : &found->second;
 }
-
-// A category that belongs to one corner: "gears:T5". It comes back after some laps, not after some seconds.
-[[nodiscard]] bool is_lap_gap_category(std::string_view category);
-// The corner's number in such a category: "5". Empty for categories that do not share their corner.
-[[nodiscard]] std::string_view shared_corner_key(std::string_view category);
 
 // Whether the line says something else than the last one of its category.
 [[nodiscard]] bool says_something_new(const CoachingMessage& line, const CategoryMemory& memory);

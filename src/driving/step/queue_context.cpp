@@ -40,7 +40,6 @@ void announce(MessageQueue& queue, TrackSurface surface, double now) {
 }
 
 void tell_modes(MessageQueue& queue, std::optional<LapPace>& untold_lap, const Tick& tick) {
-    queue.modes.set_grip_state(tick.frame.session.track_grip);
     queue.modes.set_damage_mute(damage_score(tick.frame) >= damaged_from);
     queue.modes.set_non_race_pit_gate(tick.in_pits, tick.race);
     // That it is dry again is said when a lap has shown it.

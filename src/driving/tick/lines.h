@@ -14,8 +14,12 @@ struct Analysis;
 class Analyses;
 struct Tick;
 
-// Whether a slow computer may cost the line its place.
-enum class Sink : std::uint8_t { throttled, direct };
+// Where the lines of an analysis go. A slow computer may cost a throttled one its place.
+enum class Sink : std::uint8_t {
+    throttled,
+    direct,
+    evidence  // nobody hears them: the corner coach speaks of what they say in his own words
+};
 
 // What the step has to say, in the order in which it was found. The queue hears it at the end of the work on
 // a lap and at the end of the tick. Somebody else may hold the queue then: the lines stay, and go first next

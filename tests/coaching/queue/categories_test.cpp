@@ -45,8 +45,6 @@ TEST(Categories, say_who_a_line_belongs_to) {
         std::string category;
         LineClass line_class;
     } cases[] = {
-        {"throttle.jerky_mild", {}, "throttle", LineClass::technique},
-        {"throttle.other", {}, "throttle", LineClass::exempt},
         {"weakness.corner", {}, "weakness", LineClass::weakness},
         {"weakness.corner", Trigger::session_review, "weakness", LineClass::exempt},
         {"milestone.laps", Trigger::celebration, "milestone", LineClass::improvement},
@@ -54,13 +52,11 @@ TEST(Categories, say_who_a_line_belongs_to) {
         {"lap.time", {}, "lap_completion", LineClass::lap_completion},
         {"mental.tilt", Trigger::tilt, "mental_coaching", LineClass::exempt},
         {"mental.flow", {}, "mental_coaching", LineClass::mental},
-        {"corner.x", {}, "corner_entry:T3", LineClass::technique},
         {"loop.action.no_coast", {}, "loop_action:L2", LineClass::exempt},
         {"weather.rain_start_light", {}, "weather", LineClass::exempt},
     };
-    for (const auto& [key, trigger, category, line_class] : cases)
-        EXPECT_EQ(classify_line_key({.key = key, .trigger = trigger, .category = category}), line_class)
-            << key;
+    for (const auto& [key, trigger, category, own] : cases)
+        EXPECT_EQ(line_class({.key = key, .trigger = trigger, .category = category}), own) << key;
 }
 
 TEST(Categories, let_calls_on_the_moment_wait_only_briefly) {
@@ -77,9 +73,7 @@ TEST(Categories, let_calls_on_the_moment_wait_only_briefly) {
         {{}, "race_awareness:final_lap", Priority::medium, 30},
         {Trigger::radio_gap, "level6_comms", Priority::medium, 5},
         {{}, "level6_pit_window", Priority::critical, 30},
-        {{}, "throttle_summary", Priority::low, 20},
-        {{}, "post_corner_summary", Priority::low, 8},
-        {{}, "corner_approach", Priority::high, 7},
+        {{}, "lap_summary", Priority::low, 20},
         {{}, "weather", Priority::high, std::nullopt},
     };
     for (const auto& [trigger, category, priority, seconds] : cases)

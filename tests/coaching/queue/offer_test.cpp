@@ -44,7 +44,7 @@ TEST(Offering, is_refused_with_a_reason) {
         {"conditions_comparison", [](Coach& c) { c.queue.modes.post_wet_hold = true; },
          line("Your best lap.", high, "pb")},
         {"conditions_fine_technique", [](Coach& c) { c.queue.modes.surface = TrackSurface::flooded; },
-         line("Smoother.", high, "technique_feedback")},
+         line("Smoother.", high, "training")},
         {"damage_comparison", [](Coach& c) { c.queue.modes.damage_mute = true; },
          line("Your best lap.", high, "pb")},
         {"session_best_lap_comparison",

@@ -120,6 +120,7 @@ void ApexHits::judge_by_speed(const Pass& pass, const Sample& apex, float later,
                                            {"geo", beside_line(apex.inside)},
                                            {"advice", advice(tick.texts, pass.corner.corner_type, when)}},
                                 .priority = priority,
+                                .trigger = coaching::Trigger::apex_miss,
                                 .category = "corner_apex",
                                 .confidence = 0.5F},
                                fmt::format("T{}", number)));
