@@ -63,7 +63,8 @@ void brief(LoopState& loop, const LoopTick& tick) {
                                 || tick.queue.push({.key = "loop.briefing.first",
                                                     .priority = Priority::low,
                                                     .category = "loop_briefing",
-                                                    .text = std::move(text)},
+                                                    .text = std::move(text),
+                                                    .segment_loop = LoopLine()},
                                                    tick.now);
     if (loop.run.briefing_is_over) loop.briefed_session = session;
 }

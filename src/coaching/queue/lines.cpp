@@ -46,7 +46,7 @@ bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation
     return situation.flying_lap && has(line, Trait::until_flying_lap);
 }
 
-bool is_segment_line(const CoachingMessage& line) { return line.key.starts_with("loop."); }
+bool is_segment_line(const CoachingMessage& line) { return line.segment_loop.has_value(); }
 
 bool is_race_engineers(const CoachingMessage& line) { return message_category_level(line.category) == 6; }
 
@@ -65,8 +65,7 @@ double speech_seconds(std::string_view text) {
 
 double line_seconds(const CoachingMessage& line) {
     if (!is_segment_line(line)) return speech_seconds(line.text);
-    if (line.segment_loop && line.segment_loop->speech.sound)
-        return sound_seconds(*line.segment_loop->speech.sound);
+    if (line.segment_loop->speech.sound) return sound_seconds(*line.segment_loop->speech.sound);
     return 1.1 + static_cast<double>(character_count(line.text)) / 13;
 }
 

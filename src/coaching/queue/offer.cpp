@@ -125,7 +125,6 @@ static void find_words(QueueCore& queue, CoachingMessage& line) {
 // Once in the life of a line: its words, its corner, its fingerprint.
 Answer prepare(Offer& offer) {
     CoachingMessage& line = offer.line;
-    if (is_segment_line(line) && !line.segment_loop) line.segment_loop.emplace();
     if (!line.prepared) {
         if (line.text.empty() && !line.key.empty()) find_words(offer.queue, line);
         if (!line.suffix.empty()) append_sentence(line.text, std::exchange(line.suffix, {}));
@@ -180,8 +179,8 @@ Answer stamp(Offer& offer) {
 Answer replace_same_category(Offer& offer) {
     QueueCore& queue = offer.queue;
     const auto old = std::ranges::find_if(queue.waiting, [&](const CoachingMessage& line) {
-        return offer.line.category == line.category && !has(line, Trait::must_speak)
-               && !has(line, Trait::setup_update);
+        if (line.category != offer.line.category) return false;
+        return !has(line, Trait::must_speak | Trait::setup_update);
     });
     if (old == queue.waiting.end()) return Answer::pass;
     log_info("[COACHING] Deduplicating category '{}': '{}' -> '{}'", offer.line.category, quote(*old, 40),

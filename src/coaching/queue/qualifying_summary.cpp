@@ -33,7 +33,7 @@ void QueueCore::offer_qualifying_summary(std::vector<CoachingMessage> results, s
     for (const auto& [id, text] : rows) append_sentence(summary.text, text);
     summary.fingerprint = fingerprint(fmt::format("loop_quali_summary:{}:{}", epoch, rows.front().first));
     summary.category = fmt::format("loop_quali_summary:L{}", message_category_level(summary.category));
-    summary.segment_loop.reset();
+    summary.segment_loop = LoopLine();
     if (push(summary, now)) {
         log_info("[LOOP] Qualifying summary epoch={} results={}", epoch, rows.size());
         segment_loop.summary_rows[last_id] = std::move(rows);

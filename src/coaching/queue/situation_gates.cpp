@@ -12,24 +12,15 @@ namespace {
 
 Answer refuse_if(bool refused) { return refused ? Answer::refuse : Answer::pass; }
 
-bool is_of_segment_loop(const CoachingMessage& line) {
-    return line.category.starts_with("loop_") && category_proper(line.category) != "loop_briefing";
-}
-// Before the corner, or by saying how it went
-bool coaches(const CoachingMessage& line, WetRule kind) {
-    std::string_view key = line.key;
-    if (!is_of_segment_loop(line) || !key.starts_with("loop.")) return false;
-    key.remove_prefix(std::min(key.find('.', 5) + 1, key.size()));
-    return std::ranges::any_of(action_rows(), [&](const ActionRow& row) {
-        return row.wet == kind && (key == row.name || key == row.worse);
-    });
+bool coaches(const CoachingMessage& line) {
+    return is_segment_line(line) && loop_form(line.key) != "briefing";
 }
 
 bool compares_laps(const Offer& offer) { return offer.category().is(Mark::comparison | Mark::dry_reference); }
 
 // Catching a slide is not among them.
 bool is_fine_technique(const Offer& offer) {
-    if (is_of_segment_loop(offer.line)) return !coaches(offer.line, WetRule::slide);
+    if (coaches(offer.line)) return !falls_under(WetRule::slide, offer.line.key);
     return offer.category().is(Mark::technique | Mark::fine);
 }
 
@@ -68,7 +59,8 @@ Answer no_comparison_in_the_wet(Offer& offer) {
 // Outside a race, a damp track still allows all technique.
 Answer no_pedal_technique_in_the_wet(Offer& offer) {
     const TrackSurface from = offer.queue.situation.race ? TrackSurface::damp : TrackSurface::wet;
-    return refuse_if(surface(offer) >= from && coaches(offer.line, WetRule::pedal));
+    return refuse_if(surface(offer) >= from && coaches(offer.line)
+                     && falls_under(WetRule::pedal, offer.line.key));
 }
 Answer no_fine_technique_in_the_wet(Offer& offer) {
     const TrackSurface from = offer.queue.situation.race ? TrackSurface::damp : TrackSurface::flooded;

@@ -86,6 +86,19 @@ std::string loop_key(std::string_view form, LoopAction action) {
     return fmt::format("loop.{}.{}", form, row_of(action).name);
 }
 
+std::string_view loop_form(std::string_view key) {
+    constexpr std::string_view loop = "loop.";
+    if (!key.starts_with(loop)) return {};
+    key.remove_prefix(loop.size());
+    return key.substr(0, key.find('.'));
+}
+
+bool falls_under(WetRule rule, std::string_view key) {
+    key.remove_prefix(key.rfind('.') + 1);
+    return std::ranges::any_of(
+        rows, [&](const ActionRow& row) { return row.wet == rule && (key == row.name || key == row.worse); });
+}
+
 std::string loop_action_key_sided(const Advice& advice) {
     const std::string key = loop_key("action", advice.action);
     return advice.side ? fmt::format("{}_{}", key, side_name(*advice.side)) : key;

@@ -52,6 +52,9 @@ struct Advice {
 
 // The key of a text: "loop.why.brake_later". The forms are action, practice, feel, why and why_good.
 [[nodiscard]] std::string loop_key(std::string_view form, LoopAction action);
+[[nodiscard]] std::string_view loop_form(std::string_view key);  // "why"; empty: it is no such key
+// Whether the text is about something that this rule is for: before the corner, or by saying how it went.
+[[nodiscard]] bool falls_under(WetRule rule, std::string_view key);
 // As it is logged and stored: "loop.action.line_further_entry_left"
 [[nodiscard]] std::string loop_action_key_sided(const Advice& advice);
 [[nodiscard]] std::optional<Advice> parse_loop_action_key(std::string_view key);  // never a choice of gear

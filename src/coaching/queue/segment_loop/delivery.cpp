@@ -1,11 +1,12 @@
 #include "base/log.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/queue/track_position.h"
+#include "coaching/segments/action_table.h"
 
 namespace coaching {
 
-bool is_feedback(const CoachingMessage& line) { return line.key.starts_with("loop.feedback."); }
-bool is_why(const CoachingMessage& line) { return line.key.starts_with("loop.why."); }
+bool is_feedback(const CoachingMessage& line) { return loop_form(line.key) == "feedback"; }
+bool is_why(const CoachingMessage& line) { return loop_form(line.key) == "why"; }
 bool is_summary(const CoachingMessage& line) {
     return category_proper(line.category) == "loop_quali_summary";
 }

@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "base/sentences.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
+#include "coaching/segments/action_table.h"
 
 #include <span>
 
@@ -9,15 +10,16 @@ namespace coaching {
 namespace {
 
 // An instruction has a short form, and a full one that is followed by how it should feel.
-constexpr std::string_view short_form = "loop.action.", full_form = "loop.practice.", feeling = "loop.feel.";
+constexpr std::string_view short_form = "action", full_form = "practice", feeling = "feel", why = "why";
 constexpr std::string_view gear_call = "loop.call.apex_gear";
 
 std::string key_in_form(std::string_view form, std::string_view key) {
-    return std::string(form).append(key.substr(key.rfind('.') + 1));
+    return fmt::format("loop.{}.{}", form, key.substr(key.rfind('.') + 1));
 }
 
 bool is_instruction(const CoachingMessage& line) {
-    return line.segment_loop->target && (line.key.starts_with(short_form) || line.key.starts_with(full_form));
+    const std::string_view form = loop_form(line.key);
+    return line.segment_loop->target && (form == short_form || form == full_form);
 }
 
 bool has_words(const QueueCore& queue, std::string_view key) {
@@ -50,7 +52,7 @@ std::vector<std::string> sentences_of(const QueueCore& queue, const CoachingMess
     std::vector<std::string> keys;
     if (own.gear_call) keys.emplace_back(gear_call);
     keys.push_back(line.key);
-    if (is_instruction(line) && line.key.starts_with(full_form)
+    if (is_instruction(line) && loop_form(line.key) == full_form
         && has_words(queue, key_in_form(feeling, line.key)))
         keys.push_back(key_in_form(feeling, line.key));
     if (!own.why_key.empty() && queue.segment_loop.explains_why) keys.push_back(own.why_key);
@@ -61,12 +63,13 @@ std::string compose(const QueueCore& queue, const CoachingMessage& line, std::sp
     const std::optional<int> gear = line.segment_loop->gear_call;
     std::string text;
     for (const auto& [key, number] : wordings) {
-        NamedValues values = line.values;
-        if (gear && key == gear_call)
-            values = {{"corner", line.corner_label}, {"gear", std::to_string(*gear)}};
+        const bool calls_gear = gear && text.empty();  // it comes first, and has named the corner then
+        const NamedValues values =
+            calls_gear ? NamedValues{{"corner", line.corner_label}, {"gear", std::to_string(*gear)}}
+                       : line.values;
         const std::string sentence = queue.texts->pick_variant(queue.texts->language(), key, number, values);
-        append_sentence(
-            text, gear && key == line.key ? strip_corner_prefix(sentence, line.corner_label) : sentence);
+        append_sentence(text,
+                        gear && !calls_gear ? strip_corner_prefix(sentence, line.corner_label) : sentence);
     }
     return capitalize_sentences(text);
 }
@@ -80,7 +83,7 @@ bool repeats_itself(const QueueCore& queue, const CoachingMessage& line) {
 
 // A short form can be made no shorter: only other words may save it.
 bool is_too_long(const QueueCore& queue, const CoachingMessage& line) {
-    return is_instruction(line) && line.key.starts_with(short_form)
+    return is_instruction(line) && loop_form(line.key) == short_form
            && line_seconds(line) > line.segment_loop->target->seconds_left(car_place(queue));
 }
 
@@ -156,7 +159,7 @@ void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
         choose_words(queue, line, std::vector(own.wordings));
     }
     const double full_s = line_seconds(line);
-    if (!line.key.starts_with(full_form) || available_s >= full_s) return;
+    if (loop_form(line.key) != full_form || available_s >= full_s) return;
     log_info("[LOOP] CVX-6263 short before-line segment={} epoch={} full_s={:.1f} available_s={:.1f}",
              corner.segment, corner.lap_epoch, full_s, available_s);
     line.key = key_in_form(short_form, line.key);
@@ -170,7 +173,7 @@ double least_speech_seconds(const QueueCore& queue, const PlannedCorner& corner)
     });
     if (own == queue.prepared.end() || !is_instruction(own->line)) return corner.speech_s;
     const CoachingMessage& line = own->line;
-    if (line.key.starts_with(short_form) && line.segment_loop->speech.sound) return line_seconds(line);
+    if (loop_form(line.key) == short_form && line.segment_loop->speech.sound) return line_seconds(line);
     const std::vector<double> seconds = short_form_seconds(queue, line, line.segment_loop->gear_call);
     return seconds.empty() ? corner.speech_s : std::ranges::max(seconds);
 }
@@ -220,16 +223,15 @@ void QueueCore::request_why_line(const std::string& key) {
 }
 
 bool QueueCore::why_line_due(std::string_view key, int lap_number) const {
-    constexpr std::string_view why = "loop.why.";
     constexpr int laps_between = 3;
     const SegmentMemory& memory = segment_loop.memory;
     const auto heard = memory.heard_keys.find(key);
     const bool never = heard == memory.heard_keys.end();
-    if (!key.starts_with(why)) return never || lap_number >= heard->second + laps_between;
+    if (loop_form(key) != why) return never || lap_number >= heard->second + laps_between;
     const auto requested = memory.requested_whys.find(key);
     return requested != memory.requested_whys.end() && (never || heard->second < requested->second)
            && std::ranges::none_of(memory.heard_keys, [&](const auto& other) {
-                  return other.second == lap_number && other.first.starts_with(why);
+                  return other.second == lap_number && loop_form(other.first) == why;
               });
 }
 
