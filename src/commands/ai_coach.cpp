@@ -1,11 +1,11 @@
 #include "ai_coach/answers/answer_question.h"
 #include "ai_coach/questions/electronics_request.h"
-#include "ai_coach/speech/languages.h"
 #include "ai_coach/speech/recogniser.h"
 #include "base/text.h"
 #include "base/texts.h"
 #include "commands/all.h"
 #include "commands/contained.h"
+#include "names/languages.h"
 #include "settings/settings_store.h"
 
 namespace commands {
@@ -57,7 +57,7 @@ bool is_whisper_loaded(const VoiceRecognizer& recogniser) {
 Result<std::string> switch_whisper_language(const SpokenLanguage& asked, VoiceRecognizer& recogniser,
                                             const Texts& texts) {
     const std::string code = lower(trim(asked.lang_code));
-    const auto name = ai_coach::spoken_language_name(code);
+    const auto name = names::language_name(code);
     if (!name) return fail("{}", texts.translate("cmd.asr_language_unsupported", {{"lang", code}}));
     log_info("Setting ASR language to: {}", code);
     recogniser.set_language(code);

@@ -4,19 +4,20 @@
 #include "base/texts.h"
 #include "commands/all.h"
 #include "names/edition.h"
+#include "names/languages.h"
 
 #include <array>
 
 namespace commands {
 namespace {
 
-using Language = std::array<std::string, 2>;  // code, its English name
-
-const std::vector<Language>& coaching_languages() {
-    static const std::vector<Language> languages{{"en-us", "English"}, {"es", "Spanish"}, {"it", "Italian"},
-                                                 {"pt", "Portuguese"}, {"de", "German"},  {"fr", "French"},
-                                                 {"hi", "Hindi"}};
-    return languages;
+// Their codes as the settings hold them, each with its English name
+std::vector<std::array<std::string, 2>> coaching_languages() {
+    std::vector<std::array<std::string, 2>> spoken;
+    for (const auto& [code, name, is_spoken] : names::languages)
+        if (is_spoken)
+            spoken.push_back({std::string(code == "en" ? Texts::english : code), std::string(name)});
+    return spoken;
 }
 
 struct Locale {

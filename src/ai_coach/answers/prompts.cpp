@@ -2,6 +2,7 @@
 
 #include "base/assets.h"
 #include "base/text.h"
+#include "names/languages.h"
 
 #include <fmt/format.h>
 
@@ -165,20 +166,12 @@ Result<std::string> build_education_prompt(std::string_view language) {
 }
 
 std::string language_instruction(std::string_view code) {
-    if (code == "en-us" || code == "en-gb" || code == "en") return {};
+    const auto name = names::language_name(code);
+    if (!name || *name == "English") return {};
     return fmt::format(
         "\n\nIMPORTANT: You MUST respond in {0}. All coaching advice, feedback, and responses should be in "
         "{0}.",
-        language_name_for_code(code));
-}
-
-std::string_view language_name_for_code(std::string_view code) {
-    constexpr std::pair<std::string_view, std::string_view> names[] = {
-        {"fr", "French"}, {"es", "Spanish"},  {"it", "Italian"}, {"pt", "Portuguese"}, {"de", "German"},
-        {"hi", "Hindi"},  {"ja", "Japanese"}, {"zh", "Chinese"}, {"cn", "Chinese"}};
-    for (const auto& [known, name] : names)
-        if (known == code) return name;
-    return "English";
+        *name);
 }
 
 std::string lap_seconds_or_dash(float seconds) {

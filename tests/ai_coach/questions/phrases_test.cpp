@@ -80,7 +80,7 @@ TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
 }
 
 TEST(Phrases, every_example_of_the_page_is_understood_as_what_it_stands_for) {
-    for (const char* locale : {"en-us", "de", "es", "fr", "it", "pt", "hi"}) {
+    for (const auto& [locale, texts] : built_in_texts()) {
         const auto page = ui_texts_for_locale(locale);
         for (const std::string_view kind : records::type_of<VoiceCommand::Kind>.names) {
             const std::string& example = page.at("ai.example." + std::string(kind));

@@ -27,6 +27,12 @@ class Texts {
 }
 export const texts = new Texts();
 
+// Each has its name among the texts.
+const languageKey = "setting.audio.voice_language.";
+export const languages = Object.keys(english)
+  .filter((key) => key.startsWith(languageKey))
+  .map((key) => key.slice(languageKey.length));
+
 export const text = (key: TextKey, values?: Values) => texts.say(key, values);
 
 // Why something did not work: commands refuse with a key of ours, with words, or with a record that holds either.

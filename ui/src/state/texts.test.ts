@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { languages } from "./texts.svelte";
 
-const languages = import.meta.glob<Record<string, string>>("../../../assets/texts/pages/*.json", {
+const files = import.meta.glob<Record<string, string>>("../../../assets/texts/pages/*.json", {
   eager: true,
   import: "default",
 });
@@ -8,10 +9,10 @@ const file = (language: string) => `../../../assets/texts/pages/${language}.json
 const gaps = (texts: Record<string, string>) =>
   Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, text.match(/\{\w+\}/g)?.sort()]));
 
-test("the pages speak seven languages", () => {
-  expect(Object.keys(languages).sort()).toEqual(["de", "en-us", "es", "fr", "hi", "it", "pt"].map(file));
+test("the pages speak every language that can be chosen", () => {
+  expect(Object.keys(files).sort()).toEqual([...languages].sort().map(file));
 });
 
-test.each(Object.keys(languages))("%s has every text of the English one, with the same gaps", (name) => {
-  expect(gaps(languages[name]!)).toEqual(gaps(languages[file("en-us")]!));
+test.each(Object.keys(files))("%s has every text of the English one, with the same gaps", (name) => {
+  expect(gaps(files[name]!)).toEqual(gaps(files[file("en-us")]!));
 });
