@@ -13,6 +13,7 @@ enum class Trigger : std::uint8_t {
     encouragement,
     formation,
     lap_personal_best,
+    lap_time,
     pit_window_mandatory,
     position_change,
     post_incident_penalty,

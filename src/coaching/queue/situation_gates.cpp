@@ -35,9 +35,8 @@ Answer needs_driving(Offer& offer) {
     return refuse_if(is_dynamic_line(offer.line) && !drives_now(offer.queue.situation, offer.now));
 }
 Answer spares_push_lap(Offer& offer) {
-    const bool tells_lap_time =
-        offer.line.key == "lap.first_lap_baseline" || offer.line.key == "lap.good_qualifying";
-    return refuse_if(offer.queue.situation.push_lap && is_dynamic_line(offer.line) && !tells_lap_time);
+    return refuse_if(offer.queue.situation.push_lap && is_dynamic_line(offer.line)
+                     && !has(offer.line, Trait::on_push_lap));
 }
 Answer within_dynamic_lines_per_lap(Offer& offer) {
     return refuse_if(is_dynamic_line(offer.line) && !offer.queue.situation.lap_has_ended

@@ -21,6 +21,7 @@ constexpr std::array rows{
     TriggerRow{session_review, {}, 0, LineClass::exempt},  // nobody drives any more
     // The driver
     TriggerRow{lap_personal_best, personal_best | any_length | lively, 0, LineClass::exempt},
+    TriggerRow{lap_time, on_push_lap},
     TriggerRow{celebration, lively},
     TriggerRow{apex_miss, evidence},
     TriggerRow{apex_hit_rate_summary, any_length},

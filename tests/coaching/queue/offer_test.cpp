@@ -103,13 +103,11 @@ TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {
 }
 
 TEST(Offering, tells_a_qualifying_lap_though_the_next_one_has_begun) {
-    for (const char* key : {"lap.first_lap_baseline", "lap.good_qualifying"}) {
-        Coach coach;
-        coach.queue.situation.driving = coach.queue.situation.push_lap = true;
-        coach.queue.situation.frame_at = coach.now;
-        EXPECT_TRUE(
-            coach.offer({.key = key, .priority = low, .category = "lap_completion", .text = "2:29.2."}));
-    }
+    Coach coach;
+    coach.queue.situation.driving = coach.queue.situation.push_lap = true;
+    coach.queue.situation.frame_at = coach.now;
+    EXPECT_TRUE(coach.offer(
+        {.priority = low, .trigger = Trigger::lap_time, .category = "lap_completion", .text = "2:29.2."}));
 }
 
 }

@@ -66,7 +66,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
     if (loss < noticeable) return;
     if (loss < tolerance)
         return lines.add(line(tick.qualifying ? "lap.good_qualifying" : "lap.good_other", Priority::low, 5,
-                              {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
+                              {lap_value, {"delta", seconds_phrase(loss)}, best_value}, Trigger::lap_time));
 
     const Comparison sectors = compare(*tick.lap);
     if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
@@ -95,7 +95,8 @@ void LapSummary::judge(const Tick& tick, Lines& lines) {
     }
     if (lap.driven.visited_pit_lane) return;
     const NamedValue time{"lap", lap_time_phrase(milliseconds(lap.driven.lap_time))};
-    if (!lap.best_before) return lines.add(line("lap.first_lap_baseline", Priority::low, 5, {time}));
+    if (!lap.best_before)
+        return lines.add(line("lap.first_lap_baseline", Priority::low, 5, {time}, Trigger::lap_time));
     const double gain = lap.best_before->best_lap_time - lap.driven.lap_time;
     if (gain <= 0) return summarise_slower_lap(tick, lines);
     if (!lap.celebrated)
