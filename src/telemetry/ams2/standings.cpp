@@ -78,7 +78,9 @@ std::optional<float> Standings::seconds_of(double laps) const {
 // By when both came past the same point; else by the distance between them, when that says anything.
 std::optional<float> Standings::gap(const Car* behind, const Car* ahead, double clock) const {
     if (!behind || !ahead) return std::nullopt;
-    if (const auto measured = tracker_.gap(behind->id(), ahead->id(), clock)) return measured;
+    // Below 0 the one ahead came past later: he has overtaken since, on the road or in the pits.
+    const auto measured = tracker_.gap(behind->id(), ahead->id(), clock);
+    if (measured >= 0.0F) return measured;
     if (behind->entry[participant::lap] != ahead->entry[participant::lap]) return std::nullopt;
     return seconds_of(std::fabs(behind->lap_fraction - ahead->lap_fraction));
 }
@@ -103,8 +105,9 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
         if (!takes_part(page, i)) continue;
         const Fields entry = page.row(page::participants, i);
         cars.push_back({i, entry, std::clamp(entry[participant::lap_distance] / length, 0.0F, 1.0F)});
-        tracker_.update(cars.back().id(), cars.back().lap_fraction,
-                        static_cast<std::uint16_t>(entry[participant::lap]), clock);
+        if (entry[participant::lap_distance] != 0)  // or he has not come to the line of a race yet
+            tracker_.update(cars.back().id(), cars.back().lap_fraction,
+                            static_cast<std::uint16_t>(entry[participant::lap]), clock);
     }
     take_lap_time(cars, page[page::fastest_laps]);
     const auto at = [&](std::int64_t position) -> const Car* {

@@ -243,6 +243,17 @@ TEST(Ams2Reader, measures_gaps_by_passing_the_same_points) {
     EXPECT_EQ(frame.opponents.opponents[0].pit_status, CarLocation::OnTrack);
 }
 
+TEST(Ams2Reader, measures_no_gaps_before_the_line_of_a_race) {
+    LockStep game("ams2", {.cars = 3, .laps = 1, .formation_lap = true});
+    ASSERT_TRUE(game.connect());
+    game.time = 60;
+    const SessionOpponents standings = game.after(5).opponents;
+    ASSERT_EQ(standings.opponents.size(), 2U);
+    for (const OpponentData& car : standings.opponents)
+        EXPECT_EQ(car.delta_to_leader_ms.has_value(), car.race_position == 1);
+    EXPECT_FALSE(standings.gap_to_ahead || standings.gap_to_behind);
+}
+
 TEST(Ams2Reader, takes_no_page_that_the_game_is_writing) {
     LockStep game("ams2", {.cars = 2, .laps = 1});
     ASSERT_TRUE(game.connect());
