@@ -27,7 +27,9 @@ bool is_pit_lap(double start_speed, bool visited_pit_lane) {
 std::optional<Exclusion> exclusion_of(const LapFacts& lap) {
     if (!std::isnormal(lap.lap_time) || lap.lap_time < 0) return std::nullopt;
     if (lap.has_flashback) return Exclusion{"flashback"};
-    if (is_pit_lap(lap.start_speed, lap.visited_pit_lane)) return Exclusion{"pit_lap", lap.pit_sectors};
+    const bool is_from_grid = lap.is_race && lap.lap_number <= 1 && !lap.visited_pit_lane;
+    if (!is_from_grid && is_pit_lap(lap.start_speed, lap.visited_pit_lane))
+        return Exclusion{"pit_lap", lap.pit_sectors};
     if (lap.lap_number <= 1 && (lap.start_speed < racing_start || lap.is_race))
         return Exclusion{"first_lap", 1};
     if (lap.best) {

@@ -38,6 +38,7 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
         {with([](LapFacts& lap) {
              lap.lap_number = 1;
              lap.is_race = true;
+             lap.start_speed = 30;  // from a standing start
          }),
          "first_lap", 1},
         {with([](LapFacts& lap) {
