@@ -8,7 +8,7 @@ namespace loop {
 
 bool FrozenData::step(const telemetry::TelemetryData& frame) {
     constexpr std::uint32_t frozen_from = 121;
-    const std::array now{frame.distance, frame.speed, frame.rpms};
+    const Seen now{{frame.distance, frame.speed, frame.rpms}, frame.player_world_position};
     const bool still = std::exchange(last_, now) == now && frame.speed > 5;
     const bool was_frozen = still_ticks_ >= frozen_from;
     still_ticks_ = still ? still_ticks_ + 1 : 0;

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 namespace loop {
 
@@ -13,8 +14,14 @@ public:
     bool step(const telemetry::TelemetryData& frame);
 
 private:
+    // Some games tell no distance before the line, and a car may go at its top speed for long.
+    struct Seen {
+        std::array<float, 3> distance_speed_revs{};
+        std::optional<telemetry::Vec3> place;
+        bool operator==(const Seen&) const = default;
+    };
     std::uint32_t still_ticks_ = 0;
-    std::array<float, 3> last_{};  // distance, speed and revs: some games tell no distance before the line
+    Seen last_;
 };
 
 }
