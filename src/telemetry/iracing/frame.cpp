@@ -160,7 +160,8 @@ void LapCount::begin_session() {
 // A lap behind the pace car takes half as much: it is the lap in the middle that counts.
 float FuelUse::laps_left(std::int32_t lap, float fuel) {
     constexpr std::size_t laps_looked_at = 5;
-    if (start_ && lap > start_->lap && start_->fuel > fuel) used_.push_back(start_->fuel - fuel);
+    const bool is_whole = start_ && start_->lap > 0;  // not the way from the garage or the grid
+    if (is_whole && lap > start_->lap && start_->fuel > fuel) used_.push_back(start_->fuel - fuel);
     if (used_.size() > laps_looked_at) used_.pop_front();
     if (start_ && lap < start_->lap) used_.clear();  // another session
     if (!start_ || lap != start_->lap) start_ = {lap, fuel};
@@ -224,7 +225,7 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     fill_controls(frame, row);
     const float fuel = row.real("FuelLevel");
     frame.fuel = fuel;
-    frame.fuel_estimated_laps = memory.fuel.laps_left(frame.lap_number, fuel);
+    frame.fuel_estimated_laps = memory.fuel.laps_left(row.whole("Lap"), fuel);
     frame.sector_index = sector_at(row.real("LapDistPct"), sectors);
     frame.last_sector_time = memory.sectors.last_sector(frame.sector_index, frame.current_lap_time_ms);
     return frame;

@@ -29,7 +29,7 @@ private:
 // Counts how much fuel a lap takes, since the simulator does not.
 class FuelUse {
 public:
-    // How many laps the tank will last; 0 until a lap has been driven.
+    // How many laps the tank will last; 0 until a lap has been driven. `lap`: as the game counts
     float laps_left(std::int32_t lap, float fuel);
 
 private:

@@ -178,6 +178,8 @@ TEST(IracingFuelUse, counts_what_a_lap_took) {
     EXPECT_EQ(use.laps_left(6, 87.5F), 35);
     EXPECT_EQ(use.laps_left(7, 86.5F), 34.6F) << "a lap behind the pace car";
     EXPECT_EQ(use.laps_left(0, 90), 0);
+    EXPECT_EQ(use.laps_left(1, 80), 0) << "the formation lap, and the way to the line";
+    EXPECT_EQ(use.laps_left(2, 77.5F), 31);
 }
 
 TEST(IracingSectorClock, times_whole_sectors) {

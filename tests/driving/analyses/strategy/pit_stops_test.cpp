@@ -55,7 +55,7 @@ struct PitCalls : testing::Test, TickMaker {
 TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(10, 6.1F), Keys{});
     EXPECT_EQ(at_lap(10, 5.2F), Keys{"pitwin.open"});
-    EXPECT_EQ(text(), "Pit window open, lap 12 to 14.");
+    EXPECT_EQ(text(), "Your pit window is lap 12 to 14.");
     EXPECT_EQ(at_lap(11, 4.2F), Keys{}) << "the driver knows";
     EXPECT_EQ(at_lap(13, 1.6F), Keys{"pitwin.critical"});
     EXPECT_EQ(text(), "Box very soon, fuel is nearly gone. One lap left.");
@@ -72,7 +72,7 @@ TEST_F(PitCalls, tell_the_way_to_a_pit_lane_that_is_known) {
     tick.own_pits.entry = 5000;
     frame.distance = 3551;
     at_lap(10, 5);
-    EXPECT_EQ(text(), "Pit window open, lap 12 to 14. Pit entry in 1400 meters.");
+    EXPECT_EQ(text(), "Your pit window is lap 12 to 14. Pit entry in 1400 meters.");
 }
 
 TEST_F(PitCalls, a_stop_for_tyres) {
@@ -134,6 +134,7 @@ TEST_F(PitCalls, a_dry_tank_behind_a_leader_who_has_another_lap) {
     frame.session.time_remaining_ms = 0;
     at_lap(12, 0.8F);
     analysis = {};
+    radio_calls = {};
     tick.laps_to_go = 1.2F;
     EXPECT_EQ(hear(analysis), Keys{"pitwin.critical"});
     analysis = {};
