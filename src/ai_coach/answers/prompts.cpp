@@ -166,12 +166,15 @@ Result<std::string> build_education_prompt(std::string_view language) {
 }
 
 std::string language_instruction(std::string_view code) {
-    const auto name = names::language_name(code);
-    if (!name || *name == "English") return {};
+    if (code == "en-us" || code == "en-gb" || code == "en") return {};
     return fmt::format(
         "\n\nIMPORTANT: You MUST respond in {0}. All coaching advice, feedback, and responses should be in "
         "{0}.",
-        *name);
+        language_name_for_code(code));
+}
+
+std::string_view language_name_for_code(std::string_view code) {
+    return code == "cn" ? "Chinese" : names::language_name(code).value_or("English");
 }
 
 std::string lap_seconds_or_dash(float seconds) {

@@ -16,6 +16,7 @@ namespace ai_coach {
 [[nodiscard]] Result<std::string> build_education_prompt(std::string_view language);  // without a session
 
 [[nodiscard]] std::string language_instruction(std::string_view code);  // empty for English
+[[nodiscard]] std::string_view language_name_for_code(std::string_view code);
 [[nodiscard]] std::string lap_seconds_or_dash(float seconds);
 // Without the flat tyres
 [[nodiscard]] std::optional<float> average_of_valid_readings(
