@@ -535,8 +535,11 @@ TEST_F(Loop, who_leaves_a_race_hears_what_it_has_brought) {
     game.frame = practice(180);
     run(10);
     queue.lock()->situation.race_or_qualifying = true;
-    coaching_state.parting_words.set(std::vector<coaching::CoachingMessage>{
-        {.key = "improve.plateau", .values = {{"sessions", "4"}}, .category = "improvement"}});
+    coaching_state.parting_words.set(
+        std::vector<coaching::CoachingMessage>{{.key = "improve.plateau",
+                                                .values = {{"sessions", "4"}},
+                                                .trigger = coaching::Trigger::session_review,
+                                                .category = "improvement"}});
     game.frame.reset();
     failures_left = 100;
     run(182);
