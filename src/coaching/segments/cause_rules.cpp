@@ -73,11 +73,12 @@ private:
         return lap_.*measure && best_.*measure ? *(lap_.*measure).*part - *(best_.*measure).*part : 0;
     }
     [[nodiscard]] double later_m(Measure measure) const { return more(measure, &Event::distance_m); }
-    // Who stays flat out has no less speed than he came with: it was lost in the corner before.
+    // Then speed and gear are those that he came with: they were lost in the corner before.
+    [[nodiscard]] bool stays_flat_out() const {
+        return lap_.matched_min_throttle && lap_.matched_min_throttle->value > 0.9;
+    }
     [[nodiscard]] bool is_too_slow() const {
-        constexpr double flat_out = 0.9;
-        const bool slowed = !lap_.matched_min_throttle || lap_.matched_min_throttle->value <= flat_out;
-        return slowed && more(&Seen::min_speed, &Event::value) < -3;
+        return !stays_flat_out() && more(&Seen::min_speed, &Event::value) < -3;
     }
 
     void find(Advice advice, std::string_view feedback, double time_s = 0) {
@@ -107,7 +108,7 @@ private:
             find({release_earlier}, "loop.feedback.worse_too_slow_release_late");
         if (is_too_slow() && more(&Seen::max_brake, &Event::value) > 0.1)
             find({carry_speed}, "loop.feedback.worse_too_slow_overbraked");
-        if (lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
+        if (!stays_flat_out() && lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
             find({apex_gear}, "loop.feedback.worse_apex_gear");
         if (later_m(&Seen::throttle_pickup) > 5)
             find({throttle_earlier}, "loop.feedback.worse_throttle_late", lap_.throttle_pickup->time_s);

@@ -46,10 +46,11 @@ TEST(CauseRules, do_not_blame_a_corner_for_the_speed_that_the_car_came_with) {
         way.turn_m = 230;
         const Way best = way;
         way.lowest_kmh -= 10;
+        way.gear = 1;
         way.turn_m = 210;
         return names_of(rule_causes(compared(way, best)));
     };
-    EXPECT_EQ(turns_early(320), "line_wider_entry");
+    EXPECT_EQ(turns_early(320), "line_wider_entry apex_gear");
     EXPECT_EQ(turns_early(150), "") << "flat out";
 }
 
