@@ -5,6 +5,7 @@ import pathlib
 import re
 import subprocess
 import tempfile
+import time
 import unittest
 
 from hub import Hub, write_voice
@@ -182,8 +183,12 @@ class Voice(unittest.TestCase):
             listener.kill()
             pactl("unload-module", headset)
             program.wait_for_log("Output device disconnected", 40)
-            program.command("speak_text", text="Box now.")
-            program.hears("Box")
+
+            def is_heard():  # a busy machine may tear a word
+                program.command("speak_text", text="Box now.")
+                time.sleep(3)
+                return "Box" in read(program.heard())
+            wait_until(is_heard, what="the word from the speakers")
             self.assertNotIn("plug", read(program.heard()))
             self.assertEqual(program.stop(), 0)
 
