@@ -50,12 +50,9 @@ void CornerSampler::note_brake(const telemetry::TelemetryData& frame, CornerPhas
 }
 
 void CornerSampler::note_balance(const telemetry::TelemetryData& frame) {
-    telemetry::Wheels travel = frame.suspension_travel;
-    for (float& wheel : travel) wheel = std::max(wheel, 0.0F);
-    const double front = travel[0] + travel[1], all = front + travel[2] + travel[3];
-    if (all > 0.001) {
-        front_share_sum += front / all;
-        front_share_squares += front / all * (front / all);
+    if (const auto front = frame.front_load_share()) {
+        front_share_sum += *front;
+        front_share_squares += *front * *front;
         ++front_share_samples;
     }
     slip_balance_sum += slide_balance(frame).value_or(0);

@@ -56,7 +56,8 @@ std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
     const float* fuel = frame.fuel.if_told();
     if (!fuel) return std::nullopt;
     const bool is_refuelling = frame.speed <= 5 && !frame.is_engine_running && frame.is_in_pit;
-    return is_refuelling && frame.mfd_fuel_to_add > 0 ? frame.mfd_fuel_to_add : *fuel;
+    const float* set = frame.mfd_fuel_to_add.if_told();
+    return is_refuelling && set && *set > 0 ? *set : *fuel;
 }
 
 std::optional<FuelData> fuel(const Moment& now) {

@@ -20,17 +20,11 @@ void DrivingStatistics::see(const Moment& moment) {
 
 void DrivingStatistics::follow_suspension(const Moment& moment, double dt) {
     const PerWheel<float>& travel = moment.frame.suspension_travel;
-    const auto pressed = [&](std::size_t wheel) {
-        return static_cast<double>(std::max(travel[wheel], 0.0F));
-    };
-    const double front = pressed(0) + pressed(1), total = front + pressed(2) + pressed(3);
-    const bool is_told = total > 0.001 && std::isfinite(total);
-    // F1 counts from the car at rest, so its figures do not say how much weight an axle bears.
-    if (is_told && moment.game != names::GameKind::F1) sums_.front_share.add(front / total);
+    if (const auto share = moment.frame.front_load_share()) sums_.front_share.add(*share);
 
     const PerAxle<double> now{axle_mean(travel, front_axle), axle_mean(travel, rear_axle)};
-    const bool is_finite = std::isfinite(now[front_axle] + now[rear_axle]);
-    const auto before = std::exchange(travel_, is_told && is_finite ? std::optional(now) : std::nullopt);
+    const bool is_told = travel != PerWheel<float>{} && std::isfinite(now[front_axle] + now[rear_axle]);
+    const auto before = std::exchange(travel_, is_told ? std::optional(now) : std::nullopt);
     const auto rate_before = std::exchange(travel_rate_, std::nullopt);
     if (!before || !travel_ || dt <= 0 || dt > longest_tick_s) return;
     travel_rate_ = {(now[0] - (*before)[0]) / dt, (now[1] - (*before)[1]) / dt};

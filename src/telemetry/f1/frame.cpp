@@ -94,6 +94,7 @@ void fill_motion(TelemetryData& frame, const Packets& packets) {
     }
     const Entry own = packets.of(PacketId::motion_ex);
     frame.suspension_travel = in_order(own[motion_ex::suspension]);
+    frame.travel_from_rest = true;
     const Wheels slip = in_order(own[motion_ex::slip_ratio]);
     frame.slip_ratio = slip;
     frame.wheel_slip = sizes(slip);

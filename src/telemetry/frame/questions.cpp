@@ -189,6 +189,14 @@ bool TelemetryData::is_wet() const { return session.is_wet() || on_wet_compound(
 
 float TelemetryData::wetness() const { return on_wet_compound() ? 1.0F : session.wetness_level(); }
 
+std::optional<double> TelemetryData::front_load_share() const {
+    if (travel_from_rest) return std::nullopt;
+    const auto pressed = [&](std::size_t wheel) {
+        return static_cast<double>(std::max(suspension_travel[wheel], 0.0F));
+    };
+    const double front = pressed(0) + pressed(1), total = front + pressed(2) + pressed(3);
+    return total > 0.001 && std::isfinite(total) ? std::optional(front / total) : std::nullopt;
+}
 Told<bool> TelemetryData::tc_works() const { return works(tc, tc_in_action); }
 
 Told<bool> TelemetryData::abs_works() const { return works(abs, abs_in_action); }

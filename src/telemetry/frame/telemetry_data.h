@@ -124,6 +124,7 @@ struct TelemetryData {
 
     // Suspension, chassis and aerodynamics
     Wheels suspension_travel{};             // damper deflection, mm
+    bool travel_from_rest = false;          // counted from the car at rest; not in the JSON form
     Wheels max_suspension_travel{};         // mm
     std::array<float, 2> ride_height{};     // ride height front then rear, mm
     float kerb_vibration = 0;               // kerb vibration felt by the car
@@ -159,7 +160,7 @@ struct TelemetryData {
     // laps the remaining fuel lasts: the game's estimate, or for a game without one the fuel divided by the
     // fuel used over the last completed lap; 0 while unknown
     float fuel_estimated_laps = 0;
-    float mfd_fuel_to_add = 0;  // fuel to add at the next stop as set on the car's pit display, l
+    Told<float> mfd_fuel_to_add;  // fuel to add at the next stop as set on the car's pit display, l
 
     // Electronics
     // How hard they work, from 0; 1 in a game that only says that they do. Whether they work at all:
@@ -232,6 +233,8 @@ struct TelemetryData {
     [[nodiscard]] bool runs_wet() const;               // where the tyre matters more than the weather
     [[nodiscard]] bool is_wet() const;                 // track or tyre
     [[nodiscard]] float wetness() const;               // 0 to 1, blends dry and wet tyre limits
+    // The front axle's share of the weight on the springs
+    [[nodiscard]] std::optional<double> front_load_share() const;
     [[nodiscard]] Told<bool> tc_works() const;
     [[nodiscard]] Told<bool> abs_works() const;
     [[nodiscard]] std::optional<float> kerb_vibration_opt() const;

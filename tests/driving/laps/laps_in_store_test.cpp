@@ -224,8 +224,8 @@ TEST_F(LapsInStore, no_absurd_number_is_ever_said) {
         const telemetry::TelemetryData sound = frame;
         frame.tyre_core_temp = frame.tyre_pressure = frame.tyre_wear = frame.suspension_travel =
             simulator::all_wheels(wild);
-        frame.oil_temp = frame.water_temp = frame.mfd_fuel_to_add = wild;
-        frame.fuel = frame.fuel_capacity = wild;
+        frame.oil_temp = frame.water_temp = wild;
+        frame.fuel = frame.fuel_capacity = frame.mfd_fuel_to_add = wild;
         frame.opponents = {.opponents = {{.lap_number = -most, .is_active = true, .race_position = most}},
                            .player_position = most,
                            .total_cars = 8};

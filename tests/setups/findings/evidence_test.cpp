@@ -182,12 +182,15 @@ TEST_F(Detectors, what_a_game_does_not_tell_shows_no_fault) {
     EXPECT_NEAR(collector.bottoming_limits()[0].value(), 54, 1e-3);
     EXPECT_GT(count(front_bottoming), 0);
 
+    // F1: how far the springs move from where they rest, not how much weight they bear
+    frame.travel_from_rest = true;
     Collector in_f1;
     for (int tick = 0; tick < 300; ++tick) {
         frame.suspension_travel = tick % 2 == 0 ? by_axle(6.0F, -4.0F) : by_axle(-4.0F, 6.0F);
         in_f1.see(frame, names::GameKind::F1, now += 0.033);
     }
     EXPECT_EQ(in_f1.transients().weight_transfer_variation, std::nullopt);
+    EXPECT_GT(in_f1.transients().oscillation_samples, 0U);
 }
 
 TEST_F(Detectors, a_level_counts_when_it_was_held_for_two_seconds) {

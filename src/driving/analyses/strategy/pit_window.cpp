@@ -148,16 +148,15 @@ PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
 PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop) {
     const telemetry::TelemetryData& frame = tick.frame;
     const FuelStopPlan plan = fuel_stop_plan(tick);
-    if (tick.game != names::GameKind::ACC || plan.kind == FuelStopPlan::Kind::no_plan
-        || !(frame.mfd_fuel_to_add >= 0))
-        return std::nullopt;
+    const float* set = frame.mfd_fuel_to_add.if_told();
+    if (!set || plan.kind == FuelStopPlan::Kind::no_plan) return std::nullopt;
     const float to_add = plan.litres_to_add;
     const std::int32_t last_lap = plan.stop_lap;
     const bool stops_for_fuel = plan.kind == FuelStopPlan::Kind::stop && last_lap - frame.lap_number < 4;
     const bool stops_for_rules = stop && stop->stage != MandatoryStop::Stage::none;
     if (!stops_for_fuel && !stops_for_rules) return std::nullopt;
 
-    const float tolerance = std::max(*tick.fuel_per_lap, 5.0F), difference = to_add - frame.mfd_fuel_to_add;
+    const float tolerance = std::max(*tick.fuel_per_lap, 5.0F), difference = to_add - *set;
     if (std::fabs(difference) < tolerance) return std::nullopt;
     const auto told = stint_.told_fuel_to_add;
     if (told && std::fabs(difference - *told) <= tolerance) return std::nullopt;
@@ -165,9 +164,9 @@ PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optiona
     log_info(
         "[PIT_WINDOW] CVX-6082 MFD fuel check: mfd {:.1f}L, needed {:.1f}L, burn {:.2f}L/lap, lap {}, fuel "
         "stop lap {}, mandatory open {}",
-        frame.mfd_fuel_to_add, to_add, *tick.fuel_per_lap, frame.lap_number, last_lap, stops_for_rules);
+        *set, to_add, *tick.fuel_per_lap, frame.lap_number, last_lap, stops_for_rules);
     return line("pitwin.fuel_add_mfd", Priority::high, 6, Trigger::pit_window_fuel_add,
-                {{"add", whole(to_add)}, {"mfd", whole(frame.mfd_fuel_to_add)}});
+                {{"add", whole(to_add)}, {"mfd", whole(*set)}});
 }
 
 void PitWindow::accepted(const CoachingMessage& line, double) {
