@@ -59,4 +59,5 @@ built_in_assets:
 list(TRANSFORM names PREPEND ${out}/)
 set_source_files_properties(${CMAKE_BINARY_DIR}/assets.S PROPERTIES
   COMPILE_OPTIONS "-Wa,-I${out}" OBJECT_DEPENDS "${names}")
-target_sources(base PRIVATE ${CMAKE_BINARY_DIR}/assets.S)
+add_library(assets STATIC ${CMAKE_BINARY_DIR}/assets.S)  # apart, so that no other file waits for them
+target_link_libraries(base PRIVATE assets)

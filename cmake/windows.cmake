@@ -21,7 +21,8 @@ end:
   .section .note.GNU-stack, "", @progbits
 ]])
 set_source_files_properties(${out}/bridge.S PROPERTIES COMPILE_OPTIONS "-Wa,-I${out}" OBJECT_DEPENDS ${out}/bridge.exe)
-target_sources(platform PRIVATE ${out}/bridge.S)
+add_library(windows_bridge STATIC ${out}/bridge.S)  # apart, so that no other file waits for it
+target_link_libraries(platform PRIVATE windows_bridge)
 
 windows_program(game.exe tests/simulator/windows/game.cpp)
 add_custom_target(windows_game ALL DEPENDS ${out}/game.exe)
