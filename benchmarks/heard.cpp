@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "loop/cockpit.h"
 #include "simulator/plan_arguments.h"
+#include "simulator/truth.h"
 
 #include <cmath>
 
@@ -35,26 +36,6 @@ void apply(const Change& change, Moment& moment) {
     if (change.what == "fuel") car.fuel = change.value;
     if (change.what == "psi") car.tyre_pressure.fill(change.value);
     if (change.what == "time_left") moment.time_left = change.value - (moment.time - change.at);
-}
-
-// "P5 of 20; on the road: P4 +0.8 s, P6 -1.3 s"
-std::string truth_of(const Moment& moment, double lap_s) {
-    const auto player = static_cast<std::size_t>(moment.player);
-    const CarState& own = moment.cars[player];
-    const CarState* near[2] = {};
-    double gaps[2] = {lap_s, lap_s};
-    for (const CarState& car : moment.cars) {
-        if (&car == &own || car.has_left || car.place != Place::track) continue;
-        const double gap = std::remainder(car.lap_fraction - own.lap_fraction, 1.0) * lap_s;
-        const std::size_t side = gap < 0;
-        if (std::fabs(gap) >= gaps[side]) continue;
-        gaps[side] = std::fabs(gap);
-        near[side] = &car;
-    }
-    std::string text = fmt::format("P{}{}", own.position, own.has_finished ? " finished" : "");
-    if (near[0]) text += fmt::format(", P{} +{:.1f}", near[0]->position, gaps[0]);
-    if (near[1]) text += fmt::format(", P{} -{:.1f}", near[1]->position, gaps[1]);
-    return text;
 }
 
 }
@@ -105,11 +86,8 @@ int main(int count, char** words) {
         };
         const LogCapture log;
         for (const Cockpit::Line& line : cockpit.replay(game)) {
-            const Moment moment = game.drive.at(line.at);
-            const CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
-            fmt::print("{:6.1f} s lap {:2} {:4.0f} m left {:5.0f} {}{}\n        \"{}\"\n        [{}]\n",
-                       line.at, line.driven_lap, car.metres, moment.time_left, truth_of(moment, 140),
-                       car.place == Place::track ? "" : " in pits", line.text, line.category);
+            fmt::print("{:6.1f} s {}\n        \"{}\"\n        [{}]\n", line.at,
+                       truth_of(game.moment_at(line.at)), line.text, line.category);
         }
         for (const auto& line : std::exchange(cockpit.heard, {}))
             fmt::print("at the end\n        \"{}\"\n        [{}]\n", line.text, line.category);

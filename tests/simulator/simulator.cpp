@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "game.h"
 #include "plan_arguments.h"
+#include "truth.h"
 
 #include <poll.h>
 #include <unistd.h>
@@ -29,8 +30,8 @@ volatile std::sig_atomic_t told_to_quit = 0;
 
 class Session {
 public:
-    Session(const Plan& plan, Game& game, double speed_up)
-        : plan_(plan), drive_(plan), game_(game), speed_up_(speed_up) {}
+    Session(const GameOf& row, const Plan& plan, Game& game, double speed_up)
+        : row_(row), plan_(row.plan(plan)), drive_(plan_), game_(game), speed_up_(speed_up) {}
 
     void obey(std::string_view line) {
         if (line == "menu") screen_ = Screen::menu;
@@ -44,8 +45,13 @@ public:
         if (line == "red-flag" || line == "green-flag") is_stopped_ = line == "red-flag";  // in LMU
         const auto parts = words(line);
         if (parts.size() == 3 && parts[0] == "set") set(parts[1], number_from<double>(parts[2]).value_or(0));
-        if (line.starts_with("new-session")) {  // and its kind, if that is another
-            plan_.kind = named<Kind>(parts.back()).value_or(plan_.kind);
+        if (line == "truth")
+            std::printf(R"({"what":"truth","text":"%s"}%s)", truth_of(moment()).c_str(), "\n");
+        if (line.starts_with("new-session")) {  // and its kind, or another plan: "--kind race --laps 5"
+            if (parts.size() > 2)
+                plan_ = row_.plan(plan_of(parts));
+            else
+                plan_.kind = named<Kind>(parts.back()).value_or(plan_.kind);
             ++plan_.seed;
             restart();
             game_.begin_session();
@@ -79,6 +85,15 @@ public:
     [[nodiscard]] bool is_over(double run_out_s) const { return time_ >= drive_.end() + run_out_s; }
 
 private:
+    static Plan plan_of(const std::vector<std::string_view>& parts) {
+        std::vector<std::string> copies(parts.begin(), parts.end());
+        std::vector<char*> words;
+        for (std::string& copy : copies) words.push_back(copy.data());
+        Arguments arguments(words);
+        Plan plan = plan_from(arguments);
+        arguments.done();
+        return plan;
+    }
     void turn_back(double seconds) {
         time_ = std::max(0.0, time_ - seconds);
         const auto& happenings = drive_.happenings();
@@ -149,6 +164,7 @@ private:
         return moment;
     }
 
+    const GameOf& row_;
     Plan plan_;
     Drive drive_;
     Game& game_;
@@ -215,7 +231,7 @@ int main(int count, char** words) {
 
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { told_to_quit = 1; });
     const std::unique_ptr<Game> game = row->make(outlets);
-    Session session(row->plan(plan), *game, speed_up);
+    Session session(*row, plan, *game, speed_up);
     constexpr std::chrono::nanoseconds frame = 16'666'667ns;  // 60 a second
     auto next = std::chrono::steady_clock::now();
     while (!told_to_quit && !session.is_over(run_out_s)) {
