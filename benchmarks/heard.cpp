@@ -30,7 +30,7 @@ struct Kerb {
 void apply(const Change& change, Moment& moment) {
     CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
     if (change.what == "rain") moment.choices.rain = change.value;
-    if (change.what == "wets") moment.choices.wets = change.value;
+    if (change.what == "wets" && change.value > 0) moment.fit_wets();
     if (change.what == "air") moment.choices.air = change.value;
     if (change.what == "wear") car.tyre_wear = change.value;
     if (change.what == "fuel") car.fuel = change.value;

@@ -160,17 +160,26 @@ void Drive::fill_stint(CarState& state, const Car& car, const Lap& lap, double t
     double until_refuelled = 0;  // laps
     if (plan_.kind != Kind::race && !plan_.runs.empty()) {
         constexpr int out_and_in = 2;
-        const bool is_new = state.stage == Stage::garage || (lap.stop && state.stage == Stage::out_lap);
-        state.laps_in_stint = is_new ? 0 : lap.since_garage + state.lap_fraction;
+        const double since = lap.stop && state.stage == Stage::out_lap
+                                 ? -*lap.profile->stop / circuit().length()
+                                 : lap.since_garage;
+        state.laps_in_stint = state.stage == Stage::garage ? 0 : since + state.lap_fraction;
         until_refuelled = std::ranges::max(plan_.runs) + out_and_in - state.laps_in_stint;
     } else {
         const int number = lap.completed + 1;
         const auto stops =
             static_cast<std::size_t>(std::ranges::lower_bound(car.stops, number) - car.stops.begin())
             + (lap.ends_in_lane && time >= lap.time_at(pit_box));
-        const double driven = state.completed_laps + state.lap_fraction;
+        const auto driven_at = [](const Lap& at, double fraction) {
+            return at.completed - (at.completed < 0 ? at.until_timed : 0) + fraction;
+        };
+        const double driven = driven_at(lap, state.lap_fraction);
+        const Lap& first = car.laps.front();
+        const double began =
+            first.stop == Stage::grid ? driven_at(first, *first.profile->stop / circuit().length()) : -1;
         state.pit_stops = static_cast<int>(stops);
-        state.laps_in_stint = stops > 0 ? std::max(0.0, driven - car.stops[stops - 1]) : driven + 1;
+        state.laps_in_stint =
+            stops > 0 ? std::max(0.0, driven - car.stops[stops - 1]) : std::max(0.0, driven - began);
         until_refuelled = (stops < car.stops.size() ? car.stops[stops] : plan_.laps) - driven;
     }
     state.fuel = std::max(0.5, fuel_per_lap * (until_refuelled + spare_laps));
@@ -358,6 +367,14 @@ void Moment::leave(std::size_t car) {
     for (CarState& other : cars)
         if (other.position > position) --other.position;
     cars[car].position = static_cast<int>(cars.size());
+}
+
+void Moment::fit_wets() {
+    constexpr double cooler = 25, higher_psi = 3.5;
+    choices.wets = 1;
+    CarState& car = cars[static_cast<std::size_t>(player)];
+    for (double& temperature : car.tyre_temp) temperature -= cooler;
+    for (double& pressure : car.tyre_pressure) pressure += higher_psi;
 }
 
 Moment Moment::with_z_down() const {

@@ -130,6 +130,8 @@ struct Moment {
     [[nodiscard]] Moment with_z_down() const;
     // The car loses its connection: it is heard no more, and all behind it move up.
     void leave(std::size_t car);
+    // The driver has rain tyres, which run cooler and at a higher pressure.
+    void fit_wets();
 };
 
 // What really happened, for a test to compare with.

@@ -32,7 +32,7 @@ void count_laps(std::vector<Lap>& laps, bool is_race) {
         const bool first = before.completed < 0, timed = before.is_timed() && !first;
         lap.completed = first ? (lap.is_timed() ? 0 : -1) : before.completed + timed;
         lap.lines_crossed = is_race ? std::max(lap.completed, 0) : before.lines_crossed + 1;
-        lap.since_garage = before.stop == Stage::garage ? 1 : before.since_garage + 1;
+        lap.since_garage = before.stop == Stage::garage ? !before.ends_in_lane : before.since_garage + 1;
         lap.last = timed ? i - 1 : before.last;
         const bool is_best = timed && (before.best == 0 || before.duration() < laps[before.best].duration());
         lap.best = is_best ? i - 1 : before.best;
@@ -54,14 +54,15 @@ std::vector<int> stops_of(const Plan& plan, int car) {
 
 // Out of the garage and back into it, once for each run.
 std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Profile()>& flying,
-                              const std::function<double()>& pace) {
+                              const std::function<double()>& pace, double easy) {
     constexpr double first_leaves = 5, next_leaves = 2, between_runs = 30, for_good = 1e6;  // s
     const SpeedProfiles& profiles = speed_profiles();
     std::vector<Lap> laps;
     const auto stand = [&](double seconds) {
         const SpeedProfile& way = plan.garage_before_line ? profiles.into_pit : profiles.through_garage;
         laps.push_back({.profile = standing(way, seconds),
-                        .start = laps.empty() ? -way.time_at(*way.stop) : laps.back().end(),
+                        .start = laps.empty() ? -easy * way.time_at(*way.stop) : laps.back().end(),
+                        .pace = easy,
                         .stage = Stage::out_lap,
                         .stop = Stage::garage,
                         .begins_in_lane = !plan.garage_before_line,
@@ -74,9 +75,17 @@ std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Pro
     stand(first_leaves + next_leaves * car);
     laps[0].green = 0;  // its clock runs from the session's begin
     for (std::size_t run = 0; run < plan.runs.size(); ++run) {
-        if (plan.garage_before_line) drive(usual(profiles.out), Stage::out_lap).begins_in_lane = true;
+        if (plan.garage_before_line) {
+            Lap& out = drive(usual(profiles.out), Stage::out_lap);
+            out.begins_in_lane = true;
+            out.pace = easy;
+        }
         for (int lap = 0; lap < plan.runs[run]; ++lap) drive(flying(), Stage::lap).pace = pace();
-        if (!plan.garage_before_line) drive(usual(profiles.into_lane), Stage::in_lap).ends_in_lane = true;
+        if (!plan.garage_before_line) {
+            Lap& in = drive(usual(profiles.into_lane), Stage::in_lap);
+            in.ends_in_lane = true;
+            in.pace = easy;
+        }
         stand(run + 1 < plan.runs.size() ? between_runs : for_good);
     }
     return laps;
@@ -168,7 +177,8 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     };
     if (!race && !plan.runs.empty()) {
         driven = 1;
-        laps = laps_of_runs(plan, car, flying, pace);
+        constexpr double drivers_out_lap = 1.15;  // he does not reach the speed of the others' profile anyway
+        laps = laps_of_runs(plan, car, flying, pace, driver ? drivers_out_lap : 1);
         count_laps(laps, race);
         return result;
     }

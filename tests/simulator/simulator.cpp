@@ -155,6 +155,7 @@ private:
         if (!moment.by_time) moment.time_left = std::max(0.0, moment.time_left);
         for (const std::size_t car : left_) moment.leave(car);
         moment.choices = choices_;
+        if (choices_.wets > 0) moment.fit_wets();
         CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
         if (front_brakes_) car.brake_temp[0] = car.brake_temp[1] = *front_brakes_;
         if (!is_in_box_) return moment;

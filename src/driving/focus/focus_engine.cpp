@@ -19,6 +19,7 @@ void FocusEngine::Lately::step(std::uint64_t total, double seconds) {
 }
 
 void FocusEngine::observe(const Tick& tick) {
+    if (tick.phase != telemetry::LapPhase::HotLap) return;  // on the way out everybody is calm
     handling_.observe(tick);
     mistakes_.observe(tick);
     has_seen_more_ = true;

@@ -338,15 +338,20 @@ void Coach::say_training_plan(const FrameTick& tick) {
         || !coaching::coaching_level_category_allowed(tick.settings->coaching, 5, "level5_training"))
         return;
     const auto& [id, session, focus, target_s] = **plan;
+    const std::string this_one = fmt::format("{} {}", id, session);
+    if (told_plan_ == this_one) return;
     log_info("[TRAINING] Pre-session message: session {}, {} focus areas", session, focus.size());
-    queue->push({.key = "training.pre_session",
-                 .values = {{"s", std::to_string(session)},
-                            {"f", parts_.texts.translate("weakness.name." + focus.front().weakness)},
-                            {"g", fmt::format("{:.2f}", target_s)}},
-                 .priority = Priority::low,
-                 .expiry_s = 12,
-                 .category = "training"},
-                now_);
+    const bool taken =
+        queue->push({.key = "training.pre_session",
+                     .values = {{"s", std::to_string(session)},
+                                {"f", parts_.texts.translate("weakness.name." + focus.front().weakness)},
+                                {"g", fmt::format("{:.2f}", target_s)}},
+                     .priority = Priority::low,
+                     .expiry_s = 12,
+                     .trigger = "training_plan_" + id,
+                     .category = "training"},
+                    now_);
+    if (taken) told_plan_ = this_one;
 }
 
 void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {

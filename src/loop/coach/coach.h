@@ -13,6 +13,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 class Profiler;
@@ -89,6 +90,7 @@ private:
     bool intro_is_due_ = false;
     bool is_to_go_out_ = false;  // his out lap begins with the car standing
     bool plan_is_due_ = false;   // once the car is out of the pits
+    std::string told_plan_;      // ... and not again on every way out
     std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;

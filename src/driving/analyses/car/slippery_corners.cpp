@@ -99,6 +99,7 @@ void SlipperyCorners::observe(const Tick& tick) {
         passed_.clear();
     }
     follow_passes(tick);
+    if (tick.in_pits) warnings_.clear();  // nobody brakes on his way in as he does on a flying lap
     const auto near = std::ranges::find_if(
         warnings_, [&](const Warning& warning) { return laps_.is_close_before(warning.from, tick); });
     if (near == warnings_.end()) return;
@@ -131,7 +132,7 @@ void SlipperyCorners::follow_passes(const Tick& tick) {
     std::erase_if(passes_, [&](const auto& entry) {
         const auto& [name, pass] = entry;
         if (pass.to >= frame.distance) return false;
-        learn(tick, pass);
+        if (tick.phase == telemetry::LapPhase::HotLap) learn(tick, pass);
         if (!pass.crossed_finish_line) passed_.insert(name);
         return true;
     });

@@ -1,8 +1,10 @@
 #include "driving/analyses/laps/lap_summary.h"
 
+#include "driving/analyses/laps/sector_comparison.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/damage.h"
+#include "driving/tick/analyses.h"
 
 #include <algorithm>
 #include <cmath>
@@ -57,7 +59,7 @@ Comparison compare(const LapResult& lap) {
                  milliseconds(best.best_sector_3.value_or(0))}};
 }
 
-void summarise_slower_lap(const Tick& tick, Lines& lines) {
+void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, Lines& lines) {
     const std::int64_t time = milliseconds(tick.lap->driven.lap_time);
     const std::int64_t best = milliseconds(tick.lap->best_before->best_lap_time), loss = time - best;
     const auto tolerance = milliseconds(tick.frame.lap_time_tolerance());
@@ -71,6 +73,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
     const Comparison sectors = compare(*tick.lap);
     if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
     const std::size_t weakest = sectors.weakest();
+    if (by_sector.was_in_traffic(weakest)) return;  // and the driver has heard so
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
     if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word)
         return lines.add(line(
@@ -84,7 +87,7 @@ void summarise_slower_lap(const Tick& tick, Lines& lines) {
 
 }
 
-void LapSummary::judge(const Tick& tick, Lines& lines) {
+void LapSummary::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
     if (!lap.sectors || !lap.notes.is_valid || tick.wet) return;
     if (lap.driven.was_out_lap) {
@@ -98,7 +101,7 @@ void LapSummary::judge(const Tick& tick, Lines& lines) {
     if (!lap.best_before)
         return lines.add(line("lap.first_lap_baseline", Priority::low, 5, {time}, Trigger::lap_time));
     const double gain = lap.best_before->best_lap_time - lap.driven.lap_time;
-    if (gain <= 0) return summarise_slower_lap(tick, lines);
+    if (gain <= 0) return summarise_slower_lap(tick, all.get<SectorComparison>(), lines);
     if (!lap.celebrated)
         lines.add(line(tick.qualifying ? "lap.pb_qualifying" : "lap.pb_other", Priority::high, 6,
                        {time, {"delta", seconds_phrase(milliseconds(gain))}}, Trigger::lap_personal_best));

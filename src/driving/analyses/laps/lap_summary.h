@@ -6,7 +6,7 @@ namespace driving {
 
 // One sentence on the lap that has ended.
 struct LapSummary {
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
 };
 
 }

@@ -48,7 +48,8 @@ std::optional<double> OptimalLap::shown_gain(std::optional<double> best_ever) co
 
 void OptimalLap::judge(const Tick& tick, Lines& lines) {
     const LapResult& lap = *tick.lap;
-    if (!lap.notes.is_valid || tick.wet || !lap.sectors || !are_plausible(*lap.sectors, lap.driven.lap_time))
+    if (!lap.notes.is_valid || lap.driven.was_out_lap || tick.wet || !lap.sectors
+        || !are_plausible(*lap.sectors, lap.driven.lap_time))
         return;
     if (!best_lap_ || lap.driven.lap_time < best_lap_->time)
         best_lap_ = BestLap{lap.driven.lap_time, *lap.sectors};

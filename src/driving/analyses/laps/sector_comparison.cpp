@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -85,6 +86,10 @@ struct SectorComparison::Sector {
     }
 };
 
+bool SectorComparison::is_held_up(const Tick& tick) const {
+    return held_up_since_ && seconds_between(*held_up_since_, tick.at) >= 3;
+}
+
 void SectorComparison::observe(const Tick& tick) {
     if (!tick.held_up)
         held_up_since_.reset();
@@ -92,8 +97,12 @@ void SectorComparison::observe(const Tick& tick) {
         held_up_since_ = tick.at;
 
     if (tick.phase == telemetry::LapPhase::OutLap) last_ = {};  // nor are those of the lap before it his now
-    if (!tick.sector || !tick.sector->has_time() || tick.phase == telemetry::LapPhase::OutLap) return;
+    // At the line the flying lap has begun, and the sector is still the out lap's.
+    is_of_out_lap_ = std::exchange(phase_, tick.phase) == telemetry::LapPhase::OutLap
+                     || tick.phase == telemetry::LapPhase::OutLap;
+    if (!tick.sector || !tick.sector->has_time() || is_of_out_lap_) return;
     if (tick.sector->index >= std::ssize(best_)) return;
+    in_traffic_[static_cast<std::size_t>(tick.sector->index)] = is_held_up(tick);
     auto& best = best_[static_cast<std::size_t>(tick.sector->index)];
     const double time = tick.sector->time_ms / 1000.0;
     best_before_ = best;
@@ -126,7 +135,8 @@ bool SectorComparison::repeats_loss(std::size_t sector, double loss, double thre
 }
 
 void SectorComparison::judge(const Tick& tick, Lines& lines) {
-    if (!tick.sector->has_time() || tick.sector->index >= std::ssize(best_) || !tick.frame.is_valid_lap)
+    if (is_of_out_lap_ || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_)
+        || !tick.frame.is_valid_lap)
         return;
     const Sector sector{
         .index = static_cast<std::size_t>(tick.sector->index),
@@ -135,7 +145,7 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
     const auto best = reference(tick, sector);
     const double threshold = threshold_of(tick.tier);
     const double loss = best ? sector.time - *best : 0;
-    if (held_up_since_ && seconds_between(*held_up_since_, tick.at) >= 3 && best && loss > threshold) {
+    if (is_held_up(tick) && best && loss > threshold) {
         if (!traffic_line_.is_due(tick.now))
             return log_info("[TRAFFIC] {} reframe not spoken (ack gate or queue declined)", sector.name);
         traffic_line_.start(tick.now);

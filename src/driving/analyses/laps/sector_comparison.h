@@ -16,9 +16,12 @@ struct SectorComparison {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
+    // When it was last driven
+    [[nodiscard]] bool was_in_traffic(std::size_t sector) const { return in_traffic_[sector]; }
 
 private:
     static constexpr std::size_t sectors = 3;
+    [[nodiscard]] bool is_held_up(const Tick& tick) const;
     struct Sector;
     [[nodiscard]] std::optional<double> reference(const Tick& tick, const Sector& sector) const;
     static void compare(const Tick& tick, const Sector& sector, double best, Lines& lines);
@@ -28,7 +31,10 @@ private:
     std::array<std::optional<double>, sectors> last_{}, best_before_last_{};
     std::optional<double> best_before_;                  // ... of the sector that has just ended
     std::array<std::vector<double>, sectors> losses_{};  // s, on laps that followed each other
+    std::array<bool, sectors> in_traffic_{};
     std::optional<Instant> held_up_since_;
+    telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
+    bool is_of_out_lap_ = false;  // the sector that has just ended
     Cooldown traffic_line_{60};
 };
 

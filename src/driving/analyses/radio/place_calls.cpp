@@ -27,6 +27,11 @@ CoachingMessage place_line(std::string_view key, std::int32_t place, Priority pr
 
 std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
     using enum PlaceChange::Cause;
+    if (const auto place = changes_.step_after_stop(tick)) {
+        log_info("[RADIO] Rejoin position settled at P{}: announcing once", *place);
+        told_ = *place;
+        return place_line("radio.position_after_stop", told_);
+    }
     const auto change = changes_.step(tick);
     if (!change) return std::nullopt;
     const bool is_known = std::exchange(told_, change->to) == change->to;
@@ -38,25 +43,17 @@ std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
     }
     if (change->cause == fight) return call_fight(*change, tick.now);
     last_ = Direction::none;
-    if (change->cause == own_stop) return call_after_stop(*change, tick.now);
-    log_info("[RADIO] Pit cycle position change P{} -> P{} (rival pitted: true): announcing neutrally",
-             change->from, change->to);
-    return place_line("radio.position_rival_pitted", change->to);
-}
-
-// Once: while the others stop as well, the place will change again.
-std::optional<CoachingMessage> PlaceCalls::call_after_stop(const PlaceChange& change, double now) {
-    constexpr double one_stop_s = 90;
-    if (after_stop_call_ && now - *after_stop_call_ < one_stop_s) {
+    if (change->cause == own_stop) {
+        // While the others stop as well, the place will change again.
         log_info(
             "[RADIO] Pit cycle position change P{} -> P{}: rejoin position already announced, adopting "
             "silently",
-            change.from, change.to);
+            change->from, change->to);
         return std::nullopt;
     }
-    after_stop_call_ = now;
-    log_info("[RADIO] Rejoin position settled at P{}: announcing once", change.to);
-    return place_line("radio.position_after_stop", change.to);
+    log_info("[RADIO] Pit cycle position change P{} -> P{} (rival pitted: true): announcing neutrally",
+             change->from, change->to);
+    return place_line("radio.position_rival_pitted", change->to);
 }
 
 std::optional<CoachingMessage> PlaceCalls::call_fight(const PlaceChange& change, double now) {

@@ -21,11 +21,8 @@ private:
     enum class Direction : std::uint8_t { none, gained, lost };
     std::optional<coaching::CoachingMessage> call_fight(const PlaceChange& change, double now);
 
-    std::optional<coaching::CoachingMessage> call_after_stop(const PlaceChange& change, double now);
-
     PlaceChanges changes_{3, true};
     std::int32_t told_ = 0;
-    std::optional<double> after_stop_call_;
     Direction last_ = Direction::none;
     Cooldown last_call_{15};
 };

@@ -18,6 +18,7 @@ void PlaceChanges::observe(const Tick& tick) {
     const bool comes_out = std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits;
     if (comes_out && std::exchange(has_driven_, false)) {
         is_on_out_lap_ = true;
+        rejoined_ = Place{};
         if (explains_ && tick.race)
             log_info(
                 "[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s once coaching "
@@ -30,6 +31,16 @@ void PlaceChanges::observe(const Tick& tick) {
 
 bool PlaceChanges::is_back_from_stop(double now) const {
     return back_since_ && now - *back_since_ < others_pass_s;
+}
+
+std::optional<std::int32_t> PlaceChanges::step_after_stop(const Tick& tick) {
+    constexpr double settled_s = 5;
+    const std::int32_t position = tick.place.position;
+    if (!rejoined_ || tick.in_pits || position < 1) return std::nullopt;
+    if (rejoined_->position != position) rejoined_ = Place{position, tick.now};
+    if (tick.now - rejoined_->since < settled_s) return std::nullopt;
+    rejoined_.reset();
+    return position;
 }
 
 std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {

@@ -26,6 +26,8 @@ public:
 
     void observe(const Tick& tick);  // the stops
     std::optional<PlaceChange> step(const Tick& tick);
+    // Where the driver's own stop has left him, once, as soon as that has settled. The others may still stop.
+    std::optional<std::int32_t> step_after_stop(const Tick& tick);
     [[nodiscard]] std::int32_t place() const { return held_.position; }  // 0: not known yet
 
 private:
@@ -47,6 +49,7 @@ private:
     bool was_in_pits_ = false;
     bool has_driven_ = false;           // since then: a start from the pit lane is no stop
     bool is_on_out_lap_ = false;        // after the driver's own stop
+    std::optional<Place> rejoined_;     // until it is told
     std::optional<double> back_since_;  // the end of that lap
 };
 

@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <string_view>
+#include <utility>
 
 namespace driving {
 
@@ -82,6 +83,9 @@ std::optional<Advice> leader_advice(const Situation& now) {
     return std::nullopt;
 }
 
+// "Last lap, P5. Bring it home."
+bool is_told_by_radio(const Situation& now) { return now.laps <= 1; }
+
 std::optional<Advice> podium_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::high}; };
     if (!now.ahead) return std::nullopt;
@@ -89,7 +93,7 @@ std::optional<Advice> podium_advice(const Situation& now) {
     if (now.phase == Situation::Phase::middle)
         return can_attack ? std::optional(advice("position.podium_mid_attack")) : std::nullopt;
     if (can_attack) return advice("position.podium_final_attack");
-    if (!now.behind) return std::nullopt;
+    if (!now.behind || is_told_by_radio(now)) return std::nullopt;
     return advice(*now.behind < near_behind_s ? "position.podium_final_defend"
                                               : "position.podium_final_secure");
 }
@@ -98,6 +102,7 @@ std::optional<Advice> points_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::medium}; };
     if (!now.ahead) return std::nullopt;
     const bool can_attack = *now.ahead < near_ahead_s;
+    if (!can_attack && is_told_by_radio(now)) return std::nullopt;
     if (now.phase == Situation::Phase::closing)
         return advice(can_attack ? "position.points_final_attack" : "position.points_final_hold");
     return can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;
@@ -156,6 +161,8 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     else if (tick.place.position == announced_ && wants_strategy(tick))
         line = strategy_line(tick);
     if (!line) return;
+    const Advised now{line->key, changes_.place(), tick.frame.lap_number};
+    if (std::exchange(advised_, now) == now) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));
 }

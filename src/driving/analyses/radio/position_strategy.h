@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 namespace driving {
 
@@ -22,6 +23,11 @@ private:
     PlaceChanges changes_{7};
     std::int32_t announced_ = 0;  // the last place that the driver knows of
     Cooldown rest_{30};
+    struct Advised {
+        std::string key;
+        std::int32_t position = 0, lap = 0;
+        bool operator==(const Advised&) const = default;
+    } advised_;  // the same is told once a lap
 };
 
 }

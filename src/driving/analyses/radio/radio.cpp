@@ -52,6 +52,7 @@ void Radio::judge(const Tick& tick, Lines& lines) {
 
 void Radio::accepted(const CoachingMessage& line, double /*now*/) {
     if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
+    if (line.trigger == Trigger::radio_finallap) final_lap_ = lap_;
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {
@@ -66,12 +67,20 @@ Radio::Line Radio::find_call(const Tick& tick) {
     return pause_.is_due(tick.now) ? gap_call(tick) : std::nullopt;
 }
 
-// Once, as soon as it begins: a minute later the driver knows. Who is lapped has come home by then.
+// Once, as soon as it begins, or as the time runs out on it. Others may be speaking just then; a minute later
+// the driver knows. Who is lapped has come home by then.
 Radio::Line Radio::final_lap(const Tick& tick) {
+    constexpr double news_for_s = 40;
+    const telemetry::SessionContext& session = tick.frame.session;
     const std::int32_t lap = tick.frame.lap_number;
-    const bool begins = lap == tick.frame.session.total_race_laps && tick.laps_to_go != 0.0F;
-    if (!begins || lap <= final_lap_ || !tick.allows(1, "race_awareness")) return std::nullopt;
-    final_lap_ = lap;
+    const bool is_by_time = !(session.total_race_laps > 0) && session.time_remaining_ms <= 0.0F;
+    const bool is_last = is_by_time ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F
+                                    : lap == session.total_race_laps && tick.laps_to_go != 0.0F;
+    if (!is_last) final_lap_since_.reset();
+    if (!is_last || lap <= final_lap_ || !tick.allows(1, "race_awareness")) return std::nullopt;
+    if (!final_lap_since_) final_lap_since_ = tick.now;
+    if (tick.now - *final_lap_since_ > news_for_s || !final_lap_line_.start_if_due(tick.now))
+        return std::nullopt;
     return CoachingMessage{.key = "radio.final_lap",
                            .values = {{"pos", std::to_string(tick.place.position)}},
                            .expiry_s = 7,

@@ -36,6 +36,8 @@ private:
     PlaceCalls places_;
     Cooldown pause_{45};
     std::int32_t final_lap_ = 0, gap_lap_ = 0;  // of the last such call
+    std::optional<double> final_lap_since_;
+    Cooldown final_lap_line_{3};
     std::int32_t lap_ = 0;
     std::optional<double> crossed_at_;    // the line, until the figures of all cars are of the same lap
     std::optional<Neighbour> car_ahead_;  // when this lap began

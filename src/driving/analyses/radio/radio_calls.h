@@ -1,6 +1,7 @@
 #pragma once
 #include "base/texts.h"
 #include "coaching/line.h"
+#include "driving/tick/cooldown.h"
 
 #include <deque>
 #include <optional>
@@ -27,6 +28,9 @@ public:
     void step(double now);
     [[nodiscard]] const RadioCall* next() const;
     std::optional<RadioCall> take();
+
+    // Two analyses see the tank run dry. The driver hears of it from one of them.
+    Cooldown fuel_alarm{120};
 
 private:
     std::deque<RadioCall> waiting_;  // the oldest first

@@ -2,9 +2,11 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/gap_analysis.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/wheel_readings.h"
+#include "driving/tick/analyses.h"
 
 #include <fmt/core.h>
 
@@ -43,6 +45,12 @@ std::optional<float> mean_wear(const Tick& tick) {
 // What a lap has to cost more on tyres like these
 float wear_allowance(const Tick& tick) { return mean_wear(tick).value_or(0) * 0.015F; }
 
+// No lap time to aim for, and no change
+bool tells_only_gaps(const CoachingMessage& line) {
+    return line.key == "gapmgmt.build_stable" || line.key == "gapmgmt.close_push"
+           || line.key.starts_with("gapmgmt.maintain");
+}
+
 bool are_tyres_worn(const Tick& tick) { return mean_wear(tick) > 60.0F || wear_allowance(tick) > 0.5F; }
 
 }
@@ -54,7 +62,7 @@ std::string_view GapManagement::name_of(Mode mode) {
     return names[static_cast<std::size_t>(mode)];
 }
 
-void GapManagement::judge(const Tick& tick, Lines& lines) {
+void GapManagement::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const float alone_s = 60;
     if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished()) {
         pending_.reset();
@@ -77,6 +85,7 @@ void GapManagement::judge(const Tick& tick, Lines& lines) {
         mode_ = mode;
         if (!rest_.is_due(tick.now) || (mode == Mode::cruise && cruise_told_)) return;
         line = mode_line(tick);
+        if (line && tells_only_gaps(*line) && all.get<GapAnalysis>().has_told(tick.now)) line.reset();
         if (line) rest_.start(tick.now);
         cruise_told_ = line && mode == Mode::cruise;
     }

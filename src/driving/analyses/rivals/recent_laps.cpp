@@ -30,7 +30,7 @@ std::optional<float> RecentLaps::pace() const {
     if (laps_.size() < 3) return std::nullopt;
     std::vector<float> sorted(laps_.begin(), laps_.end());
     std::ranges::sort(sorted);
-    const float longest = held_up * sorted[sorted.size() / 2];
+    const float longest = held_up * sorted[(sorted.size() - 1) / 2];  // a stop makes two of four laps slow
     float sum = 0, count = 0;
     for (const float lap : sorted) {
         if (lap > longest) break;

@@ -127,7 +127,7 @@ Rivals::Line Rivals::must_stop_line(const Tick& tick) {
 
 // From the car ahead on, each within two seconds of the next one. Once, until it has broken up.
 Rivals::Line Rivals::train_line(const Tick& tick) {
-    constexpr float close_s = 2, near_s = 10;
+    constexpr float close_s = 2, near_s = 5;
     constexpr double broken_up_s = 60;
     constexpr std::int32_t least = 3;
     std::int32_t cars = 0;

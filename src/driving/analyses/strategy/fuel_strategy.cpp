@@ -86,6 +86,8 @@ void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Li
 }
 
 void FuelStrategy::judge(const Tick& tick, Lines& lines) {
+    if (std::exchange(is_refused_, false))
+        tick.radio_calls.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
     const float laps = tick.laps_to_go.value_or(0);
     const float *fuel = tick.frame.fuel.if_told(), *tank = tick.frame.fuel_capacity.if_told();
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
@@ -102,7 +104,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const bool is_due = now == Grade::marginal
                             ? is_new || has_rested
                             : has_rested && (is_new || std::abs(tick.frame.lap_number - told_lap_) >= 3);
-    if (!is_due) return;
+    if (!is_due || (now == Grade::impossible && !tick.radio_calls.fuel_alarm.start_if_due(tick.now))) return;
     pause.start(tick.now);
     told_ = now;
     told_lap_ = tick.frame.lap_number;
@@ -122,10 +124,11 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     }
     lines.add(laps > 3 ? line("fuel.impossible_splash", Priority::critical, Trigger::none, {lap})
                        : line("fuel.impossible_now", Priority::critical));
-    tick.radio_calls.add(strategy_call(tick.texts.translate("radio.strat.fuel_cannot_finish")));
+    is_refused_ = true;  // until the queue takes it
 }
 
 void FuelStrategy::accepted(const CoachingMessage& line, double) {
+    is_refused_ = false;
     if (line.trigger == Trigger::fuel_post_sc) green_at_.reset();
 }
 

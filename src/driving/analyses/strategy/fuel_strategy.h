@@ -26,6 +26,7 @@ private:
     std::optional<double> green_at_;  // until the driver knows what that means for the fuel
     Cooldown green_line_{35};
     Grade told_ = Grade::comfortable;
+    bool is_refused_ = false;  // the word that a stop is needed: then it is for the radio
     std::int32_t told_lap_ = 0;
     Cooldown marginal_line_{45}, urgent_line_{20};
 };

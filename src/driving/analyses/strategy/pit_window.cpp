@@ -114,6 +114,7 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick) {
 PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
     const std::int32_t now = tick.frame.lap_number;
     if (stint_.told_critical_lap && std::abs(now - *stint_.told_critical_lap) <= 2) return std::nullopt;
+    if (!tick.radio_calls.fuel_alarm.start_if_due(tick.now)) return std::nullopt;
     stint_.told_critical_lap = now;
     const std::string how_long = tick.texts.translate("pitwin.laps_one", {{"pit", way_to_pits(tick)}});
     return line(reach.by_energy ? "pitwin.energy_critical" : "pitwin.critical", Priority::critical, 8,

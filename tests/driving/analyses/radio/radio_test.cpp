@@ -74,9 +74,10 @@ TEST_F(RaceRadio, after_his_own_stop_he_hears_his_place_once) {
     radio.observe(tick);
     tick.in_pits = false;
     tick.analysis_enabled = false;
-    EXPECT_THAT(drive_at(9, 30), IsEmpty()) << "on the out lap the others still stop";
+    EXPECT_THAT(drive_at(9, 30), ElementsAre("radio.position_after_stop"));
+    EXPECT_THAT(drive_at(11, 30), IsEmpty()) << "on the out lap the others still stop";
     tick.analysis_enabled = true;
-    EXPECT_THAT(drive_at(12, 4), ElementsAre("radio.position_after_stop"));
+    EXPECT_THAT(drive_at(12, 4), IsEmpty());
     EXPECT_THAT(drive_at(11, 15), IsEmpty());
     wait(60);
     EXPECT_THAT(drive_at(10), ElementsAre("radio.position_gained"));
