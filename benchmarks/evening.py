@@ -20,14 +20,17 @@ from test_driving import tell
 from test_game import simulator
 from test_questions import TURN_5, Listening
 
+PARTS = os.environ.get("PARTS", "practice,races")
+SPEED_UP = int(os.environ.get("SPEED_UP", 1))  # to try this script
 PROGRAMS = {"acc": "AC2-Win64-Shipping.exe", "ac": "acs.exe", "ac_evo": "AssettoCorsaEVO.exe", "raceroom": "RRRE64.exe",
             "lmu": "Le Mans Ultimate.exe", "iracing": "iRacingSim64DX11.exe", "f1": "F1_24.exe", "ams2": "AMS2AVX.exe",
             "forza": "ForzaMotorsport.exe"}
+STANDING_STARTS = "ac", "ac_evo", "forza"  # without a formation lap
 LEVELS = {str(level): {"enabled": True, "intensity": "high", "categories": {}} for level in range(1, 7)}
 PAGES = {"sessions": "/review/sessions", "lap": "/review/lap", "progress": "/review/progress", "setup": "/car/setup"}
-PRACTICE = "--kind practice --cars 20 --runs 3,1 --scatter 1 --plant brakes_early,360,30,2-3"
+PRACTICE = "--kind practice --cars 20 --runs 3,1 --scatter 1 --plant brakes_early,360,30,2"
 QUALIFYING = "--kind qualifying --cars 20 --runs 1 --scatter 1"
-RACE = "--kind race --cars 20 --laps 4 --formation-lap 1 --scatter 1"
+RACE = "--kind race --cars 20 --laps 4 --formation-lap 1"
 
 
 class Evening:
@@ -44,7 +47,7 @@ class Evening:
     # The game
 
     def drive(self, plan):
-        self.game = simulator(self.name, *plan.split(), named=PROGRAMS[self.name])
+        self.game = simulator(self.name, "--speed-up", str(SPEED_UP), *plan.split(), named=PROGRAMS[self.name])
         threading.Thread(target=self.follow, args=[self.game], daemon=True).start()
 
     def follow(self, game):
@@ -52,7 +55,7 @@ class Evening:
             if told["what"] == "truth":
                 self.truths.put(told["text"])
             elif told.get("car") == 4 and told["what"] in ("lap", "pit_stop"):
-                self.note(f"---- {told['what']} {told['lap']}: {told.get('time_ms', 0) / 1000:.3f}")
+                self.note(f"---- {told['what']} {told['lap']}: {(told.get('time_ms') or 0) / 1000:.3f}")
 
     def truth(self):
         with self.asking:
@@ -61,6 +64,12 @@ class Evening:
 
     def wait_for(self, pattern, seconds=900):
         return wait_until(lambda: time.sleep(0.5) or re.search(pattern, self.truth()), seconds, pattern)
+
+    def hurry_to(self, pattern):
+        """Where a game has little to tell: on the way home, or behind the pace car."""
+        tell(self.game, f"set speed_up {4 * SPEED_UP}")
+        self.wait_for(pattern)
+        tell(self.game, f"set speed_up {SPEED_UP}")
 
     # The program
 
@@ -123,6 +132,30 @@ def first_start(program, game):
     program.window("main")
 
 
+def practise(evening, program):
+    evening.note("==== practice")
+    evening.wait_for("lap 1, [1-3]... m.*out lap")
+    evening.look(program, "out_lap")
+    evening.wait_for("lap 2, 4... m")
+    evening.look(program, "second_lap")
+    evening.note(f"asked for the tires: {program.command('test_ai_coach_command', command={'kind': 'Tires'})}")
+    evening.wait_for("lap 3, 2... m")
+    program.radio(TURN_5)
+    evening.note(f"asked for turn 5: {program.command('test_ai_coach_command', command={'kind': 'Corner', 'value': 5})}")
+    evening.wait_for("on the in lap")
+    evening.hurry_to("in the garage")
+    tell(evening.game, "menu")
+    evening.note("---- a look at the setup")
+    time.sleep(10)
+    evening.read_pages(program, "between_runs")
+    tell(evening.game, "resume")
+    evening.wait_for("lap 5, [2-6]... m.*left$")
+    evening.look(program, "second_run")
+    evening.wait_for("on the in lap")
+    evening.hurry_to("in the garage")
+    time.sleep(10 / SPEED_UP)
+
+
 def spend(evening):
     with Hub() as hub, Driver(new=True, model=False, **hub.environment()) as program:
         first_start(program, evening.name)
@@ -133,37 +166,23 @@ def spend(evening):
         if not program.command("get_telemetry"):
             program.connect(evening.name)
 
-        evening.note("==== practice")
-        evening.wait_for("lap 1, [1-3]... m.*out lap")
-        evening.look(program, "out_lap")
-        evening.wait_for("lap 2, 4... m")
-        evening.look(program, "second_lap")
-        evening.note(f"asked for the tires: {program.command('test_ai_coach_command', command={'kind': 'Tires'})}")
-        evening.wait_for("lap 3, 2... m")
-        program.radio(TURN_5)
-        evening.note(f"asked for turn 5: {program.command('test_ai_coach_command', command={'kind': 'Corner', 'value': 5})}")
-        evening.wait_for("in the garage")
-        tell(evening.game, "menu")
-        evening.note("---- a look at the setup")
-        time.sleep(10)
-        evening.read_pages(program, "between_runs")
-        tell(evening.game, "resume")
-        evening.wait_for("lap 4, [2-6]... m")
-        evening.look(program, "second_run")
-        evening.wait_for("in the garage")
-        time.sleep(10)
-
+        if "practice" in PARTS:
+            practise(evening, program)
         evening.note("==== qualifying")
         tell(evening.game, f"new-session {QUALIFYING}")
-        evening.wait_for("lap 1, [3-6]... m, [^o]*left")
+        evening.wait_for("lap 1, [3-6]... m.*left$")
         evening.look(program, "qualifying")
-        evening.wait_for("lap 2, .*in the garage")
-        time.sleep(15)
+        evening.wait_for("on the in lap")
+        evening.hurry_to("lap 3, .*in the garage")
+        time.sleep(10 / SPEED_UP)
 
         evening.note("==== race")
         tell(evening.game, f"new-session {RACE}")
         time.sleep(5)
         evening.look(program, "grid")
+        if evening.name not in STANDING_STARTS:
+            evening.wait_for("lap 0, [1-3]... m")
+            evening.hurry_to("lap 0, [56]... m")
         evening.wait_for("lap 1, [3-5]... m.*left(, green)?$")
         evening.look(program, "first_lap")
         evening.wait_for("lap 2, 2... m")
@@ -174,7 +193,7 @@ def spend(evening):
         evening.wait_for("in the box")
         tell(evening.game, "set wets 1")
         evening.look(program, "stop")
-        evening.wait_for("lap 3, 5... m")
+        evening.wait_for("lap 4, 2... m")
         tell(evening.game, "set rain 0")
         evening.note("---- the rain is over")
         evening.wait_for("lap 4, 4... m")
@@ -193,7 +212,7 @@ def spend(evening):
         evening.note("==== the next day")
         threading.Thread(target=evening.listen, args=[program], daemon=True).start()
         evening.drive(PRACTICE)
-        evening.wait_for("lap 1, [3-6]... m, [^o]*left$")
+        evening.wait_for("lap 1, [3-6]... m.*left$")
         evening.look(program, "next_day")
         evening.game.kill()
         (evening.folder / "program_next_day.log").write_text(program.log())

@@ -10,7 +10,9 @@ from hub import Hub
 from program import wait_until
 from test_driving import drive, store, tell
 from test_overlays import shown
+from test_game import simulator
 from test_questions import FUEL, Listening
+from test_voice import Speaking
 
 VOICE = 1  # how far the stand-in's usual voice is off the letters
 
@@ -68,6 +70,44 @@ class Evening(unittest.TestCase):
             wait_until(lambda: program.command("get_telemetry"), what="a frame")
             tell(game, "go")  # on an out-lap
             program.hears_one_of("(?i)last time, .*La Source", 90, offset=VOICE)
+
+    def test_in_iracing_the_garage_and_the_green_light_begin_no_session(self):
+        self.practise_and_race("iracing", "iRacingSim64DX11.exe")
+
+    def test_in_raceroom_a_lap_is_told_by_its_last_sector(self):
+        self.practise_and_race("raceroom", "RRRE64.exe")
+
+    def practise_and_race(self, name, program_name):
+        """Two runs with a look at the setup in between, then a race from the grid to its result."""
+        own_car = 3
+
+        def wait_for_lap(number):
+            """Its time, s"""
+            for told in map(json.loads, game.stdout):
+                if (told["what"], told.get("car"), told.get("lap")) == ("lap", own_car, number):
+                    return told["time_ms"] / 1000
+
+        with Speaking() as program:
+            game = self.enterContext(simulator(name, "--kind", "practice", "--cars", "4", "--runs", "2,1", "--speed-up", "20",
+                                               named=program_name))
+            self.addCleanup(game.kill)
+            driven = [wait_for_lap(1), wait_for_lap(2)]
+            wait_for_lap(3)  # into the pits
+            tell(game, "menu")
+            wait_until(lambda: program.command("get_telemetry"), what="a frame")
+            tell(game, "resume")
+            driven.append(wait_for_lap(4))
+            wait_for_lap(5)
+            tell(game, "set speed_up 8")  # of a race that lasts less than a minute no result is said
+            tell(game, "new-session --kind race --cars 4 --laps 4 --formation-lap 1")
+            wait_for_lap(4)
+            program.wait_for_log("Race finish announced")
+            self.assertEqual(program.log().count("[SESSION_INTRO] Playing"), 2)
+            with store(program) as db:
+                practice, race = db.execute("SELECT session_id FROM sessions ORDER BY session_id").fetchall()
+                laps = [time for time, in db.execute("SELECT lap_time FROM laps WHERE session_id = ? AND lap_time > 0", practice)]
+            for true in driven:
+                self.assertTrue(any(abs(stored - true) < 0.002 for stored in laps), (true, laps))
 
 
 if __name__ == "__main__":

@@ -158,11 +158,15 @@ TEST_F(FuelPlan, grades_what_is_missing) {
         EXPECT_EQ(drive(litres), *expected ? Keys{expected} : Keys{}) << litres;
     }
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 16.");
+    drive(20);
+    ASSERT_NE(radio_calls.next(), nullptr) << "the queue did not take it";
     EXPECT_EQ(radio_calls.take()->key, "radio.strategy");
+    radio_calls = {};
     analysis = {};
     drive(6);
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "it does not last halfway";
     analysis = {};
+    radio_calls = {};
     frame.session.ve_fraction = 0.08F;
     frame.session.ve_per_lap = 0.04F;
     drive(20);
