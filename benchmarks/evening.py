@@ -75,8 +75,10 @@ class Evening:
 
     def listen(self, program):
         """Writes down what the coach says, until the program ends."""
-        place, whole = {}, {}
-        while program.process.poll() is None:
+        place, whole, process = {}, {}, program.process
+        for file in program.own_data.glob("logs/coaching_debug_*.log"):  # of the day before
+            place[file] = file.stat().st_size
+        while process.poll() is None:
             time.sleep(0.1)
             for file in program.own_data.glob("logs/coaching_debug_*.log"):
                 with file.open(errors="replace") as log:
@@ -144,11 +146,8 @@ def practise(evening, program):
     evening.note(f"asked for turn 5: {program.command('test_ai_coach_command', command={'kind': 'Corner', 'value': 5})}")
     evening.wait_for("on the in lap")
     evening.hurry_to("in the garage")
-    tell(evening.game, "menu")
     evening.note("---- a look at the setup")
-    time.sleep(10)
     evening.read_pages(program, "between_runs")
-    tell(evening.game, "resume")
     evening.wait_for("lap 5, [2-6]... m.*left$")
     evening.look(program, "second_run")
     evening.wait_for("on the in lap")
