@@ -348,7 +348,6 @@ void Coach::say_training_plan(const FrameTick& tick) {
                                 {"g", fmt::format("{:.2f}", target_s)}},
                      .priority = Priority::low,
                      .expiry_s = 12,
-                     .trigger = "training_plan_" + id,
                      .category = "training"},
                     now_);
     if (taken) told_plan_ = this_one;
