@@ -241,8 +241,10 @@ void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
         react_to_phase(tick, phase, race);
     }
     const bool is_race = tick.frame->session.counts_laps(),
+               may_be_race = is_race || !tick.frame->session.kind(),
                in_pits = tick.frame->is_in_pit || tick.frame->is_in_pit_lane;
-    if (is_race && !in_pits) intro_is_due_ = true;  // on the grid there is time for it, behind the start none
+    if (may_be_race && !in_pits)
+        intro_is_due_ = true;  // on the grid there is time for it, later there is none
     if (is_to_go_out_ && tick.frame->speed > 5 && !tick.spectator) {
         is_to_go_out_ = false;
         intro_is_due_ = true;
