@@ -1,7 +1,6 @@
 #pragma once
 #include "base/texts.h"
 #include "coaching/queue/segment_loop/line.h"
-#include "coaching/trigger.h"
 
 #include <cstdint>
 #include <optional>
@@ -13,6 +12,8 @@ namespace coaching {
 
 // The smaller, the more urgent.
 enum class Priority : std::uint8_t { critical, high, medium, low };
+
+enum class Trigger : std::uint8_t;  // coaching/trigger.h; most lines have none
 
 // A setup change in the car that a line announces. When the line is never heard, the change is still to be
 // made.
@@ -34,7 +35,7 @@ struct CoachingMessage {
     NamedValues values;  // that the text names
     Priority priority = Priority::medium;
     double expiry_s = 5;  // how long it may take to be said, once it is its turn; at least 5
-    Trigger trigger = Trigger::none;
+    Trigger trigger{};
     std::string category;  // "race_awareness:gap", see queue/categories.h
     std::string corner_label;
     std::optional<std::uint8_t> corner_number;  // the corner that the car is in when absent

@@ -1,6 +1,7 @@
 #include "coaching/session_intro.h"
 
 #include "base/log.h"
+#include "coaching/trigger.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "driving/coaching_state.h"
 #include "loop/events.h"
 #include "loop/loop_thread.h"

@@ -1,5 +1,7 @@
 #include "coaching/queue/triggers.h"
 
+#include "coaching/trigger.h"
+
 #include <algorithm>
 #include <array>
 

@@ -34,7 +34,7 @@ constexpr Trait operator|(Trait a, Trait b) {
 }
 
 struct TriggerRow {
-    Trigger trigger = Trigger::none;
+    Trigger trigger{};
     Trait traits{};
     double lifetime_s = 0;                // how long it may wait; 0: as long as its category
     std::optional<LineClass> line_class;  // absent: that of its category

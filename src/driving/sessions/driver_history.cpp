@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/sentences.h"
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "names/track_identity.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "coaching/levels.h"
+#include "coaching/trigger.h"
 #include "database/driving/session_history.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/laps/optimal_lap.h"

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/sentences.h"
 #include "coaching/levels.h"
+#include "coaching/trigger.h"
 #include "driving/coaching_state.h"
 #include "loop/coach/greeting.h"
 #include "loop/overlay_layout.h"

@@ -1,5 +1,6 @@
 #include "setups/step/change_lines.h"
 
+#include "coaching/trigger.h"
 #include "setups/cars/acc_catalogue.h"
 
 #include <fmt/ranges.h>

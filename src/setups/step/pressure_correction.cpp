@@ -1,5 +1,6 @@
 #include "base/record/json.h"
 #include "base/reports.h"
+#include "coaching/trigger.h"
 #include "database/setups/tyre_pressures.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "setups/cars/pressure_limits.h"

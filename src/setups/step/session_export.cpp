@@ -1,3 +1,4 @@
+#include "coaching/trigger.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"
 #include "settings/settings.h"

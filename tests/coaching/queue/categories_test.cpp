@@ -1,5 +1,7 @@
 #include "coaching/queue/categories.h"
 
+#include "coaching/trigger.h"
+
 #include <gtest/gtest.h>
 
 namespace coaching {

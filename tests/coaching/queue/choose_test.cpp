@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "coaching/queue/coach.h"
+#include "coaching/trigger.h"
 
 #include <gmock/gmock.h>
 

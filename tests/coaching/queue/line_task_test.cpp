@@ -4,6 +4,7 @@
 #include "coaching/queue/coach.h"
 #include "coaching/queue/fake_speaker.h"
 #include "coaching/tips_writer.h"
+#include "coaching/trigger.h"
 #include "database/coaching/tips.h"
 #include "database/store.h"
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/brake_temperatures.h"
 

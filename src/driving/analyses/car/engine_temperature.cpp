@@ -1,5 +1,7 @@
 #include "driving/analyses/car/engine_temperature.h"
 
+#include "coaching/trigger.h"
+
 #include <fmt/core.h>
 
 #include <algorithm>

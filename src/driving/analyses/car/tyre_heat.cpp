@@ -1,6 +1,7 @@
 #include "driving/analyses/car/tyre_heat.h"
 
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"

@@ -1,6 +1,7 @@
 #include "driving/analyses/car/tyre_saving.h"
 
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/readings/wheel_readings.h"
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/statistics.h"
+#include "coaching/trigger.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
 #include "telemetry/frame/session_codes.h"

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/corners/line_offset.h"
 #include "driving/analyses/corners/reference_apex.h"

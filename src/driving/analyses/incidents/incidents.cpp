@@ -1,6 +1,7 @@
 #include "driving/analyses/incidents/incidents.h"
 
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/incidents/risk.h"
 #include "driving/readings/damage.h"
 

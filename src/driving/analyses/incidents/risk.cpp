@@ -1,5 +1,6 @@
 #include "driving/analyses/incidents/risk.h"
 
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/damage.h"
 #include "driving/readings/wheel_readings.h"

@@ -1,6 +1,7 @@
 #include "driving/analyses/incidents/track_limits.h"
 
 #include "base/texts.h"
+#include "coaching/trigger.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,6 @@
 #include "driving/analyses/laps/lap_summary.h"
 
+#include "coaching/trigger.h"
 #include "driving/analyses/laps/sector_comparison.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"

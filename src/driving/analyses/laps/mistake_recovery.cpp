@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "database/coaching/mistakes.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"

@@ -1,6 +1,7 @@
 #include "driving/analyses/radio/formation.h"
 
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/reference/references.h"

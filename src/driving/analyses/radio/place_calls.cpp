@@ -1,6 +1,7 @@
 #include "driving/analyses/radio/place_calls.h"
 
 #include "base/log.h"
+#include "coaching/trigger.h"
 
 #include <fmt/core.h>
 

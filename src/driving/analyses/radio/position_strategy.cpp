@@ -1,6 +1,7 @@
 #include "driving/analyses/radio/position_strategy.h"
 
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/tick/analyses.h"

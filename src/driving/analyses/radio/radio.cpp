@@ -1,6 +1,7 @@
 #include "driving/analyses/radio/radio.h"
 
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"

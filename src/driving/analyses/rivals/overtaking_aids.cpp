@@ -1,6 +1,7 @@
 #include "driving/analyses/rivals/overtaking_aids.h"
 
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/strategy/pit_advice.h"
 
 #include <cmath>

@@ -1,6 +1,7 @@
 #include "driving/analyses/strategy/fuel_level.h"
 
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 

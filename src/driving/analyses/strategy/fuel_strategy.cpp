@@ -1,5 +1,6 @@
 #include "driving/analyses/strategy/fuel_strategy.h"
 
+#include "coaching/trigger.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"

@@ -1,5 +1,7 @@
 #include "driving/analyses/strategy/weather_changes.h"
 
+#include "coaching/trigger.h"
+
 #include <cmath>
 
 namespace driving {
