@@ -9,6 +9,7 @@
 namespace driving {
 
 using coaching::Priority;
+using coaching::Trigger;
 
 namespace {
 
@@ -76,14 +77,14 @@ void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
     const bool is_water = tick.frame.water_temp >= water.hot;
     auto warning = is_water ? line("engine.hot_water", tick.frame.water_temp)
                             : line("engine.hot_oil", tick.frame.oil_temp);
-    if (!is_water) warning.trigger = coaching::Trigger::save_energy;
+    warning.trigger = is_water ? Trigger::hot_water : Trigger::hot_oil;
     warning.priority = Priority::high;
     warning.expiry_s = 10;
     lines.add(std::move(warning));
 }
 
 void EngineTemperature::accepted(const coaching::CoachingMessage& line, double) {
-    was_hot_ |= line.priority == Priority::high;
+    was_hot_ |= line.trigger == Trigger::hot_water || line.trigger == Trigger::hot_oil;
 }
 
 void EngineTemperature::tell_cold(const Tick& tick, Lines& lines) {
