@@ -22,13 +22,9 @@ bool LapWatch::went_back(const Moment& before, const Moment& now) const {
     return goes_back_ == GoesBack::to_lap_start && clock_fell(before, now) && now.clock_ms == 0;
 }
 
-bool LapWatch::begins_lap(const Moment& before, const Moment& now) {
-    if (now.clock_ms == 0) {
-        const bool has_ended_lap = before.clock_ms > 0 && now.lap > before.lap;
-        comes_to_line_ = comes_to_line_ || !has_ended_lap;
-        return false;
-    }
-    if (std::exchange(comes_to_line_, false)) return now.lap == before.lap;
+bool LapWatch::begins_lap(const Moment& before, const Moment& now) const {
+    if (now.clock_ms == 0) return false;
+    if (comes_to_line_) return now.lap == before.lap;
     return goes_back_ == GoesBack::never && clock_fell(before, now);
 }
 
@@ -42,6 +38,8 @@ void LapWatch::step(TelemetryData& frame) {
     if (went_back(before, now)) ++times_gone_back_;
     // A race times its first lap from the green light.
     if (begins_lap(before, now) && !frame.session.counts_laps()) ++laps_from_line_;
+    const bool has_ended_lap = before.clock_ms > 0 && now.lap > before.lap;
+    comes_to_line_ = now.clock_ms == 0 && (comes_to_line_ || !has_ended_lap);
     frame.signs.times_gone_back = times_gone_back_;
     frame.signs.laps_from_line = laps_from_line_;
 }

@@ -25,7 +25,7 @@ private:
         bool in_pits;
     };
     [[nodiscard]] bool went_back(const Moment& before, const Moment& now) const;
-    [[nodiscard]] bool begins_lap(const Moment& before, const Moment& now);
+    [[nodiscard]] bool begins_lap(const Moment& before, const Moment& now) const;
 
     GoesBack goes_back_;
     std::optional<Moment> before_;
