@@ -22,11 +22,16 @@ public:
     Connected attempt(names::GameKind game, const telemetry::ReaderOptions& options,
                       const std::function<void()>& still_waiting);
 
+    // Does not wait: the reader may have to, for what still runs on its other threads. The next attempt
+    // begins behind it.
+    void end(telemetry::ActiveReader connection);
+
 private:
     BlockingPool& pool_;
     Connect connect_;
     std::chrono::milliseconds second_;
     std::optional<std::future<Result<Connected>>> running_;
+    std::shared_future<Result<>> ended_;
 };
 
 }

@@ -354,8 +354,7 @@ void TelemetryLoop::end_session(std::optional<ActiveReader>& slot) {
             "[SETUP] CVX-5142: ACC left the session (status OFF); the next session re-exports its setup");
         steps_.call_all(&Step::left_through_menus);
     }
-    slot->reader->disconnect();
-    slot.reset();
+    parts_.connector.end(*std::exchange(slot, std::nullopt));
     parts_.connection.last_error.try_with([&](auto& text) { text = name + " connection lost - will retry"; });
     had_frame_ = false;
     no_frame_ticks_ = 0;

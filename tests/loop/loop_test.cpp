@@ -28,7 +28,7 @@ struct Game {
     TelemetryError::Kind silence = TelemetryError::Kind::NoNewData;
 };
 
-struct ScriptedReader final : telemetry::TelemetryReader {
+struct ScriptedReader : telemetry::TelemetryReader {
     explicit ScriptedReader(Game& game) : game(game) {}
     Game& game;
 
@@ -699,6 +699,37 @@ TEST(Connector, starts_nothing_while_an_old_attempt_hangs) {
     pool.wait_until_idle();
     EXPECT_EQ(connector.attempt(names::GameKind::LMU, {}, [&] { pool.wait_until_idle(); }).error().kind,
               TelemetryError::Kind::GameNotRunning);
+}
+
+TEST(Connector, ends_a_connection_without_waiting_and_before_the_next_one) {
+    struct SlowReader final : ScriptedReader {
+        SlowReader(Game& game, std::shared_future<void> released, std::atomic<bool>& has_ended)
+            : ScriptedReader(game), released(std::move(released)), has_ended(has_ended) {}
+        ~SlowReader() override { has_ended = true; }
+        void disconnect() override { released.wait(); }
+        std::shared_future<void> released;
+        std::atomic<bool>& has_ended;
+    };
+    BlockingPool pool;
+    Game game;
+    std::promise<void> release;
+    std::atomic<bool> has_ended = false;
+    Connector connector(
+        pool,
+        [&](names::GameKind, const auto&) -> Connector::Connected {
+            EXPECT_TRUE(has_ended);
+            return tl::unexpected(TelemetryError{TelemetryError::Kind::GameNotRunning});
+        },
+        1ms);
+    connector.end({std::make_unique<SlowReader>(game, release.get_future().share(), has_ended), {}});
+    EXPECT_FALSE(has_ended);
+    int waited = 0;
+    const auto release_once = [&] {
+        if (waited++ == 0) release.set_value();
+    };
+    EXPECT_EQ(connector.attempt(names::GameKind::F1, {}, release_once).error().kind,
+              TelemetryError::Kind::GameNotRunning);
+    EXPECT_GT(waited, 0);
 }
 
 }
