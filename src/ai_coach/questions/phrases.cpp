@@ -29,9 +29,13 @@ constexpr auto description(Of<Aid>) { return record("Aid", field<&Aid::tc>(), fi
 
 struct Step {
     bool up = false;
+    // Before "traction" nobody hears whether it was "raise" or "raised". But "I raised tc" is no order.
+    As as = As::words;
     Phrases wordings;  // "{}" stands for the aid
 };
-constexpr auto description(Of<Step>) { return record("Step", field<&Step::up>(), field<&Step::wordings>()); }
+constexpr auto description(Of<Step>) {
+    return record("Step", field<&Step::up>(), field<&Step::as>(), field<&Step::wordings>());
+}
 
 struct Row {
     Phrases phrases;
@@ -101,11 +105,14 @@ std::string with_joined_letters(const Words& said) {
 }
 
 std::optional<AidStep> aid_step(std::string_view text) {
+    const std::string bare = normalize_for_matching(text);
     for (const Aid& aid : table().aids)
         for (const std::string& name : aid.names)
             for (const Step& step : table().steps)
                 for (const std::string& wording : step.wordings)
-                    if (contains(text, replace_all(wording, "{}", name))) return AidStep{aid.tc, step.up};
+                    if (const std::string order = replace_all(wording, "{}", name);
+                        step.as == As::all ? bare == order : contains(text, order))
+                        return AidStep{aid.tc, step.up};
     return std::nullopt;
 }
 

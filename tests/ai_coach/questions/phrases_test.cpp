@@ -63,6 +63,10 @@ TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
         {"T-C-Up", "More TC."},
         {"TC-down.", "Less TC."},
         {"Less A.B.S.", "Less ABS."},
+        {"raised traction control.", "More TC."},
+        {"Reduced T.C.", "Less TC."},
+        {"I raised TC.", "i raised tc."},
+        {"Raised TC, still sliding.", "raised tc, still sliding."},
         {"Can I lower T.C.?", "can i lower t.c.?"},
         {"tc, more or less?", "tc, more or less?"},
         {"Should I raise TC?", "should i raise tc?"},
@@ -74,6 +78,8 @@ TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
         {"por que estou lento", "Why am I slow?"},
         {"Warum bin ich so langsam?", "Why am I slow?"},
         {"concentrazione", "What should I focus on?"},
+        {"¿En qué deberías centrarme?", "What should I focus on?"},
+        {"come sono le mie gumme?", "How are my tires?"},
     };
     for (const auto& [heard, meant] : cases)
         EXPECT_EQ(match_voice_command(clean_transcript(heard)).question_text(), meant) << heard;
