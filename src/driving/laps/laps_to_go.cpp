@@ -6,9 +6,12 @@
 namespace driving {
 
 float lap_fraction(const telemetry::TelemetryData& frame, std::optional<float> pace) {
-    if (frame.normalized_position >= 0.0F && frame.normalized_position <= 1.0F)
-        return *frame.normalized_position;
     const float seconds = static_cast<float>(std::max(frame.current_lap_time_ms, 0)) / 1000;
+    if (const auto place = frame.normalized_position; place >= 0.0F && place <= 1.0F) {
+        // On some tracks it turns up to two seconds after the lap has begun.
+        const bool has_just_begun = seconds > 0 && seconds < 3;
+        return has_just_begun && *place > 0.9F ? 0 : *place;
+    }
     return pace ? std::min(seconds / *pace, 1.0F) : 0;
 }
 

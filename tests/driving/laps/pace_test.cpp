@@ -84,6 +84,12 @@ TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {
     EXPECT_EQ(laps_to_go(frame, std::nullopt), 10.0F);
     frame.normalized_position = 0.5F;
     EXPECT_EQ(laps_to_go(frame, std::nullopt), 9.5F);
+    frame.normalized_position = 0.98F;
+    frame.current_lap_time_ms = 1'800;
+    EXPECT_EQ(laps_to_go(frame, std::nullopt), 10.0F) << "the place on the lap turns later than its number";
+    frame.current_lap_time_ms = 88'000;
+    EXPECT_NEAR(*laps_to_go(frame, std::nullopt), 9.02F, 0.001F);
+    frame.normalized_position = 0.5F;
     frame.session.time_remaining_ms = 600'000;
     EXPECT_EQ(laps_to_go(frame, 90.0F), 7.5F);
     frame.session.time_remaining_ms = 0;

@@ -2,6 +2,7 @@
 
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
@@ -36,19 +37,14 @@ CoachingMessage line(std::string key, Priority priority, Trigger trigger = Trigg
 
 NamedValue litres(std::string name, float amount) { return {std::move(name), fmt::format("{:.1f}", amount)}; }
 
-// Halfway to the end a short stop takes the least fuel on board; but the car has to get there.
-std::string stop_lap(const Tick& tick, float laps, float reach) {
-    const std::int32_t halfway = tick.frame.lap_number + static_cast<std::int32_t>(std::ceil(laps / 2));
-    return std::to_string(std::min(halfway, last_lap_with(tick, reach)));
-}
-
 }
 
 struct FuelStrategy::Outlook {
-    float laps;     // to go
-    float reach;    // laps on this fuel
-    float missing;  // l to the end, with a reserve
-    float burn;     // l a lap
+    float laps;                // to go
+    float reach;               // laps on this fuel
+    float missing;             // l to the end, with a reserve
+    float burn;                // l a lap
+    bool energy_ends = false;  // before the race, whatever fuel is left
 
     [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
     // Nobody drives a lap on much less than it takes.
@@ -79,7 +75,7 @@ void FuelStrategy::after_safety_car(const Tick& tick, const Outlook& outlook, Li
     }
     const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
     if (!is_news || !green_line_.start_if_due(tick.now)) return;
-    if (outlook.missing < -1)
+    if (outlook.missing < -1 && !outlook.energy_ends)
         lines.add(line("fuel.post_sc_push", Priority::medium, Trigger::fuel_post_sc));
     else if (outlook.missing > 0.5F && outlook.can_be_saved())
         lines.add(line("fuel.post_sc_save", Priority::high, Trigger::fuel_post_sc,
@@ -95,7 +91,8 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     if (!fuel || !reach || !needed || laps < 2) return;
     // No tank would hold it: the stop is no news to the driver.
     if (tank && *needed > *tank) return;
-    const Outlook outlook{laps, *reach, *needed - *fuel, *tick.fuel_per_lap};
+    const Outlook outlook{laps, *reach, *needed - *fuel, *tick.fuel_per_lap,
+                          reach_with(reach, tick.frame.session)->ends_by_energy(laps)};
     after_safety_car(tick, outlook, lines);
 
     const Grade now = grade(tick, outlook);
@@ -111,8 +108,8 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     told_lap_ = tick.frame.lap_number;
 
     const NamedValue save = litres("save", outlook.to_save());
-    // On its energy the car may not get as far.
-    const NamedValue lap{"lap", stop_lap(tick, laps, reach_with(reach, tick.frame.session)->laps)};
+    // The one that the overlay names
+    const NamedValue lap{"lap", std::to_string(fuel_stop_plan(tick).stop_lap)};
     if (now == Grade::marginal)
         return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_energy, {save}));
     if (now == Grade::critical) {
@@ -138,9 +135,10 @@ void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     const float* fuel = tick.frame.fuel.if_told();
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return;
-    const Outlook outlook{*tick.laps_to_go, *reach, std::max(*needed - *fuel, 0.0F), *tick.fuel_per_lap};
-    const bool energy_ends = reach_with(reach, tick.frame.session)->ends_by_energy(outlook.laps);
-    const Grade now = energy_ends ? Grade::impossible : grade(tick, outlook);
+    const float laps = *tick.laps_to_go;
+    const Outlook outlook{laps, *reach, std::max(*needed - *fuel, 0.0F), *tick.fuel_per_lap,
+                          reach_with(reach, tick.frame.session)->ends_by_energy(laps)};
+    const Grade now = outlook.energy_ends ? Grade::impossible : grade(tick, outlook);
     snapshot.fuel = {
         .feasibility = words[static_cast<std::size_t>(now)],
         .litres_short = outlook.missing,

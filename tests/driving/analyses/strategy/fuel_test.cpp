@@ -173,6 +173,15 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "nor does the energy";
 }
 
+TEST_F(FuelPlan, names_the_same_lap_all_the_time) {
+    for (const std::int32_t lap : {3, 6, 9}) {
+        wait(300);
+        at_lap(lap, 41 - 3 * static_cast<float>(lap - 3));
+        EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_splash"});
+        EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 15.");
+    }
+}
+
 TEST_F(FuelPlan, a_saving_that_nobody_can_drive_is_no_advice) {
     at_lap(18, 3.5F);  // 1.9 laps, and three to go
     tick.fuel_per_lap = 1.8F;
@@ -222,6 +231,17 @@ TEST_F(FuelPlan, knows_of_stops_to_come) {
     analysis = {};
     frame.fuel_capacity = 30;
     EXPECT_EQ(drive(20), Keys{}) << "no tank is that big";
+}
+
+TEST_F(FuelPlan, nobody_pushes_whose_energy_does_not_last) {
+    frame.session.ve_per_lap = 0.04F;
+    frame.session.ve_fraction = 0.3F;
+    safety_car(true);
+    drive(45);
+    safety_car(false);
+    drive(45);
+    wait(35);
+    EXPECT_EQ(drive(45), Keys{});
 }
 
 TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
