@@ -158,4 +158,38 @@ TEST_P(Evening, goes_on_behind_a_pause_and_a_flashback_and_begins_anew_with_a_re
 
 INSTANTIATE_TEST_SUITE_P(, Evening, testing::ValuesIn(rows), testing::PrintToStringParamName());
 
+// By the rain, by the puddles, or by the tyres alone
+struct RainyEvening : Evening {};
+
+TEST_P(RainyEvening, does_not_count_when_the_driver_gets_slower) {
+    config->coaching.levels["5"].enabled = true;
+    double rain = 0;
+    played.moment_at = [&](double at) {
+        simulator::Moment moment = played.drive.at(at);
+        moment.choices.rain = rain;
+        moment.choices.wets = rain > 0;
+        return moment;
+    };
+    for (const double players_pace : {1.0, 1.0, 1.1, 1.15}) {  // Forza's track has no name on the first
+        disconnect();
+        clock.advance(std::chrono::hours(24));
+        rain = players_pace > 1 ? 3 : 0;
+        played.begin({.cars = 2, .laps = 2, .players_pace = players_pace});
+        ASSERT_TRUE(played.connect());
+        connect(std::move(*played.active));
+        drive_to_the_end();
+        disconnect();
+    }
+    EXPECT_EQ(heard_of("improvement"), 0);
+    EXPECT_EQ(store.lock()
+                  ->row<std::int64_t>("SELECT COUNT(DISTINCT session_id) FROM laps WHERE is_valid AND "
+                                      "lap_time > 0 AND NOT visited_pit_lane")
+                  .value(),
+              4);
+}
+
+INSTANTIATE_TEST_SUITE_P(, RainyEvening,
+                         testing::Values(Row{.game = "lmu"}, Row{.game = "forza"}, Row{.game = "ac_evo"}),
+                         testing::PrintToStringParamName());
+
 }

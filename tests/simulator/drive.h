@@ -98,14 +98,16 @@ struct CarState {
     double tyre_wear = 0;                               // 0 to 1
 };
 
-// What the driver or the server has chosen. Of the first four only Assetto Corsa Competizione tells.
+// What the driver or the server has chosen. Of the first four only Assetto Corsa Competizione tells, of the
+// energy only Le Mans Ultimate.
 struct Choices {
     double tc = 4, tyre_set = 1;
-    double bias = 78;    // as the game reports it; it shows 57 % in its usual car
-    double cold = 24.4;  // psi
-    double rain = 0;     // 0 to 5; with any the track is wet
-    double wets = 0;     // 1: on rain tyres
-    double air = 22;     // °C; 0: the game tells no temperatures yet
+    double bias = 78;      // as the game reports it; it shows 57 % in its usual car
+    double cold = 24.4;    // psi
+    double rain = 0;       // 0 to 5; with any the track is wet
+    double wets = 0;       // 1: on rain tyres
+    double air = 22;       // °C; 0: the game tells no temperatures yet
+    double energy = 0.98;  // with which each stint begins, as a share
 };
 
 struct Moment {

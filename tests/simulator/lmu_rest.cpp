@@ -14,8 +14,11 @@ constexpr double energy_per_lap = 0.055;
 
 std::string driver_name(int car) { return driver_of(car).first_name + " " + driver_of(car).last_name; }
 
-double energy_left(const CarState& car) {
-    return std::max(0.01, 0.98 - energy_per_lap * (car.completed_laps + car.lap_fraction));
+// A stop fills it up again.
+double energy_left(const Moment& moment, const CarState& car) {
+    const double driven = car.completed_laps + car.lap_fraction;
+    return std::max(
+        0.01, moment.choices.energy - energy_per_lap * (car.pit_stops > 0 ? car.laps_in_stint : driven));
 }
 
 Json standings(const Moment& moment) {
@@ -29,7 +32,7 @@ Json standings(const Moment& moment) {
                         {"carClass", about.car_class},
                         {"fullTeamName", about.team},
                         {"position", moment.cars[i].position},
-                        {"veFraction", energy_left(moment.cars[i])}});
+                        {"veFraction", energy_left(moment, moment.cars[i])}});
     }
     return rows;
 }
@@ -146,7 +149,7 @@ std::string LmuRest::page(std::string_view name, const Shown& shown) {
     if (name == "garage/getVehicleCondition") return condition(moment.cars[player]).dump();
     if (name == "garage/brakeinfo") return R"({"discs":{"new":0.032,"now":[0.031,0.031,0.0315,0.0315]}})";
     if (name == "garage/PitMenu/receivePitMenu")
-        return R"([{"name":"FUEL"},{"name":"VIRTUAL ENERGY:","settings":[{"text":"0%"},{"text":"62% 5.0 laps"}]}])";
+        return R"([{"name":"FUEL"},{"name":"VIRTUAL ENERGY:","settings":[{"text":"0%"},{"text":"62% 11.3 laps"}]}])";
     if (name == "strategy/usage") return usage(moment).dump();
     if (name == "sessions/weather") return weather().dump();
     if (name == "garage/UIScreen/CarSetupOverview") return garage().dump();

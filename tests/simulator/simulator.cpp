@@ -137,7 +137,7 @@ private:
         const std::map<std::string_view, double Choices::*> choices{
             {"tc", &Choices::tc},     {"tyre_set", &Choices::tyre_set}, {"bias", &Choices::bias},
             {"cold", &Choices::cold}, {"rain", &Choices::rain},         {"wets", &Choices::wets},
-            {"air", &Choices::air}};
+            {"air", &Choices::air},   {"energy", &Choices::energy}};
         if (choices.contains(what)) choices_.*choices.at(what) = value;
         if (what == "front_brakes") front_brakes_ = value;  // °C
         if (what == "time_left") ends_at_ = time_ + stood_ + value;
