@@ -109,7 +109,7 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     steps_.call(&Steps::haptics, &Step::frame, tick);
     steps_.call(&Steps::stream, &Step::frame, tick);
     if (tick_ % focus_every == 0) run(LoopStage::focus_tick, &Steps::focus, tick);
-    with_coach([&](Coach& coach) { coach.see(tick, lap_length_); });
+    with_coach([&](Coach& coach) { coach.see(tick); });
     watch_packet_rate(tick);
 
     mark(LoopStage::session_state_update);

@@ -1,7 +1,6 @@
 #include "base/log.h"
 #include "driving/step_in_store.h"
 #include "loop/coach/coach.h"
-#include "names/track_identity.h"
 #include "simulator/frames.h"
 
 #include <gmock/gmock.h>
@@ -36,7 +35,7 @@ struct HeardLines : testing::Test, StepInStore {
         for (double time = 0; time < practice.end(); time += 0.033) {
             const auto tick = next_tick(simulator::frame_of(practice.at(time)));
             coach.serve(*config, tick.phase, seconds_between(connected, clock.now()), clock.now());
-            coach.see(tick, names::resolve_track_alias(tick.frame->track).known_length().value_or(0));
+            coach.see(tick);
             run(tick);
             clock.advance(std::chrono::milliseconds(33));
         }

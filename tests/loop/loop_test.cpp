@@ -513,7 +513,7 @@ TEST_F(Loop, a_long_greeting_leaves_time_for_what_comes_behind_it) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(0);
     game.frame->is_in_pit_lane = true;
-    in_driving = [this] { queue.lock()->modes.set_non_race_pit_gate(game.frame->is_in_pit_lane, false); };
+    in_driving = [this] { queue.lock()->situation.in_pits = game.frame->is_in_pit_lane; };
     coaching_state.session_context.set(driving::DriverSessionContext{
         .intro = driving::IntroType::LongBreak, .track_laps = 240, .track_sessions = 12, .days_break = 21});
     coaching_state.training_plan.set(
@@ -566,26 +566,6 @@ TEST_F(Loop, who_quits_a_race_on_its_first_lap_comes_in_from_a_practice) {
     game.frame->speed = 60;
     run(60);
     EXPECT_TRUE(log.has("[SESSION] In lap - practice cooldown message"));
-}
-
-TEST_F(Loop, a_track_of_unknown_length_has_not_that_of_the_one_before) {
-    connection.reader.lock()->emplace(reader());
-    game.frame = practice(180);
-    run(1);
-    EXPECT_NEAR(queue.lock()->situation.lap_length_m, 7004, 10);
-    game.frame->track = "Nowhere";
-    run(1);
-    EXPECT_EQ(queue.lock()->situation.lap_length_m, 0);
-}
-
-TEST_F(Loop, worn_tires_leave_the_driver_more_quiet) {
-    connection.reader.lock()->emplace(reader());
-    game.frame = practice(180);
-    run(1);
-    EXPECT_EQ(queue.lock()->modes.tire_factor, 1);
-    game.frame->tyre_wear = telemetry::Wheels{12, 45, 8, 9};
-    run(1);
-    EXPECT_EQ(queue.lock()->modes.tire_factor, 1.2);
 }
 
 TEST_F(Loop, a_command_that_sits_on_the_reader_costs_only_frames) {

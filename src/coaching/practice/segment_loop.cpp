@@ -51,7 +51,6 @@ void tell_queue(LoopState& loop, const LoopTick& tick) {
     channel.active = tick.loop_active;
     channel.unknown_session = !tick.frame.session.session_type;
     channel.ahead_of_reference = is_ahead_of_reference(tick, channel.ahead_of_reference);
-    tick.queue.situation.distance_m = tick.frame.distance;
     measure_tick(loop, tick);
 }
 

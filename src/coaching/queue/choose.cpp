@@ -34,7 +34,7 @@ bool waits_for_greeting(const QueueCore& queue, const CoachingMessage& line) {
     const auto goes_first = [&](const CoachingMessage& other) {
         return has(other, Trait::greeting) || (is_setup && has(other, Trait::before_setups));
     };
-    return queue.situation.greeting_is_due || std::ranges::any_of(queue.waiting, goes_first)
+    return queue.greeting_is_due || std::ranges::any_of(queue.waiting, goes_first)
            || std::ranges::any_of(queue.corner_held, goes_first);
 }
 

@@ -33,6 +33,7 @@ struct MessageQueue : private QueueCore {
     using QueueCore::request_why_line;
     using QueueCore::reset_cooldowns;
     using QueueCore::reset_delivery;
+    using QueueCore::see;
     using QueueCore::set_in_battle;
     using QueueCore::set_lap;
     using QueueCore::set_paused;
@@ -45,6 +46,7 @@ struct MessageQueue : private QueueCore {
     using QueueCore::withdraw_setup_line;
 
     // Written by the loop and the driving step
+    using QueueCore::greeting_is_due;
     using QueueCore::modes;
     using QueueCore::segment_loop;
     using QueueCore::situation;

@@ -23,16 +23,6 @@ void Modes::set_tire_wear(double percent) {
         log_info("[COACHING] CVX-3535 tire wear {:.0f}% -> cooldown multiplier {:.1f}x", percent, factor);
 }
 
-void Modes::set_damage_mute(bool on) {
-    if (std::exchange(damage_mute, on) != on)
-        log_info("[COACHING] CVX-5466: damage mute {}", on ? "on" : "off");
-}
-
-void Modes::set_non_race_pit_gate(bool closed, bool race) {
-    if (std::exchange(non_race_pit_gate, closed) != closed && !race)
-        log_info("[COACHING] CVX-4736: non-race pit gate {}", closed ? "closed" : "open");
-}
-
 std::optional<TrackSurface> Modes::set_conditions_mode(TrackSurface report, double now) {
     constexpr double confirmation_s = 10;
     if (!surface) {

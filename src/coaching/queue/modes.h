@@ -22,8 +22,6 @@ enum class TrackSurface : std::uint8_t { dry, damp, wet, flooded };
 struct Modes {
     void set_focus_state(MentalState state);
     void set_tire_wear(double percent);
-    void set_damage_mute(bool on);
-    void set_non_race_pit_gate(bool closed, bool race);
 
     // Answers the surface when it has just been taken to have changed. The first report of a session counts
     // at once, a later one after ten seconds.
@@ -33,8 +31,6 @@ struct Modes {
 
     MentalState focus = MentalState::calm;
     double focus_factor = 1, tire_factor = 1;  // of the cooldowns
-    bool damage_mute = false;
-    bool non_race_pit_gate = false;
     std::optional<TrackSurface> surface;
     std::optional<TrackSurface> reported_surface;  // not yet taken
     double reported_since = never;

@@ -30,12 +30,11 @@ bool is_setup_line(const CoachingMessage& line) {
     return has(line, Trait::setup_update) || is_setup_notification(line);
 }
 
-// What belongs to the lap and the place, and says nothing any more after a break. The loop and the driving
-// step report it anew on the next frame.
+// What belongs to the lap and the place, and says nothing any more after a break.
 void forget_moment(QueueCore& queue) {
     queue.situation.driver_busy = false;
     queue.situation.priority_corners.clear();
-    queue.modes.non_race_pit_gate = queue.modes.damage_mute = false;
+    queue.situation.in_pits = queue.situation.damaged = false;
     queue.lap.reset();
     queue.memory.begin_lap();
     queue.memory.corner_numbers.clear();

@@ -32,6 +32,15 @@ void QueueCore::apply_settings(const settings::CoachingConfig& config) {
     if (segment_loop.plan.empty()) segment_loop.settings = segment_loop.next_settings;
 }
 
+void QueueCore::see(Situation now) {
+    if (now.damaged != situation.damaged)
+        log_info("[COACHING] CVX-5466: damage mute {}", now.damaged ? "on" : "off");
+    if (now.in_pits != situation.in_pits && !now.race)
+        log_info("[COACHING] CVX-4736: non-race pit gate {}", now.in_pits ? "closed" : "open");
+    modes.set_tire_wear(now.tyre_wear);
+    situation = std::move(now);
+}
+
 bool QueueCore::loop_idle() const {
     const auto is_important = [](const CoachingMessage& line) {
         return (line.priority <= Priority::high && !is_pb_line(line)) || is_race_engineers(line);

@@ -24,7 +24,7 @@ struct CornerZone {
     double brake_m = 0, exit_m = 0;
 };
 
-// What the loop and the driving step tell of the car and its session; the queue reads no frame itself.
+// The car and its session. The driving step makes it anew on every tick; the queue reads no frame itself.
 struct Situation {
     double frame_at = never;   // on the loop's clock
     double distance_m = -1;    // along the lap; below 0: not known
@@ -38,7 +38,9 @@ struct Situation {
     bool lap_has_ended = false;  // a moment ago: what is offered now will be said on the next one
     bool race_or_qualifying = false;
     bool wet = false;
-    bool greeting_is_due = false;                // the engineer will say hello in a moment
+    bool in_pits = false;
+    bool damaged = false;
+    double tyre_wear = 0;                        // per cent, of the worst
     std::optional<std::uint8_t> corner;          // that the car is in
     std::vector<std::uint8_t> priority_corners;  // the driver's worst; empty: all are equal
     std::vector<CornerZone> corners;             // of the lap, in its order
@@ -85,6 +87,7 @@ struct QueueCore {
     // Once a tick: lets go of what is too old, and answers the line that is to be heard now, if any.
     CurrentLine* next_message(double now);
 
+    void see(Situation now);
     void apply_settings(const settings::CoachingConfig& config);
     void set_lap(int number);
 
@@ -143,8 +146,8 @@ struct QueueCore {
     // Whether the audio output must stop what it plays.
     [[nodiscard]] bool take_interrupt() { return std::exchange(interrupt, false); }
 
-    // Written by the loop and the driving step
     Situation situation;
+    bool greeting_is_due = false;  // the engineer will say hello in a moment
     Modes modes;
     LoopChannel segment_loop;
 

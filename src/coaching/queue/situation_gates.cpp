@@ -71,7 +71,7 @@ Answer no_lap_times_in_a_wet_race(Offer& offer) {
 }
 
 Answer no_comparison_when_damaged(Offer& offer) {
-    return refuse_if(offer.queue.modes.damage_mute && !offer.insists && compares_laps(offer));
+    return refuse_if(offer.queue.situation.damaged && !offer.insists && compares_laps(offer));
 }
 
 Answer no_best_laps_when_it_counts(Offer& offer) {
@@ -84,7 +84,7 @@ Answer session_is_open(Offer& offer) {
 }
 
 Answer pit_lane_is_quiet(Offer& offer) {
-    return refuse_if(offer.queue.modes.non_race_pit_gate && !offer.queue.situation.race && !offer.critical()
+    return refuse_if(offer.queue.situation.in_pits && !offer.queue.situation.race && !offer.critical()
                      && !line_bypasses_feature_gate(offer.line));
 }
 

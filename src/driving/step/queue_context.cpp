@@ -39,43 +39,48 @@ void announce(MessageQueue& queue, TrackSurface surface, double now) {
                now);
 }
 
-void tell_modes(MessageQueue& queue, std::optional<LapPace>& untold_lap, const Tick& tick) {
-    queue.modes.set_damage_mute(damage_score(tick.frame) >= damaged_from);
-    queue.modes.set_non_race_pit_gate(tick.in_pits, tick.race);
-    // That it is dry again is said when a lap has shown it.
-    const auto taken = queue.modes.set_conditions_mode(surface_of(tick.frame.session), tick.now);
-    if (taken && *taken != TrackSurface::dry) announce(queue, *taken, tick.now);
-    if (const auto lap = std::exchange(untold_lap, std::nullopt))
-        if (queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))
-            announce(queue, TrackSurface::dry, tick.now);
+std::vector<coaching::CornerZone> zones_of(const CornerList& list) {
+    std::vector<coaching::CornerZone> zones;
+    for (const names::CornerDefinition& corner : list.corners) {
+        const std::uint32_t brake = corner.typical_brake_point;
+        const std::uint32_t start =
+            brake == 0 ? corner.distance_entry : std::min(brake, corner.distance_entry);
+        zones.push_back({static_cast<double>(start), static_cast<double>(corner.distance_exit)});
+    }
+    return zones;
 }
 
 }
 
 void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& priority_corners,
                         const Tick& tick) {
-    coaching::Situation& now = queue.situation;
-    now.driving = !tick.in_pits && tick.frame.speed > 30
-                  && tick.frame.game_session_status != telemetry::GameSessionStatus::Paused;
-    now.push_lap = tick.qualifying && tick.phase == LapPhase::HotLap;
-    now.race = tick.race;
-    now.start_is_over = Formation::is_over(tick);
-    now.flying_lap = tick.phase == LapPhase::HotLap;
-    now.lap_has_ended = untold_lap.has_value();
-    now.race_or_qualifying = tick.race || tick.qualifying;
-    now.wet = tick.wet;
-    now.corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt;
-    now.priority_corners = priority_corners;
-    if (std::exchange(told_corners, tick.corners) != tick.corners) {
-        now.corners.clear();
-        for (const names::CornerDefinition& corner : tick.corners->corners) {
-            const std::uint32_t brake = corner.typical_brake_point;
-            const std::uint32_t start =
-                brake == 0 ? corner.distance_entry : std::min(brake, corner.distance_entry);
-            now.corners.push_back({static_cast<double>(start), static_cast<double>(corner.distance_exit)});
-        }
-    }
-    tell_modes(queue, untold_lap, tick);
+    const telemetry::TelemetryData& frame = tick.frame;
+    const telemetry::Wheels* wear = frame.tyre_wear.if_told();
+    queue.see({.frame_at = tick.now,
+               .distance_m = frame.distance,
+               .lap_length_m = tick.track.known_length().value_or(0),
+               .driver_busy = frame.driver_busy(),
+               .driving = !tick.in_pits && frame.speed > 30
+                          && frame.game_session_status != telemetry::GameSessionStatus::Paused,
+               .push_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
+               .race = tick.race,
+               .start_is_over = Formation::is_over(tick),
+               .flying_lap = tick.phase == LapPhase::HotLap,
+               .lap_has_ended = untold_lap.has_value(),
+               .race_or_qualifying = tick.race || tick.qualifying,
+               .wet = tick.wet,
+               .in_pits = tick.in_pits,
+               .damaged = damage_score(frame) >= damaged_from,
+               .tyre_wear = wear ? std::ranges::max(*wear) : 0,
+               .corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt,
+               .priority_corners = priority_corners,
+               .corners = zones_of(*tick.corners)});
+    // That it is dry again is said when a lap has shown it.
+    const auto taken = queue.modes.set_conditions_mode(surface_of(frame.session), tick.now);
+    if (taken && *taken != TrackSurface::dry) announce(queue, *taken, tick.now);
+    if (const auto lap = std::exchange(untold_lap, std::nullopt))
+        if (queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))
+            announce(queue, TrackSurface::dry, tick.now);
     queue.set_in_battle(tick.close_battle);
 }
 

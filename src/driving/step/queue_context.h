@@ -23,7 +23,6 @@ struct QueueContext {
     void learn(const coaching::MessageQueue& queue);
 
     // For the queue, once it is free
-    std::shared_ptr<const CornerList> told_corners;
     std::optional<LapPace> untold_lap;
 
     // As the queue has it

@@ -142,17 +142,8 @@ void Coach::apply(const settings::CoachingConfig& config) {
     with_queue([config](MessageQueue& queue) { queue.apply_settings(config); });
 }
 
-void Coach::see(const FrameTick& tick, float lap_length) {
-    // Only this frame's facts are of use: when the queue is busy, the next frame brings its own.
-    parts_.queue.try_with([&](MessageQueue& queue) {
-        queue.situation.frame_at = tick.now;
-        queue.situation.distance_m = tick.frame->distance;
-        queue.situation.lap_length_m = lap_length;
-        queue.situation.driver_busy = tick.frame->driver_busy();
-        queue.situation.greeting_is_due = greeting_is_due(tick);
-        const telemetry::Wheels* wear = tick.frame->tyre_wear.if_told();
-        queue.modes.set_tire_wear(wear ? std::ranges::max(*wear) : 0);
-    });
+void Coach::see(const FrameTick& tick) {
+    parts_.queue.try_with([&](MessageQueue& queue) { queue.greeting_is_due = greeting_is_due(tick); });
 }
 
 // It opens the session; but nothing is held back for long when the store does not tell who drives.
@@ -209,7 +200,7 @@ void Coach::reset(SessionBreak why) {
     session_since_.reset();
     if (why == SessionBreak::disconnected) intro_ = {};
     with_queue([](MessageQueue& queue) {
-        queue.situation.greeting_is_due = false;  // the next frame tells
+        queue.greeting_is_due = false;  // the next frame tells
         queue.clear();
         queue.reset_cooldowns();
         queue.reopen();
@@ -334,7 +325,7 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
 
 void Coach::say_training_plan(const FrameTick& tick) {
     auto queue = parts_.queue.try_lock();
-    if (!queue || queue->modes.non_race_pit_gate) return;  // it has still to hear that the car is out
+    if (!queue || queue->situation.in_pits) return;  // it has still to hear that the car is out
     plan_is_due_ = false;
     const auto plan = parts_.coaching_state.training_plan.get();
     if (!*plan || (*plan)->focus.empty()

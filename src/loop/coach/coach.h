@@ -49,7 +49,7 @@ public:
     void serve(const settings::Config& config, telemetry::LapPhase phase, double session_seconds,
                Instant now);
     void apply(const settings::CoachingConfig& config);
-    void see(const telemetry::FrameTick& tick, float lap_length);
+    void see(const telemetry::FrameTick& tick);
 
     void react(Liveness::Change change, bool race_finish_announced);
     void follow(const telemetry::FrameTick& tick, const RaceFinish& race);

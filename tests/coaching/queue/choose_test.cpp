@@ -100,33 +100,33 @@ TEST_F(Choosing, lets_the_engineer_say_hello_first) {
                                 .trigger = Trigger::setup_ready,
                                 .category = "setup_export_notification"};
     const std::string ready = coach.texts.translate(setup.key);
-    coach.queue.situation.greeting_is_due = true;
+    coach.queue.greeting_is_due = true;
     coach.offer(setup);
     EXPECT_THAT(coach.drive_until(102), IsEmpty());
     CoachingMessage hello = line("Hello, I am your engineer.", high, "tev_intro");
     hello.trigger = Trigger::tev_intro;
     coach.queue.situation.driver_busy = true;
     coach.offer(hello);
-    coach.queue.situation.greeting_is_due = false;
+    coach.queue.greeting_is_due = false;
     EXPECT_THAT(coach.drive_until(102.5), IsEmpty()) << "it waits for the end of the corner";
     coach.queue.situation.driver_busy = false;
     EXPECT_THAT(coach.drive_until(103), ElementsAre(hello.text)) << "and is not cut short";
     EXPECT_THAT(coach.drive_until(112), ElementsAre(ready));
 
-    coach.queue.situation.greeting_is_due = true;
+    coach.queue.greeting_is_due = true;
     coach.offer(line("Car stopped ahead!", critical, "danger"));
     EXPECT_THAT(coach.drive_until(120), ElementsAre("Car stopped ahead!"));
 }
 
 TEST_F(Choosing, keeps_the_briefing_through_a_long_welcome) {
-    coach.queue.situation.greeting_is_due = true;
+    coach.queue.greeting_is_due = true;
     coach.offer({.key = "loop.briefing.first",
                  .priority = low,
                  .category = "loop_briefing",
                  .text = "Last time, One cost you the most.",
                  .segment_loop = LoopLine()});
     EXPECT_THAT(coach.drive_until(130), IsEmpty());
-    coach.queue.situation.greeting_is_due = false;
+    coach.queue.greeting_is_due = false;
     EXPECT_THAT(coach.drive_until(131), ElementsAre("Last time, One cost you the most."));
 }
 

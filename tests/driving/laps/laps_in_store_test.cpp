@@ -358,7 +358,6 @@ TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
         std::thread([&] {
             drive_sector(0, 31'000);
             frame.sector_index = 1;
-            queue.lock()->situation.frame_at = seconds_between(connected, clock.now());  // as the loop says
             drive(0.1);
         }).join();
         EXPECT_EQ(spoken(),

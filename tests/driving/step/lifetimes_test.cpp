@@ -94,6 +94,22 @@ TEST(Lifetimes, no_corner_of_one_track_is_a_priority_at_the_next) {
     EXPECT_FALSE(*race.coaching_state.corner_score.get());
 }
 
+TEST(Lifetimes, the_queue_knows_of_this_frame_and_of_none_before) {
+    const LogCapture log;
+    Race race;
+    telemetry::TelemetryData frame =
+        simulator::frame_of(simulator::Drive({.kind = simulator::Kind::practice, .cars = 1}).at(30));
+    frame.tyre_wear = telemetry::Wheels{12, 45, 8, 9};
+    race.drive(frame);
+    EXPECT_NEAR(race.queue.lock()->situation.lap_length_m, 7004, 10);
+    EXPECT_EQ(race.queue.lock()->modes.tire_factor, 1.2) << "worn tires leave the driver more quiet";
+    frame.track = "Nowhere";
+    frame.tyre_wear = telemetry::Wheels{};
+    race.drive(frame);
+    EXPECT_EQ(race.queue.lock()->situation.lap_length_m, 0);
+    EXPECT_EQ(race.queue.lock()->modes.tire_factor, 1);
+}
+
 // Leaves a call with the pit wall on lap 9, and says on any other what is still waiting.
 struct PitWall {
     void judge(const Tick& tick, Lines& lines) {
