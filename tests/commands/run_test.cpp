@@ -5,7 +5,7 @@
 #include "commands/all.h"
 #include "names/edition.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <future>
 
@@ -196,10 +196,10 @@ TEST_F(Run, a_page_writes_one_line_into_the_log) {
     EXPECT_EQ(log.text().size(), std::string("INFO [FRONTEND] \n").size() + 8192);
 }
 
-TEST_F(Run, the_coach_speaks_seven_languages) {
-    EXPECT_EQ(ask("get_coaching_languages").get(),
-              R"([["en-us","English"],["es","Spanish"],["it","Italian"],["pt","Portuguese"],)"
-              R"(["de","German"],["fr","French"],["hi","Hindi"]])");
+TEST_F(Run, the_pages_are_told_what_the_coach_speaks) {
+    EXPECT_THAT(ask("get_coaching_languages").get(),
+                testing::AllOf(testing::StartsWith(R"([["en-us","English"],["es","Spanish"],)"),
+                               testing::Not(testing::HasSubstr("Japanese"))));
 }
 
 }

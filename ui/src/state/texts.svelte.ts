@@ -27,8 +27,8 @@ class Texts {
 }
 export const texts = new Texts();
 
-// Each has its name among the texts.
-const languageKey = "setting.audio.voice_language.";
+// Each has its own name among the English texts.
+export const languageKey = "setting.audio.voice_language.";
 export const languages = Object.keys(english)
   .filter((key) => key.startsWith(languageKey))
   .map((key) => key.slice(languageKey.length));

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { languages } from "./texts.svelte";
+import { languageKey, languages } from "./texts.svelte";
 
 const files = import.meta.glob<Record<string, string>>("../../../assets/texts/pages/*.json", {
   eager: true,
@@ -7,7 +7,11 @@ const files = import.meta.glob<Record<string, string>>("../../../assets/texts/pa
 });
 const file = (language: string) => `../../../assets/texts/pages/${language}.json`;
 const gaps = (texts: Record<string, string>) =>
-  Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, text.match(/\{\w+\}/g)?.sort()]));
+  Object.fromEntries(
+    Object.entries(texts)
+      .filter(([key]) => !key.startsWith(languageKey))
+      .map(([key, text]) => [key, text.match(/\{\w+\}/g)?.sort()]),
+  );
 
 test("the pages speak every language that can be chosen", () => {
   expect(Object.keys(files).sort()).toEqual([...languages].sort().map(file));
