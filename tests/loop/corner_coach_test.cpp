@@ -248,6 +248,7 @@ TEST_F(CornerCoach, a_driver_who_obeys_is_not_told_again) {
     drive(best_lap);
     EXPECT_THAT(outcomes(), IsEmpty());
     drive(best_lap);
+    drive(best_lap, 100);
     EXPECT_THAT(outcomes(), ElementsAre("worked"));
     ASSERT_THAT(lines("loop_action"), SizeIs(1));
     EXPECT_THAT(lines("loop_action")[0].text, testing::ContainsRegex("Turn 1: .*2[0-5] meters"));
@@ -294,6 +295,7 @@ TEST_F(CornerCoach, a_level_that_is_off_silences_a_lesson_and_a_topic_ends_it) {
     change(true, true);
     EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
     change(true, false);
+    drive(early_lap, 100);
     EXPECT_THAT(outcomes(), ElementsAre("dropped"));
 }
 
@@ -343,6 +345,22 @@ TEST_F(CornerCoach, an_invalid_lap_does_not_end_the_lesson) {
     heard.clear();
     drive(early_lap, 700);
     EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
+}
+
+TEST_F(CornerCoach, a_lap_into_the_pits_teaches_nothing) {
+    begin();
+    drive(best_lap);
+    drive(early_lap, 3700);
+    frame.is_in_pit_lane = true;
+    drive(early_lap);
+    drive(early_lap, 100);
+    frame.is_in_pit_lane = false;
+    heard.clear();
+    for (int lap = 0; lap < 2; ++lap) drive(best_lap);
+    EXPECT_THAT(lines("loop_"), IsEmpty());
+    leave();
+    EXPECT_THAT(outcomes(), IsEmpty());
+    EXPECT_THAT(all<int>("SELECT segment FROM coaching_session_cause_losses"), IsEmpty());
 }
 
 TEST_F(CornerCoach, behind_a_slower_car_nothing_is_the_drivers_fault) {

@@ -20,6 +20,8 @@ struct LoopLap {
     std::vector<CoachingMessage> results;                       // of a push lap, held until it is over
     std::optional<std::pair<double, CoachingMessage>> summary;  // of a race lap: its largest change, in s
     std::set<std::string> told_of;                              // corners
+    // As they were before its first pass, of which there may be none yet
+    std::vector<CornerRecord> corners_before;
 };
 
 // Until time runs backwards, or the session or the weather is another one

@@ -201,6 +201,10 @@ void time_passes(LoopState& loop, const LoopTick& tick) {
     for (CornerRecord& corner : loop.corners) {
         if (trace.empty() || trace.back().distance_m < corner.segment.end_m) return;
         if (corner.open_pass || corner.timed_epoch == loop.lap_epoch) continue;
+        if (loop.run.lap.corners_before.empty()) {
+            loop.run.lap.corners_before = loop.corners;
+            loop.ledger.begin_lap();
+        }
         corner.timed_epoch = loop.lap_epoch;
         time_pass(loop, tick, corner);
     }

@@ -123,6 +123,18 @@ void follow_lap(LoopLap& lap, const LoopTick& tick, const TelemetryPoint& here) 
         trace.push_back({here.distance_m, here.time_s});
 }
 
+// Nobody drives home as he does on a flying lap, and until the pits it looks like one. So all that it seemed
+// to teach is taken back; its corners have not been timed.
+void forget_lap_into_pits(LoopState& loop) {
+    if (loop.run.lap.corners_before.empty()) return;
+    loop.corners = std::exchange(loop.run.lap.corners_before, {});
+    for (CornerRecord& corner : loop.corners) corner.withdraw_heard_lap(loop.lap_epoch);
+    loop.run.lap.summary.reset();
+    loop.run.lap.results.clear();
+    loop.ledger.forget_lap();
+    loop.replan = true;
+}
+
 void release_finished_laps(LoopState& loop, const LoopTick& tick) {
     auto& finished = loop.run.finished_results;
     while (!finished.empty() && std::ranges::none_of(loop.corners, [&](const CornerRecord& corner) {
@@ -237,11 +249,12 @@ void SegmentLoop::step(const LoopTick& tick) {
     loop.run.last_point = here;
     loop.run.lap_number = tick.frame.lap_number;
     if (is_held_up(tick)) loop.run.held_up_at = here.time_s;
+    if (in_pits(tick) && !loop.run.lap.no_feedback) forget_lap_into_pits(loop);
     follow_lap(loop.run.lap, tick, here);
     time_passes(loop, tick);
     judge_passes(loop, tick);
     release_finished_laps(loop, tick);
-    if (crossed) loop.ledger.send_losses(loop.corners);
+    if (crossed) loop.ledger.lap_ended(loop.corners);
     speak(loop, tick);
 }
 
@@ -308,6 +321,7 @@ void SegmentLoop::adopt_segments(std::span<const Segment> segments, const Renumb
         }
     }
     loop.run.lap_plans.clear();
+    loop.run.lap.corners_before.clear();
     loop.delivery_reset = loop.delivery_reset.value_or(true);
     if (!segments.empty()) loop.ledger.restart_losses();
 }

@@ -36,7 +36,7 @@ void SessionLedger::begin_session(database::PracticeKey session) {
     last_session_reply_ = std::move(last_session_reply);
     writer_->send(HistoryWanted{std::move(history)});
     writer_->send(LastSessionWanted{*session_, std::move(last_session)});
-    for (database::FocusOutcomeRow& row : std::exchange(without_session_, {})) write(std::move(row));
+    write_outcomes();
 }
 
 void SessionLedger::take_replies() {
@@ -59,10 +59,26 @@ void SessionLedger::take_replies() {
 }
 
 void SessionLedger::close_session() {
+    write_outcomes();
     if (!session_) losses_.clear();
-    if (const auto dropped = std::exchange(without_session_, {}); !dropped.empty())
+    if (const auto dropped = std::exchange(outcomes_, {}); !dropped.empty())
         loop_log.info("[LOOP] focus rows dropped without session context count={}", dropped.size());
     if (!std::exchange(is_closed_, true)) send_losses({}, true);
+}
+
+void SessionLedger::begin_lap() {
+    write_outcomes();
+    losses_before_lap_ = losses_;
+}
+
+void SessionLedger::forget_lap() {
+    outcomes_.clear();
+    losses_ = losses_before_lap_;
+}
+
+void SessionLedger::lap_ended(std::span<const CornerRecord> corners) {
+    write_outcomes();
+    send_losses(corners);
 }
 
 void SessionLedger::restart_losses() {
@@ -117,18 +133,18 @@ void SessionLedger::record_focus_outcome(const CornerRecord& corner, const LoopF
     if (const auto losses = losses_.find(corner.id()); losses != losses_.end())
         losses->second.causes[focus.advice()].heard_tries += row.heard_tries;
     is_closed_ = false;
-    if (session_)
-        write(std::move(row));
-    else
-        without_session_.push_back(std::move(row));
+    outcomes_.push_back(std::move(row));
 }
 
-void SessionLedger::write(database::FocusOutcomeRow row) {
-    row.session = *session_;
-    const database::FocusCredit credit = credit_of(row);
-    history_.credit_focus_outcome(credit);
-    if (history_reply_) history_backlog_.push_back(credit);
-    if (writer_) writer_->send(std::move(row));
+void SessionLedger::write_outcomes() {
+    if (!session_) return;
+    for (database::FocusOutcomeRow& row : std::exchange(outcomes_, {})) {
+        row.session = *session_;
+        const database::FocusCredit credit = credit_of(row);
+        history_.credit_focus_outcome(credit);
+        if (history_reply_) history_backlog_.push_back(credit);
+        if (writer_) writer_->send(std::move(row));
+    }
 }
 
 }

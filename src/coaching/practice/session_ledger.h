@@ -16,11 +16,14 @@ public:
     void take_replies();
     void close_session();
 
+    // What a lap brings is final when it has ended at the line; before that it may still lead into the pits.
+    void begin_lap();
+    void forget_lap();
+    void lap_ended(std::span<const CornerRecord> corners);
+
     // The corners are other ones now.
     void restart_losses();
     void note_pass(const CornerRecord& corner, double loss_s, std::span<const SegmentCause> ranked);
-    // With the tries of the foci that are still open
-    void send_losses(std::span<const CornerRecord> corners, bool is_over = false) const;
     void record_focus_outcome(const CornerRecord& corner, const LoopFocus& focus, Outcome outcome,
                               bool corner_removed = false);
 
@@ -37,16 +40,18 @@ private:
         std::int64_t passes = 0;
         std::map<Advice, database::CauseLossRow> causes;
     };
-    void write(database::FocusOutcomeRow row);
+    // With the tries of the foci that are still open
+    void send_losses(std::span<const CornerRecord> corners, bool is_over = false) const;
+    void write_outcomes();
 
     const FocusWriter* writer_;  // null: nothing is stored
     const Clock* clock_;
     std::optional<database::PracticeKey> session_;
     bool is_closed_ = false;  // and nothing has happened since
 
-    std::map<std::int16_t, CornerLosses> losses_;
+    std::map<std::int16_t, CornerLosses> losses_, losses_before_lap_;
     std::int64_t geometry_epoch_ = 0;
-    std::vector<database::FocusOutcomeRow> without_session_;
+    std::vector<database::FocusOutcomeRow> outcomes_;  // until the lap has ended, and the session is known
 
     FocusHistory history_;
     std::optional<Receiver<std::vector<database::FocusCredit>>> history_reply_;
