@@ -16,11 +16,16 @@ void FuelTracker::observe(const telemetry::TelemetryData& frame) {
 
 std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time) {
     const telemetry::Told<float> before = std::exchange(at_lap_start_, frame.fuel);
+    const double driven_s = frame.timestamp - std::exchange(lap_began_at_, frame.timestamp);
     const float *at_start = before.if_told(), *now = frame.fuel.if_told();
     if (!at_start || !now) return std::nullopt;
     const float used = *at_start - *now;
     if (lap_time < 30) {
         log_info("[FUEL] Rejecting fuel sample from short lap ({:.1f}s < 30s threshold)", lap_time);
+        return std::nullopt;
+    }
+    if (driven_s > 1.5 * lap_time) {  // a game need not say where its formation lap ends
+        log_info("[FUEL] Rejecting fuel sample of {:.1f}s for a lap of {:.1f}s", driven_s, lap_time);
         return std::nullopt;
     }
     if (!is_plausible(used)) return std::nullopt;

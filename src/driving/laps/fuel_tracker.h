@@ -15,7 +15,10 @@ public:
     enum class History : std::uint8_t { this_track, other_tracks, none };
 
     void observe(const telemetry::TelemetryData& frame);
-    void begin_lap(const telemetry::TelemetryData& frame) { at_lap_start_ = frame.fuel; }
+    void begin_lap(const telemetry::TelemetryData& frame) {
+        at_lap_start_ = frame.fuel;
+        lap_began_at_ = frame.timestamp;
+    }
     void begin_amid_lap() { at_lap_start_ = {}; }
     // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
     std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
@@ -52,6 +55,7 @@ private:
     float history_per_lap_ = 0, baseline_per_lap_ = 0;
     History history_ = History::none;
     telemetry::Told<float> at_lap_start_;
+    double lap_began_at_ = 0;  // s
     float tank_capacity_ = 120;
     float lap_length_m_ = 0;  // the farthest that a lap led
 };

@@ -35,6 +35,9 @@ TEST_F(Fuel, is_measured_over_good_laps) {
     EXPECT_FALSE(drive(-20)) << "refuelled";
     EXPECT_FALSE(drive(6.1F)) << "more than 1.5 l/km";
     EXPECT_FALSE(drive(0.05F));
+    frame.timestamp += 200;
+    EXPECT_FALSE(drive(5)) << "with the formation lap";
+    frame.timestamp += 90;
     EXPECT_TRUE(drive(3.5F));
     EXPECT_NEAR(fuel.per_lap(), 3, 1e-4);
     EXPECT_EQ(fuel.source(), "session");

@@ -2,9 +2,11 @@
 
 #include "base/texts.h"
 #include "coaching/trigger.h"
+#include "driving/analyses/car/tyre_warm_up.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
+#include "driving/tick/analyses.h"
 #include "driving/tick/cooldown.h"
 
 #include <fmt/core.h>
@@ -96,7 +98,7 @@ bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
            && Cooldown{warnings.pause(), last_line_}.is_due(tick.now);
 }
 
-void TyreHeat::judge(const Tick& tick, Lines& lines) {
+void TyreHeat::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
     // In the rain a set without a name may be of either kind.
     const bool is_known = !tick.frame.runs_wet() || tick.frame.on_wet_compound();
@@ -123,7 +125,7 @@ void TyreHeat::judge(const Tick& tick, Lines& lines) {
     else if (!cold.empty() && !expects_cold && may_warn(tick, cold_warnings_))
         warn(tick, *temperatures, false, cold, window, lines);
     else if (in_window == cold_.size())
-        all_in_window(tick, window, lines);
+        all_in_window(tick, window, all.get<TyreWarmUp>(), lines);
 }
 
 void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
@@ -169,11 +171,16 @@ void TyreHeat::accepted(const CoachingMessage& line, double) {
     ++hot_warnings_.since_window;
 }
 
-void TyreHeat::all_in_window(const Tick& tick, const TyreWindow& window, Lines& lines) {
+void TyreHeat::all_in_window(const Tick& tick, const TyreWindow& window, const TyreWarmUp& warm_up,
+                             Lines& lines) {
     hot_warnings_ = cold_warnings_ = {};
     offered_hot_ = {};
-    if (last_line_) return;
+    // On the way out of the pits he hears how they come along, and at last that they are ready.
+    const bool is_told_by_warm_up =
+        tick.phase == telemetry::LapPhase::OutLap && tick.allows(5, "level5_tire_warmup");
+    if (last_line_ || is_told_by_warm_up) return;
     last_line_ = tick.now;
+    if (warm_up.has_told_ready()) return;
     lines.add({.key = "tire.optimal",
                .values = {{"min", degrees(window.optimal_min)}, {"max", degrees(window.optimal_max)}},
                .priority = Priority::low,

@@ -8,6 +8,9 @@
 
 namespace driving {
 
+class Analyses;
+struct TyreWarmUp;
+
 // Core temperatures, °C
 struct TyreWindow {
     float cold, optimal_min, optimal_max, hot;
@@ -15,7 +18,7 @@ struct TyreWindow {
 
 // Tells when tyres are too hot or too cold, and once when all four have come into their window.
 struct TyreHeat {
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
     void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
@@ -34,7 +37,7 @@ private:
     [[nodiscard]] bool may_warn(const Tick& tick, const Warnings& warnings) const;
     void warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
               const TyreWindow& window, Lines& lines);
-    void all_in_window(const Tick& tick, const TyreWindow& window, Lines& lines);
+    void all_in_window(const Tick& tick, const TyreWindow& window, const TyreWarmUp& warm_up, Lines& lines);
 
     std::array<bool, 4> cold_{};
     Warnings hot_warnings_, cold_warnings_;

@@ -85,8 +85,9 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
     };
     if (period_ == Period::none) {
         tell_pit_wall("radio.strat.green_flag");
-        return line("green_flag", Priority::critical,
-                    {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))});
+        const std::int32_t laps = tick.frame.lap_number - first_lap_;
+        return laps < 1 ? line("green_flag", Priority::critical)
+                        : line("green_flag_laps", Priority::critical, {number("laps", laps)});
     }
     if (before == Period::full) return line("sc_to_vsc", Priority::high);
     if (before == Period::none) {

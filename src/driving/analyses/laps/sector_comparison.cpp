@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace driving {
 
@@ -96,10 +95,12 @@ void SectorComparison::observe(const Tick& tick) {
     else if (!held_up_since_)
         held_up_since_ = tick.at;
 
-    if (tick.phase == telemetry::LapPhase::OutLap) last_ = {};  // nor are those of the lap before it his now
-    // At the line the flying lap has begun, and the sector is still the out lap's.
-    is_of_out_lap_ = std::exchange(phase_, tick.phase) == telemetry::LapPhase::OutLap
-                     || tick.phase == telemetry::LapPhase::OutLap;
+    const bool is_out_lap = tick.phase == telemetry::LapPhase::OutLap;
+    if (is_out_lap) last_ = {};  // nor are those of the lap before it his now
+    // The out lap's last sector may be told when the flying lap has begun.
+    is_of_out_lap_ =
+        is_out_lap || (comes_from_out_lap_ && tick.sector && tick.sector->index + 1 == std::ssize(best_));
+    if (is_out_lap || tick.sector) comes_from_out_lap_ = is_out_lap;
     if (!tick.sector || !tick.sector->has_time() || is_of_out_lap_) return;
     if (tick.sector->index >= std::ssize(best_)) return;
     in_traffic_[static_cast<std::size_t>(tick.sector->index)] = is_held_up(tick);

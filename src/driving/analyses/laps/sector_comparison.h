@@ -33,8 +33,8 @@ private:
     std::array<std::vector<double>, sectors> losses_{};  // s, on laps that followed each other
     std::array<bool, sectors> in_traffic_{};
     std::optional<Instant> held_up_since_;
-    telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
-    bool is_of_out_lap_ = false;  // the sector that has just ended
+    bool comes_from_out_lap_ = false;  // and no sector has ended since
+    bool is_of_out_lap_ = false;       // the one that has just ended
     Cooldown traffic_line_{60};
 };
 

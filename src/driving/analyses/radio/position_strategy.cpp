@@ -4,6 +4,8 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/tick/analyses.h"
 
 #include <cmath>
@@ -49,11 +51,14 @@ struct Situation {
     std::int32_t position;
     std::optional<float> ahead, behind;  // s
     std::int32_t laps = 0;               // to go, this one among them
+    bool has_to_stop = false;            // which costs places
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
 
 Situation::Situation(const Tick& tick) : position(tick.place.position) {
     constexpr float last_laps = 3;
+    const auto reach = fuel_laps(tick);
+    has_to_stop = owes_stop(tick.frame.session) || (reach && tick.laps_to_go && *reach < *tick.laps_to_go);
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
     if (tick.place.behind) behind = tick.place.behind->gap;
     if (tick.laps_to_go) laps = static_cast<std::int32_t>(std::ceil(std::min(*tick.laps_to_go, 999.0F)));
@@ -69,6 +74,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
     constexpr float safe_s = 5;
     if (!now.behind) return std::nullopt;
     const bool pressed = *now.behind < near_behind_s;
+    if (now.has_to_stop && !pressed && now.phase == Situation::Phase::closing) return std::nullopt;
     const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
         return Advice{pressed ? under_pressure : comfortable, pressed ? Priority::high : Priority::medium};
     };
@@ -94,7 +100,7 @@ std::optional<Advice> podium_advice(const Situation& now) {
     if (now.phase == Situation::Phase::middle)
         return can_attack ? std::optional(advice("position.podium_mid_attack")) : std::nullopt;
     if (can_attack) return advice("position.podium_final_attack");
-    if (!now.behind || is_told_by_radio(now)) return std::nullopt;
+    if (!now.behind || now.has_to_stop || is_told_by_radio(now)) return std::nullopt;
     return advice(*now.behind < near_behind_s ? "position.podium_final_defend"
                                               : "position.podium_final_secure");
 }
@@ -103,7 +109,7 @@ std::optional<Advice> points_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::medium}; };
     if (!now.ahead) return std::nullopt;
     const bool can_attack = *now.ahead < near_ahead_s;
-    if (!can_attack && is_told_by_radio(now)) return std::nullopt;
+    if (!can_attack && (now.has_to_stop || is_told_by_radio(now))) return std::nullopt;
     if (now.phase == Situation::Phase::closing)
         return advice(can_attack ? "position.points_final_attack" : "position.points_final_hold");
     return can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;

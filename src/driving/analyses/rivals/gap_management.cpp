@@ -85,7 +85,8 @@ void GapManagement::judge(const Tick& tick, Lines& lines, Analyses& all) {
         mode_ = mode;
         if (!rest_.is_due(tick.now) || (mode == Mode::cruise && cruise_told_)) return;
         line = mode_line(tick);
-        if (line && tells_only_gaps(*line) && all.get<GapAnalysis>().has_told(tick.now)) line.reset();
+        if (line && tells_only_gaps(*line) && (laps_.empty() || all.get<GapAnalysis>().has_told(tick.now)))
+            line.reset();
         if (line) rest_.start(tick.now);
         cruise_told_ = line && mode == Mode::cruise;
     }
@@ -141,7 +142,7 @@ std::optional<float> GapManagement::change_per_lap(Side side) const {
 // The lap time that brings the gap to where it should be, in five laps
 std::optional<GapManagement::Target> GapManagement::target(const Tick& tick) const {
     constexpr float safe_s = 3, within_reach_s = 1, in_laps = 5, possible = 0.98F;
-    if (laps_.empty()) return std::nullopt;
+    if (laps_.empty() || is_last_lap(tick)) return std::nullopt;
     const float missing =
         mode_ == Mode::build ? safe_s - tick.place.behind->gap : tick.place.ahead->gap - within_reach_s;
     const float usual = median_lap();

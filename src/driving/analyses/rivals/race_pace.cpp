@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 #include "driving/standings/rival_name.h"
 
@@ -58,7 +59,7 @@ void RacePace::judge(const Tick& tick, Lines& lines) {
         return;
     Line line = threat(tick);
     if (!line) line = attack(tick);
-    if (!line && !has_spoken_) line = trend(tick);
+    if (!line && !has_spoken_ && !is_last_lap(tick)) line = trend(tick);
     if (!line) return;
     has_spoken_ = true;
     rest_.start(tick.now);

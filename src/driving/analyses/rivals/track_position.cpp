@@ -1,6 +1,7 @@
 #include "driving/analyses/rivals/track_position.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -43,7 +44,7 @@ struct TrackPosition::Situation {
 
 bool TrackPosition::matters(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5 && tick.laps_to_go
-           && tick.place.position > 1 && !is_being_lapped(tick);
+           && !is_last_lap(tick) && tick.place.position > 1 && !is_being_lapped(tick);
 }
 
 void TrackPosition::judge(const Tick& tick, Lines& lines) {

@@ -97,6 +97,9 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
 
     const Grade now = grade(tick, outlook);
     if (now == Grade::comfortable) return;
+    // "Save 0.5 liters a lap" is for the whole lap, whether that is easy or not.
+    const bool is_told = told_ == Grade::marginal && told_lap_ == tick.frame.lap_number;
+    if (is_told && now != Grade::impossible) return;
     Cooldown& pause = now == Grade::marginal ? marginal_line_ : urgent_line_;
     const bool is_new = now != told_, has_rested = pause.is_due(tick.now);
     const bool is_due = now == Grade::marginal

@@ -39,6 +39,16 @@ TEST_F(SectorLines, say_how_a_sector_compares) {
     EXPECT_EQ(drive(29'400), Keys{"sector.slower_med"}) << "the driver's best counts, not only the session's";
 }
 
+TEST_F(SectorLines, begin_with_the_flying_lap_although_the_out_laps_last_one_comes_late) {
+    tick.phase = telemetry::LapPhase::OutLap;
+    comparison.observe(tick);
+    tick.phase = telemetry::LapPhase::HotLap;
+    for (int i = 0; i < 30; ++i) comparison.observe(tick);
+    EXPECT_EQ(drive(45'000, 2), Keys{});
+    EXPECT_EQ(drive(30'000, 0), Keys{"sector.first_baseline"});
+    EXPECT_EQ(drive(40'000, 2), Keys{"sector.first_baseline"});
+}
+
 TEST_F(SectorLines, name_a_loss_that_repeats_itself) {
     set_best(30);
     EXPECT_EQ(drive(31'200), Keys{"sector.slower_big"});

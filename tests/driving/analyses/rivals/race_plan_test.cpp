@@ -94,6 +94,17 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
     }
 }
 
+TEST_F(RacePlan, nobody_holds_his_place_who_has_still_to_refuel) {
+    tick.laps_to_go = 2.5F;
+    tick.place = {.position = 8, .ahead = Neighbour{1, 5}, .behind = Neighbour{2, 9}};
+    tick.fuel_per_lap = 3;
+    for (const float litres : {6.0F, 9.0F}) {
+        frame.fuel = litres;
+        PositionStrategy strategy;
+        EXPECT_EQ(ask(strategy).size(), litres > 7) << litres;
+    }
+}
+
 TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     GapManagement management;
     EXPECT_THAT(drive(management, 10), IsEmpty()) << "nobody knows where the others are";

@@ -210,10 +210,17 @@ TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
 
 TEST_F(FuelPlan, is_repeated_after_a_while_or_when_it_changes) {
     EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    wait(100);
+    EXPECT_EQ(drive(28), Keys{}) << "on the same lap";
+    EXPECT_EQ(drive(25), Keys{});
+    at_lap(12, 25);
+    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"});
     wait(44);
-    EXPECT_EQ(drive(28), Keys{});
+    at_lap(13, 22);
+    EXPECT_EQ(ask(analysis), Keys{});
     wait(1);
-    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"});
+    analysis = {};
     EXPECT_EQ(drive(25), Keys{"fuel.critical_save"});
     wait(100);
     EXPECT_EQ(drive(25), Keys{}) << "only every third lap";
