@@ -248,10 +248,11 @@ static void setup_step(benchmark::State& state) {
     driving::CoachingState coaching_state;
     driving::LiveRows rows;
     Snapshot<std::optional<Findings>> findings;
+    GarageSetup in_garage;
     auto config = std::make_shared<const settings::Config>();
     const std::atomic<double> seconds = 0;
     SetupStep engineer({shop.exporter, shop.store.write, queue, texts, rows, coaching_state, findings,
-                        [](EventName, const std::string&) {}, [&] { return config; }, seconds});
+                        in_garage, [](EventName, const std::string&) {}, [&] { return config; }, seconds});
     const telemetry::Step step = engineer.step(), evidence = engineer.evidence_step();
     const std::jthread others([&](const std::stop_token& stop) {
         for (std::minstd_rand chance; !stop.stop_requested();

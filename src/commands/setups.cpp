@@ -3,6 +3,7 @@
 #include "database/setups/plans.h"
 #include "settings/settings_store.h"
 #include "setups/history/evolution.h"
+#include "setups/step/garage_setup.h"
 #include "setups/value_display.h"
 
 namespace commands {
@@ -35,6 +36,8 @@ void add_setups(Commands& commands) {
             if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
             return plans;
         });
+    commands.add(In::order, "get_garage_setup",
+                 [](const setups::GarageSetup& in_garage) { return *in_garage.name.get(); });
     commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",
                                 [](const NewestChanges& asked, database::Store& store, const Texts& texts) {
                                     return setups::get_applied_setup_changes(*store.read.lock(), texts,

@@ -42,6 +42,7 @@ class SetupFiles(unittest.TestCase):
         practice = "--kind", "practice", "--laps", "60"
         game = self.start(drive("acc", *practice, named=ACC), "box", "set front_brakes 760")
         file = self.file("porsche_992_gt3_r/Spa/Corvex Practice Dry 22C.json")
+        self.assertEqual(wait_until(lambda: self.program.command("get_garage_setup"), what="its name"), file.stem)
         before = duct()
         wait_until(lambda: self.offered("Load the Corvex setup"), what="the ready line")
         tell(game, "go")

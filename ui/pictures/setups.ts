@@ -25,6 +25,7 @@ const changed = (issue_id: number, issue_title: string, applied_parameter: strin
 }) as Change;
 
 export const setups: Recording = {
+  get_garage_setup: "Corvex Practice Dry 22C",
   get_setup_plans: [plan],
   get_applied_setup_changes: [
     changed(1, "Brake ducts too closed", "brake_duct_front", 3, 4),

@@ -30,7 +30,7 @@ Setups::Setups(AppState& state, settings::SettingsStore& settings, Storage& stor
         return setups::export_for_race_garage(exporter, garage);
     });
     state.before_exit.emplace_back([this] { exporter.drain(std::chrono::seconds(2)); });
-    state.modules.offer(baselines);
+    state.modules.offer(baselines, in_garage);
 }
 
 std::function<void(const driving::LapResult&, database::Database&)> Setups::plug_in_steps(
@@ -43,6 +43,7 @@ std::function<void(const driving::LapResult&, database::Database&)> Setups::plug
                           .rows = storage.live_rows,
                           .coaching_state = coaching_state,
                           .findings = findings,
+                          .in_garage = in_garage,
                           .emit = state.emit,
                           .settings = [&settings = settings_] { return settings.get(); },
                           .loop_seconds = connection_.session_seconds});

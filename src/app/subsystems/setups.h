@@ -3,6 +3,7 @@
 #include "app/subsystems/game.h"
 #include "setups/baselines/baseline_store.h"
 #include "setups/issues/findings.h"
+#include "setups/step/garage_setup.h"
 
 namespace driving {
 struct CoachingState;
@@ -25,6 +26,7 @@ struct Setups {
 
     setups::BaselineStore baselines;
     Snapshot<std::optional<setups::Findings>> findings;
+    setups::GarageSetup in_garage;
     setups::Exporter& exporter;
     std::shared_ptr<void> subscription;
 

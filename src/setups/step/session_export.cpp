@@ -183,6 +183,7 @@ void take_answers(StepState& state) {
     while (const auto answer = state.session.answers.second.try_receive()) {
         const auto& [order, result] = *answer;
         state.session.awaits_answer = false;
+        if (result && result->path) state.parts.in_garage.name.set(result->path->stem().string());
         if (!result)
             take_failure(state, order, result.error().code);
         else if (!result->path)

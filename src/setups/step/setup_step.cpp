@@ -36,6 +36,11 @@ void have_prepared(const StepState& state, const TelemetryData& frame) {
                                            Workbench& bench) { bench.prepare(seat, variant); }});
 }
 
+void forget_session(StepState& state, const FrameTick& tick) {
+    state.session = {.began_at = tick.at, .began_on_lap = tick.frame->lap_number};
+    state.parts.in_garage.name.set(std::nullopt);
+}
+
 void take_seat(StepState& state, const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
     const Seat seat = seat_of(tick.game, frame.car, frame.track, frame.track_layout, frame.vehicle_class);
@@ -43,7 +48,7 @@ void take_seat(StepState& state, const FrameTick& tick) {
         step_log.info(
             "[SETUP] Export context changed ({}/{} -> {}/{}), resetting setup export session tracking",
             state.car->seat.car, state.car->seat.track, seat.car, seat.track);
-    state.session = {.began_at = tick.at, .began_on_lap = frame.lap_number};
+    forget_session(state, tick);
     step_log.info("[SETUP] Initializing recommender for {}/{} in telemetry loop", seat.car, seat.track_key);
     rules::Car& car = state.car.emplace(seat, state.parts.texts).aggregator.car;
     car.game = seat.game;
@@ -85,7 +90,7 @@ void reset_counters(StepState& state) {
 
 // What was about to be said or done was meant for the session before.
 void begin_session(StepState& state, const FrameTick& tick) {
-    state.session = {.began_at = tick.at, .began_on_lap = tick.frame->lap_number};
+    forget_session(state, tick);
     state.queue_hears_of_session = true;
     state.book.end_session();
     if (state.car->prepared) have_prepared(state, *tick.frame);  // by now it may have a history
@@ -210,6 +215,7 @@ void game_has_gone(StepState& state) {
     state.session.lines = {};
     state.session.answers = make_channel<ExportAnswer>();
     state.session.awaits_answer = false;
+    state.parts.in_garage.name.set(std::nullopt);
 }
 
 void collect_evidence(StepState& state, const FrameTick& tick) {

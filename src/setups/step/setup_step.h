@@ -4,6 +4,7 @@
 #include "coaching/queue/message_queue.h"
 #include "database/database.h"
 #include "setups/issues/findings.h"
+#include "setups/step/garage_setup.h"
 #include "telemetry/step.h"
 
 #include <atomic>
@@ -36,6 +37,7 @@ struct StepParts {
     const driving::LiveRows& rows;
     driving::CoachingState& coaching_state;
     Snapshot<std::optional<Findings>>& findings;  // of the last pass in this session
+    GarageSetup& in_garage;
     Emit emit;
     // For the menus, which come without a frame
     std::function<std::shared_ptr<const settings::Config>()> settings;

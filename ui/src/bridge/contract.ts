@@ -72,6 +72,7 @@ export interface Commands {
   get_driver_info(): DriverInfo;
   get_focus_state(): MentalState;
   get_full_performance_analysis(given?: { game?: string | null }): PerformanceAnalysis;
+  get_garage_setup(): string | null;
   get_graphics_settings(given?: { game?: string | null }): GraphicsSettings;
   get_graphics_settings_from_path(given: { path: string }): GraphicsSettings;
   get_haptic_output_devices(): AudioDevice[];

@@ -27,7 +27,8 @@ class Coaching {
   async look() {
     const sessionId = await this.runningSession();
     const all = sessionId ? await program.get_session_coaching_tips({ sessionId }) : [];
-    this.lines = all.filter((line) => line.status === "played").slice(-kept).reverse();
+    const spoken = all.filter((line) => line.status === "played").reverse();
+    this.lines = spoken.sort((a, b) => (b.played_time ?? 0) - (a.played_time ?? 0)).slice(0, kept);
   }
 }
 export const coaching = new Coaching();
