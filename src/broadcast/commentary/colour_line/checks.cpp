@@ -7,8 +7,11 @@
 #include "broadcast/commentary/lines/english.h"
 #include "broadcast/commentary/names.h"
 #include "tracks/track_briefings.h"
+#include "voice/text/number_words.h"
 
 #include <algorithm>
+#include <map>
+#include <span>
 
 namespace commentary {
 namespace {
@@ -110,6 +113,49 @@ std::string_view bare_word(std::string_view word) {
     return word;
 }
 
+// "twelve": 12. "Twenty one" is two words, and either would have to be a fact.
+std::optional<int> spelled_number(std::string_view word) {
+    static const std::map<std::string, int, std::less<>> numbers = [] {
+        std::map<std::string, int, std::less<>> all{
+            {"couple", 2}, {"dozen", 12}, {"half", 0}, {"hundred", 100}};
+        for (int number = 0; number < 100; ++number) {
+            const std::string words = voice::english_number_words(number);
+            all.emplace(words, number);
+            all.emplace(replace_all(words, " ", "-"), number);
+        }
+        return all;
+    }();
+    const auto found = numbers.find(lower(word));
+    return found == numbers.end() ? std::nullopt : std::optional(found->second);
+}
+
+// What is measured, and not just counted by looking at the cars: "twelve more laps"
+bool is_of_a_measure(std::span<const std::string_view> behind_number) {
+    static const Pattern measure(
+        R"((?i)^(?:laps?|seconds?|tenths?|hundredths?|thousandths?|minutes?|hours?|places?|positions?|points?)"
+        R"(|(?:pit-?)?stops?|lit(?:er|re)s?|gallons?|degrees?|percent|kilomet(?:er|re)s?|met(?:er|re)s?|miles?)"
+        R"(|wins?|podiums?|titles?|poles?|penalt(?:y|ies))$)");
+    const auto near = behind_number.first(std::min<std::size_t>(behind_number.size(), 2));
+    return std::ranges::any_of(
+        near, [&](std::string_view word) { return !measure.matches(bare_word(word)).empty(); });
+}
+
+// "These two" are cars that the facts name; other numbers have to stand there themselves.
+Result<> check_spelled_numbers(std::string_view line, std::string_view facts) {
+    const auto known = TRY(patterns().number.checked_matches(facts));
+    const auto cars = std::ranges::count(facts, '\n') - 1;
+    const std::vector<std::string_view> pieces = words(line);
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+        const std::string_view word = bare_word(pieces[i]);
+        const auto number = spelled_number(word);
+        if (!number || (*number <= cars && !is_of_a_measure(std::span(pieces).subspan(i + 1)))) continue;
+        const std::string figure = std::to_string(*number);
+        if (std::ranges::none_of(known, [&](const auto& fact) { return fact[0] == figure; }))
+            return fail("colour line word {} is not in the facts", word);
+    }
+    return {};
+}
+
 Result<> check_words(std::string_view line, std::string_view facts) {
     bool is_first = true;
     for (const std::string_view piece : words(line)) {
@@ -194,6 +240,7 @@ Result<std::string> ColourLineChecks::check_colour_line(std::string_view reply, 
     TRY(check_shape(line));
     TRY(check_numbers(line, facts));
     TRY(check_words(line, facts));
+    TRY(check_spelled_numbers(line, facts));
     if (const auto passed = hallucination_guard(trim(patterns().number.replace(line, "")), known); !passed)
         return fail("colour line rejected by the guard: {}", passed.error().text);
     return std::string(line);
