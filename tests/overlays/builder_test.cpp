@@ -326,6 +326,26 @@ TEST_F(Feeds, an_event_that_stays_in_the_games_list_is_one_row) {
     EXPECT_EQ(rows[0].event_type + " " + rows[0].priority + " " + rows[0].timestamp, "penalty high 01:02:05");
 }
 
+TEST_F(Feeds, who_slows_down_for_the_pits_was_not_overtaken) {
+    using enum telemetry::BroadcastEventType;
+    const auto report = [&](telemetry::BroadcastEventType type, std::int32_t car, const char* driver,
+                            std::optional<std::string> passed = {}) {
+        frame.broadcast_events.push_back({.event_type = type,
+                                          .time_ms = 1000 * car,
+                                          .car_index = car,
+                                          .driver_name = driver,
+                                          .driver2_name = std::move(passed)});
+        run(20);
+    };
+    report(Overtake, 1, "Ann", "Bob");
+    report(Overtake, 2, "Cem", "Dan");
+    report(PitEntry, 3, "Bob");
+    const auto rows = *feed<std::vector<RaceEvent>>("race_events");
+    ASSERT_EQ(rows.size(), 2U);
+    EXPECT_EQ(rows[0].event_type, "pit_entry");
+    EXPECT_EQ(rows[1].driver1, "Cem");
+}
+
 TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
     add_car(1, 1).speed = 0;
     add_car(2, 2).speed = 0;

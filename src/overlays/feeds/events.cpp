@@ -76,13 +76,25 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
     std::set<Mark> listed;
     for (const telemetry::BroadcastEvent& event : now.frame.broadcast_events) {
         const Mark mark{event.event_type, event.time_ms, event.car_index};
-        if (listed.insert(mark).second && !listed_.contains(mark))
-            events_.emplace_front(now.tick.at, race_event_from_broadcast(event, ++count_));
+        if (!listed.insert(mark).second || listed_.contains(mark)) continue;
+        RaceEvent news = race_event_from_broadcast(event, ++count_);
+        if (event.event_type == telemetry::BroadcastEventType::PitEntry)
+            forget_passes_of(news.driver1, now.tick.at);
+        events_.emplace_front(now.tick.at, std::move(news));
     }
     if (!listed.empty()) listed_ = std::move(listed);
     for (const StoppedCars::Stop& stop : stops)
         events_.emplace_front(now.tick.at, stopped_car_race_event(stop));
     if (events_.size() > most_events) events_.resize(most_events);
+}
+
+// He was not beaten: he slowed down for the pits.
+void RaceEvents::forget_passes_of(const std::optional<std::string>& driver, Instant now) {
+    constexpr std::chrono::seconds slows_for{3};
+    std::erase_if(events_, [&](const auto& each) {
+        const auto& [at, event] = each;
+        return event.event_type == "overtake" && driver && event.driver2 == driver && now - at <= slows_for;
+    });
 }
 
 std::optional<std::vector<RaceEvent>> RaceEvents::since(Instant from) const {

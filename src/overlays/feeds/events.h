@@ -58,6 +58,8 @@ public:
 private:
     using Mark = std::tuple<telemetry::BroadcastEventType, std::int32_t, std::int32_t>;  // kind, time, car
 
+    void forget_passes_of(const std::optional<std::string>& driver, Instant now);
+
     std::set<Mark> listed_;  // by the last frame that had any: the games' list rolls
     std::deque<std::pair<Instant, RaceEvent>> events_;
     std::uint64_t count_ = 0;
