@@ -15,7 +15,8 @@ bool is_within_its_share(const QueueCore& queue, double speech_s) {
 
 bool has_its_moment(const QueueCore& queue, const CoachingMessage& line, double now) {
     const Situation& car = queue.situation;
-    if (!drives_now(car, now) || car.push_lap || queue.segment_loop.owes_result
+    const bool is_spared = car.push_lap && !has(line, Trait::on_push_lap);
+    if (!drives_now(car, now) || is_spared || queue.segment_loop.owes_result
         || queue.memory.dynamic_lines >= queue.pacing.dynamic_lines_per_lap
         || (knows_place(car) && !on_straight(car)) || std::ranges::any_of(queue.waiting, is_pb_line))
         return false;

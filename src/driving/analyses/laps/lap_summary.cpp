@@ -31,6 +31,12 @@ coaching::CoachingMessage line(std::string key, Priority priority, double expiry
             .category = "lap_completion"};
 }
 
+// In qualifying it is what the driver waits for.
+coaching::CoachingMessage time_line(const Tick& tick, std::string key, NamedValues values) {
+    return line(std::move(key), tick.qualifying ? Priority::high : Priority::low, tick.qualifying ? 12 : 5,
+                std::move(values), Trigger::lap_time);
+}
+
 // The lap and the best one, sector by sector.
 struct Comparison {
     Sectors lap, best;
@@ -68,8 +74,8 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
     constexpr std::int64_t noticeable = 10;
     if (loss < noticeable) return;
     if (loss < tolerance)
-        return lines.add(line(tick.qualifying ? "lap.good_qualifying" : "lap.good_other", Priority::low, 5,
-                              {lap_value, {"delta", seconds_phrase(loss)}, best_value}, Trigger::lap_time));
+        return lines.add(time_line(tick, tick.qualifying ? "lap.good_qualifying" : "lap.good_other",
+                                   {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
 
     const Comparison sectors = compare(*tick.lap);
     if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
@@ -99,8 +105,7 @@ void LapSummary::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     if (lap.driven.visited_pit_lane) return;
     const NamedValue time{"lap", lap_time_phrase(milliseconds(lap.driven.lap_time))};
-    if (!lap.best_before)
-        return lines.add(line("lap.first_lap_baseline", Priority::low, 5, {time}, Trigger::lap_time));
+    if (!lap.best_before) return lines.add(time_line(tick, "lap.first_lap_baseline", {time}));
     const double gain = lap.best_before->best_lap_time - lap.driven.lap_time;
     if (gain <= 0) return summarise_slower_lap(tick, all.get<SectorComparison>(), lines);
     if (!lap.celebrated)
