@@ -46,6 +46,16 @@ TEST_F(DriverHistory, counts_sessions_and_laps) {
     EXPECT_EQ(driver.total_driving_time_secs, 91 + 91 + 95 + 90);
 }
 
+TEST_F(DriverHistory, of_a_track_goes_on_under_another_name) {
+    const TrackName numbered{"forza_530"}, monza{"monza"};
+    ASSERT_TRUE(record_track_session(db, numbered));
+    ASSERT_TRUE(rename_track_stats(db, numbered, spa));
+    EXPECT_EQ(record_track_session(db, spa)->session_count, 2);
+    ASSERT_TRUE(record_track_session(db, monza));
+    ASSERT_TRUE(rename_track_stats(db, monza, spa));
+    EXPECT_EQ(get_track_stats(db, spa).value()->session_count, 2);
+}
+
 TEST_F(DriverHistory, a_struggle_is_overcome_and_comes_back) {
     EXPECT_EQ(record_struggle(db, late_exit, "late throttle")->session_count, 1);
     const auto again = record_struggle(db, late_exit).value();

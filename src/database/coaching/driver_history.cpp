@@ -81,6 +81,11 @@ Result<DriverTrackStats> record_track_session(Database& db, const TrackName& tra
         track.text, db.now());
 }
 
+Result<> rename_track_stats(Database& db, const TrackName& before, const TrackName& now) {
+    return db.run("UPDATE OR IGNORE driver_track_stats SET track_name = ?2 WHERE track_name = ?1",
+                  before.text, now.text);
+}
+
 Result<> record_driver_lap(Database& db, const DrivenLap& lap) {
     const auto seconds = lap.time_counts ? saturated<std::int64_t>(lap.lap_time) : 0;
     return db.run(

@@ -52,6 +52,9 @@ Result<std::optional<std::int64_t>> days_since_track_visit(Database& db, const T
 Result<DriverStats> record_driver_session(Database& db);
 Result<DriverTrackStats> record_track_session(Database& db, const TrackName& track);
 
+// The track has another name now. One that is known by that already keeps its own figures.
+Result<> rename_track_stats(Database& db, const TrackName& before, const TrackName& now);
+
 struct DrivenLap {
     double lap_time = 0;  // seconds
     bool is_valid = false;

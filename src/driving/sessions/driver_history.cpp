@@ -89,7 +89,9 @@ bool celebrate_best(double time, double before, const Texts& texts, Lines& lines
 
 }
 
-Result<DriverHistory::Visit> DriverHistory::record_visit(Database& db, const names::TrackName& track) {
+Result<DriverHistory::Visit> DriverHistory::record_visit(Database& db, const Session& session) {
+    const names::TrackName& track = session.track;
+    if (session.former_track) TRY(rename_track_stats(db, *session.former_track, track));
     Visit visit{.track = track.text,
                 .days_break = TRY(days_since_last_session(db)),
                 .days_since_track_visit = TRY(days_since_track_visit(db, track))};
@@ -111,7 +113,7 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
     last_lap_ = 0;
     if (!is_counted_) has_been_here_ = visit_.has_value();
     if (!is_counted_ || !visit_ || visit_->track != session.track.text) {
-        auto visit = record_visit(db, session.track);
+        auto visit = record_visit(db, session);
         if (!visit) log_info("[DRIVER_HISTORY] Failed to record session: {}", visit.error().text);
         visit_ = visit ? std::optional(std::move(*visit)) : std::nullopt;
         is_counted_ = true;

@@ -39,7 +39,8 @@ struct DriverSessionContext {
 class DriverHistory {
 public:
     struct Session {
-        names::TrackName track;  // key
+        names::TrackName track;                        // key
+        std::optional<names::TrackName> former_track;  // key, while the game had not told which one it is
         names::CarName car;
         std::optional<std::string> layout;
         std::string game;
@@ -60,7 +61,7 @@ private:
         std::optional<std::int64_t> days_since_track_visit;
         database::DriverTrackStats stats;
     };
-    static Result<Visit> record_visit(database::Database& db, const names::TrackName& track);
+    static Result<Visit> record_visit(database::Database& db, const Session& session);
 
     std::optional<Visit> visit_;
     bool is_counted_ = false;  // the visit stands for the session that runs

@@ -31,12 +31,17 @@ constexpr auto description(Of<Track>) {
                   field<&T::layout>(required), field<&T::alias>(), field<&T::km>(required));
 }
 
-const Track* find_track(std::int32_t ordinal) {
+const std::vector<Track>& built_in_tracks() {
     static const std::vector<Track> tracks = [] {
         auto read = asset("forza/track_ordinals.json").and_then(from_json<std::vector<Track>>);
         if (!read) target.error("Failed to read the built-in track ordinals: {}", read.error().text);
         return read.value_or(std::vector<Track>());
     }();
+    return tracks;
+}
+
+const Track* find_track(std::int32_t ordinal) {
+    const std::vector<Track>& tracks = built_in_tracks();
     const auto track = std::ranges::find(tracks, ordinal, &Track::ordinal);
     return track == tracks.end() ? nullptr : &*track;
 }
@@ -72,13 +77,23 @@ std::optional<std::string> known_key(const Track& track) {
                                                                    : std::optional(std::move(name));
 }
 
+std::string unconfirmed_key(std::int32_t ordinal) { return fmt::format("forza_{}", ordinal); }
+
 }
 
 TrackName name_of_track(std::int32_t ordinal) {
     const Track* track = find_track(ordinal);
     if (track && verdict_on(ordinal) == Verdict::confirmed)
         if (auto key = known_key(*track)) return {*std::move(key), track->layout};
-    return {fmt::format("forza_{}", ordinal), std::nullopt};
+    return {unconfirmed_key(ordinal), std::nullopt};
+}
+
+std::optional<std::string> name_before_confirmation(const std::string& key,
+                                                    const std::optional<std::string>& layout) {
+    const auto& tracks = built_in_tracks();
+    const auto track = std::ranges::find_if(
+        tracks, [&](const Track& each) { return each.layout == layout && known_key(each) == key; });
+    return track == tracks.end() ? std::nullopt : std::optional(unconfirmed_key(track->ordinal));
 }
 
 bool is_rejected(std::int32_t ordinal) { return verdict_on(ordinal) == Verdict::rejected; }
