@@ -466,6 +466,25 @@ TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {
     EXPECT_EQ(log.count("[TEV_INTRO]"), 2U);
 }
 
+TEST_F(Loop, who_stays_for_the_next_session_is_not_told_the_same_again) {
+    using driving::DriverSessionContext;
+    DriverSessionContext driver{.intro = driving::IntroType::Familiar, .familiarity = 4};
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    coaching_state.session_context.set(driver);
+    run(1900);
+    driver.has_been_here = true;
+    for (const int session : {telemetry::session_type::qualifying, telemetry::session_type::race}) {
+        game.frame->session.session_type = session;
+        run(60);
+        coaching_state.session_context.set(driver);
+        run(1900);
+    }
+    EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
+    EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 3U);
+    EXPECT_EQ(std::ranges::count(spoken, texts.translate("tevintro.familiar_expert")), 0);
+}
+
 TEST_F(Loop, the_greeting_opens_the_session_though_nobody_drives_yet) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(0);

@@ -313,6 +313,9 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     std::string text = session_intro_line(
         parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,
         tick.settings->audio.voice_pack, std::random_device()());
+    // Nobody is told three times in an evening that he knows every stone here.
+    if ((*driver)->has_been_here && greeting_.ends_with(text)) return;
+    greeting_ = text;
     log_info("[TEV_INTRO] Generated: {} - {}", name_of((*driver)->intro), text);
     queue.push({.priority = Priority::high,
                 .expiry_s = 20,

@@ -92,6 +92,7 @@ private:
     bool plan_is_due_ = false;   // once the car is out of the pits
     std::string told_plan_;      // ... and not again on every way out
     std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
+    std::string greeting_;  // the last one
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;
 };
