@@ -88,8 +88,9 @@ export function stretches(delta: Delta, corners: CornerName[]) {
   });
 }
 
-// The corners of a session with what each cost in its last laps that count, in the same pieces as on the page Lap.
-// Without telemetry there is only what was lost between entry and exit.
+// The corners of a session with what each cost in its last laps that count, in the same pieces as on the page Lap, and
+// against the best pass through each, since the best lap may have the same mistake as all the others. Without telemetry
+// there is only what was lost between entry and exit.
 export async function cornersByLoss(report: Report): Promise<Corner[]> {
   const most = 10;
   const corners = cornersOf(report);
@@ -107,7 +108,8 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
       const [corner] = corners
         .filter(({ distance }) => distance >= from && distance < to)
         .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
-      return corner ? [{ ...corner, name, loss: mean(driven.map((pieces) => pieces[n]!.lost)) }] : [];
+      const lost = driven.map((pieces) => pieces[n]!.lost);
+      return corner ? [{ ...corner, name, loss: mean(lost) - Math.min(0, ...lost) }] : [];
     })
     .sort((a, b) => b.loss - a.loss);
 }
