@@ -121,13 +121,7 @@ class Driver(Listening):
         return self.command(name)
 
 
-def first_start(program, game):
-    for _ in range(4):
-        program.click("main footer button", "Next")
-    program.click(".model button", "Download")
-    program.wait_for_log("Native TTS engine loaded after model download")
-    program.click("main footer button", "Let's drive")
-    program.learn_to_listen()
+def switch_all_on(program):
     program.command("update_config", updates={"coaching": {"levels": LEVELS}})
     for name in USUAL_OVERLAYS:
         program.command("set_overlay_enabled", overlayName=name, enabled=True)
@@ -157,7 +151,8 @@ def practise(evening, program):
 
 def spend(evening):
     with Hub() as hub, Driver(new=True, model=False, **hub.environment()) as program:
-        first_start(program, evening.name)
+        program.go_through_first_start()
+        switch_all_on(program)
         evening.drive(PRACTICE)
         threading.Thread(target=evening.listen, args=[program], daemon=True).start()
         with contextlib.suppress(TimeoutError):

@@ -39,12 +39,7 @@ class Evening(unittest.TestCase):
         home = pathlib.Path(tempfile.mkdtemp())
         (home / ".steam/steam/steamapps/compatdata/805550/pfx/drive_c/users/steamuser/Documents").mkdir(parents=True)
         with Hub() as hub, Listening(new=True, model=False, HOME=str(home), **hub.environment()) as program:
-            for _ in range(4):
-                program.click("main footer button", "Next")
-            program.click(".model button", "Download")
-            program.wait_for_log("Native TTS engine loaded after model download")
-            program.click("main footer button", "Let's drive")
-            program.learn_to_listen()
+            program.go_through_first_start()
             program.command("set_overlay_enabled", overlayName="fuel", enabled=True)
 
             game = self.practise()

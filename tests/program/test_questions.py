@@ -70,6 +70,15 @@ class Listening(Speaking):
             self.learn_to_listen()
         return self
 
+    def go_through_first_start(self):
+        """Of a `new` one without a voice: downloads it on the way, and can be asked afterwards."""
+        for _ in range(4):
+            self.click("main footer button", "Next")
+        self.click(".model button", "Download")
+        self.wait_for_log("Native TTS engine loaded after model download")
+        self.click("main footer button", "Let's drive")
+        self.learn_to_listen()
+
     def learn_to_listen(self):
         write_speech_model(self.speech_model)
         self.command("save_action_binding", action="PushToTalk", binding={"Keyboard": {"key_code": 120, "key_name": "F9"}})

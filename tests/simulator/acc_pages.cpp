@@ -1,6 +1,7 @@
 #include "acc_pages.h"
 
 #include "circuit.h"
+#include "consumption.h"
 #include "floats.h"
 #include "physics_page.h"
 #include "telemetry/acc/pages.h"
@@ -21,7 +22,6 @@ using Number = telemetry::Field<float>;
 using Whole = telemetry::Field<std::int32_t>;
 
 constexpr float tank = 120;
-constexpr double fuel_per_lap = 2.9;
 
 std::int32_t milliseconds(std::optional<double> seconds) {
     constexpr std::int32_t none = std::numeric_limits<std::int32_t>::max();

@@ -1,6 +1,7 @@
 #include "drive.h"
 
 #include "circuit.h"
+#include "consumption.h"
 #include "speed_profile.h"
 
 #include <algorithm>
@@ -156,7 +157,7 @@ CarState Drive::state_of(const Car& car, double time) const {
 }
 
 void Drive::fill_stint(CarState& state, const Car& car, const Lap& lap, double time) const {
-    constexpr double fuel_per_lap = 2.9, spare_laps = 1.5;
+    constexpr double spare_laps = 1.5;
     double until_refuelled = 0;  // laps
     if (plan_.kind != Kind::race && !plan_.runs.empty()) {
         constexpr int out_and_in = 2;

@@ -1,6 +1,7 @@
 #include "f1_cars.h"
 
 #include "circuit.h"
+#include "consumption.h"
 #include "floats.h"
 #include "race_timing.h"
 
@@ -12,7 +13,7 @@ namespace {
 namespace f1 = telemetry::f1;
 using f1::Format;
 
-constexpr double g = 9.81, fuel_per_lap = 2.9;
+constexpr double g = 9.81;
 
 template <class T, class From>
 std::array<T, 4> wheels(const std::array<From, 4>& from) {

@@ -1,5 +1,6 @@
 #include "truth.h"
 
+#include "consumption.h"
 #include "speed_profile.h"
 
 #include <fmt/format.h>
@@ -31,7 +32,6 @@ std::string neighbours_of(const Moment& moment, const CarState& own) {
 }
 
 std::string truth_of(const Moment& moment) {
-    constexpr double fuel_per_lap = 2.9;
     constexpr std::array stages{"in the garage", "on the out lap", "",
                                 "on the in lap", "on the grid",    "on the formation lap"};
     constexpr std::array places{"", "at the pit entry", "in the pit lane", "in the box", "at the pit exit"};

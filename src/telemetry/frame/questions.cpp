@@ -197,6 +197,7 @@ std::optional<double> TelemetryData::front_load_share() const {
     const double front = pressed(0) + pressed(1), total = front + pressed(2) + pressed(3);
     return total > 0.001 && std::isfinite(total) ? std::optional(front / total) : std::nullopt;
 }
+
 Told<bool> TelemetryData::tc_works() const { return works(tc, tc_in_action); }
 
 Told<bool> TelemetryData::abs_works() const { return works(abs, abs_in_action); }
