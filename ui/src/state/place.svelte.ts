@@ -2,7 +2,6 @@
 class Place {
   path = $state(location.pathname);
   ids = $derived((this.path.match(/\/\d+/g) ?? []).map((id) => Number(id.slice(1))));
-  renewals = $state(0); // a click on the page that is open shows it anew
   page = $derived(this.path.replace(/(\/\d+)+$/, ""));
 
   constructor() {
@@ -25,7 +24,6 @@ class Place {
     const link = event.target instanceof Element ? event.target.closest("a") : null;
     if (!link || link.target || link.origin !== location.origin) return;
     event.preventDefault();
-    if (link.pathname === this.path) ++this.renewals;
     this.go(link.pathname);
   };
 }
