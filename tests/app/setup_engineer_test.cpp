@@ -302,6 +302,9 @@ TEST_F(SetupEngineer, switched_on_within_a_session_it_writes_the_file_at_once) {
     config->setup_engineer.auto_apply_enabled = true;
     run(10s);
     EXPECT_THAT(files(), ElementsAre(practice_file));
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 0) << "he is on the track";
+    frame.is_in_pit_lane = true;
+    run(5s);
     EXPECT_EQ(times_heard("Load the Corvex setup"), 1);
 }
 

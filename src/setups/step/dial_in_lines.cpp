@@ -81,7 +81,8 @@ void HeldLines::hold_rest_of(HeldLine& held) {
 std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,
                                         const std::function<bool(const coaching::CoachingMessage&)>& offer) {
     const auto next = std::ranges::find_if(lines_, [&](const HeldLine& held) {
-        return !(held.not_before > now) && (held.targets.empty() || car.is_driving);
+        return !(held.not_before > now) && (held.targets.empty() || car.is_driving)
+               && (!held.is_for_pits || car.in_pits);
     });
     if (next == lines_.end()) return std::nullopt;
     const bool is_needless = is_dialled_in(*next, car);

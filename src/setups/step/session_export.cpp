@@ -66,13 +66,14 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
     state.car->baseline_is_fresh = true;
     const bool is_on_the_grid = order.variant.session == SessionKind::race && !order.live.in_pits;
     if (session.announced_files.insert(*exported.path).second && !is_on_the_grid) {
-        if (exported.pressures == PressureOutcome::plain)
-            say(state, "session.setup_ready_pits", Priority::critical, Trigger::setup_ready);
-        else
-            say(state,
-                exported.pressures == PressureOutcome::capped ? "session.setup_ready_pressures_capped"
-                                                              : "session.setup_ready_pressures_estimated",
-                Priority::high, Trigger::setup_ready);
+        const PressureOutcome pressures = exported.pressures;
+        const std::string_view key = pressures == PressureOutcome::plain ? "session.setup_ready_pits"
+                                     : pressures == PressureOutcome::capped
+                                         ? "session.setup_ready_pressures_capped"
+                                         : "session.setup_ready_pressures_estimated";
+        const Priority priority = pressures == PressureOutcome::plain ? Priority::critical : Priority::high;
+        session.lines.hold(
+            {.line = engineers_line(std::string(key), priority, Trigger::setup_ready), .is_for_pits = true});
     }
     session.announced.news_of(exported.changes, order.variant);  // they are in the file
     std::vector<AppliedChange> in_car;
