@@ -1,9 +1,11 @@
 // What does the driver hear? Replays a drive of any stand-in through the program and prints every line, with
 // the truth beside it: his place, and who is next to him on the road.
-//     benchmark_heard --game acc --kind race --cars 20 --laps 6 [--levels 6] [--log RADIO] [--evenings 2]
-//     [--spare 0.2]
-//                     [--track silverstone] [--port 1, where nobody is] [--kerb METRES,FIRST,LAST ...]
-//                     [--at SECONDS,rain,3 ...]  changes what the game tells from then on
+//     tools/isolated build/release/benchmark_heard --game acc --kind race --cars 20 --laps 6
+//         [--levels 6] [--log RADIO] [--evenings 2] [--spare 0.2] [--track silverstone] [--port 1, where
+//         nobody is]
+//         [--kerb METRES,FIRST,LAST ...]
+//         [--at SECONDS,rain,3 ...]  changes what the game tells from then on, if it knows of it
+// Two that run side by side without tools/isolated read each other's game.
 #include "base/log.h"
 #include "base/text.h"
 #include "loop/cockpit.h"
@@ -33,6 +35,9 @@ void apply(const Change& change, Moment& moment) {
     if (change.what == "wets" && change.value > 0) moment.fit_wets();
     if (change.what == "air") moment.choices.air = change.value;
     if (change.what == "wear") car.tyre_wear = change.value;
+    if (change.what == "tyres") car.tyre_temp.fill(change.value);
+    if (change.what == "brakes") car.brake_temp.fill(change.value);
+    if (change.what == "damage") car.front_damage = change.value;
     if (change.what == "fuel") car.fuel = change.value;
     if (change.what == "psi") car.tyre_pressure.fill(change.value);
     if (change.what == "time_left") moment.time_left = change.value - (moment.time - change.at);
@@ -52,6 +57,8 @@ int main(int count, char** words) {
         changes.push_back({number_from<double>(parts[0]).value(), number_from<double>(parts[2]).value(),
                            std::string(parts[1])});
     }
+    if (!simulator::game_of(id).has_rain)
+        std::erase_if(changes, [](const Change& each) { return each.what == "rain" || each.what == "wets"; });
     const double spare = arguments.number("--spare", -1.0);
     const std::string track = arguments.text("--track", "spa");
     std::vector<Kerb> kerbs;

@@ -169,7 +169,8 @@ private:
         graphics_.set(graphics::abs_level, 3);
         graphics_.set(graphics::engine_map, 1);
 
-        set_physics(physics_, car, {.packet = packet_});
+        graphics_.set(graphics::damage, {as_float(car.front_damage)});
+        set_physics(physics_, car, {.packet = packet_, .lost_part = 1});
         physics_.set(physics::max_rpm, max_rpm);
         physics_.set(physics::traction_control, car.tc_works ? 0.3F : 0);
         physics_.set(physics::abs, car.abs_works ? 0.4F : 0);

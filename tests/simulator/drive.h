@@ -96,6 +96,7 @@ struct CarState {
     double laps_in_stint = 0;
     Wheels tyre_temp{}, tyre_pressure{}, brake_temp{};  // °C, psi, °C
     double tyre_wear = 0;                               // 0 to 1
+    double front_damage = 0;                            // 0 to 1; the three Assetto Corsas tell it
 };
 
 // What the driver or the server has chosen. Of the first four only Assetto Corsa Competizione tells, of the

@@ -55,6 +55,7 @@ struct GameOf {
     // How all its races are
     bool by_time = false, standing_start = false, has_formation_lap = true;
     bool first_lap_from_green = false;  // is timed so, though the cars come to the line on the move
+    bool has_rain = true;               // and tyres for it
 
     [[nodiscard]] Plan plan(Plan wanted) const {
         wanted.by_time |= by_time;
@@ -65,9 +66,9 @@ struct GameOf {
 };
 inline constexpr std::array games{
     GameOf{.id = "acc", .make = acc, .by_time = true},
-    GameOf{.id = "ac", .make = ac, .standing_start = true, .has_formation_lap = false},
+    GameOf{.id = "ac", .make = ac, .standing_start = true, .has_formation_lap = false, .has_rain = false},
     GameOf{.id = "ac_evo", .make = ac_evo, .standing_start = true, .has_formation_lap = false},
-    GameOf{.id = "raceroom", .make = raceroom},
+    GameOf{.id = "raceroom", .make = raceroom, .has_rain = false},
     GameOf{.id = "lmu", .make = lmu, .first_lap_from_green = true},
     GameOf{.id = "iracing", .make = iracing, .first_lap_from_green = true},
     GameOf{.id = "f1", .make = f1, .standing_start = true},

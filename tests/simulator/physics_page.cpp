@@ -48,6 +48,7 @@ void set_physics(PublishedBlock& page, const CarState& car, const Physics& of) {
     page.set(physics::suspension_travel, {car.on_kerb ? 0.055F : 0.04F, 0.04F, 0.04F, 0.04F});
     page.set(physics::brake_temp, floats(car.brake_temp));
     page.set(physics::brake_bias, of.brake_bias);
+    page.set(physics::damage, {as_float(car.front_damage) * of.lost_part});
     page.set(physics::pit_limiter, car.place != Place::track);
     page.set(physics::air_temp, of.air_temp);
     page.set(physics::road_temp, of.air_temp > 0 ? of.air_temp + 8 : 0);

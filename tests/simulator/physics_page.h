@@ -16,6 +16,7 @@ struct Slip {
 struct Physics {
     std::int32_t packet = 0;
     float brake_bias = 0.57F, air_temp = 22;  // to the front; °C, 0: not known yet
+    float lost_part = 100;                    // what it tells of a part of the body that is gone
 };
 void set_physics(PublishedBlock& page, const CarState& car, const Physics& physics);
 
