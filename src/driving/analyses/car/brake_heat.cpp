@@ -78,12 +78,12 @@ Finding find(const Wheels& temperature, const BrakeTemperatures& limits, BrakeSt
 
 }
 
-bool BrakeHeat::Warning::start_if_due(double now, float hottest) {
+bool BrakeHeat::Warning::start_if_due(double now, float badness) {
     constexpr float worse = 50;
     if (!Cooldown{soon, said}.is_due(now)) return false;
-    if (!Cooldown{later, said}.is_due(now) && hottest < temperature + worse) return false;
+    if (!Cooldown{later, said}.is_due(now) && badness < said_of + worse) return false;
     said = now;
-    temperature = hottest;
+    said_of = badness;
     return true;
 }
 
@@ -159,7 +159,7 @@ void BrakeHeat::accepted(const CoachingMessage& line, double) {
 void BrakeHeat::tell_cold(const Tick& tick, const Wheels& temperature, Lines& lines) {
     constexpr float very_cold = 100;
     const auto mean = mean_of(temperature);
-    if (!mean || tick.frame.on_wet_compound() || !cold_line_.start_if_due(tick.now)) return;
+    if (!mean || tick.frame.on_wet_compound() || !cold_line_.start_if_due(tick.now, -*mean)) return;
     lines.add({.key = *mean < very_cold ? "braketemp.cold_very" : "braketemp.cold_moderate",
                .values = {{"avg", fmt::format("{:.0f}", *mean)}},
                .category = "brake_temp_cold",

@@ -27,8 +27,8 @@ private:
     struct Warning {
         double soon, later;  // s
         std::optional<double> said = {};
-        float temperature = 0;  // °C, that was said
-        bool start_if_due(double now, float hottest);
+        float said_of = 0;                             // °C
+        bool start_if_due(double now, float badness);  // °C, of cold ones below 0
     };
 
     void add_sample(const Tick& tick);
@@ -43,8 +43,8 @@ private:
     BrakeState state_ = BrakeState::unknown;
     std::optional<double> changed_at_;   // s
     std::optional<BrakeState> trouble_;  // from which they have not recovered: cold, hot or critical
-    Warning critical_line_{45, 240}, hot_line_{120, 300};
-    Cooldown cold_line_{90}, recovered_line_{90};
+    Warning critical_line_{45, 240}, hot_line_{120, 300}, cold_line_{90, 900};
+    Cooldown recovered_line_{90};
     bool hot_heard_ = false;
 };
 

@@ -88,8 +88,10 @@ bool TyreHeat::matters(const Tick& tick) {
            && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap);
 }
 
-bool TyreHeat::Warnings::is_repetition(std::size_t wheel, float temperature) const {
-    return in_a_row >= 4 && last[wheel] != 0 && std::fabs(temperature - last[wheel]) < 5;
+bool TyreHeat::Warnings::is_repetition(const Wheels& wheels, const telemetry::Wheels& temperatures) const {
+    return std::ranges::all_of(wheels, [&](std::size_t wheel) {
+        return last[wheel] != 0 && std::fabs(temperatures[wheel] - last[wheel]) < 5;
+    });
 }
 
 bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
@@ -99,10 +101,11 @@ bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
 }
 
 void TyreHeat::judge(const Tick& tick, Lines& lines, Analyses& all) {
+    constexpr float driving = 60;  // km/h; who stands or rolls through the pits can do nothing for them
     const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
     // In the rain a set without a name may be of either kind.
     const bool is_known = !tick.frame.runs_wet() || tick.frame.on_wet_compound();
-    if (!temperatures || !is_known) return;
+    if (!temperatures || !is_known || tick.in_pits || tick.frame.speed < driving) return;
     const TyreWindow window = window_of(tick);
     Wheels hot, cold;
     std::size_t in_window = 0;
@@ -119,7 +122,7 @@ void TyreHeat::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     // Cold tyres are no news on the way out of the pits, nor slicks in the rain.
     const bool expects_cold =
-        tick.phase == telemetry::LapPhase::OutLap || tick.in_pits || (tick.wet && !tick.frame.runs_wet());
+        tick.phase == telemetry::LapPhase::OutLap || (tick.wet && !tick.frame.runs_wet());
     if (!hot.empty() && may_warn(tick, hot_warnings_))
         warn(tick, *temperatures, true, hot, window, lines);
     else if (!cold.empty() && !expects_cold && may_warn(tick, cold_warnings_))
@@ -133,8 +136,8 @@ void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, boo
     const auto temperature_of = [&](std::size_t wheel) { return temperatures[wheel]; };
     const std::size_t worst = hot ? *std::ranges::max_element(wheels, {}, temperature_of)
                                   : *std::ranges::min_element(wheels, {}, temperature_of);
-    Warnings& warnings = hot ? hot_warnings_ : cold_warnings_;
-    if (warnings.is_repetition(worst, temperature_of(worst))) return;
+    const Warnings& warnings = hot ? hot_warnings_ : cold_warnings_;
+    if (warnings.is_repetition(wheels, temperatures)) return;
 
     const bool all = wheels.size() == cold_.size();
     CoachingMessage line = all ? about_all(tick, temperatures, hot, window)
@@ -147,34 +150,26 @@ void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, boo
     line.category = "tire_management";
     lines.add(std::move(line));
 
-    telemetry::Wheels& told = hot ? offered_hot_ : cold_warnings_.last;
-    for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel)
-        if (all || wheel == worst) told[wheel] = temperature_of(wheel);
-    if (hot) {
-        cold_warnings_.in_a_row = 0;
-    } else {
-        hot_warnings_.in_a_row = 0;
-        ++cold_warnings_.in_a_row;
-        ++cold_warnings_.since_window;
-    }
+    offered_ = {};
+    for (const std::size_t wheel : wheels) offered_[wheel] = temperature_of(wheel);
+    (hot ? cold_warnings_ : hot_warnings_).in_a_row = 0;
     last_line_ = tick.now;
     last_lap_ = tick.frame.lap_number;
 }
 
-// Only what the driver has heard counts as a warning about hot tyres.
+// Only what the driver has heard counts as a warning.
 void TyreHeat::accepted(const CoachingMessage& line, double) {
-    if (line.trigger != Trigger::tire_temp_hot) return;
-    for (std::size_t wheel = 0; wheel < offered_hot_.size(); ++wheel)
-        if (const float told = std::exchange(offered_hot_[wheel], 0.0F); told != 0)
-            hot_warnings_.last[wheel] = told;
-    ++hot_warnings_.in_a_row;
-    ++hot_warnings_.since_window;
+    if (line.key == "tire.optimal") return;
+    Warnings& warnings = line.trigger == Trigger::tire_temp_hot ? hot_warnings_ : cold_warnings_;
+    for (std::size_t wheel = 0; wheel < offered_.size(); ++wheel)
+        if (offered_[wheel] != 0) warnings.last[wheel] = offered_[wheel];
+    ++warnings.in_a_row;
+    ++warnings.since_window;
 }
 
 void TyreHeat::all_in_window(const Tick& tick, const TyreWindow& window, const TyreWarmUp& warm_up,
                              Lines& lines) {
     hot_warnings_ = cold_warnings_ = {};
-    offered_hot_ = {};
     // On the way out of the pits he hears how they come along, and at last that they are ready.
     const bool is_told_by_warm_up =
         tick.phase == telemetry::LapPhase::OutLap && tick.allows(5, "level5_tire_warmup");

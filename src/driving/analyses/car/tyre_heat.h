@@ -24,15 +24,15 @@ struct TyreHeat {
     [[nodiscard]] static bool matters(const Tick& tick);
 
 private:
+    using Wheels = std::vector<std::size_t>;
     // The more often it was said without the other in between, the longer it waits.
     struct Warnings {
         int in_a_row = 0, since_window = 0;
         telemetry::Wheels last{};  // °C, of the wheels that were spoken of; 0: none
 
         [[nodiscard]] double pause() const { return in_a_row == 0 ? 30 : in_a_row == 1 ? 60 : 120; }
-        [[nodiscard]] bool is_repetition(std::size_t wheel, float temperature) const;
+        [[nodiscard]] bool is_repetition(const Wheels& wheels, const telemetry::Wheels& temperatures) const;
     };
-    using Wheels = std::vector<std::size_t>;
 
     [[nodiscard]] bool may_warn(const Tick& tick, const Warnings& warnings) const;
     void warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
@@ -41,7 +41,7 @@ private:
 
     std::array<bool, 4> cold_{};
     Warnings hot_warnings_, cold_warnings_;
-    telemetry::Wheels offered_hot_{};  // °C, until the queue has taken the line
+    telemetry::Wheels offered_{};  // °C, until the queue has taken the line
     std::optional<double> last_line_;
     std::int32_t last_lap_ = 0;  // with a warning
 };

@@ -101,6 +101,7 @@ void TyreWarmUp::judge(const Tick& tick, Lines& lines) {
 
     const float temperature = mean_of_wheels(*core);
     add_sample(tick, temperature);
+    if (temperature > tyre_temperatures_now(frame, tick.game).hot) return;  // that is no warmth to push with
     if (out_lap_.lines == most_lines || !rest_.is_due(tick.now)) return;
     const TyreWarmth warmth = warmth_of(tick, temperature);
     auto news = !out_lap_.told ? first_line(tick, warmth) : next_line(tick, warmth);

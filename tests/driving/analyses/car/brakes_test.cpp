@@ -59,8 +59,8 @@ TEST_F(BrakeTemperature, the_same_warning_comes_soon_only_when_it_is_worse) {
 }
 
 TEST_F(BrakeTemperature, cold_brakes_in_the_dry_only) {
-    EXPECT_EQ(at({90, 90, 80, 80}, 80), Keys{"braketemp.cold_very"});
-    EXPECT_EQ(at({150, 150, 120, 120}, 20), Keys{"braketemp.cold_moderate"});
+    EXPECT_EQ(at({150, 150, 120, 120}, 200), Keys{"braketemp.cold_moderate"});
+    EXPECT_EQ(at({85, 85, 75, 75}, 200), Keys{"braketemp.cold_very"});
     frame.tyre_compound_name = "wet_compound";
     EXPECT_EQ(at({90, 90, 80, 80}, 200), Keys{});
     analysis = {};

@@ -13,6 +13,7 @@ struct HotAndColdTyres : testing::Test, TickMaker {
 
     HotAndColdTyres() {
         frame.lap_number = 2;
+        frame.speed = 150;
         frame.car = "porsche_992_gt3_r";
         frame.tyre_compound_name = "dry_compound";
     }
@@ -44,9 +45,10 @@ TEST_F(HotAndColdTyres, a_first_stint) {
     EXPECT_EQ(next_lap({60, 61, 62, 61}), Keys{"tire.all_cold"});
     EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"temp", "61"}, {"target", "80"}}));
     EXPECT_EQ(drive({60, 61, 62, 61}), Keys{});
-    EXPECT_EQ(next_lap({82, 82, 64, 82}), Keys{"tire.cold_single"});
-    EXPECT_EQ(lines.waiting()[0].line.priority, coaching::Priority::low) << "the driver knows";
-    EXPECT_EQ(next_lap({64, 64, 64, 64}), Keys{}) << "twice is enough";
+    EXPECT_EQ(next_lap({61, 63, 60, 62}), Keys{}) << "he knows";
+    EXPECT_EQ(next_lap({82, 82, 55, 82}), Keys{"tire.cold_single"});
+    EXPECT_EQ(lines.waiting()[0].line.priority, coaching::Priority::low);
+    EXPECT_EQ(next_lap({45, 45, 45, 45}), Keys{}) << "twice is enough";
     EXPECT_EQ(next_lap({85, 85, 86.4F, 86}), Keys{}) << "good news only for who has heard no bad ones";
     EXPECT_EQ(next_lap({101, 90, 90, 104.6F}), Keys{"tire.hot_rear"});
     EXPECT_EQ(text().substr(0, 15), "Rear right tire");
@@ -58,6 +60,14 @@ TEST_F(HotAndColdTyres, a_first_stint) {
     EXPECT_EQ(next_lap({101, 101, 101, 102}), Keys{});
 }
 
+TEST_F(HotAndColdTyres, nobody_can_ease_off_in_the_pits) {
+    for (const auto& [in_pits, speed] : {std::pair(true, 80.0F), {false, 0.0F}}) {
+        tick.in_pits = in_pits;
+        frame.speed = speed;
+        EXPECT_EQ(drive({110, 110, 110, 110}), Keys{}) << speed;
+    }
+}
+
 TEST_F(HotAndColdTyres, good_tyres_are_praised_once) {
     EXPECT_EQ(drive({85, 85, 85, 85}), Keys{"tire.optimal"});
     EXPECT_EQ(next_lap({85, 85, 85, 85}), Keys{});
@@ -66,7 +76,7 @@ TEST_F(HotAndColdTyres, good_tyres_are_praised_once) {
 TEST_F(HotAndColdTyres, a_wheel_stays_cold_until_it_is_clearly_warmer) {
     drive({64, 85, 85, 85});
     EXPECT_EQ(next_lap({68, 85, 85, 85}), Keys{});
-    EXPECT_EQ(next_lap({64, 85, 85, 85}), Keys{"tire.cold_single"});
+    EXPECT_EQ(next_lap({58, 85, 85, 85}), Keys{"tire.cold_single"});
 }
 
 TEST_F(HotAndColdTyres, what_the_queue_refused_was_not_said) {

@@ -81,6 +81,11 @@ TEST_F(WarmingTyres, first_seen_in_the_pit_lane) {
     EXPECT_EQ(drive(9, 50, 50), Keys{"warmup.init_cold"});
 }
 
+TEST_F(WarmingTyres, that_are_too_hot_are_not_ready) {
+    pit(0);
+    EXPECT_EQ(drive(10, 112, 108), Keys{});
+}
+
 TEST_F(WarmingTyres, that_do_not_get_warmer) {
     pit(0);
     drive(9, 71, 71);
