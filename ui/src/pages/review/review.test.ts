@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { report } from "../../../pictures/review";
 import { ownSamples } from "../../parts/along";
 import { secondsOf } from "../../parts/figures";
-import { allCorners, type Delta, stretches } from "./lap/compared";
+import { against, allCorners, bestPasses, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
 import { adviceFor, cornerSaid, cornersOf, type Report } from "./session/report";
 
@@ -36,6 +36,16 @@ test("time lost under braking is the loss of the corner ahead", () => {
   const points = [[0, 0], [850, 0], [950, 0.3], [2000, 0.3]].map(([distance, cumulative_delta]) => ({ distance, cumulative_delta }));
   const corners = [{ name: "T1", start_m: 200, end_m: 300 }, { name: "T2", start_m: 1000, end_m: 1100 }];
   expect(stretches({ points } as Delta, corners).map(({ lost }) => lost)).toEqual([0, 0.3]);
+});
+
+test("a mistake that the best lap has, too, still costs against a better pass through the corner", () => {
+  const points = Array.from({ length: 21 }, (_, n) => ({ distance: 100 * n, cumulative_delta: n > 15 ? 0.2 : 0 }));
+  const corners = [{ name: "T1", start_m: 300, end_m: 400 }, { name: "T2", start_m: 1300, end_m: 1400 }];
+  const delta = { pb_lap_id: 7, points } as Delta;
+  const other = { lapId: 8, gapAt: (distance: number) => (distance >= 400 ? 0.5 : 0) - (distance > 1500 ? 1 : 0) };
+  const passes = bestPasses(delta, corners, [other]);
+  expect(passes.map(({ lapId }) => lapId)).toEqual([8, 7]);
+  expect(stretches(against(passes, delta), corners).map(({ lost }) => Number(lost.toFixed(3)))).toEqual([0.5, 0.2]);
 });
 
 test("a corner without a name of its own is known by its number", () => {

@@ -60,14 +60,80 @@ export async function compared(ids: number[]) {
   }
   const [trace, delta, named] = await Promise.all([
     or<Sample[]>(traceOf(lapId), []),
-    or<Delta | null>(program.get_delta_trace({ lapId, trackName: report.track, carName: report.car }), null),
+    or<Delta | null>(deltaOf(report, lap), null),
     or<CornerName[]>(program.get_corner_names({ track: report.track, game: report.game ?? "", lapId }), []),
   ]);
-  const reference = delta ? await or<Sample[]>(traceOf(delta.pb_lap_id), []) : [];
+  const corners = allCorners(named, report);
+  const passes = delta ? bestPasses(delta, corners, await or(rivals(report, lap, delta), [])) : [];
+  const laps = [...new Set(passes.map((pass) => pass.lapId))];
+  const traces = new Map(await Promise.all(laps.map(async (id) => [id, await or<Sample[]>(traceOf(id), [])] as const)));
   const hasPlaces = trace.some(({ x, z }) => x !== 0 || z !== 0);
-  return { report, lap, trace, hasPlaces, delta, corners: allCorners(named, report), reference, refusals };
+  return { report, lap, trace, hasPlaces, delta: delta && against(passes, delta), corners, reference: joined(passes, traces), refusals };
 }
 export type Compared = NonNullable<Awaited<ReturnType<typeof compared>>>;
+
+// Another lap, and how far the shown one was behind it at each place
+interface Rival {
+  lapId: number;
+  gapAt: (distance: number) => number;
+}
+interface Pass extends Rival {
+  from: number;
+  to: number;
+}
+
+// The laps that count of the same session, the last ones
+const counted = (report: Report) => timedLaps(report).filter((lap) => !whyNot(lap)).slice(-10);
+const deltaOf = (report: Report, { lap_id }: { lap_id: number }) =>
+  program.get_delta_trace({ lapId: lap_id, trackName: report.track, carName: report.car });
+
+// The program holds each lap against the best one, and that one against the next best.
+async function rivals(report: Report, lap: { lap_id: number }, delta: Delta): Promise<Rival[]> {
+  const others = counted(report).filter(({ lap_id }) => lap_id !== lap.lap_id && lap_id !== delta.pb_lap_id);
+  const deltas = await Promise.all(others.map((other) => deltaOf(report, other)));
+  return deltas.flatMap((other, n) => {
+    const isBest = other?.pb_lap_id === lap.lap_id;
+    if (!other || (!isBest && other.pb_lap_id !== delta.pb_lap_id)) return [];
+    return { lapId: others[n]!.lap_id, gapAt: (at) => (isBest ? 0 : deltaAt(delta, at)) - deltaAt(other, at) };
+  });
+}
+
+// The best pass through each corner: the best lap may have the same mistake as the shown one.
+export function bestPasses(delta: Delta, corners: CornerName[], rivals: Rival[]): Pass[] {
+  const noticeable = 0.02; // s
+  const best: Rival = { lapId: delta.pb_lap_id, gapAt: (at) => deltaAt(delta, at) };
+  if (corners.length === 0) return [{ ...best, from: 0, to: Infinity }];
+  return stretches(delta, corners).map(({ from, to }) => {
+    const lostTo = ({ gapAt }: Rival) => gapAt(to) - gapAt(from);
+    const fastest = rivals.reduce((most, rival) => (lostTo(rival) > lostTo(most) + noticeable ? rival : most), best);
+    return { ...fastest, from, to };
+  });
+}
+
+export function against(passes: Pass[], delta: Delta): Delta {
+  let before = 0;
+  const points = passes.flatMap(({ from, to, gapAt }, n) => {
+    const start = before - gapAt(from);
+    before = start + gapAt(to);
+    return delta.points
+      .filter(({ distance }) => distance >= from && (distance < to || n === passes.length - 1))
+      .map((point) => ({ ...point, cumulative_delta: start + gapAt(point.distance) }));
+  });
+  return { ...delta, points };
+}
+
+// One lap made of them, with a clock that runs through
+function joined(passes: Pass[], traces: Map<number, Sample[]>): Sample[] {
+  let time = 0;
+  return passes.flatMap(({ lapId, from, to }) => {
+    const trace = traces.get(lapId) ?? [];
+    if (trace.length === 0) return [];
+    const at = (distance: number) => between(trace, byDistance, distance, (sample) => sample.t);
+    const start = time - at(from);
+    time = start + at(to);
+    return trace.filter(({ d }) => d >= from && d < to).map((sample) => ({ ...sample, t: start + sample.t }));
+  });
+}
 
 // The lap in pieces, with the time that each one cost. A corner owns its braking zone and the straight behind it,
 // since that is where a poor exit is paid for. Without corners: the places that the program found.
@@ -80,11 +146,13 @@ export function stretches(delta: Delta, corners: CornerName[]) {
       from: point.distance - braking,
       to: point.distance + braking,
       lost: delta.critical_losses.includes(point) ? point.delta : -point.delta,
+      lostOnEntry: 0, // nobody knows
     }));
   const starts = corners.map((corner, n) => (n ? Math.max(corner.start_m - braking, corners[n - 1]!.end_m) : 0));
   return corners.map(({ name, start_m, end_m }, n) => {
-    const [from, to] = [starts[n]!, starts[n + 1] ?? delta.points.at(-1)!.distance];
-    return { name, at: (start_m + end_m) / 2, from, to, lost: deltaAt(delta, to) - deltaAt(delta, from) };
+    const [from, at, to] = [starts[n]!, (start_m + end_m) / 2, starts[n + 1] ?? delta.points.at(-1)!.distance];
+    const [before, middle, behind] = [from, at, to].map((place) => deltaAt(delta, place)) as [number, number, number];
+    return { name, at, from, to, lost: behind - before, lostOnEntry: middle - before };
   });
 }
 
@@ -92,14 +160,13 @@ export function stretches(delta: Delta, corners: CornerName[]) {
 // against the best pass through each, since the best lap may have the same mistake as all the others. Without telemetry
 // there is only what was lost between entry and exit.
 export async function cornersByLoss(report: Report): Promise<Corner[]> {
-  const most = 10;
   const corners = cornersOf(report);
-  const laps = timedLaps(report).filter((lap) => !whyNot(lap)).slice(-most);
+  const laps = counted(report);
   const last = laps.at(-1);
   if (!last || !corners.length) return corners;
   const [named, ...deltas] = await Promise.all([
     program.get_corner_names({ track: report.track, game: report.game ?? "", lapId: last.lap_id }),
-    ...laps.map(({ lap_id }) => program.get_delta_trace({ lapId: lap_id, trackName: report.track, carName: report.car })),
+    ...laps.map((lap) => deltaOf(report, lap)),
   ]);
   const driven = deltas.flatMap((delta) => (delta ? [stretches(delta, allCorners(named, report))] : []));
   if (!driven.length) return corners;
