@@ -111,6 +111,7 @@ Result<DriverHistory::Visit> DriverHistory::record_visit(Database& db, const Ses
 
 DriverSessionContext DriverHistory::begin(Database& db, const Session& session) {
     last_lap_ = 0;
+    from_grid_.reset();
     if (!is_counted_) has_been_here_ = visit_.has_value();
     if (!is_counted_ || !visit_ || visit_->track != session.track.text) {
         auto visit = record_visit(db, session);
@@ -159,9 +160,12 @@ void DriverHistory::celebrate(LapResult& lap, const Texts& texts, Lines& lines) 
         lap.celebrated = celebrate_milestone(*lap.history, texts, lines);
     }
     const double time = lap.driven.lap_time;
+    const bool is_from_grid = lap.exclusion && lap.exclusion->reason == "first_lap";
+    if (is_from_grid && lap.frame->session.counts_laps() && lap.notes.is_valid) from_grid_ = time;
     if (!lap.may_be_best || !lap.best_before || time >= lap.best_before->best_lap_time) return;
     log_info("[DRIVER_HISTORY] New PB recorded at {}", lap.track.text);
-    lap.celebrated |= celebrate_best(time, lap.best_before->best_lap_time, texts, lines);
+    const double before = std::min(lap.best_before->best_lap_time, from_grid_.value_or(time + 1000));
+    if (time < before) lap.celebrated |= celebrate_best(time, before, texts, lines);
 }
 
 }

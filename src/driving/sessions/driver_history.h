@@ -67,6 +67,7 @@ private:
     bool is_counted_ = false;  // the visit stands for the session that runs
     bool has_been_here_ = false;
     std::int32_t last_lap_ = 0;
+    std::optional<double> from_grid_;  // s: a race's first lap is no best, but the game shows its time as one
 };
 
 }

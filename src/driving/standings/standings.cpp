@@ -32,10 +32,12 @@ std::optional<float> normal_lap_s(const OpponentData& car) {
     return lap > 0 ? std::optional(lap) : std::nullopt;
 }
 
-// Metres per second. The speed of the moment would have a car in a chicane minutes away.
+// Metres per second. The speed of the moment would have a car in a chicane minutes away, and one on the grid
+// hours.
 float road_speed(const OpponentData& car, float track_length) {
+    constexpr float crawling = 50;  // km/h
     if (const auto lap = normal_lap_s(car)) return track_length / *lap;
-    return car.speed ? *car.speed / 3.6F : 50;
+    return car.speed > crawling ? *car.speed / 3.6F : 50;
 }
 
 // By the distance, and how fast the car is now. Seconds, positive when it is ahead on the road.
@@ -114,6 +116,7 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
         const bool is_parked = car.pit_status == CarLocation::InPitBox && !frame.session.counts_laps();
         if (!car.is_active || is_parked) continue;
         const float laps = memory.laps_ahead.step(laps_ahead(car, frame), now);
+        if (laps == 0) continue;  // some games have all cars at the same place until the start
         car.gap_to_player_seconds = driven_gap(car, laps, frame);
         if (!car.gap_to_player_seconds) car.gap_to_player_seconds = estimated_gap(car, laps, track_length);
     }

@@ -617,6 +617,28 @@ TEST_F(BestLaps, is_celebrated_once) {
     EXPECT_EQ(spoken(), std::vector<std::string>());
 }
 
+// It is none itself, but the game shows its time as the driver's best.
+TEST_F(BestLaps, are_held_against_the_races_first_lap_too) {
+    step.reset(telemetry::SessionBreak::new_session);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.lap_number = 1;
+    drive(2.2);
+    const auto best_in_a_lap_of = [&](int last_sector_ms) {
+        queue.lock()->clear();
+        clock.advance(std::chrono::minutes(5));
+        spoken();
+        drive_lap({30'000, 29'500, last_sector_ms});
+        drive(0.1);
+        const auto lines = spoken();
+        const auto line =
+            std::ranges::find_if(lines, [](const std::string& text) { return text.starts_with("pb "); });
+        return line == lines.end() ? "" : line->substr(5, 8);
+    };
+    EXPECT_EQ(best_in_a_lap_of(29'500), "") << "1:29.0 from the grid, a second faster than before";
+    EXPECT_EQ(best_in_a_lap_of(29'700), "");
+    EXPECT_EQ(best_in_a_lap_of(29'200), "1:28.700");
+}
+
 TEST_F(BestLaps, are_compared_again_once_it_is_dry) {
     const auto drive_on = [&](int grip) {
         frame.session.track_grip = grip;

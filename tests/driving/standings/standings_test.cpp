@@ -41,6 +41,19 @@ TEST(Gaps, are_seconds_on_the_road) {
     EXPECT_FALSE(field().gap_to_behind);
 }
 
+TEST(Gaps, on_the_grid_go_by_the_road_too) {
+    telemetry::TelemetryData frame{.lap_number = 1};
+    frame.normalized_position = 0.97F;
+    frame.opponents = {
+        .opponents = {car(5, 1, 1, 0.98F), car(7, 3, 1, 0.96F)}, .player_position = 2, .total_cars = 3};
+    for (const float speed : {0.F, 0.01F}) {
+        for (OpponentData& other : frame.opponents.opponents) other.speed = speed;
+        const auto field = Standings().step(frame, 5000, 0);
+        EXPECT_NEAR(field.opponents[0].gap_to_player_seconds.value(), 1, 1e-3);
+        EXPECT_NEAR(field.opponents[1].gap_to_player_seconds.value(), -1, 1e-3);
+    }
+}
+
 TEST(Gaps, beyond_the_last_minute_go_by_a_normal_lap) {
     telemetry::TelemetryData frame{.lap_number = 5};
     frame.normalized_position = 0.1F;
