@@ -1,7 +1,7 @@
 // What do the overlays show? Drives any stand-in through its reader, the driving step and the feeds, and
 // prints the Leaderboard at certain moments with the truth beside it.
 //     benchmark_shown --game acc --kind race --cars 20 --laps 5 --at 30 --at 200,driver_bar,fuel ...
-//     [--every 20,driver_bar]  [--watch 3, the car in the picture]
+//     [--every 20,driver_bar]  [--watch 3, the car in the picture]  [--rain 300,3, from then on]
 // A moment may name further feeds, which are printed as they are sent.
 #include "base/log.h"
 #include "base/text.h"
@@ -9,6 +9,7 @@
 #include "overlays/builder_bench.h"
 #include "overlays/feeds/standings.h"
 #include "simulator/plan_arguments.h"
+#include "simulator/truth.h"
 #include "telemetry/stand_in/lock_step.h"
 
 #include <fmt/format.h>
@@ -91,6 +92,9 @@ int main(int count, char** words) {
     while (arguments.has("--at")) looks.push_back(look_from(arguments.text("--at", "")));
     const Look every = look_from(arguments.text("--every", "0"));
     const int watched = arguments.number("--watch", -1);
+    const std::string rain = arguments.text("--rain", "1e9,0");
+    const double rain_from = number_from<double>(split(rain, ',').front()).value();
+    const double rain_then = number_from<double>(split(rain, ',').back()).value();
     const double tick_s = arguments.number("--tick", 0.033);
     const Plan plan = plan_from(arguments, {.laps = 5});
     arguments.done();
@@ -102,13 +106,13 @@ int main(int count, char** words) {
             looks.push_back({at, every.feeds});
     std::ranges::sort(looks, {}, &Look::at);
     game.options.spectator_mode = watched >= 0;
-    if (watched >= 0)
-        game.moment_at = [&](double at) {
-            Moment moment = game.drive.at(at);
-            moment.is_watched = true;
-            moment.player = watched;
-            return moment;
-        };
+    game.moment_at = [&](double at) {
+        Moment moment = game.drive.at(at);
+        moment.is_watched = watched >= 0;
+        if (watched >= 0) moment.player = watched;
+        if (at >= rain_from) moment.choices.rain = rain_then;
+        return moment;
+    };
     StepInStore driving;
     driving.config->coaching.enabled = false;
     driving.config->telemetry.spectator_mode = watched >= 0;
@@ -134,9 +138,10 @@ int main(int count, char** words) {
             looks_now = game.time >= look.at - 2 * tick_s;
             bench.builder.build_overlay_data(tick);
         }
-        const Moment now = game.drive.at(game.time);
+        const Moment now = game.moment_at(game.time);
         fmt::print("---- {} at {:.1f} s, {:.0f} s left{}{}\n", id, game.time, now.time_left,
                    now.has_started ? "" : ", before the start", now.is_over ? ", behind the flag" : "");
+        fmt::print("  {}\n", truth_of(now));
         if (bench.streamed.empty()) {
             fmt::print("  nothing is sent\n");
             continue;

@@ -217,6 +217,14 @@ TEST_F(Gaps, of_the_driver_to_the_leader_are_the_games_like_all_others) {
     }
 }
 
+TEST_F(Gaps, to_the_leader_with_which_a_car_came_into_the_pits_are_old) {
+    for (const auto& [place, behind] : {std::pair(1, 0), {2, 8'000}, {3, 400}, {4, 9'000}})
+        add_car(place, place).delta_to_leader_ms = behind;
+    cars()[2].pit_status = CarLocation::InPitBox;
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "8000 8000", "- -", "9000 -"}));
+}
+
 TEST_F(Gaps, and_laps_stay_as_they_were_at_the_finish) {
     const auto come_to = [&](std::int32_t place, std::int32_t lap, float lap_distance, std::int32_t behind) {
         Car& car = cars()[static_cast<std::size_t>(place) - 1];
@@ -362,6 +370,15 @@ TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
     EXPECT_EQ(rows[0].driver1, "Driver 1");
 }
 
+TEST_F(Feeds, a_stint_begins_with_fresh_tires_where_the_game_tells_no_pits) {
+    for (const auto& [lap, wear, laps] : {std::tuple(3, 4.F, 2), {4, 5.F, 3}, {5, 0.F, 0}, {6, 1.F, 1}}) {
+        frame.lap_number = lap;
+        frame.tyre_wear = telemetry::Wheels{wear, wear, wear, wear};
+        run(10);
+        EXPECT_EQ(feed<StintData>("stint")->laps, laps);
+    }
+}
+
 TEST_F(Feeds, a_blue_flag_needs_two_ticks_in_a_row) {
     add_car(1, 1).lap_number = 6;
     add_car(2, 2).lap_number = 5;
@@ -411,6 +428,17 @@ TEST_F(Feeds, a_race_by_time_progresses_where_the_game_tells_its_clock) {
         run();
         EXPECT_EQ(feed<RaceProgressData>("race_progress")->fraction, fraction);
     }
+}
+
+TEST_F(Feeds, the_way_to_the_start_is_not_part_of_the_race) {
+    frame.session.time_remaining_ms = 900'000;
+    for (const auto& [phase, elapsed_ms] : {std::pair(telemetry::session_phase::starting, 300'000.0F),
+                                            {telemetry::session_phase::running, 400'000.0F}}) {
+        frame.session.session_phase = phase;
+        frame.session.session_elapsed_ms = elapsed_ms;
+        run();
+    }
+    EXPECT_EQ(feed<RaceProgressData>("race_progress")->fraction, 0.1F);
 }
 
 TEST_F(Feeds, the_radar_goes_by_the_way_that_the_car_drives_and_the_games_axes) {

@@ -210,7 +210,7 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
         .number(std::uint16_t{0})
         .number(static_cast<std::uint16_t>(session - *first_session_));
     out.byte(session_code(moment)).byte(phase_code(moment));
-    out.number(moment.has_started ? static_cast<float>(time_ * 1000) : 0.0F)
+    out.number(moment.has_started ? static_cast<float>((time_ - moment.started_at) * 1000) : 0.0F)
         .number(static_cast<float>(std::max(moment.time_left, 0.0) * 1000));
     out.number(focused_car).text(camera_set).text(camera).text(hud_page).byte(replay_.has_value());
     if (replay_)

@@ -97,9 +97,12 @@ void compare_best_laps(Field& field) {
 }
 
 // Some games tell only the gap to the car in front. 0 is none: right after the start nobody has measured yet.
+// For a car in the pits some go on telling the gap that it came in with.
 void add_up_gaps(Field& field) {
     const Car* front = nullptr;
+    std::int32_t longest = 0;
     for (Car& car : field.cars) {
+        if (!is_on_track(car) && car.delta_to_leader_ms < longest) car.delta_to_leader_ms.reset();
         for (auto* gap : {&car.gap_to_front_ms, &car.delta_to_leader_ms})
             if (*gap == 0) gap->reset();
         const bool follows = front && car.race_position == *front->race_position + 1;
@@ -107,6 +110,7 @@ void add_up_gaps(Field& field) {
             car.delta_to_leader_ms = 0;
         else if (!car.delta_to_leader_ms && follows && front->delta_to_leader_ms && car.gap_to_front_ms)
             car.delta_to_leader_ms = *front->delta_to_leader_ms + *car.gap_to_front_ms;
+        longest = std::max(longest, car.delta_to_leader_ms.value_or(0));
         front = &car;
     }
 }

@@ -1,6 +1,7 @@
 #include "overlays/feeds/session.h"
 
 #include "base/numbers.h"
+#include "telemetry/race_clock.h"
 
 #include <algorithm>
 
@@ -9,6 +10,12 @@ namespace {
 
 std::optional<std::int32_t> total_laps(const telemetry::SessionContext& session) {
     return session.total_race_laps > 0 ? session.total_race_laps : std::nullopt;
+}
+
+// The way to the start is not part of a race.
+std::optional<float> elapsed_ms(const Moment& now) {
+    const auto seconds = telemetry::seconds_since_green(now.frame.session, now.green_at_ms);
+    return seconds ? std::optional(*seconds * 1000) : std::nullopt;
 }
 
 }
@@ -31,14 +38,14 @@ std::optional<EnduranceTimerData> endurance_timer(const Moment& now) {
     const auto text = [](std::optional<float> ms) {
         return format_hms(saturated<std::int32_t>(ms.value_or(0)));
     };
-    return EnduranceTimerData{text(session.session_elapsed_ms), text(session.time_remaining_ms),
-                              now.frame.lap_number, total_laps(session)};
+    return EnduranceTimerData{text(elapsed_ms(now)), text(session.time_remaining_ms), now.frame.lap_number,
+                              total_laps(session)};
 }
 
 std::optional<RaceProgressData> race_progress(const Moment& now) {
     const telemetry::SessionContext& session = now.frame.session;
     const Car* leader = now.field.at(1);
-    RaceProgressData progress{session.session_elapsed_ms,
+    RaceProgressData progress{elapsed_ms(now),
                               session.time_remaining_ms,
                               leader ? leader->lap_number : now.frame.lap_number,
                               total_laps(session),

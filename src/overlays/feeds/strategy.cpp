@@ -94,9 +94,17 @@ std::optional<PitStrategyData> pit_strategy(const Moment& now) {
         .stops_missing = missing};
 }
 
+// Forza tells no pits. A rewind gives back less than this.
+bool PitStops::has_fresh_tyres(const telemetry::TelemetryData& frame) {
+    constexpr float least = 1;  // percent
+    const telemetry::Wheels* each = frame.tyre_wear.if_told();
+    const float wear = each ? std::ranges::max(*each) : 0;
+    return std::exchange(last_wear_, wear) > wear + least;
+}
+
 void PitStops::step(const Moment& now) {
     // Some pit lanes have the line behind the boxes.
-    own_stop_ = now.frame.is_in_pit || (own_stop_ && now.frame.is_in_pit_lane);
+    own_stop_ = now.frame.is_in_pit || (own_stop_ && now.frame.is_in_pit_lane) || has_fresh_tyres(now.frame);
     if (own_stop_ || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
     if (now.field.on_best_laps) return;  // there the garage is no stop
     for (const Car& car : now.field.cars) {

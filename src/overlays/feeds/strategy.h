@@ -90,6 +90,7 @@ private:
         std::optional<Instant> in_lane_since;
         std::int32_t first_lap = 1;  // of this stint
     };
+    bool has_fresh_tyres(const telemetry::TelemetryData& frame);
     [[nodiscard]] bool is_expected(const Car& car, bool window_open, std::optional<double> usual_laps) const;
 
     std::map<std::int32_t, Stints> cars_;
@@ -97,6 +98,7 @@ private:
     std::vector<double> stint_laps_;
     std::int32_t own_first_lap_ = 1;
     bool own_stop_ = false;  // until he has left the pit lane
+    float last_wear_ = 0;
 };
 
 }
