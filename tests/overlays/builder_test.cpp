@@ -460,6 +460,15 @@ TEST_F(Feeds, the_radar_goes_by_the_way_that_the_car_drives_and_the_games_axes) 
     }
 }
 
+TEST_F(Feeds, nobody_gains_or_loses_on_a_lap_in_the_pits) {
+    frame.delta_to_best_ms = 55'000;
+    for (const bool is_in : {false, true}) {
+        frame.is_in_pit = frame.is_in_pit_lane = is_in;
+        run();
+        EXPECT_EQ(feed<LiveDeltaData>("delta").has_value(), !is_in);
+    }
+}
+
 TEST_F(Feeds, the_delta_says_in_which_piece_of_the_lap_the_time_went) {
     for (const auto& [fraction, ms] : {std::pair(0.01F, 100), {0.1F, 400}, {0.15F, 300}}) {
         frame.normalized_position = fraction;

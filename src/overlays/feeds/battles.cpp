@@ -22,8 +22,9 @@ struct Neighbours {
 // the driver alone.
 Neighbours gaps_of_driver(const Field& field, const telemetry::SessionOpponents& standings) {
     const Car* own = field.focused();
-    if (!field.on_best_laps || !own || field.cars.size() < 2)
-        return {standings.gap_to_ahead, standings.gap_to_behind};
+    const bool is_alone = own && field.cars.size() == 1;
+    if (!field.on_best_laps || is_alone) return {standings.gap_to_ahead, standings.gap_to_behind};
+    if (!own) return {};
     const auto gap = [&](std::int32_t places) -> std::optional<float> {
         const Car* car = field.at(*own->race_position + places);
         return car && car->gap_to_player_seconds ? std::optional(std::fabs(*car->gap_to_player_seconds))

@@ -42,6 +42,7 @@ std::string name_of(const Moment& now, const names::CornerDefinition& corner) {
 
 std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
+    if (frame.is_in_pit_lane || frame.is_in_pit) return std::nullopt;
     // The game measures against a lap of this session, and leaves 0 where there is none.
     if (const std::int32_t* told = frame.delta_to_best_ms.if_told())
         return *told != 0 || plausible(frame.opponents.player_best_lap_time_ms) ? std::optional(*told)
@@ -51,8 +52,7 @@ std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
         auto times = trace_ ? trace_->times() : std::nullopt;
         times_ = times ? std::make_shared<const coaching::ReferenceTimes>(std::move(*times)) : nullptr;
     }
-    if (!times_ || frame.is_in_pit_lane || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0))
-        return std::nullopt;
+    if (!times_ || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0)) return std::nullopt;
     const double behind = frame.current_lap_time_ms / 1000.0 - times_->at(frame.distance);
     // At the line, the lap's clock and its distance do not start again in the same frame.
     if (std::fabs(behind) > times_->points.back().time_s / 2) return ms_;
