@@ -28,8 +28,15 @@ TyreTemperatures tyre_temperatures_of(names::CarClass car_class) {
 }
 
 TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame, names::GameKind game) {
-    return tyre_temperatures_of(names::car_class(game, frame.car, frame.vehicle_class))
-        .lowered_for_wet(frame.wetness());
+    const names::CarClass car = names::car_class(game, frame.car, frame.vehicle_class);
+    const bool is_formula = car == names::CarClass::formula;
+    switch (frame.tyre()) {
+        case telemetry::Tyre::intermediate:
+            return is_formula ? TyreTemperatures{55, 60, 75, 85, 90} : TyreTemperatures{45, 55, 75, 85, 90};
+        case telemetry::Tyre::wet:
+            return is_formula ? TyreTemperatures{45, 50, 65, 75, 80} : TyreTemperatures{35, 45, 65, 75, 80};
+        default: return tyre_temperatures_of(car).lowered_for_wet(frame.wetness());
+    }
 }
 
 // The GT tyres of Assetto Corsa Competizione are kind to the impatient.

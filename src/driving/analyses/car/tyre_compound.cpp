@@ -123,11 +123,12 @@ std::optional<int> TyreCompound::laps_left(const TelemetryData& frame) const {
 void TyreCompound::judge(const Tick& tick, Lines& lines) {
     const TelemetryData& frame = tick.frame;
     follow_stint(frame);
+    follow_rain(tick);
     if (frame.is_finished() || !line_.is_due(tick.now)) return;
     Line line;
     if (!is_too_late_for_stop(tick)) {
         line = about_wear(tick);
-        if (!line) line = about_weather(frame.session);
+        if (!line) line = about_weather(tick);
     }
     if (!line) line = about_stop(tick);
     if (!line) line = about_track_temperature(tick);
@@ -150,8 +151,19 @@ TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
                 {worn, {"R", std::to_string(left)}, {"C", std::string(facts(compound_).name)}});
 }
 
-TyreCompound::Line TyreCompound::about_weather(const telemetry::SessionContext& session) const {
-    const telemetry::Road road = session.road();
+void TyreCompound::follow_rain(const Tick& tick) {
+    if (!(tick.frame.session.rain_level > 0.5F))
+        heavy_rain_since_.reset();
+    else if (!heavy_rain_since_)
+        heavy_rain_since_ = tick.now;
+}
+
+TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
+    constexpr double until_wet = 30;  // s of heavy rain, where the game does not tell how wet the road is
+    const telemetry::SessionContext& session = tick.frame.session;
+    telemetry::Road road = session.road();
+    if (road == telemetry::Road::unknown && heavy_rain_since_ && tick.now - *heavy_rain_since_ >= until_wet)
+        road = telemetry::Road::wet;
     if (told_weather_ || road == telemetry::Road::unknown) return std::nullopt;
     const float wetness = session.wetness.value_or(0);
     if (road == telemetry::Road::wet) {

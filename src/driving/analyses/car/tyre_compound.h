@@ -25,7 +25,8 @@ private:
     void begin_stint(const telemetry::TelemetryData& frame, Compound compound);
     [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;
     [[nodiscard]] Line about_wear(const Tick& tick) const;
-    [[nodiscard]] Line about_weather(const telemetry::SessionContext& session) const;
+    void follow_rain(const Tick& tick);
+    [[nodiscard]] Line about_weather(const Tick& tick) const;
     [[nodiscard]] Line about_stop(const Tick& tick) const;
     [[nodiscard]] Line about_track_temperature(const Tick& tick) const;
     Line about_stint(const telemetry::TelemetryData& frame);
@@ -36,6 +37,7 @@ private:
     float wear_per_lap_ = 0;
     bool told_wear_ = false, told_stop_ = false;  // in this stint
     bool told_weather_ = false;
+    std::optional<double> heavy_rain_since_;  // s
     std::int32_t told_stint_lap_ = 0;
     Cooldown line_{30};
 };

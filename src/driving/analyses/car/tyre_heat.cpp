@@ -25,19 +25,10 @@ namespace {
 
 std::string degrees(float temperature) { return fmt::format("{:.0f}", temperature); }
 
-// Rain tyres are made for a cooler window than any dry one.
-TyreWindow usual_window(const telemetry::TelemetryData& frame, CarClass car) {
-    const bool is_formula = car == CarClass::formula;
-    if (frame.has_wet_compound_word())
-        return is_formula ? TyreWindow{55, 60, 75, 85} : TyreWindow{45, 55, 75, 85};
-    if (frame.runs_wet()) return is_formula ? TyreWindow{45, 50, 65, 75} : TyreWindow{35, 45, 65, 75};
-    const TyreTemperatures dry = tyre_temperatures_of(car);
-    return {dry.cold, dry.optimal_min, dry.optimal_max, dry.hot};
-}
-
-TyreWindow window_of(const Tick& tick) {
+TyreTemperatures window_of(const Tick& tick) {
     const CarClass car = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
-    TyreWindow window = usual_window(tick.frame, car);
+    TyreTemperatures window = tick.frame.on_wet_compound() ? tyre_temperatures_now(tick.frame, tick.game)
+                                                           : tyre_temperatures_of(car);
     // A lap against the clock wants them right; a race has to live with what it has.
     const float strictness = tick.qualifying ? 5.0F : tick.race ? -5.0F : 0.0F;
     window.cold += strictness;
@@ -58,7 +49,7 @@ TyreWindow window_of(const Tick& tick) {
 }
 
 CoachingMessage about_all(const Tick& tick, const telemetry::Wheels& temperatures, bool hot,
-                          const TyreWindow& window) {
+                          const TyreTemperatures& window) {
     const NamedValue temperature{"temp", degrees(mean_of_wheels(temperatures))};
     CoachingMessage line{.key = hot ? "tire.all_hot" : "tire.all_cold",
                          .values = {temperature},
@@ -69,7 +60,7 @@ CoachingMessage about_all(const Tick& tick, const telemetry::Wheels& temperature
 }
 
 CoachingMessage about_one(const Tick& tick, float temperature, bool hot, std::size_t wheel,
-                          const TyreWindow& window) {
+                          const TyreTemperatures& window) {
     CoachingMessage line{
         .key = !hot        ? "tire.cold_single"
                : wheel < 2 ? "tire.hot_front"
@@ -106,7 +97,7 @@ void TyreHeat::judge(const Tick& tick, Lines& lines, Analyses& all) {
     // In the rain a set without a name may be of either kind.
     const bool is_known = !tick.frame.runs_wet() || tick.frame.on_wet_compound();
     if (!temperatures || !is_known || tick.in_pits || tick.frame.speed < driving) return;
-    const TyreWindow window = window_of(tick);
+    const TyreTemperatures window = window_of(tick);
     Wheels hot, cold;
     std::size_t in_window = 0;
     for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel) {
@@ -132,7 +123,7 @@ void TyreHeat::judge(const Tick& tick, Lines& lines, Analyses& all) {
 }
 
 void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
-                    const TyreWindow& window, Lines& lines) {
+                    const TyreTemperatures& window, Lines& lines) {
     const auto temperature_of = [&](std::size_t wheel) { return temperatures[wheel]; };
     const std::size_t worst = hot ? *std::ranges::max_element(wheels, {}, temperature_of)
                                   : *std::ranges::min_element(wheels, {}, temperature_of);
@@ -167,7 +158,7 @@ void TyreHeat::accepted(const CoachingMessage& line, double) {
     ++warnings.since_window;
 }
 
-void TyreHeat::all_in_window(const Tick& tick, const TyreWindow& window, const TyreWarmUp& warm_up,
+void TyreHeat::all_in_window(const Tick& tick, const TyreTemperatures& window, const TyreWarmUp& warm_up,
                              Lines& lines) {
     hot_warnings_ = cold_warnings_ = {};
     // On the way out of the pits he hears how they come along, and at last that they are ready.

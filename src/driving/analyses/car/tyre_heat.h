@@ -11,10 +11,7 @@ namespace driving {
 class Analyses;
 struct TyreWarmUp;
 
-// Core temperatures, °C
-struct TyreWindow {
-    float cold, optimal_min, optimal_max, hot;
-};
+struct TyreTemperatures;
 
 // Tells when tyres are too hot or too cold, and once when all four have come into their window.
 struct TyreHeat {
@@ -36,8 +33,9 @@ private:
 
     [[nodiscard]] bool may_warn(const Tick& tick, const Warnings& warnings) const;
     void warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
-              const TyreWindow& window, Lines& lines);
-    void all_in_window(const Tick& tick, const TyreWindow& window, const TyreWarmUp& warm_up, Lines& lines);
+              const TyreTemperatures& window, Lines& lines);
+    void all_in_window(const Tick& tick, const TyreTemperatures& window, const TyreWarmUp& warm_up,
+                       Lines& lines);
 
     std::array<bool, 4> cold_{};
     Warnings hot_warnings_, cold_warnings_;

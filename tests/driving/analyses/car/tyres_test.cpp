@@ -78,6 +78,12 @@ TEST_F(Stint, on_the_wrong_tyres) {
     EXPECT_EQ(at_lap(4, 0), Keys{"compound.mismatch_dry"});
 }
 
+TEST_F(Stint, in_heavy_rain_where_the_game_does_not_tell_how_wet_the_road_is) {
+    frame.session.rain_level = 0.7F;
+    EXPECT_EQ(at_lap(2, 0), Keys{}) << "it has just begun";
+    EXPECT_EQ(at_lap(3, 0), Keys{"compound.mismatch_wet"});
+}
+
 TEST(Compound, has_many_names) {
     const struct {
         const char* name;
