@@ -116,6 +116,7 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || tick.in_pits || laps_.back().wear < 1) return;
     const Use use = advice();
     if (use >= Use::save && last_to_the_end(tick)) return;
+    if (use == Use::push && tick.wet) return;  // the tread is not what holds him back
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
     use_line_.start(tick.now);
     lines.add(line_on(use, tick));

@@ -55,7 +55,7 @@ bool are_tyres_worn(const Tick& tick) { return mean_wear(tick) > 60.0F || wear_a
 
 }
 
-bool GapManagement::matters(const Tick& tick) { return is_race_under_way(tick); }
+bool GapManagement::matters(const Tick& tick) { return is_field_strung_out(tick); }
 
 std::string_view GapManagement::name_of(Mode mode) {
     constexpr std::array<std::string_view, 4> names{"Build", "Close", "Maintain", "Cruise"};

@@ -27,6 +27,12 @@ bool is_race_under_way(const Tick& tick) {
            && tick.phase != telemetry::LapPhase::PostSession;
 }
 
+bool is_field_strung_out(const Tick& tick) {
+    constexpr std::int32_t side_by_side_ms = 15'000;
+    return is_race_under_way(tick)
+           && (tick.frame.lap_number > 1 || tick.frame.current_lap_time_ms >= side_by_side_ms);
+}
+
 bool is_behind_safety_car(const Tick& tick) {
     const auto status = tick.frame.session.safety_car_status;
     return status == telemetry::safety_car::virtual_car || status == telemetry::safety_car::full;
