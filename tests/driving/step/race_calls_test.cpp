@@ -123,7 +123,10 @@ TEST_F(RaceEngineer, a_drs_zone_is_called_once) {
 TEST_F(RaceEngineer, a_car_close_behind_is_told_on_the_first_lap_and_without_a_place) {
     phase = telemetry::LapPhase::OutLap;
     frame.lap_number = 1;
+    lap_s = 8;  // the field is still side by side
     add_car(1, std::nullopt, -0.8F);
+    race(6);
+    EXPECT_THAT(keys("gap."), IsEmpty());
     race(8);
     EXPECT_THAT(keys("gap."), ElementsAre("gap.behind_very_close"));
 }
