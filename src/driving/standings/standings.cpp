@@ -41,15 +41,17 @@ float road_speed(const OpponentData& car, float track_length) {
 }
 
 // By the distance, and how fast the car is now. Seconds, positive when it is ahead on the road.
-std::optional<float> estimated_gap(const OpponentData& car, float laps_ahead, float track_length) {
+std::optional<float> estimated_gap(const OpponentData& car, float laps_ahead, float track_length,
+                                   const SessionOpponents& standings) {
     const float speed = road_speed(car, track_length);
     if (track_length > 0 && speed > 0) {
         const float gap = laps_ahead * track_length / speed;
         if (std::isfinite(gap)) return gap;
     }
-    if (!car.race_position) return std::nullopt;
-    return car.delta_to_leader_ms ? static_cast<float>(*car.delta_to_leader_ms) / 1000
-                                  : static_cast<float>(*car.race_position - 1) * 0.1F;
+    if (!car.race_position || standings.player_position < 1) return std::nullopt;
+    if (car.delta_to_leader_ms && standings.gap_to_leader)
+        return *standings.gap_to_leader - static_cast<float>(*car.delta_to_leader_ms) / 1000;
+    return static_cast<float>(standings.player_position - *car.race_position) * 0.1F;
 }
 
 bool is_before(const OpponentData& a, const OpponentData& b) {
@@ -118,7 +120,8 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
         const float laps = memory.laps_ahead.step(laps_ahead(car, frame), now);
         if (laps == 0) continue;  // some games have all cars at the same place until the start
         car.gap_to_player_seconds = driven_gap(car, laps, frame);
-        if (!car.gap_to_player_seconds) car.gap_to_player_seconds = estimated_gap(car, laps, track_length);
+        if (!car.gap_to_player_seconds)
+            car.gap_to_player_seconds = estimated_gap(car, laps, track_length, frame.opponents);
     }
     std::ranges::stable_sort(standings.opponents, is_before);
     find_neighbours(standings);

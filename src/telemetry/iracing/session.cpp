@@ -48,7 +48,7 @@ std::optional<std::uint8_t> type_of(const SessionEntry* entry) {
 std::optional<std::uint8_t> phase_of(State state, bool race) {
     switch (state) {
         case State::getting_in:
-        case State::warming_up: return race ? session_phase::starting : session_phase::pre_session;
+        case State::warming_up: return race ? session_phase::pre_formation : session_phase::pre_session;
         case State::parade_lap: return session_phase::formation_lap;
         case State::racing: return session_phase::running;
         case State::chequered:

@@ -187,7 +187,7 @@ std::optional<std::uint8_t> session_type_of(Whole code) {
 std::optional<std::uint8_t> session_phase_of(Whole phase) {
     switch (phase) {
         case before_race: return session_phase::pre_session;
-        case grid_walk:
+        case grid_walk: return session_phase::pre_formation;
         case countdown: return session_phase::starting;
         case formation: return session_phase::formation_lap;
         case green_flag: return session_phase::running;

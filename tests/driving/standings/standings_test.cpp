@@ -37,7 +37,6 @@ TEST(Gaps, are_seconds_on_the_road) {
     EXPECT_FALSE(field().gap_to_ahead || field().gap_to_leader);
 
     frame.opponents = {.opponents = {car(7, 3, 4, 0.8F)}, .player_position = 4, .total_cars = 4};
-    EXPECT_NEAR(Standings().step(frame, 0, 0).gap_to_ahead.value(), 0.2, 1e-6) << "by its place alone";
     EXPECT_FALSE(field().gap_to_behind);
 }
 
@@ -52,6 +51,8 @@ TEST(Gaps, on_the_grid_go_by_the_road_too) {
         EXPECT_NEAR(field.opponents[0].gap_to_player_seconds.value(), 1, 1e-3);
         EXPECT_NEAR(field.opponents[1].gap_to_player_seconds.value(), -1, 1e-3);
     }
+    const auto by_places = Standings().step(frame, 0, 0);
+    EXPECT_NEAR(by_places.opponents[1].gap_to_player_seconds.value(), -0.1, 1e-3) << "on an unknown track";
 }
 
 TEST(Gaps, beyond_the_last_minute_go_by_a_normal_lap) {

@@ -63,6 +63,12 @@ bool may_be_waiting(const telemetry::TelemetryData& frame) {
     return frame.session.session_phase.value_or(0) == 0 && frame.lap_number <= 1 && frame.speed < 60;
 }
 
+// On the formation lap: the last corners before the line. The cars may have stood just behind these.
+bool comes_back_to_the_line(const Tick& tick) {
+    const auto place = tick.frame.normalized_position;
+    return !place || (*place >= 0.78F && *place < 0.9F);
+}
+
 // The race is on, and the driver has come too late for its start.
 bool has_joined_late(const Tick& tick) {
     return std::ranges::any_of(tick.standings.opponents, [&](const telemetry::OpponentData& car) {
@@ -121,8 +127,12 @@ void Formation::follow(const Tick& tick) {
     }
 }
 
+// When the lights are about to go out, and not minutes before, with a lap still to roll.
 Formation::Line Formation::about_launch(const Tick& tick) {
-    if (std::exchange(has_told_launch_, true)) return std::nullopt;
+    const bool is_near = stage_ == Stage::formation_lap
+                             ? comes_back_to_the_line(tick)
+                             : tick.frame.session.session_phase != telemetry::session_phase::pre_formation;
+    if (!is_near || std::exchange(has_told_launch_, true)) return std::nullopt;
     return line("formation.grid_launch", Priority::high, {{"ctx", about_first_corner(tick)}});
 }
 

@@ -26,15 +26,30 @@ CoachingMessage place_line(std::string_view key, std::int32_t place, Priority pr
 
 }
 
+void PlaceCalls::observe(const Tick& tick) {
+    changes_.observe(tick);
+    if (tick.in_pits) told_ = 0;
+}
+
 std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
     using enum PlaceChange::Cause;
-    if (const auto place = changes_.step_after_stop(tick)) {
+    if (const auto place = changes_.step_after_stop(tick); place && std::exchange(told_, *place) != *place) {
         log_info("[RADIO] Rejoin position settled at P{}: announcing once", *place);
-        told_ = *place;
         return place_line("radio.position_after_stop", told_);
     }
     const auto change = changes_.step(tick);
+    if (is_settling_ && !changes_.is_back_from_stop(tick.now)) return call_settled();
     if (!change) return std::nullopt;
+    if (change->cause == own_stop) {
+        // While the others stop as well, the place will change again.
+        log_info(
+            "[RADIO] Pit cycle position change P{} -> P{}: rejoin position already announced, adopting "
+            "silently",
+            change->from, change->to);
+        last_ = Direction::none;
+        is_settling_ = true;
+        return std::nullopt;
+    }
     const bool is_known = std::exchange(told_, change->to) == change->to;
     if (is_known || change->cause == smaller_field) {
         log_info("[RADIO] Suppressed position announce P{} -> P{}: {}", change->from, change->to,
@@ -44,17 +59,17 @@ std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
     }
     if (change->cause == fight) return call_fight(*change, tick.now);
     last_ = Direction::none;
-    if (change->cause == own_stop) {
-        // While the others stop as well, the place will change again.
-        log_info(
-            "[RADIO] Pit cycle position change P{} -> P{}: rejoin position already announced, adopting "
-            "silently",
-            change->from, change->to);
-        return std::nullopt;
-    }
     log_info("[RADIO] Pit cycle position change P{} -> P{} (rival pitted: true): announcing neutrally",
              change->from, change->to);
     return place_line("radio.position_rival_pitted", change->to);
+}
+
+// What has come of the place he heard behind his stop.
+std::optional<CoachingMessage> PlaceCalls::call_settled() {
+    is_settling_ = false;
+    const std::int32_t before = std::exchange(told_, changes_.place());
+    if (told_ == before || before == 0) return std::nullopt;
+    return place_line(told_ < before ? "radio.position_gained" : "radio.position_lost", told_);
 }
 
 std::optional<CoachingMessage> PlaceCalls::call_fight(const PlaceChange& change, double now) {

@@ -12,17 +12,21 @@ namespace driving {
 // How the radio calls a place won or lost.
 class PlaceCalls {
 public:
-    void observe(const Tick& tick) { changes_.observe(tick); }
+    void observe(const Tick& tick);
+    // The driver has just been told his place beside something else.
+    void heard(std::int32_t place) { told_ = place; }
     std::optional<coaching::CoachingMessage> step(const Tick& tick);
     // The last place that the driver was told, or knows of anyway.
     [[nodiscard]] std::int32_t told() const { return told_; }
 
 private:
     enum class Direction : std::uint8_t { none, gained, lost };
+    std::optional<coaching::CoachingMessage> call_settled();
     std::optional<coaching::CoachingMessage> call_fight(const PlaceChange& change, double now);
 
     PlaceChanges changes_{3, true};
     std::int32_t told_ = 0;
+    bool is_settling_ = false;  // the places, behind his own stop
     Direction last_ = Direction::none;
     Cooldown last_call_{15};
 };

@@ -15,10 +15,15 @@ constexpr double others_pass_s = 60;
 
 void PlaceChanges::observe(const Tick& tick) {
     rivals_.observe(tick);
+    // Nobody counts places through the first corners. Behind that lap he hears what has become of his grid
+    // place.
+    if (held_.position == 0 && tick.race && tick.frame.lap_number <= 1)
+        held_ = {tick.place.position, tick.now, tick.place.field};
     const bool comes_out = std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits;
     if (comes_out && std::exchange(has_driven_, false)) {
         is_on_out_lap_ = true;
         rejoined_ = Place{};
+        rejoined_sector_ = tick.frame.sector_index;
         if (explains_ && tick.race)
             log_info(
                 "[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s once coaching "
@@ -36,7 +41,12 @@ bool PlaceChanges::is_back_from_stop(double now) const {
 std::optional<std::int32_t> PlaceChanges::step_after_stop(const Tick& tick) {
     constexpr double settled_s = 5;
     const std::int32_t position = tick.place.position;
-    if (!rejoined_ || tick.in_pits || position < 1) return std::nullopt;
+    // A game that tells no places of the others may count anew only where a sector ends.
+    const bool is_old = tick.frame.sector_index == rejoined_sector_
+                        && std::ranges::none_of(tick.standings.opponents, [](const auto& car) {
+                               return car.race_position.has_value();
+                           });
+    if (!rejoined_ || tick.in_pits || position < 1 || is_old) return std::nullopt;
     if (rejoined_->position != position) rejoined_ = Place{position, tick.now};
     if (tick.now - rejoined_->since < settled_s) return std::nullopt;
     rejoined_.reset();

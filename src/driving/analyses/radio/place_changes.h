@@ -28,6 +28,8 @@ public:
     std::optional<PlaceChange> step(const Tick& tick);
     // Where the driver's own stop has left him, once, as soon as that has settled. The others may still stop.
     std::optional<std::int32_t> step_after_stop(const Tick& tick);
+    // ... for a minute, from the end of his out lap on
+    [[nodiscard]] bool is_back_from_stop(double now) const;
     [[nodiscard]] std::int32_t place() const { return held_.position; }  // 0: not known yet
 
 private:
@@ -36,7 +38,6 @@ private:
         double since = 0;
         std::int32_t field = 0;  // cars
     };
-    [[nodiscard]] bool is_back_from_stop(double now) const;
     [[nodiscard]] PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const;
 
     double settled_s_;
@@ -47,9 +48,10 @@ private:
 
     RivalStops rivals_;
     bool was_in_pits_ = false;
-    bool has_driven_ = false;           // since then: a start from the pit lane is no stop
-    bool is_on_out_lap_ = false;        // after the driver's own stop
-    std::optional<Place> rejoined_;     // until it is told
+    bool has_driven_ = false;        // since then: a start from the pit lane is no stop
+    bool is_on_out_lap_ = false;     // after the driver's own stop
+    std::optional<Place> rejoined_;  // until it is told
+    std::int32_t rejoined_sector_ = 0;
     std::optional<double> back_since_;  // the end of that lap
 };
 

@@ -68,6 +68,11 @@ Situation::Situation(const Tick& tick) : position(tick.place.position) {
         phase = Phase::closing;
 }
 
+// "Last lap, P5. Bring it home." Whoever is on it has heard that, and has no lap to go.
+bool is_told_by_radio(const Situation& now) { return now.laps <= 1; }
+
+constexpr std::string_view attack_on_last_lap = "position.points_mid_attack";
+
 constexpr float near_ahead_s = 2, near_behind_s = 1.5F;
 
 std::optional<Advice> leader_advice(const Situation& now) {
@@ -85,13 +90,13 @@ std::optional<Advice> leader_advice(const Situation& now) {
             if (!pressed && *now.behind <= safe_s) return std::nullopt;
             return advice("position.leader_mid_pressure", "position.leader_mid_comfortable");
         case Situation::Phase::closing:
-            return advice("position.leader_final_pressure", "position.leader_final_comfortable");
+            if (!is_told_by_radio(now))
+                return advice("position.leader_final_pressure", "position.leader_final_comfortable");
+            return pressed ? std::optional(Advice{"position.leader_mid_pressure", Priority::high})
+                           : std::nullopt;
     }
     return std::nullopt;
 }
-
-// "Last lap, P5. Bring it home."
-bool is_told_by_radio(const Situation& now) { return now.laps <= 1; }
 
 std::optional<Advice> podium_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::high}; };
@@ -99,7 +104,8 @@ std::optional<Advice> podium_advice(const Situation& now) {
     const bool can_attack = *now.ahead < near_ahead_s;
     if (now.phase == Situation::Phase::middle)
         return can_attack ? std::optional(advice("position.podium_mid_attack")) : std::nullopt;
-    if (can_attack) return advice("position.podium_final_attack");
+    if (can_attack)
+        return advice(is_told_by_radio(now) ? attack_on_last_lap : "position.podium_final_attack");
     if (!now.behind || now.has_to_stop || is_told_by_radio(now)) return std::nullopt;
     return advice(*now.behind < near_behind_s ? "position.podium_final_defend"
                                               : "position.podium_final_secure");
@@ -110,7 +116,7 @@ std::optional<Advice> points_advice(const Situation& now) {
     if (!now.ahead) return std::nullopt;
     const bool can_attack = *now.ahead < near_ahead_s;
     if (!can_attack && (now.has_to_stop || is_told_by_radio(now))) return std::nullopt;
-    if (now.phase == Situation::Phase::closing)
+    if (now.phase == Situation::Phase::closing && !is_told_by_radio(now))
         return advice(can_attack ? "position.points_final_attack" : "position.points_final_hold");
     return can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;
 }
@@ -122,7 +128,7 @@ std::optional<Advice> advice_for(const Situation& now) {
     if (now.position <= last_podium_fighter) return podium_advice(now);
     if (now.position <= last_points) return points_advice(now);
     if (now.phase == Situation::Phase::closing && now.ahead && *now.ahead < near_ahead_s)
-        return Advice{"position.midfield_attack", Priority::low};
+        return Advice{is_told_by_radio(now) ? attack_on_last_lap : "position.midfield_attack", Priority::low};
     return std::nullopt;
 }
 

@@ -6,6 +6,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -42,6 +43,7 @@ bool Radio::is_on(const Tick& tick) {
 void Radio::judge(const Tick& tick, Lines& lines) {
     constexpr double settled_s = 2;
     if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) crossed_at_ = tick.now;
+    place_ = tick.place.position;
     const bool has_settled = crossed_at_ && tick.now - *crossed_at_ >= settled_s;
     if (has_settled) crossed_at_.reset();
     auto call = find_call(tick);
@@ -54,6 +56,8 @@ void Radio::judge(const Tick& tick, Lines& lines) {
 void Radio::accepted(const CoachingMessage& line, double /*now*/) {
     if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
     if (line.trigger == Trigger::radio_finallap) final_lap_ = lap_;
+    const bool names_place = std::ranges::find(line.values, "pos", &NamedValue::name) != line.values.end();
+    if (names_place) places_.heard(place_);
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {

@@ -41,7 +41,7 @@ private:
     std::int32_t lap_ = 0;
     std::optional<double> crossed_at_;    // the line, until the figures of all cars are of the same lap
     std::optional<Neighbour> car_ahead_;  // when this lap began
-    std::int32_t called_place_ = 0;
+    std::int32_t place_ = 0, called_place_ = 0;
 };
 
 }

@@ -56,6 +56,11 @@ void Defending::judge(const Tick& tick, Lines& lines) {
         critical_ = 0;
         return;
     }
+    if (std::exchange(car_, behind->id) != behind->id) {  // what was said of the other one is no measure
+        mode_.reset();
+        critical_ = 0;
+        told_gap_ = 0;
+    }
     const Mode now = mode_at(behind->gap);
     const auto before = std::exchange(mode_, now);
     critical_ = now == Mode::critical_defense ? critical_ + 1 : 0;

@@ -20,8 +20,9 @@ struct Defending {
 
 private:
     std::optional<Mode> mode_;
-    float told_gap_ = 0;  // s
-    int critical_ = 0;    // times in a row
+    std::int32_t car_ = 0;  // whose these figures are
+    float told_gap_ = 0;    // s
+    int critical_ = 0;      // times in a row
     Cooldown pause_{45};
 };
 

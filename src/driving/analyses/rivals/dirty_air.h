@@ -11,6 +11,9 @@ namespace driving {
 
 // Close behind another car the front grips less in the corners, and the straights go quicker.
 struct DirtyAir {
+    void observe(const Tick& tick) {
+        if (tick.in_pits) forget();
+    }
     void judge(const Tick& tick, Lines& lines);
 
     [[nodiscard]] static bool matters(const Tick& tick);

@@ -4,6 +4,7 @@
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
+#include <cstdint>
 #include <optional>
 
 namespace driving {
@@ -28,6 +29,11 @@ private:
     [[nodiscard]] const Call* leader(const Tick& tick) const;
 
     GapHistory ahead_, behind_, leader_;
+    struct Told {
+        std::int32_t car = 0;
+        double at = 0;
+    };
+    std::optional<Told> told_ahead_, told_behind_;
     std::optional<double> lost_tow_at_;
     Cooldown ahead_line_{30}, behind_line_{30}, leader_line_{60}, leader_sample_{1};
 };

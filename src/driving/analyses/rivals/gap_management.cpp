@@ -189,10 +189,10 @@ CoachingMessage GapManagement::build_line(const Tick& tick) const {
 CoachingMessage GapManagement::close_line(const Tick& tick) const {
     constexpr float closing = -0.1F, worth_it_s = 0.1F;
     const NamedValue gap{"gap_ahead", tenths(tick.place.ahead->gap)};
-    if (change_per_lap(&Lap::ahead).value_or(0) < closing)
-        return mode_message("gapmgmt.close_closing", {gap});
+    const auto change = change_per_lap(&Lap::ahead);
+    if (change && *change < closing) return mode_message("gapmgmt.close_closing", {gap});
     const auto goal = target(tick);
-    if (goal && goal->gain_s > worth_it_s && laps_.back().time > goal->lap_s)
+    if (change && goal && goal->gain_s > worth_it_s && laps_.back().time > goal->lap_s)
         return mode_message("gapmgmt.close_need_faster",
                             {gap, {"delta", tenths(goal->gain_s)}, {"target", lap_phrase(goal->lap_s)}});
     return mode_message("gapmgmt.close_push", {gap});

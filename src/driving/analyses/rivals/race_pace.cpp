@@ -48,12 +48,12 @@ std::string name_of(const OpponentData& car, const Tick& tick) {
 void RacePace::observe(const Tick& tick) {
     if (!tick.race) return;
     for (const OpponentData& car : tick.standings.opponents)
-        if (car.is_active) rivals_[car].follow(car.lap_number, car.last_lap_time_ms, tick.now);
+        if (car.is_active) rivals_[car].follow(car, tick.now);
 }
 
 void RacePace::judge(const Tick& tick, Lines& lines) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
-    if (lap.lap_number >= 2) own_.add(static_cast<float>(lap.lap_time));
+    if (lap.lap_number >= 2 && !lap.visited_pit_lane) own_.add(static_cast<float>(lap.lap_time));
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
         || tick.has_finished() || (has_spoken_ && !rest_.is_due(tick.now)))
         return;

@@ -6,15 +6,23 @@
 
 namespace driving {
 
-bool RecentLaps::follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, double now) {
+bool RecentLaps::follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, bool in_pits,
+                        double now) {
     constexpr double equal_laps_s = 10;  // the new lap took just as long, to the millisecond
     const std::int32_t ms = last_lap_ms.value_or(0), before_ms = std::exchange(shown_ms_, ms);
     const auto number_before = std::exchange(lap_number_, lap_number);
-    if (number_before && lap_number > *number_before) awaited_ = Awaited{before_ms, now};
+    const bool is_next = number_before && lap_number > *number_before;
+    if (is_next) awaited_ = Awaited{before_ms, !was_in_pits_ && *number_before > 1, now};
+    was_in_pits_ = in_pits || (was_in_pits_ && !is_next);
     if (!awaited_ || ms <= 0 || (ms == awaited_->old_ms && now - awaited_->since < equal_laps_s))
         return false;
-    awaited_.reset();
-    return add(static_cast<float>(ms) / 1000);
+    const bool counts = std::exchange(awaited_, std::nullopt)->counts;
+    return counts && add(static_cast<float>(ms) / 1000);
+}
+
+bool RecentLaps::follow(const telemetry::OpponentData& car, double now) {
+    using enum telemetry::CarLocation;
+    return follow(car.lap_number, car.last_lap_time_ms, car.pit_status.value_or(OnTrack) != OnTrack, now);
 }
 
 bool RecentLaps::add(float seconds) {

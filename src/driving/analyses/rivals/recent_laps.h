@@ -1,4 +1,6 @@
 #pragma once
+#include "telemetry/frame/session.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -10,8 +12,10 @@ namespace driving {
 class RecentLaps {
 public:
     // What the game tells of the car in this tick. Some games count the lap a moment before they show its
-    // time. True: there is one lap more.
-    bool follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, double now);
+    // time. True: there is one lap more. The first lap, in the crowd, and one through the pits say nothing of
+    // the pace.
+    bool follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, bool in_pits, double now);
+    bool follow(const telemetry::OpponentData& car, double now);
     bool add(float seconds);
     void clear() { laps_.clear(); }
 
@@ -23,8 +27,10 @@ private:
     std::deque<float> laps_;  // oldest first
     std::optional<std::int32_t> lap_number_;
     std::int32_t shown_ms_ = 0;  // in the last tick
+    bool was_in_pits_ = false;   // on this lap
     struct Awaited {
         std::int32_t old_ms;
+        bool counts;
         double since;
     };
     std::optional<Awaited> awaited_;

@@ -48,7 +48,7 @@ bool Rivals::matters(const Tick& tick) { return tick.analysis_enabled && tick.ra
 
 void Rivals::observe(const Tick& tick) {
     if (!tick.race) return;
-    own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.now);
+    own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.in_pits, tick.now);
     const telemetry::SessionContext& session = tick.frame.session;
     stops_required_ = std::max({stops_required_, session.missing_mandatory_pits_count().value_or(0),
                                 has_stop_window(session) ? 1 : 0});
@@ -57,7 +57,7 @@ void Rivals::observe(const Tick& tick) {
         if (!car.is_active) continue;
         Rival& rival = rivals_[car];
         follow_stop(rival, car, tick);
-        rival.laps.follow(car.lap_number, car.last_lap_time_ms, tick.now);
+        rival.laps.follow(car, tick.now);
         rival.lap = car.lap_number;
     }
 }
@@ -109,7 +109,7 @@ Rivals::Line Rivals::stop_line(const Tick& tick) {
 
 Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
-    if (stops_required_ == 0 || is_last_lap(tick)) return std::nullopt;
+    if (stops_required_ == 0 || is_last_lap(tick) || is_stop_window_over(tick)) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.pit_stops) continue;  // nobody knows
         Rival& rival = rivals_[car];

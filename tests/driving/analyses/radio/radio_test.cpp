@@ -80,7 +80,43 @@ TEST_F(RaceRadio, after_his_own_stop_he_hears_his_place_once) {
     EXPECT_THAT(drive_at(12, 4), IsEmpty());
     EXPECT_THAT(drive_at(11, 15), IsEmpty());
     wait(60);
+    EXPECT_THAT(drive_at(11, 30), ElementsAre("radio.position_lost")) << "since he heard of P9";
     EXPECT_THAT(drive_at(10), ElementsAre("radio.position_gained"));
+}
+
+TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
+    tick.in_pits = true;
+    radio.observe(tick);
+    tick.in_pits = false;
+    tick.standings = {.total_cars = 20};
+    const auto drive_on = [&](std::int32_t position) {
+        tick.place.position = position;
+        std::vector<std::string> heard;
+        for (int second = 0; second < 20; ++second, wait(1))
+            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
+        return heard;
+    };
+    EXPECT_THAT(drive_on(16), IsEmpty());
+    frame.sector_index = 1;
+    EXPECT_THAT(drive_on(17), ElementsAre("radio.position_after_stop"));
+}
+
+TEST_F(RaceRadio, after_his_own_stop_the_final_lap_tells_his_place) {
+    tick.in_pits = true;
+    radio.observe(tick);
+    tick.in_pits = false;
+    frame.lap_number = 20;
+    EXPECT_THAT(drive_at(9, 30), ElementsAre("radio.final_lap"));
+}
+
+TEST_F(RaceRadio, places_of_the_first_lap_are_told_behind_it) {
+    radio = {};
+    frame.lap_number = 1;
+    order_cars(10, 20);
+    tick.place = race_place(tick.standings);
+    radio.observe(tick);
+    frame.lap_number = 2;
+    EXPECT_THAT(drive_at(12), ElementsAre("radio.position_lost"));
 }
 
 TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {

@@ -53,8 +53,9 @@ TEST_F(GapCalls, that_a_car_is_still_there_is_no_news_behind_an_order_to_catch_i
     analyses.get<GapManagement>().accepted({.key = "gapmgmt.close_push", .values = {{"gap_ahead", "0.8"}}},
                                            tick.now);
     EXPECT_EQ(stays(), std::vector<std::string>{});
-    wait(30);
+    wait(90);
     EXPECT_EQ(stays(), std::vector<std::string>{"gap.ahead_stable"});
+    EXPECT_EQ(stays(), std::vector<std::string>{}) << "he knows";
 }
 
 TEST_F(GapCalls, only_who_really_comes_is_told_to_everybody) {

@@ -47,6 +47,13 @@ TEST_F(CarBehind, how_near_it_is) {
     EXPECT_EQ(drive(0.5F), Keys{}) << "the first laps are busy enough";
 }
 
+TEST_F(CarBehind, is_compared_with_itself_only) {
+    drive(1);
+    tick.place.behind = Neighbour{8, 2.3F};  // the other one has gone past
+    wait(46);
+    EXPECT_EQ(ask(analysis), Keys{"def.mode_awareness"});
+}
+
 struct CarAhead : testing::Test, InARace {
     DirtyAir analysis;
 
@@ -126,6 +133,15 @@ TEST_F(StartOfRace, from_the_grid_to_the_first_corner) {
     EXPECT_EQ(drive(formation_lap, 86), Keys{"formation.tires_ready"});
     EXPECT_EQ(drive(formation_lap, 80), Keys{});
     EXPECT_EQ(drive(running, 50), Keys{}) << "now the driver has to drive";
+}
+
+TEST_F(StartOfRace, behind_a_formation_lap) {
+    using namespace telemetry::session_phase;
+    frame.normalized_position = 0.99F;
+    EXPECT_EQ(drive(pre_formation, 0), Keys{}) << "still minutes to go";
+    EXPECT_EQ(drive(formation_lap, 0), Keys{});
+    frame.normalized_position = 0.8F;
+    EXPECT_EQ(drive(formation_lap, 0), Keys{"formation.grid_launch"});
 }
 
 TEST_F(StartOfRace, a_restart) {

@@ -75,7 +75,7 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
     };
     constexpr Case cases[] = {{1, 10, 0, 1.2F, "position.leader_mid_pressure"},
                               {1, 10, 0, 3, ""},
-                              {1, 0.9F, 0, 1.2F, "position.leader_final_pressure"},
+                              {1, 0.9F, 0, 1.2F, "position.leader_mid_pressure"},
                               {1, 2, 0, 0.05F, ""},
                               {3, 2.5F, 4, 1, "position.podium_final_defend"},
                               {3, 2.5F, 4, 9, "position.podium_final_secure"},
@@ -145,7 +145,7 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
         tick.place.behind = Neighbour{6, now.behind};
         std::vector<std::string> heard;
         for (int lap = 1; lap <= 4; ++lap) {
-            for (auto* car : {&ahead, &behind}) car->lap_number = lap;
+            for (auto* car : {&ahead, &behind}) car->lap_number = lap + 1;
             ahead.last_lap_time_ms = static_cast<std::int32_t>(now.ahead_lap * 1000) + lap;
             behind.last_lap_time_ms = static_cast<std::int32_t>(now.behind_lap * 1000) + lap;
             tick.standings.opponents = {ahead, behind};
@@ -162,15 +162,22 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
 
 TEST(RecentLaps, wait_for_a_game_that_shows_the_time_late) {
     RecentLaps laps;
-    EXPECT_FALSE(laps.follow(3, 100'000, 0));
-    EXPECT_FALSE(laps.follow(4, 100'000, 1));
-    EXPECT_TRUE(laps.follow(4, 101'000, 2));
-    EXPECT_FALSE(laps.follow(4, 101'000, 20));
-    EXPECT_FALSE(laps.follow(5, 101'000, 100));
-    EXPECT_TRUE(laps.follow(5, 101'000, 110)) << "just as long";
+    const auto follow = [&](std::int32_t lap, std::int32_t ms, double now, bool in_pits = false) {
+        return laps.follow(lap, ms, in_pits, now);
+    };
+    EXPECT_FALSE(follow(3, 100'000, 0));
+    EXPECT_FALSE(follow(4, 100'000, 1));
+    EXPECT_TRUE(follow(4, 101'000, 2));
+    EXPECT_FALSE(follow(4, 101'000, 20));
+    EXPECT_FALSE(follow(5, 101'000, 100));
+    EXPECT_TRUE(follow(5, 101'000, 110)) << "just as long";
     EXPECT_FALSE(laps.pace());
-    EXPECT_TRUE(laps.follow(6, 150'000, 200));
-    EXPECT_FLOAT_EQ(laps.pace().value(), 101) << "without the stop";
+    EXPECT_TRUE(follow(6, 150'000, 200));
+    EXPECT_FLOAT_EQ(laps.pace().value(), 101) << "without the spin";
+    follow(6, 150'000, 290, true);
+    EXPECT_FALSE(follow(7, 108'000, 300, true)) << "into the pits";
+    EXPECT_FALSE(follow(8, 109'000, 400)) << "and out of them";
+    EXPECT_TRUE(follow(9, 102'000, 500));
 }
 
 }
