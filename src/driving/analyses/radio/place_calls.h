@@ -16,6 +16,7 @@ public:
     // The driver has just been told his place beside something else.
     void heard(std::int32_t place) { told_ = place; }
     std::optional<coaching::CoachingMessage> step(const Tick& tick);
+    [[nodiscard]] bool is_place_old(const Tick& tick) const { return changes_.is_place_old(tick); }
     // The last place that the driver was told, or knows of anyway.
     [[nodiscard]] std::int32_t told() const { return told_; }
 

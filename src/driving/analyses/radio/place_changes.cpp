@@ -38,15 +38,16 @@ bool PlaceChanges::is_back_from_stop(double now) const {
     return back_since_ && now - *back_since_ < others_pass_s;
 }
 
+bool PlaceChanges::is_place_old(const Tick& tick) const {
+    return rejoined_ && tick.frame.sector_index == rejoined_sector_
+           && std::ranges::none_of(tick.standings.opponents,
+                                   [](const auto& car) { return car.race_position.has_value(); });
+}
+
 std::optional<std::int32_t> PlaceChanges::step_after_stop(const Tick& tick) {
     constexpr double settled_s = 5;
     const std::int32_t position = tick.place.position;
-    // A game that tells no places of the others may count anew only where a sector ends.
-    const bool is_old = tick.frame.sector_index == rejoined_sector_
-                        && std::ranges::none_of(tick.standings.opponents, [](const auto& car) {
-                               return car.race_position.has_value();
-                           });
-    if (!rejoined_ || tick.in_pits || position < 1 || is_old) return std::nullopt;
+    if (!rejoined_ || tick.in_pits || position < 1 || is_place_old(tick)) return std::nullopt;
     if (rejoined_->position != position) rejoined_ = Place{position, tick.now};
     if (tick.now - rejoined_->since < settled_s) return std::nullopt;
     rejoined_.reset();

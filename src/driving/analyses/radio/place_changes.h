@@ -30,6 +30,9 @@ public:
     std::optional<std::int32_t> step_after_stop(const Tick& tick);
     // ... for a minute, from the end of his out lap on
     [[nodiscard]] bool is_back_from_stop(double now) const;
+    // A game that tells no places of the others may count anew only where a sector ends: until then it shows
+    // the place from before the stop.
+    [[nodiscard]] bool is_place_old(const Tick& tick) const;
     [[nodiscard]] std::int32_t place() const { return held_.position; }  // 0: not known yet
 
 private:

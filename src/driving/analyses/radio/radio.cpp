@@ -61,7 +61,7 @@ void Radio::accepted(const CoachingMessage& line, double /*now*/) {
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {
-    if (tick.place.position < 1) return std::nullopt;
+    if (tick.place.position < 1 || places_.is_place_old(tick)) return std::nullopt;
     if (auto call = final_lap(tick)) return call;
     if (!engineer_may_talk(tick)) return std::nullopt;
     const std::int32_t told = places_.told();
