@@ -1,5 +1,6 @@
 // What does the driver hear? Replays a drive of any stand-in through the program and prints every line, with
-// the truth beside it: his place, and who is next to him on the road.
+// the truth beside it: his place, and who is next to him on the road. In between: the places that he wins and
+// loses in a race (of all cars, where he may be told his place in his class).
 //     tools/isolated build/release/benchmark_heard --game acc --kind race --cars 20 --laps 6
 //         [--levels 6] [--log RADIO] [--evenings 2] [--spare 0.2] [--track silverstone] [--port 1, where
 //         nobody is]
@@ -28,6 +29,27 @@ struct Kerb {
     double metres = 0;
     int first_lap = 0, last_lap = 0;
 };
+
+// From then on, for five seconds at least
+struct PlaceChange {
+    double at = 0;
+    int from = 0, to = 0;
+};
+std::vector<PlaceChange> place_changes(const Drive& drive) {
+    std::vector<PlaceChange> changes;
+    int held = 0, seen = 0;
+    double since = 0;
+    for (double time = 0; time < drive.end(); time += 0.5) {
+        const Moment now = drive.at(time);
+        const int place = now.cars[static_cast<std::size_t>(now.player)].position;
+        if (now.kind != Kind::race) break;
+        if (std::exchange(seen, place) != place) since = time;
+        if (time - since < 5 || place == held) continue;
+        if (held > 0) changes.push_back({since, held, place});
+        held = place;
+    }
+    return changes;
+}
 
 void apply(const Change& change, Moment& moment) {
     CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
@@ -92,7 +114,11 @@ int main(int count, char** words) {
             return moment;
         };
         const LogCapture log;
+        const std::vector<PlaceChange> places = place_changes(game.drive);
+        auto next = places.begin();
         for (const Cockpit::Line& line : cockpit.replay(game)) {
+            for (; next != places.end() && next->at <= line.at; ++next)
+                fmt::print("{:6.1f} s ---- P{} -> P{}\n", next->at, next->from, next->to);
             fmt::print("{:6.1f} s {}\n        \"{}\"\n        [{}]\n", line.at,
                        truth_of(game.moment_at(line.at)), line.text, line.category);
         }

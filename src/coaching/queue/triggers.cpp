@@ -32,10 +32,10 @@ constexpr std::array rows{
     TriggerRow{track_limits, patient},
     TriggerRow{track_limits_exceeded, must_speak},
     // The race
-    TriggerRow{radio_position, must_speak | stays_through_pause | position},
+    TriggerRow{radio_position, must_speak | unlimited | stays_through_pause | position},
     TriggerRow{position_change, position, 30},
     TriggerRow{radio_gap, {}, 5},
-    TriggerRow{radio_finallap, must_speak},
+    TriggerRow{radio_finallap, must_speak | unlimited},
     TriggerRow{post_incident_penalty, must_speak | unlimited | uncounted},
     TriggerRow{pit_window_mandatory, must_speak | unlimited | uncounted},
     // The car

@@ -38,7 +38,8 @@ std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
         return place_line("radio.position_after_stop", told_);
     }
     const auto change = changes_.step(tick);
-    if (is_settling_ && !changes_.is_back_from_stop(tick.now)) return call_settled();
+    if (is_settling_ && !changes_.is_back_from_stop(tick.now) && changes_.place() == tick.place.position)
+        return call_settled();
     if (!change) return std::nullopt;
     if (change->cause == own_stop) {
         // While the others stop as well, the place will change again.

@@ -28,6 +28,7 @@ public:
     std::optional<PlaceChange> step(const Tick& tick);
     // Where the driver's own stop has left him, once, as soon as that has settled. The others may still stop.
     std::optional<std::int32_t> step_after_stop(const Tick& tick);
+    [[nodiscard]] bool is_coming_out() const { return rejoined_.has_value(); }
     // ... for a minute, from the end of his out lap on
     [[nodiscard]] bool is_back_from_stop(double now) const;
     // A game that tells no places of the others may count anew only where a sector ends: until then it shows

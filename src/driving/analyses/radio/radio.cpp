@@ -6,7 +6,6 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -55,9 +54,9 @@ void Radio::judge(const Tick& tick, Lines& lines) {
 
 void Radio::accepted(const CoachingMessage& line, double /*now*/) {
     if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
-    if (line.trigger == Trigger::radio_finallap) final_lap_ = lap_;
-    const bool names_place = std::ranges::find(line.values, "pos", &NamedValue::name) != line.values.end();
-    if (names_place) places_.heard(place_);
+    if (line.trigger != Trigger::radio_finallap) return;
+    final_lap_ = lap_;
+    places_.heard(place_);
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {
@@ -69,7 +68,7 @@ Radio::Line Radio::find_call(const Tick& tick) {
     if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one
     if (place_call) return place_call;
     if (auto call = pit_wall_call(tick)) return call;
-    return pause_.is_due(tick.now) ? gap_call(tick) : std::nullopt;
+    return pause_.is_due(tick.now) && !places_.is_coming_out() ? gap_call(tick) : std::nullopt;
 }
 
 // Once, as soon as it begins, or as the time runs out on it. Others may be speaking just then; a minute later

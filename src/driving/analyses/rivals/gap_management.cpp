@@ -129,11 +129,11 @@ float GapManagement::median_lap() const {
     return (times[(times.size() - 1) / 2] + times[times.size() / 2]) / 2;
 }
 
-// Over the last laps, with the same car. Positive: the gap grows.
-std::optional<float> GapManagement::change_per_lap(Side side) const {
-    if (laps_.size() < 2) return std::nullopt;
+// Over the last laps, with the car that is there now. Positive: the gap grows.
+std::optional<float> GapManagement::change_per_lap(Side side, const std::optional<Neighbour>& car) const {
+    if (laps_.size() < 2 || !car) return std::nullopt;
     const Lap &now = laps_.back(), &before = laps_[laps_.size() - std::min<std::size_t>(laps_.size(), 3)];
-    if (!(now.*side) || !(before.*side) || (now.*side)->id != (before.*side)->id
+    if (!(now.*side) || !(before.*side) || (now.*side)->id != car->id || (before.*side)->id != car->id
         || now.number <= before.number)
         return std::nullopt;
     return ((now.*side)->gap - (before.*side)->gap) / static_cast<float>(now.number - before.number);
@@ -180,7 +180,7 @@ CoachingMessage GapManagement::build_line(const Tick& tick) const {
     const NamedValue lap{"target", lap_phrase(goal->lap_s)}, delta{"delta", tenths(goal->gain_s)};
     if (are_tyres_worn(tick)) return mode_message("gapmgmt.build_degraded", {gap, lap});
     if (laps_.back().time <= goal->lap_s) return stable;
-    const float change = change_per_lap(&Lap::behind).value_or(0);
+    const float change = change_per_lap(&Lap::behind, tick.place.behind).value_or(0);
     if (change < fast) return mode_message("gapmgmt.build_closing_fast", {gap, delta, lap});
     if (change < steady) return mode_message("gapmgmt.build_closing_steady", {gap, delta, lap});
     return goal->gain_s > worth_it_s ? mode_message("gapmgmt.build_need_faster", {gap, delta, lap}) : stable;
@@ -189,7 +189,7 @@ CoachingMessage GapManagement::build_line(const Tick& tick) const {
 CoachingMessage GapManagement::close_line(const Tick& tick) const {
     constexpr float closing = -0.1F, worth_it_s = 0.1F;
     const NamedValue gap{"gap_ahead", tenths(tick.place.ahead->gap)};
-    const auto change = change_per_lap(&Lap::ahead);
+    const auto change = change_per_lap(&Lap::ahead, tick.place.ahead);
     if (change && *change < closing) return mode_message("gapmgmt.close_closing", {gap});
     const auto goal = target(tick);
     if (change && goal && goal->gain_s > worth_it_s && laps_.back().time > goal->lap_s)
@@ -203,7 +203,9 @@ GapManagement::Line GapManagement::target_line(const Tick& tick) const {
     const bool builds = mode_ == Mode::build;
     if ((!builds && mode_ != Mode::close) || laps_.empty() || laps_.back().number == target_lap_)
         return std::nullopt;
-    const float change = change_per_lap(builds ? &Lap::behind : &Lap::ahead).value_or(0);
+    const float change =
+        change_per_lap(builds ? &Lap::behind : &Lap::ahead, builds ? tick.place.behind : tick.place.ahead)
+            .value_or(0);
     const auto goal = target(tick);
     if (std::fabs(change) < worth_it_s || !goal || std::fabs(goal->gain_s) < worth_it_s) return std::nullopt;
     const auto key = !builds                    ? "gapmgmt.target_close"

@@ -37,7 +37,7 @@ private:
     static std::string_view name_of(Mode mode);
     bool is_confirmed(Mode mode, double now);
     [[nodiscard]] float median_lap() const;
-    [[nodiscard]] std::optional<float> change_per_lap(Side side) const;
+    [[nodiscard]] std::optional<float> change_per_lap(Side side, const std::optional<Neighbour>& car) const;
     [[nodiscard]] std::optional<Target> target(const Tick& tick) const;
     [[nodiscard]] Line mode_line(const Tick& tick) const;
     [[nodiscard]] coaching::CoachingMessage build_line(const Tick& tick) const;
