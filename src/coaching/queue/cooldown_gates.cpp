@@ -1,6 +1,8 @@
 #include "base/log.h"
+#include "coaching/queue/known_facts.h"
 #include "coaching/queue/offer.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace coaching {
@@ -42,6 +44,21 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
     return std::isfinite(cooldown) ? std::min(cooldown, longest) : 60;
 }
 
+}
+
+// Another line has told it, or is about to.
+Answer tells_something_new(Offer& offer) {
+    const QueueCore& queue = offer.queue;
+    const std::string& key = offer.line.key;
+    const auto is_known_by = [&](const std::string& told, double at) {
+        return told != key && age(at, offer.now) < known_for_s(key, told);
+    };
+    const auto comes = [&](const CoachingMessage& line) { return is_known_by(line.key, offer.now); };
+    const bool is_known =
+        std::ranges::any_of(queue.memory.keys,
+                            [&](const auto& told) { return is_known_by(told.first, told.second); })
+        || std::ranges::any_of(queue.waiting, comes) || (queue.current && comes(queue.current->line));
+    return is_known ? Answer::refuse : Answer::pass;
 }
 
 double family_rest_s(const Offer& offer) {

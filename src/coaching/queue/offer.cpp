@@ -17,6 +17,7 @@ constexpr struct {
 } gates[] = {
     {"", keeps_to_its_class},
     {"no_text", prepare},
+    {"known_already", tells_something_new},
     {"dynamic_not_driving", needs_driving},
     {"dynamic_push_lap", spares_push_lap},
     {"dynamic_lap_cap", within_dynamic_lines_per_lap},

@@ -69,6 +69,7 @@ Answer wait_for_corner_exit(Offer& offer);
 Answer is_sure_enough(Offer& offer);
 
 // cooldown_gates.cpp: was it said before?
+Answer tells_something_new(Offer& offer);
 Answer family_has_rested(Offer& offer);
 Answer varies_the_family(Offer& offer);
 Answer category_has_rested_for_laps(Offer& offer);

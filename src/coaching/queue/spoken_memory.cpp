@@ -46,6 +46,7 @@ void SpokenMemory::record_played(const CoachingMessage& line, double now, std::o
         corner.refusal_told = false;
     }
     fingerprints[line.fingerprint] = now;
+    if (!line.key.empty()) keys[line.key] = now;
 }
 
 void SpokenMemory::record_started(const StartedLine& line) {

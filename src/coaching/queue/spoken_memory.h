@@ -52,6 +52,7 @@ struct SpokenMemory {
     ByText<SharedMemory> corner_numbers;
     std::map<SharedCooldown, SharedMemory> shared;
     std::map<std::uint64_t, double> fingerprints;  // played at
+    ByText<double> keys;                           // of texts, played at
     std::deque<Family> families;                   // of the last five lines, newest last
     std::deque<StartedLine> started;               // within the last minute
     bool technique_line = false;                   // of this lap

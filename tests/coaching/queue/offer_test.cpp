@@ -26,6 +26,15 @@ TEST(Offering, is_refused_with_a_reason) {
         CoachingMessage line;
     } cases[] = {
         {"no_text", [](Coach&) {}, line("")},
+        {"known_already",
+         played({.key = "gapmgmt.close_push", .priority = high}),
+         {.key = "gap.ahead_stable", .priority = high}},
+        {"known_already",
+         played({.key = "warmup.trans_ready_race", .priority = high}),
+         {.key = "tire.optimal", .priority = high}},
+        {"known_already",
+         [](Coach& c) { c.offer({.key = "pitwin.critical", .priority = critical}); },
+         {.key = "fuel.impossible_now", .priority = high}},
         {"confidence",
          [](Coach&) {},
          {.priority = high, .text = "Maybe.", .confidence = std::numeric_limits<float>::quiet_NaN()}},

@@ -2,11 +2,9 @@
 
 #include "base/texts.h"
 #include "coaching/trigger.h"
-#include "driving/analyses/car/tyre_warm_up.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
-#include "driving/tick/analyses.h"
 #include "driving/tick/cooldown.h"
 
 #include <fmt/core.h>
@@ -91,7 +89,7 @@ bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
            && Cooldown{warnings.pause(), last_line_}.is_due(tick.now);
 }
 
-void TyreHeat::judge(const Tick& tick, Lines& lines, Analyses& all) {
+void TyreHeat::judge(const Tick& tick, Lines& lines) {
     constexpr float driving = 60;  // km/h; who stands or rolls through the pits can do nothing for them
     const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
     // In the rain a set without a name may be of either kind.
@@ -119,7 +117,7 @@ void TyreHeat::judge(const Tick& tick, Lines& lines, Analyses& all) {
     else if (!cold.empty() && !expects_cold && may_warn(tick, cold_warnings_))
         warn(tick, *temperatures, false, cold, window, lines);
     else if (in_window == cold_.size())
-        all_in_window(tick, window, all.get<TyreWarmUp>(), lines);
+        all_in_window(tick, window, lines);
 }
 
 void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
@@ -158,15 +156,13 @@ void TyreHeat::accepted(const CoachingMessage& line, double) {
     ++warnings.since_window;
 }
 
-void TyreHeat::all_in_window(const Tick& tick, const TyreTemperatures& window, const TyreWarmUp& warm_up,
-                             Lines& lines) {
+void TyreHeat::all_in_window(const Tick& tick, const TyreTemperatures& window, Lines& lines) {
     hot_warnings_ = cold_warnings_ = {};
     // On the way out of the pits he hears how they come along, and at last that they are ready.
     const bool is_told_by_warm_up =
         tick.phase == telemetry::LapPhase::OutLap && tick.allows(5, "level5_tire_warmup");
     if (last_line_ || is_told_by_warm_up) return;
     last_line_ = tick.now;
-    if (warm_up.has_told_ready()) return;
     lines.add({.key = "tire.optimal",
                .values = {{"min", degrees(window.optimal_min)}, {"max", degrees(window.optimal_max)}},
                .priority = Priority::low,

@@ -8,14 +8,11 @@
 
 namespace driving {
 
-class Analyses;
-struct TyreWarmUp;
-
 struct TyreTemperatures;
 
 // Tells when tyres are too hot or too cold, and once when all four have come into their window.
 struct TyreHeat {
-    void judge(const Tick& tick, Lines& lines, Analyses& all);
+    void judge(const Tick& tick, Lines& lines);
     void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
@@ -34,8 +31,7 @@ private:
     [[nodiscard]] bool may_warn(const Tick& tick, const Warnings& warnings) const;
     void warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
               const TyreTemperatures& window, Lines& lines);
-    void all_in_window(const Tick& tick, const TyreTemperatures& window, const TyreWarmUp& warm_up,
-                       Lines& lines);
+    void all_in_window(const Tick& tick, const TyreTemperatures& window, Lines& lines);
 
     std::array<bool, 4> cold_{};
     Warnings hot_warnings_, cold_warnings_;

@@ -16,7 +16,6 @@ enum class TyreWarmth : std::uint8_t { cold, warming, almost_ready, ready };
 struct TyreWarmUp {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
-    [[nodiscard]] bool has_told_ready() const { return out_lap_.ready_told; }
 
     struct Sample {
         double time;        // s

@@ -1,7 +1,6 @@
 #pragma once
 #include "base/texts.h"
 #include "coaching/line.h"
-#include "driving/tick/cooldown.h"
 
 #include <deque>
 #include <optional>
@@ -28,9 +27,6 @@ public:
     void step(double now);
     [[nodiscard]] const RadioCall* next() const;
     std::optional<RadioCall> take();
-
-    // Two analyses see the tank run dry. The driver hears of it from one of them.
-    Cooldown fuel_alarm{120};
 
 private:
     std::deque<RadioCall> waiting_;  // the oldest first

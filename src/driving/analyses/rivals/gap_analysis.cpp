@@ -3,9 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/rivals/gap_management.h"
 #include "driving/analyses/strategy/pit_advice.h"
-#include "driving/tick/analyses.h"
 
 #include <string_view>
 #include <utility>
@@ -40,16 +38,13 @@ bool GapAnalysis::is_on(const Tick& tick) {
            && (wants_changes(tick) || wants_more(tick));
 }
 
-void GapAnalysis::judge(const Tick& tick, Lines& lines, Analyses& all) {
+void GapAnalysis::judge(const Tick& tick, Lines& lines) {
     constexpr double known_for_s = 120;
     follow(tick);
-    const auto& management = all.get<GapManagement>();
-    // That the same car is still there is no news, nor is it after "0.8 seconds to the car ahead. Push."
-    const auto unless_told = [&](const Call* call, const Neighbour& car, const std::optional<Told>& told,
-                                 std::optional<double> order_at) {
-        const auto is_known_since = [&](double at) { return !Cooldown{known_for_s, at}.is_due(tick.now); };
-        const bool is_known = (told && told->car == car.id && is_known_since(told->at))
-                              || (order_at && is_known_since(*order_at));
+    // That the same car is still there is no news.
+    const auto unless_told = [&](const Call* call, const Neighbour& car, const std::optional<Told>& told) {
+        const bool is_known =
+            told && told->car == car.id && !Cooldown{known_for_s, told->at}.is_due(tick.now);
         return call && call->category == "gap_analysis" && is_known ? nullptr : call;
     };
     const auto say = [&](const Call* call, float gap, Cooldown& rest, bool is_near = true) {
@@ -68,14 +63,12 @@ void GapAnalysis::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const auto& [ahead_car, behind_car, leader_car] =
         std::tie(tick.place.ahead, tick.place.behind, tick.place.leader);
     if (behind_car && behind_line_.is_due(tick.now)
-        && say(unless_told(behind(tick), *behind_car, told_behind_, management.told_behind_at),
-               behind_car->gap, behind_line_)) {
+        && say(unless_told(behind(tick), *behind_car, told_behind_), behind_car->gap, behind_line_)) {
         told_behind_ = {behind_car->id, tick.now};
         return;
     }
     if (ahead_car && ahead_line_.is_due(tick.now)
-        && say(unless_told(ahead(tick), *ahead_car, told_ahead_, management.told_ahead_at), ahead_car->gap,
-               ahead_line_)) {
+        && say(unless_told(ahead(tick), *ahead_car, told_ahead_), ahead_car->gap, ahead_line_)) {
         told_ahead_ = {ahead_car->id, tick.now};
         lost_tow_at_.reset();
         return;

@@ -9,17 +9,10 @@
 
 namespace driving {
 
-class Analyses;
-
 // Who comes nearer, from behind or from the front, and whether the leader can be caught.
 struct GapAnalysis {
     static bool is_on(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines, Analyses& all);
-    // The driver has just heard who is near.
-    [[nodiscard]] bool has_told(double now) const {
-        return !Cooldown{20, ahead_line_.started}.is_due(now)
-               || !Cooldown{20, behind_line_.started}.is_due(now);
-    }
+    void judge(const Tick& tick, Lines& lines);
 
 private:
     struct Call;

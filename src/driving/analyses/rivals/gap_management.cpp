@@ -2,11 +2,9 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/rivals/gap_analysis.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/wheel_readings.h"
-#include "driving/tick/analyses.h"
 
 #include <fmt/core.h>
 
@@ -62,7 +60,7 @@ std::string_view GapManagement::name_of(Mode mode) {
     return names[static_cast<std::size_t>(mode)];
 }
 
-void GapManagement::judge(const Tick& tick, Lines& lines, Analyses& all) {
+void GapManagement::judge(const Tick& tick, Lines& lines) {
     const float alone_s = 60;
     if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished()) {
         pending_.reset();
@@ -85,8 +83,7 @@ void GapManagement::judge(const Tick& tick, Lines& lines, Analyses& all) {
         mode_ = mode;
         if (!rest_.is_due(tick.now) || (mode == Mode::cruise && cruise_told_)) return;
         line = mode_line(tick);
-        if (line && tells_only_gaps(*line) && (laps_.empty() || all.get<GapAnalysis>().has_told(tick.now)))
-            line.reset();
+        if (line && laps_.empty() && tells_only_gaps(*line)) line.reset();
         if (line) rest_.start(tick.now);
         cruise_told_ = line && mode == Mode::cruise;
     }
@@ -113,13 +110,6 @@ void GapManagement::lap_done(const Tick& tick) {
     best_lap_ = best_lap_ > 0 ? std::min(best_lap_, time) : time;
     laps_.push_back({lap.lap_number, time, tick.place.ahead, tick.place.behind});
     if (laps_.size() > most) laps_.pop_front();
-}
-
-void GapManagement::accepted(const CoachingMessage& line, double now) {
-    for (const auto& [name, value] : line.values) {
-        if (name == "gap_ahead") told_ahead_at = now;
-        if (name == "gap_behind") told_behind_at = now;
-    }
 }
 
 float GapManagement::median_lap() const {

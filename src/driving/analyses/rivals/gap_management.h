@@ -14,12 +14,8 @@ namespace driving {
 // car. In a fight that lasts the driver hears once a lap which lap time it takes.
 struct GapManagement {
     static bool matters(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines, Analyses& all);
+    void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick);
-    void accepted(const coaching::CoachingMessage& line, double now);
-
-    // When the driver last heard how far away they are
-    std::optional<double> told_ahead_at, told_behind_at;
 
 private:
     enum class Mode : std::uint8_t { build, close, maintain, cruise };

@@ -3,6 +3,7 @@
 #include "base/texts.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/analyses/strategy/race_fuel.h"
 #include "driving/laps/lap_result.h"
 
 #include <fmt/core.h>
@@ -24,7 +25,11 @@ NamedValue rate(const Tick& tick, const Reach& reach) {
 }
 
 // The race engineer calls the driver in then, and need not be echoed.
-bool pit_wall_tells(const Tick& tick) { return tick.race && tick.allows(6, "level6_pit_strategy"); }
+bool pit_wall_calls(const Tick& tick) { return tick.race && tick.allows(6, "level6_pit_strategy"); }
+// He has him save.
+bool pit_wall_saves(const Tick& tick) {
+    return tick.allows(6, "level6_fuel_strategy") && gets_home_by_saving(tick);
+}
 
 }
 
@@ -40,7 +45,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
     if (!reach || reach->laps >= 3) return told_laps_.clear();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
-    if (reach->is_enough(tick.laps_to_go)) return;
+    if (reach->is_enough(tick.laps_to_go) || pit_wall_saves(tick)) return;
 
     const bool energy = reach->by_energy;
     if (reach->laps < 1) {
@@ -54,7 +59,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                               {rate(tick, *reach)})});
     }
     const bool one = reach->laps < 2;
-    if (one && pit_wall_tells(tick)) return;
+    if (one && pit_wall_calls(tick)) return;
     const char* const laps = one ? "1" : "2";
     if (told_laps_ == laps || !low_line_.start_if_due(tick.now)) return;
     lines.add({.key = energy ? (one ? "fuel.energy_low_one" : "fuel.energy_low")

@@ -1,6 +1,7 @@
 #include "driving/analyses/strategy/fuel_plan.h"
 
 #include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
 
@@ -32,7 +33,8 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     const auto reach = reach_with(laps, frame.session);
     if (!reach) return {};
     // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
-    const bool stops = *needed > *fuel || reach->ends_by_energy(tick.laps_to_go);
+    const bool stops =
+        (*needed > *fuel || reach->ends_by_energy(tick.laps_to_go)) && !gets_home_by_saving(tick);
     const float to_the_end = *needed;
     if (!(frame.session.total_race_laps > 0))
         needed =

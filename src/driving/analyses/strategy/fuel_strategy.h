@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/analyses/strategy/race_fuel.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
@@ -17,18 +18,20 @@ struct FuelStrategy {
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    enum class Grade : std::uint8_t { comfortable, marginal, critical, impossible };
-    struct Outlook;
-    [[nodiscard]] static Grade grade(const Tick& tick, const Outlook& outlook);
-    void after_safety_car(const Tick& tick, const Outlook& outlook, Lines& lines);
+    using Grade = RaceFuel::Grade;
+    struct Told {
+        Grade grade = Grade::comfortable;
+        std::int32_t lap = 0;
+        float to_save = 0;  // l a lap
+    };
+    [[nodiscard]] bool is_news(const Tick& tick, Grade now, float to_save) const;
+    void after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines);
 
     bool safety_car_ = false;
     std::optional<double> green_at_;  // until the driver knows what that means for the fuel
     Cooldown green_line_{35};
-    Grade told_ = Grade::comfortable;
-    bool is_refused_ = false;  // the word that a stop is needed: then it is for the radio
-    std::int32_t told_lap_ = 0;
-    Cooldown marginal_line_{45}, urgent_line_{20};
+    Told told_;
+    Cooldown pause_{20};
 };
 
 }

@@ -6,6 +6,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/analyses/strategy/race_fuel.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
@@ -72,7 +73,7 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || is_last_lap(tick)) return;
     const auto stop = mandatory_stop(tick);
     Line line = about_rules(tick, stop);
-    if (!line && pause_.is_due(tick.now)) line = about_stint(tick);
+    if (!line && pause_.is_due(tick.now)) line = about_stint(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_refuelling(tick, stop);
     if (!line) return;
     pause_ = {line->trigger == Trigger::pit_window_tire_deg ? 90.0 : 60.0, tick.now};
@@ -98,14 +99,15 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
                 Trigger::pit_window_mandatory, {{"laps", std::to_string(stop->chances)}});
 }
 
-PitWindow::Line PitWindow::about_stint(const Tick& tick) {
+PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<MandatoryStop>& owed) {
     const Reach reach = reach_of(tick);
-    if (reach.is_enough(tick.laps_to_go)) return std::nullopt;
+    if (reach.is_enough(tick.laps_to_go) || gets_home_by_saving(tick)) return std::nullopt;
     if (reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
     if (reach.laps > window_laps || stint_.told_open) return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
+    if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     return line("pitwin.open", Priority::high, 6, Trigger::pit_window_open,
                 {{"open", std::to_string(std::max(last - 2, now))},
                  {"close", std::to_string(last)},
@@ -115,7 +117,6 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick) {
 PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
     const std::int32_t now = tick.frame.lap_number;
     if (stint_.told_critical_lap && std::abs(now - *stint_.told_critical_lap) <= 2) return std::nullopt;
-    if (!tick.radio_calls.fuel_alarm.start_if_due(tick.now)) return std::nullopt;
     stint_.told_critical_lap = now;
     const std::string how_long = tick.texts.translate("pitwin.laps_one", {{"pit", way_to_pits(tick)}});
     return line(reach.by_energy ? "pitwin.energy_critical" : "pitwin.critical", Priority::critical, 8,
@@ -181,7 +182,7 @@ void PitWindow::accepted(const CoachingMessage& line, double) {
 PitCall PitWindow::pit_call(const Tick& tick) const {
     using enum PitCall::Kind;
     const Reach reach = reach_of(tick);
-    if (reach.is_enough(tick.laps_to_go))
+    if (reach.is_enough(tick.laps_to_go) || gets_home_by_saving(tick))
         return {.kind = reach.laps == unknown_laps || owes_stop(tick.frame.session) ? not_yet : never};
     if (reach.laps < critical_laps)
         return {.kind = critical, .value = reach.laps, .by_energy = reach.by_energy};

@@ -1,6 +1,5 @@
 #include "driving/analyses/rivals/gap_analysis.h"
 
-#include "driving/analyses/rivals/gap_management.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -46,16 +45,13 @@ TEST_F(GapCalls, go_on_to_the_drivers_own_flag) {
     EXPECT_FALSE(GapAnalysis::is_on(tick));
 }
 
-TEST_F(GapCalls, that_a_car_is_still_there_is_no_news_behind_an_order_to_catch_it) {
+TEST_F(GapCalls, that_the_same_car_is_still_there_is_no_news) {
     config.levels["5"].enabled = true;
     const auto stays = [&] { return drive(&RacePlace::ahead, 0.8F, 0.8F, 31); };
-    ASSERT_EQ(stays(), std::vector<std::string>{"gap.ahead_stable"});
-    analyses.get<GapManagement>().accepted({.key = "gapmgmt.close_push", .values = {{"gap_ahead", "0.8"}}},
-                                           tick.now);
+    EXPECT_EQ(stays(), std::vector<std::string>{"gap.ahead_stable"});
     EXPECT_EQ(stays(), std::vector<std::string>{});
     wait(90);
     EXPECT_EQ(stays(), std::vector<std::string>{"gap.ahead_stable"});
-    EXPECT_EQ(stays(), std::vector<std::string>{}) << "he knows";
 }
 
 TEST_F(GapCalls, only_who_really_comes_is_told_to_everybody) {

@@ -2,6 +2,7 @@
 #include "driving/analyses/strategy/fuel_level.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/fuel_strategy.h"
+#include "driving/analyses/strategy/pit_window.h"
 #include "driving/driving_snapshot.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
@@ -158,9 +159,8 @@ TEST_F(FuelPlan, grades_what_is_missing) {
         EXPECT_EQ(drive(litres), *expected ? Keys{expected} : Keys{}) << litres;
     }
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 16.");
-    drive(20);
-    ASSERT_NE(radio_calls.next(), nullptr) << "the queue did not take it";
-    EXPECT_EQ(radio_calls.take()->key, "radio.strategy");
+    ASSERT_NE(radio_calls.next(), nullptr) << "in case that he did not hear it";
+    EXPECT_EQ(radio_calls.take()->key, "radio.strat.fuel_cannot_finish");
     radio_calls = {};
     analysis = {};
     drive(6);
@@ -211,27 +211,43 @@ TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
 TEST_F(FuelPlan, is_repeated_after_a_while_or_when_it_changes) {
     EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
     wait(100);
-    EXPECT_EQ(drive(28), Keys{}) << "on the same lap";
-    EXPECT_EQ(drive(25), Keys{});
-    at_lap(12, 25);
-    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"});
-    wait(44);
-    at_lap(13, 22);
+    at_lap(12, 24.9F);
+    EXPECT_EQ(ask(analysis), Keys{}) << "he saves nearly enough";
+    at_lap(13, 20.6F);
+    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"}) << "he does not";
+    wait(100);
+    at_lap(15, 15.8F);
+    EXPECT_EQ(ask(analysis), Keys{});
+    at_lap(16, 13);
+    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"}) << "three laps later";
+    wait(100);
+    at_lap(17, 10);
+    EXPECT_EQ(ask(analysis), Keys{"fuel.critical_save"});
+    wait(19);
+    at_lap(18, 5);
     EXPECT_EQ(ask(analysis), Keys{});
     wait(1);
+    EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_now"});
+}
+
+TEST_F(FuelPlan, who_is_to_save_is_not_called_in) {
+    config.levels["6"].enabled = true;
+    at_lap(19, 5.5F);
     EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"});
-    analysis = {};
-    EXPECT_EQ(drive(25), Keys{"fuel.critical_save"});
-    wait(100);
-    EXPECT_EQ(drive(25), Keys{}) << "only every third lap";
-    at_lap(14, 17);
-    EXPECT_EQ(ask(analysis), Keys{"fuel.critical_save"});
+    EXPECT_EQ(fuel_stop_plan(tick).kind, FuelStopPlan::Kind::no_stop);
+    FuelLevel level;
+    EXPECT_EQ(ask(level), Keys{});
+    PitWindow window;
+    EXPECT_EQ(ask(window), Keys{});
+    at_lap(19, 4);
+    EXPECT_EQ(fuel_stop_plan(tick).kind, FuelStopPlan::Kind::stop);
+    EXPECT_EQ(ask(window), Keys{"pitwin.critical"});
 }
 
 TEST_F(FuelPlan, knows_of_stops_to_come) {
     frame.session.missing_mandatory_pits = 1;
     EXPECT_EQ(drive(20), Keys{});
-    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    EXPECT_EQ(drive(28), Keys{}) << "he fills up there";
     frame.session.missing_mandatory_pits = 255;
     EXPECT_EQ(drive(20), Keys{"fuel.impossible_splash"}) << "255: the rules ask for none";
     wait(100);

@@ -1,0 +1,60 @@
+#include "coaching/queue/known_facts.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+
+namespace coaching {
+
+namespace {
+
+// Keys; with a '*' behind it, all that begin so.
+using Keys = std::array<std::string_view, 10>;
+
+struct Fact {
+    double known_for_s;
+    Keys told_by;
+    Keys only_that;  // these lines tell nothing else
+};
+
+constexpr std::array facts{
+    // Who is near, and how far away
+    Fact{120,
+         {"gap.ahead_*", "gapmgmt.close_*", "gapmgmt.maintain_ahead", "gapmgmt.maintain_both*"},
+         {"gap.ahead_very_close", "gap.ahead_stable", "gapmgmt.close_push", "gapmgmt.maintain_ahead"}},
+    Fact{120,
+         {"gap.behind_*", "gapmgmt.build_*", "gapmgmt.maintain_behind", "gapmgmt.maintain_both*"},
+         {"gap.behind_very_close", "gapmgmt.build_stable", "gapmgmt.maintain_behind"}},
+    Fact{20, {"gap.ahead_*", "gap.behind_*"}, {"gapmgmt.maintain_both*"}},
+    // The tires have come up to temperature.
+    Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
+    // He is on his way in.
+    Fact{120,
+         {"fuel.critical_pit", "pitwin.critical", "pitwin.mandatory_last_lap", "radio.pit_call",
+          "safetycar.deploy_pit_now", "safetycar.full_pit_now", "weather.dry_track_on_wets_pit_now",
+          "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now"},
+         {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
+    // Without a stop the car does not get home.
+    Fact{120,
+         {"fuel.impossible_*", "fuel.critical_pit", "pitwin.critical", "radio.strat.fuel_cannot_finish"},
+         {"fuel.impossible_*", "pitwin.critical", "radio.strat.fuel_cannot_finish"}},
+};
+
+bool has(const Keys& keys, std::string_view key) {
+    return std::ranges::any_of(keys, [&](std::string_view row) {
+        return row.ends_with('*') ? key.starts_with(row.substr(0, row.size() - 1))
+                                  : !row.empty() && row == key;
+    });
+}
+
+}
+
+double known_for_s(std::string_view line, std::string_view told) {
+    double longest = 0;
+    for (const Fact& fact : facts)
+        if (has(fact.only_that, line) && has(fact.told_by, told))
+            longest = std::max(longest, fact.known_for_s);
+    return longest;
+}
+
+}

@@ -1,0 +1,40 @@
+#include "driving/analyses/strategy/race_fuel.h"
+
+#include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/reach.h"
+
+#include <algorithm>
+
+namespace driving {
+
+bool RaceFuel::can_be_saved() const { return to_save() <= std::min(0.9F, burn / 4); }
+
+bool RaceFuel::stop_is_quicker(std::optional<float> pit_loss) const {
+    return laps >= 4 && pit_loss && laps * second_per_litre * to_save() > 1.2F * *pit_loss;
+}
+
+RaceFuel::Grade RaceFuel::grade() const {
+    if (is_enough || missing <= 0.5F || stops_anyway) return Grade::comfortable;
+    if (!can_be_saved()) return Grade::impossible;
+    return to_save() > 0.6F ? Grade::critical : to_save() > 0.3F ? Grade::marginal : Grade::comfortable;
+}
+
+std::optional<RaceFuel> race_fuel(const Tick& tick) {
+    const float* fuel = tick.frame.fuel.if_told();
+    const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
+    if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;
+    const float by_game = tick.frame.fuel_estimated_laps, laps = *tick.laps_to_go;
+    return RaceFuel{.laps = laps,
+                    .missing = *needed - *fuel,
+                    .burn = *tick.fuel_per_lap,
+                    .is_enough = (by_game > 0 ? by_game : *reach) >= laps + 0.5F,
+                    .energy_ends = reach_with(reach, tick.frame.session)->ends_by_energy(laps),
+                    .stops_anyway = owes_stop(tick.frame.session)};
+}
+
+bool gets_home_by_saving(const Tick& tick) {
+    const auto fuel = race_fuel(tick);
+    return fuel && !fuel->energy_ends && !fuel->stops_anyway && fuel->can_be_saved();
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+#include "driving/tick/tick.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace driving {
+
+// How the fuel works out to the end of the race. Whoever speaks of a stop, or shows one, goes by this: the
+// driver is told to save or to stop, never both.
+struct RaceFuel {
+    enum class Grade : std::uint8_t { comfortable, marginal, critical, impossible };
+    static constexpr float second_per_litre = 4;  // that a lap takes longer for each litre saved on it
+
+    float laps;                // to go
+    float missing;             // l to the end, with a reserve
+    float burn;                // l a lap
+    bool is_enough = false;    // by the game's own reckoning, where it has one
+    bool energy_ends = false;  // before the race, whatever fuel is left
+    bool stops_anyway = false;
+
+    [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
+    // Nobody drives a lap on much less than it takes.
+    [[nodiscard]] bool can_be_saved() const;
+    [[nodiscard]] Grade grade() const;
+    // Saving costs more time than a short stop.
+    [[nodiscard]] bool stop_is_quicker(std::optional<float> pit_loss) const;
+};
+[[nodiscard]] std::optional<RaceFuel> race_fuel(const Tick& tick);
+
+// With less than it takes, but not so little that it needs a stop.
+[[nodiscard]] bool gets_home_by_saving(const Tick& tick);
+
+}
