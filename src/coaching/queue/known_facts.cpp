@@ -34,6 +34,8 @@ constexpr std::array facts{
           "safetycar.deploy_pit_now", "safetycar.full_pit_now", "weather.dry_track_on_wets_pit_now",
           "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now"},
          {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
+    // Until when he has to stop
+    Fact{300, {"fuel.impossible_splash"}, {"pitwin.open"}},
     // Without a stop the car does not get home.
     Fact{120,
          {"fuel.impossible_*", "fuel.critical_pit", "pitwin.critical", "radio.strat.fuel_cannot_finish"},

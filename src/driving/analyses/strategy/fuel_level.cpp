@@ -9,6 +9,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace driving {
 
@@ -43,7 +44,7 @@ bool FuelLevel::matters(const Tick& tick) {
 
 void FuelLevel::judge(const Tick& tick, Lines& lines) {
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
-    if (!reach || reach->laps >= 3) return told_laps_.clear();
+    if (!reach || reach->laps >= 3) return told_below_.reset();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
     if (reach->is_enough(tick.laps_to_go) || pit_wall_saves(tick)) return;
 
@@ -58,13 +59,15 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                               energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
                               {rate(tick, *reach)})});
     }
-    const bool one = reach->laps < 2;
-    if (one && pit_wall_calls(tick)) return;
-    const char* const laps = one ? "1" : "2";
-    if (told_laps_ == laps || !low_line_.start_if_due(tick.now)) return;
+    if (pit_wall_calls(tick)) return;
+    const int below = reach->laps < 2 ? 2 : 3;
+    if (told_below_ == below || !low_line_.start_if_due(tick.now)) return;
+    offered_below_ = below;
+    const long laps = std::lround(reach->laps);
+    const bool one = laps == 1;
     lines.add({.key = energy ? (one ? "fuel.energy_low_one" : "fuel.energy_low")
                              : (one ? "fuel.low_one" : "fuel.low"),
-               .values = {{"laps", laps}},
+               .values = {{"laps", std::to_string(laps)}},
                .priority = Priority::high,
                .expiry_s = 8,
                .trigger = Trigger::fuel_low,
@@ -74,7 +77,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
 }
 
 void FuelLevel::accepted(const coaching::CoachingMessage& line, double) {
-    if (line.trigger == Trigger::fuel_low) told_laps_ = line.values[0].value;
+    if (line.trigger == Trigger::fuel_low) told_below_ = offered_below_;
 }
 
 // Too late for a stop. With the last drops nothing helps any more.

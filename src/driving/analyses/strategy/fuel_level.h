@@ -17,7 +17,8 @@ struct FuelLevel {
 private:
     void judge_last_lap(const Tick& tick, const Reach& reach, Lines& lines);
 
-    std::string told_laps_;  // "2", "1"
+    std::optional<int> told_below_;  // so many laps of fuel
+    int offered_below_ = 0;
     Cooldown critical_line_{90}, low_line_{120}, save_line_{180};
 };
 

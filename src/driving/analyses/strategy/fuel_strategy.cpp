@@ -61,18 +61,17 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     if (tank && fuel_to_the_end(fuel->laps, fuel->burn) > *tank) return;
     after_safety_car(tick, *fuel, lines);
 
-    const Grade now = fuel->grade();
-    if (now == Grade::comfortable || !is_news(tick, now, fuel->to_save())) return;
+    const Told now{fuel->grade(), tick.frame.lap_number, fuel->to_save(),
+                   fuel_stop_plan(tick).stop_lap};  // as the overlay names it
+    if (!is_settled(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now)) return;
     pause_.start(tick.now);
-    told_ = {now, tick.frame.lap_number, fuel->to_save()};
+    told_ = now;
 
-    const NamedValue save = litres("save", fuel->to_save());
-    // The one that the overlay names
-    const NamedValue lap{"lap", std::to_string(fuel_stop_plan(tick).stop_lap)};
-    if (now == Grade::marginal)
+    const NamedValue save = litres("save", now.to_save), lap{"lap", std::to_string(now.stop_lap)};
+    if (now.grade == Grade::marginal)
         return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_energy, {save}));
-    if (now == Grade::critical) {
-        const float loss = RaceFuel::second_per_litre * fuel->to_save();  // s a lap
+    if (now.grade == Grade::critical) {
+        const float loss = RaceFuel::second_per_litre * now.to_save;  // s a lap
         return lines.add(
             fuel->stop_is_quicker(tick.references.pit_loss)
                 ? line("fuel.critical_splash_lap", Priority::high, Trigger::none, {lap})
@@ -84,14 +83,22 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     tick.radio_calls.add({.key = "radio.strat.fuel_cannot_finish", .kind = "strategy"});
 }
 
-// He has heard it until it changes, or for three laps.
-bool FuelStrategy::is_news(const Tick& tick, Grade now, float to_save) const {
+// With every corner the estimate moves a little, and at the line by a lap.
+bool FuelStrategy::is_settled(Grade now, double time) {
+    constexpr double settled_s = 20;
+    if (std::exchange(grade_, now) != now || time < since_) since_ = time;
+    return now != Grade::comfortable && time - since_ >= settled_s;
+}
+
+// The stop is told once, unless it comes earlier; that he has to save is worth a reminder.
+bool FuelStrategy::is_news(const Told& now) const {
     constexpr float clearly_more = 0.2F;  // l a lap
     constexpr std::int32_t known_for_laps = 3;
-    const bool is_worse =
-        now > told_.grade || (now != Grade::impossible && to_save >= told_.to_save + clearly_more);
-    const bool is_old = std::abs(tick.frame.lap_number - told_.lap) >= known_for_laps;
-    return pause_.is_due(tick.now) && (is_worse || is_old);
+    const bool is_past = now.lap > told_.stop_lap;
+    if (now.grade == Grade::impossible)
+        return told_.grade != now.grade || is_past || now.stop_lap < told_.stop_lap;
+    return now.grade > told_.grade || now.to_save >= told_.to_save + clearly_more
+           || std::abs(now.lap - told_.lap) >= known_for_laps;
 }
 
 void FuelStrategy::accepted(const CoachingMessage& line, double) {

@@ -23,14 +23,18 @@ private:
         Grade grade = Grade::comfortable;
         std::int32_t lap = 0;
         float to_save = 0;  // l a lap
+        std::int32_t stop_lap = 0;
     };
-    [[nodiscard]] bool is_news(const Tick& tick, Grade now, float to_save) const;
+    [[nodiscard]] bool is_settled(Grade now, double time);
+    [[nodiscard]] bool is_news(const Told& now) const;
     void after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines);
 
     bool safety_car_ = false;
     std::optional<double> green_at_;  // until the driver knows what that means for the fuel
     Cooldown green_line_{35};
     Told told_;
+    Grade grade_ = Grade::comfortable;
+    double since_ = 0;
     Cooldown pause_{20};
 };
 

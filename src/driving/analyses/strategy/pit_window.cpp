@@ -118,7 +118,10 @@ PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
     const std::int32_t now = tick.frame.lap_number;
     if (stint_.told_critical_lap && std::abs(now - *stint_.told_critical_lap) <= 2) return std::nullopt;
     stint_.told_critical_lap = now;
-    const std::string how_long = tick.texts.translate("pitwin.laps_one", {{"pit", way_to_pits(tick)}});
+    const long laps = std::lround(reach.laps);
+    const std::string how_long =
+        tick.texts.translate(laps > 1 ? "pitwin.laps_many" : "pitwin.laps_one",
+                             {{"laps", std::to_string(laps)}, {"pit", way_to_pits(tick)}});
     return line(reach.by_energy ? "pitwin.energy_critical" : "pitwin.critical", Priority::critical, 8,
                 Trigger::none, {{"suffix", how_long}});
 }

@@ -42,7 +42,7 @@ struct FuelLines : testing::Test, Race {
 TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
     EXPECT_EQ(drive(10, 9), Keys{}) << "three laps";
     EXPECT_EQ(drive(10, 8.9F), Keys{"fuel.low"});
-    EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"laps", "2"}}));
+    EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"laps", "3"}}));
     EXPECT_EQ(lines.waiting()[0].line.reason, "A lap takes 3.0 liters. Plan your stop.");
     wait(100);
     EXPECT_EQ(drive(11, 5.9F), Keys{});
@@ -51,7 +51,7 @@ TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
     config.levels["6"].enabled = true;
     EXPECT_EQ(drive(11, 5), Keys{}) << "the race engineer calls the driver in";
     config.levels["6"].enabled = false;
-    EXPECT_EQ(drive(11, 5), Keys{"fuel.low_one"});
+    EXPECT_EQ(drive(11, 4), Keys{"fuel.low_one"});
     EXPECT_EQ(drive(12, 2.9F), Keys{"fuel.critical_pit"});
     wait(89);
     EXPECT_EQ(drive(12, 1), Keys{});
@@ -137,7 +137,16 @@ struct FuelPlan : testing::Test, Race {
     // `litres` on lap 10 of 20
     Keys drive(float litres) {
         at_lap(11, litres);
+        return settle();
+    }
+    Keys see(float litres) {
+        at_lap(11, litres);
         return ask(analysis);
+    }
+    Keys settle() {
+        const Keys at_once = ask(analysis);
+        wait(20);
+        return at_once.empty() ? ask(analysis) : at_once;
     }
     void safety_car(bool is_out) {
         frame.session.safety_car_status = is_out ? telemetry::safety_car::full : telemetry::safety_car::none;
@@ -173,19 +182,25 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "nor does the energy";
 }
 
-TEST_F(FuelPlan, names_the_same_lap_all_the_time) {
-    for (const std::int32_t lap : {3, 6, 9}) {
+TEST_F(FuelPlan, names_the_stop_once_for_each) {
+    at_lap(3, 41);
+    EXPECT_EQ(settle(), Keys{"fuel.impossible_splash"});
+    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 15.");
+    for (const std::int32_t lap : {6, 9}) {
         wait(300);
         at_lap(lap, 41 - 3 * static_cast<float>(lap - 3));
-        EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_splash"});
-        EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 15.");
+        EXPECT_EQ(settle(), Keys{});
     }
+    at_lap(11, 10);
+    EXPECT_EQ(settle(), Keys{"fuel.impossible_splash"}) << "it comes earlier";
+    at_lap(15, 13);
+    EXPECT_EQ(settle(), Keys{"fuel.impossible_splash"}) << "one more, behind the first";
 }
 
 TEST_F(FuelPlan, a_saving_that_nobody_can_drive_is_no_advice) {
     at_lap(18, 3.5F);  // 1.9 laps, and three to go
     tick.fuel_per_lap = 1.8F;
-    EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_now"}) << "0.7 l a lap are 40 % here";
+    EXPECT_EQ(settle(), Keys{"fuel.impossible_now"}) << "0.7 l a lap are 40 % here";
     DrivingSnapshot shown;
     analysis.publish(tick, shown);
     EXPECT_EQ(shown.fuel.feasibility, "impossible");
@@ -208,32 +223,35 @@ TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
     EXPECT_EQ(drive(25), Keys{"fuel.critical_splash_lap"});
 }
 
-TEST_F(FuelPlan, is_repeated_after_a_while_or_when_it_changes) {
-    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
-    wait(100);
-    at_lap(12, 24.9F);
-    EXPECT_EQ(ask(analysis), Keys{}) << "he saves nearly enough";
-    at_lap(13, 20.6F);
-    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"}) << "he does not";
-    wait(100);
-    at_lap(15, 15.8F);
-    EXPECT_EQ(ask(analysis), Keys{});
-    at_lap(16, 13);
-    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"}) << "three laps later";
-    wait(100);
-    at_lap(17, 10);
-    EXPECT_EQ(ask(analysis), Keys{"fuel.critical_save"});
+TEST_F(FuelPlan, reminds_who_does_not_save) {
+    const struct {
+        std::int32_t lap;
+        float litres;
+        const char* expected;
+    } race[] = {{11, 28, "fuel.marginal"},     {12, 24.9F, ""},
+                {13, 20.6F, "fuel.marginal"},  {15, 15.8F, ""},
+                {16, 13, "fuel.marginal"},     {17, 10, "fuel.critical_save"},
+                {18, 5, "fuel.impossible_now"}};
+    for (const auto& [lap, litres, expected] : race) {
+        at_lap(lap, litres);
+        EXPECT_EQ(settle(), *expected ? Keys{expected} : Keys{}) << lap;
+    }
+}
+
+TEST_F(FuelPlan, waits_until_the_estimate_has_settled) {
+    see(28);
     wait(19);
-    at_lap(18, 5);
-    EXPECT_EQ(ask(analysis), Keys{});
+    see(20);
+    wait(19);
+    EXPECT_EQ(see(20), Keys{});
     wait(1);
-    EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_now"});
+    EXPECT_EQ(see(20), Keys{"fuel.impossible_splash"});
 }
 
 TEST_F(FuelPlan, who_is_to_save_is_not_called_in) {
     config.levels["6"].enabled = true;
     at_lap(19, 5.5F);
-    EXPECT_EQ(ask(analysis), Keys{"fuel.marginal"});
+    EXPECT_EQ(settle(), Keys{"fuel.marginal"});
     EXPECT_EQ(fuel_stop_plan(tick).kind, FuelStopPlan::Kind::no_stop);
     FuelLevel level;
     EXPECT_EQ(ask(level), Keys{});
@@ -260,30 +278,30 @@ TEST_F(FuelPlan, nobody_pushes_whose_energy_does_not_last) {
     frame.session.ve_per_lap = 0.04F;
     frame.session.ve_fraction = 0.3F;
     safety_car(true);
-    drive(45);
+    see(45);
     safety_car(false);
-    drive(45);
+    see(45);
     wait(35);
-    EXPECT_EQ(drive(45), Keys{});
+    EXPECT_EQ(see(45), Keys{});
 }
 
 TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
     safety_car(true);
-    EXPECT_EQ(drive(45), Keys{});
+    EXPECT_EQ(see(45), Keys{});
     safety_car(false);
-    EXPECT_EQ(drive(45), Keys{}) << "first the green flag";
+    EXPECT_EQ(see(45), Keys{}) << "first the green flag";
     wait(35);
-    EXPECT_EQ(drive(45), Keys{"fuel.post_sc_push"});
+    EXPECT_EQ(see(45), Keys{"fuel.post_sc_push"});
     wait(35);
     EXPECT_EQ(hear(analysis), Keys{"fuel.post_sc_push"}) << "there was no room for it";
     wait(10);
-    EXPECT_EQ(drive(45), Keys{});
+    EXPECT_EQ(see(45), Keys{});
     safety_car(true);
-    drive(28.9F);
+    see(28.9F);
     safety_car(false);
-    drive(28.9F);
+    see(28.9F);
     wait(35);
-    EXPECT_EQ(drive(28.9F), Keys{"fuel.post_sc_save"});
+    EXPECT_EQ(see(28.9F), Keys{"fuel.post_sc_save"});
     EXPECT_EQ(text(), "Even after the safety car, save 0.3 liters a lap.");
 }
 
