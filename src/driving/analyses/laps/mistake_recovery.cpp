@@ -86,7 +86,7 @@ void MistakeRecovery::observe(const Tick& tick) {
             "[MISTAKE_RECOVERY] Ignoring phantom impact: magnitude={:.1f}, speed_drop={:.1f}, g_lon={:.2f}",
             *blow->magnitude, blow->speed_drop, tick.frame.g_lon);
     if (!mistake) return;
-    Found found{.kind = Kind::impact, .corner = tick.in_corner, .corners = tick.corners};
+    Found found{.at = tick.now, .kind = Kind::impact, .corner = tick.in_corner, .corners = tick.corners};
     switch (*mistake) {
         case Mistake::spin: found.kind = Kind::spin; break;
         case Mistake::off_track: found.kind = Kind::off_track; break;
@@ -111,6 +111,8 @@ void MistakeRecovery::judge(const Tick& tick, Lines& lines) {
     if (!found || !pause_.start_if_due(tick.now)) return;
     record(*found, tick);
     ++today_[static_cast<std::size_t>(found->kind)];
+    constexpr double fresh = 20;  // s: nobody is told on his out lap what went wrong on the way in
+    if (tick.now - found->at > fresh) return;
     constexpr int most = 6;
     if (told_ == most)
         return log_info("[MISTAKE_RECOVERY] Session cap reached ({} messages), suppressing", told_);

@@ -26,6 +26,7 @@ private:
     enum class Kind : std::uint8_t { impact, off_track, lost_lap, spin, major };
     struct Facts;
     struct Found {
+        double at;  // as Tick::now
         Kind kind;
         double severity;
         std::optional<double> magnitude;        // of a contact

@@ -63,6 +63,17 @@ TEST_F(RecoveryTest, each_kind_of_mistake_has_its_own_words) {
     EXPECT_EQ(lose_lap(), Keys{"recovery.wet_first"});
 }
 
+TEST_F(RecoveryTest, a_mistake_on_the_way_into_the_pits_is_old_on_the_way_out) {
+    for (const auto& [in_pits, keys] : {std::pair(5, Keys{"recovery.invalid_first"}), {120, Keys{}}}) {
+        wait(100);
+        frame.is_valid_lap = false;
+        recovery.observe(tick);
+        wait(in_pits);
+        frame.is_valid_lap = true;
+        EXPECT_EQ(ask(recovery), keys);
+    }
+}
+
 TEST_F(RecoveryTest, a_habit_is_told_before_the_drive_and_when_it_shows) {
     tick.corners = std::make_shared<CornerList>(
         CornerList{.corners = {{.corner_number = 3, .corner_name = "Les Combes"}}});
