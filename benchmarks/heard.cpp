@@ -9,9 +9,15 @@
 // Two that run side by side without tools/isolated read each other's game.
 #include "base/log.h"
 #include "base/text.h"
+#include "database/open_at_start.h"
 #include "loop/cockpit.h"
+#include "setups/baselines/baseline_store.h"
+#include "setups/exporter/exporter.h"
+#include "setups/steam_library.h"
+#include "setups/step/setup_step.h"
 #include "simulator/plan_arguments.h"
 #include "simulator/truth.h"
+#include "telemetry/lmu/garage/garage.h"
 
 #include <cmath>
 
@@ -50,6 +56,47 @@ std::vector<PlaceChange> place_changes(const Drive& drive) {
     }
     return changes;
 }
+
+// Writes his files into a Steam library of his own, and is done before the next tick.
+struct SetupEngineer {
+    explicit SetupEngineer(CoachedDrive& drive)
+        : drive(drive),
+          home(drive.folder.path / "home"),
+          store{database::Database::open(drive.folder.files, drive.folder.program).value(),
+                database::Database::open_read_only(drive.folder.files, drive.folder.program).value(),
+                database::Database::open_samples(drive.folder.files, drive.folder.program).value()} {
+        setups::make_steam_library(home);
+        drive.lap_written = [this](const auto& lap, auto& db) { step.lap_written(lap, db); };
+    }
+    loop::Steps steps() {
+        loop::Steps steps{.setup = step.step(), .setup_evidence = step.evidence_step()};
+        steps.setup.tick = [this, tick = steps.setup.tick](Instant now) {
+            while (!exporter.drain(std::chrono::seconds(10))) continue;
+            tick(now);
+        };
+        return steps;
+    }
+
+    CoachedDrive& drive;
+    std::filesystem::path home;
+    database::Store store;
+    setups::BaselineStore baselines;
+    telemetry::lmu::Garage garage;
+    setups::Exporter exporter{{store, baselines, garage, drive.texts, home, drive.folder.path}};
+    Snapshot<std::optional<setups::Findings>> findings;
+    setups::GarageSetup in_garage;
+    setups::SetupStep step{{.exporter = exporter,
+                            .store = drive.store,
+                            .queue = drive.queue,
+                            .texts = drive.texts,
+                            .rows = drive.rows,
+                            .coaching_state = drive.coaching_state,
+                            .findings = findings,
+                            .in_garage = in_garage,
+                            .emit = [](std::string_view, const std::string&) {},
+                            .settings = [this] { return drive.config; },
+                            .loop_seconds = drive.connection.session_seconds}};
+};
 
 void apply(const Change& change, Moment& moment) {
     CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
@@ -93,7 +140,11 @@ int main(int count, char** words) {
     const auto port = arguments.number<std::uint16_t>("--port", 0);
     const Plan plan = plan_from(arguments, {.laps = 6});
     arguments.done();
-    Cockpit cockpit(levels);
+    std::unique_ptr<SetupEngineer> engineer;
+    Cockpit cockpit(levels, [&](CoachedDrive& drive) {
+        engineer = std::make_unique<SetupEngineer>(drive);
+        return engineer->steps();
+    });
     for (int evening = 0; evening < evenings; ++evening) {
         if (evening > 0) cockpit.clock.advance(std::chrono::hours(24));
         LockStep game(id, plan);

@@ -303,7 +303,8 @@ TEST_F(SetupEngineer, switched_on_within_a_session_it_writes_the_file_at_once) {
     run(10s);
     EXPECT_THAT(files(), ElementsAre(practice_file));
     EXPECT_EQ(times_heard("Load the Corvex setup"), 0) << "he is on the track";
-    frame.is_in_pit_lane = true;
+    frame.is_in_pit = frame.is_in_pit_lane = true;
+    frame.speed = 0;
     run(5s);
     EXPECT_EQ(times_heard("Load the Corvex setup"), 1);
 }
@@ -382,6 +383,8 @@ TEST_F(DialItIn, is_not_said_to_a_driver_who_has_done_it) {
 }
 
 TEST_F(DialItIn, is_not_said_to_a_driver_who_does_it_while_the_line_waits) {
+    frame.speed = 0;
+    run(10s);  // he hears of his new file, which has to sink in
     leave_pits();
     run(60s);
     ASSERT_TRUE(is_applied(row));

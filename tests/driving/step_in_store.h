@@ -38,6 +38,7 @@ struct StepInStore {
     driving::CoachingState coaching_state;
     BlockingPool pool;
     coaching::FocusWriter focus_writer{store};
+    std::function<void(const driving::LapResult&, database::Database&)> lap_written;
     driving::DrivingStep step{{.clock = clock,
                                .profiler = profiler,
                                .store = store,
@@ -51,6 +52,10 @@ struct StepInStore {
                                .rows = rows,
                                .coaching_state = coaching_state,
                                .emit = [](std::string_view, const std::string&) {},
+                               .lap_written =
+                                   [this](const driving::LapResult& lap, database::Database& db) {
+                                       if (lap_written) lap_written(lap, db);
+                                   },
                                .analyses = table,
                                .notices = &notices,
                                .focus_writer = &focus_writer}};

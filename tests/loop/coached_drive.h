@@ -28,7 +28,9 @@ struct CoachedDrive : StepInStore {
     std::map<std::string, int> unheard;  // lines of the corner coach, by kind and reason
     telemetry::GameConnection connection;
 
-    explicit CoachedDrive(tracks::SectionData sections = {}) : StepInStore(std::move(sections)) {
+    using MoreSteps = std::function<loop::Steps(CoachedDrive&)>;
+    explicit CoachedDrive(tracks::SectionData sections = {}, MoreSteps more = {})
+        : StepInStore(std::move(sections)), more_steps_(std::move(more)) {
         config->audio.voice_pack = "F2";
     }
 
@@ -60,6 +62,12 @@ struct CoachedDrive : StepInStore {
     }
 
 private:
+    loop::Steps steps() {
+        loop::Steps steps = more_steps_ ? more_steps_(*this) : loop::Steps();
+        steps.focus = step.focus_step();
+        steps.driving = step.step();
+        return steps;
+    }
     static Result<coaching::Sound> sound_of(const std::string& text) {
         constexpr std::size_t bytes_per_second = 176'400, characters_per_second = 14;
         return std::make_shared<const std::string>(
@@ -109,6 +117,7 @@ private:
             ++unheard[tip.category.substr(0, tip.category.find(':')) + " " + reason];
     }
 
+    MoreSteps more_steps_;
     std::optional<Instant> silent_at_;
     std::vector<std::function<void()>> voice_jobs_;  // the loop holds the queue while it hands them over
     std::map<std::uint64_t, coaching::Tip> queued_;
@@ -128,5 +137,5 @@ private:
                                       }),
          .silence = loop::Silence(pool, [](names::GameKind) { return true; }),
          .coach = loop::Coach(coach_parts()),
-         .steps = {.focus = step.focus_step(), .driving = step.step()}}};
+         .steps = steps()}};
 };

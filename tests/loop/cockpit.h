@@ -15,7 +15,8 @@ struct Cockpit : CoachedDrive {
     };
 
     // A new user has the first level on, which speaks only of the brakes.
-    explicit Cockpit(int levels) : CoachedDrive(tracks::built_in_section_data()) {
+    explicit Cockpit(int levels, MoreSteps more = {})
+        : CoachedDrive(tracks::built_in_section_data(), std::move(more)) {
         for (int level = 1; level <= levels; ++level)
             config->coaching.levels[std::to_string(level)].enabled = true;
     }

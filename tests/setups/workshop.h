@@ -4,29 +4,21 @@
 #include "database/open_at_start.h"
 #include "database/setups/issues.h"
 #include "database/store_folder.h"
-#include "names/windows_games.h"
 #include "setups/baselines/baseline_store.h"
 #include "setups/exporter/exporter.h"
 #include "setups/exporter/orders.h"
 #include "setups/formats/export_names.h"
 #include "setups/pipeline/chassis.h"
+#include "setups/steam_library.h"
 #include "telemetry/lmu/garage/garage.h"
 
 namespace setups {
 
-// The real exporter, on a real database and a Steam library in which each game has been started once.
+// The real exporter, on a real database and a Steam library.
 struct Workshop {
     using Database = database::Database;
 
-    Workshop() {
-        const auto steam = home / ".steam/steam/steamapps";
-        std::filesystem::create_directories(steam / "common/Le Mans Ultimate");
-        for (const names::Game& game : std::span(names::games).first(5))
-            for (const char* name : {"Documents", "Saved Games"})
-                std::filesystem::create_directories(steam / "compatdata"
-                                                    / names::windows_game(game.kind)->steam_id
-                                                    / "pfx/drive_c/users/steamuser" / name);
-    }
+    Workshop() { make_steam_library(home); }
 
     static void must(const Result<>& done) {
         if (!done) throw std::runtime_error(done.error().text);

@@ -20,6 +20,23 @@ Slip slip_of(const CarState& car) {
     return slip;
 }
 
+// m, as in laps that people drove: the air presses the car down, a turn leans on the wheels outside it, and
+// the brake on the front ones.
+telemetry::Wheels suspension_travel(const CarState& car) {
+    constexpr double g = 9.81, at_rest = 0.012, air = 2e-6, by_turn = 0.0045, by_brake = 0.003, kerb = 0.015;
+    const double wind = 1 + 0.1 * std::sin(2.4 * car.completed_laps);  // no lap has the peaks of another
+    telemetry::Wheels travel{};
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        const double outside = wheel % 2 == 0 ? car.to_right : -car.to_right,
+                     pressed = wheel < 2 ? -car.forward : car.forward;
+        travel[wheel] =
+            as_float(std::max(at_rest + air * wind * car.speed * car.speed + by_turn * outside / g
+                                  + by_brake * pressed / g + (car.on_kerb && wheel == 0 ? kerb : 0),
+                              0.002));
+    }
+    return travel;
+}
+
 void set_physics(PublishedBlock& page, const CarState& car, const Physics& of) {
     constexpr double g = 9.81, steering_lock = 240, kmh = 3.6, wheel_radius = 0.33;
     constexpr telemetry::Field<telemetry::Wheels> wheel_speed{104};  // rad/s
@@ -45,7 +62,7 @@ void set_physics(PublishedBlock& page, const CarState& car, const Physics& of) {
     page.set(wheel_speed, rotation);
     page.set(physics::tyre_pressure, floats(car.tyre_pressure));
     page.set(physics::tyre_core_temp, floats(car.tyre_temp));
-    page.set(physics::suspension_travel, {car.on_kerb ? 0.055F : 0.04F, 0.04F, 0.04F, 0.04F});
+    page.set(physics::suspension_travel, suspension_travel(car));
     page.set(physics::brake_temp, floats(car.brake_temp));
     page.set(physics::brake_bias, of.brake_bias);
     page.set(physics::damage, {as_float(car.front_damage) * of.lost_part});

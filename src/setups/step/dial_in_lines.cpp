@@ -63,6 +63,10 @@ void HeldLines::hold(HeldLine line) {
 void HeldLines::withdraw_needless(const LiveCar& car, coaching::MessageQueue& queue) {
     std::erase_if(taken_, [&](Taken& taken) {
         const std::uint64_t fingerprint = taken.held.line.fingerprint;
+        if (taken.held.is_for_box && !car.is_parked && queue.withdraw_setup_line(fingerprint)) {
+            lines_.push_back(taken.held);  // until he is there again
+            return true;
+        }
         const bool is_needless = taken.is_replaced || is_dialled_in(taken.held, car);
         if (is_needless && queue.withdraw_setup_line(fingerprint)) {
             step_log.info("[SETUP] CVX-5517: in-car line for {} is {}, it is not spoken any more",
@@ -82,7 +86,7 @@ std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,
                                         const std::function<bool(const coaching::CoachingMessage&)>& offer) {
     const auto next = std::ranges::find_if(lines_, [&](const HeldLine& held) {
         return !(held.not_before > now) && (held.targets.empty() || car.is_driving)
-               && (!held.is_for_pits || car.in_pits);
+               && (!held.is_for_box || car.is_parked);
     });
     if (next == lines_.end()) return std::nullopt;
     const bool is_needless = is_dialled_in(*next, car);
@@ -100,7 +104,7 @@ std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,
     lines_.erase(next);
     if (is_needless)
         hold_rest_of(held);
-    else if (!held.targets.empty())
+    else if (!held.targets.empty() || held.is_for_box)
         taken_.push_back({held});
     return is_settled ? std::optional(std::move(held)) : std::nullopt;
 }

@@ -19,8 +19,9 @@ struct HeldLine {
     // What is left to say when the driver has made those changes unasked
     std::optional<coaching::CoachingMessage> rest = {};
     std::optional<Instant> not_before = {};
-    bool is_owed = false;      // is offered until it is taken, too
-    bool is_for_pits = false;  // waits until the driver is there: on the track he can do nothing about it
+    bool is_owed = false;  // is offered until it is taken, too
+    // Waits until the car stands in its box: elsewhere the driver can do nothing about it.
+    bool is_for_box = false;
 };
 
 class HeldLines {
