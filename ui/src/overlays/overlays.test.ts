@@ -109,10 +109,10 @@ test("a tower that is too short keeps the top three and the own car", () => {
 });
 
 test.each([
-  [{ stop_kind: 0 }, "Sprit reicht bis ins Ziel"],
-  [{ feasibility: "marginal", save_per_lap: 0.4, stops_missing: 0 }, "Spar 0,40 L pro Runde"],
+  [{ stop_kind: 0, litres_short: 0.3 }, "Sprit reicht bis ins Ziel"],
+  [{ stop_kind: 0, feasibility: "marginal", litres_short: 2, save_per_lap: 0.4 }, "Spar 0,40 L pro Runde"],
   [{ feasibility: "impossible", save_per_lap: 0, litres_to_add: 0, stop_lap: 18 }, "Box in Runde 18"],
-  [{ feasibility: "critical", splash: true, stops_missing: 0 }, "Box in Runde 14, tank 42 L"],
+  [{ stop_kind: 0, feasibility: "critical", splash: true }, "Box in Runde 14, tank 42 L"],
   [{ stop_kind: 2 }, undefined],
 ])("the order for %o", (plan, words) => {
   expect(pitOrder({ ...samples.pit_strategy!, ...plan }, kit)?.words).toBe(words);

@@ -16,17 +16,20 @@ export const forecast = (weather: WeatherData) =>
   [rainNow(weather), weather.rain_in_10min, weather.rain_in_30min]
     .flatMap((rain, index) => (rain == null ? [] : [{ minutes: [0, 10, 30][index]!, rain }]));
 
+// As the coach says it: to save, or to stop, never both.
 export function pitOrder(plan: PitStrategyData, kit: Kit) {
   const [noStop, noPlan] = [0, 2];
   if (plan.stop_kind === noPlan) return null;
-  if (plan.stop_kind === noStop) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
   const token = { marginal: "warning", critical: "loss", impossible: "loss" }[plan.feasibility] ?? "ink";
-  // A shortfall that is too small for the coach to speak of is saved too.
-  const saves = !plan.splash && plan.feasibility !== "impossible" && (token !== "ink" || plan.save_per_lap <= 0.3);
-  const words = saves && !plan.stops_missing
-    ? kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) })
-    : plan.litres_to_add > 0
-      ? kit.say("box", { lap: plan.stop_lap, fuel: kit.fuelToAdd(plan.litres_to_add) })
-      : kit.say("box_only", { lap: plan.stop_lap });
-  return { words, colour: `var(--${token})` };
+  const colour = `var(--${token})`;
+  if (plan.stop_kind === noStop && !plan.splash) {
+    // The coach does not speak of a small shortfall
+    const isShort = plan.litres_short > 0.5 && plan.save_per_lap >= 0.05;
+    if (!isShort) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
+    return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour };
+  }
+  const words = plan.litres_to_add > 0
+    ? kit.say("box", { lap: plan.stop_lap, fuel: kit.fuelToAdd(plan.litres_to_add) })
+    : kit.say("box_only", { lap: plan.stop_lap });
+  return { words, colour };
 }
