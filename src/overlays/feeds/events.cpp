@@ -83,8 +83,8 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
         events_.emplace_front(now.tick.at, std::move(news));
     }
     if (!listed.empty()) listed_ = std::move(listed);
-    for (const StoppedCars::Stop& stop : stops)
-        events_.emplace_front(now.tick.at, stopped_car_race_event(stop));
+    for (const StoppedCars::Stop& stop : stops)  // Forza tells neither names nor pits
+        if (!stop.driver.empty()) events_.emplace_front(now.tick.at, stopped_car_race_event(stop));
     if (events_.size() > most_events) events_.resize(most_events);
 }
 
