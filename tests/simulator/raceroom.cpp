@@ -108,7 +108,9 @@ private:
         page_.set(page::session_type, static_cast<Whole>(moment.kind));
         page_.set(page::session_phase, phase_of(moment));
         const bool by_laps = moment.kind == Kind::race && !moment.by_time;
-        page_.set(page::session_length, by_laps ? raceroom::by_laps : raceroom::by_time);
+        page_.set(page::session_length, by_laps                      ? raceroom::by_laps
+                                        : moment.laps_after_zero > 0 ? raceroom::by_time_and_a_lap
+                                                                     : raceroom::by_time);
         page_.set(page::session_laps, by_laps ? moment.laps : -1);
         page_.set(page::session_duration, by_laps ? -1 : as_float(moment.time + moment.time_left));
         page_.set(page::session_time_left,

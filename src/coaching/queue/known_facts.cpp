@@ -26,6 +26,22 @@ constexpr std::array facts{
          {"gap.behind_*", "gapmgmt.build_*", "gapmgmt.maintain_behind", "gapmgmt.maintain_both*"},
          {"gap.behind_very_close", "gapmgmt.build_stable", "gapmgmt.maintain_behind"}},
     Fact{20, {"gap.ahead_*", "gap.behind_*"}, {"gapmgmt.maintain_both*"}},
+    Fact{30,
+         {"gap.behind_*", "def.*"},
+         {"gap.behind_*", "def.mode_awareness", "def.mode_defensive", "def.trans_awareness",
+          "def.trans_defensive"}},
+    Fact{30,
+         {"gap.ahead_*", "gapmgmt.close_*", "position.points_mid_attack", "position.podium_mid_attack",
+          "position.points_final_attack", "position.podium_final_attack", "position.midfield_attack",
+          "trackpos.worth_gap_*"},
+         {"gap.ahead_*", "gapmgmt.close_push", "position.points_mid_attack", "position.podium_mid_attack",
+          "trackpos.worth_gap_*"}},
+    // How many laps he has to hold his place
+    Fact{60,
+         {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
+          "position.podium_final_secure"},
+         {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
+          "position.podium_final_secure"}},
     // The tires have come up to temperature.
     Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
     // He is on his way in.

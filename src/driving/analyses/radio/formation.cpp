@@ -64,9 +64,11 @@ bool may_be_waiting(const telemetry::TelemetryData& frame) {
 }
 
 // On the formation lap: the last corners before the line. The cars may have stood just behind these.
-bool comes_back_to_the_line(const Tick& tick) {
+constexpr float back_at_the_line = 0.78F, on_the_grid = 0.9F, quiet_from = 0.6F;
+
+bool comes_back_to_the_line(const Tick& tick, float from = back_at_the_line) {
     const auto place = tick.frame.normalized_position;
-    return !place || (*place >= 0.78F && *place < 0.9F);
+    return !place || (*place >= from && *place < on_the_grid);
 }
 
 // The race is on, and the driver has come too late for its start.
@@ -93,7 +95,11 @@ void Formation::judge(const Tick& tick, Lines& lines) {
         found = about_restart(tick);
     } else if (stage_ != Stage::racing && line_.is_due(tick.now) && !has_joined_late(tick)) {
         found = about_launch(tick);
-        if (!found) found = stage_ == Stage::grid ? about_cold_tyres(tick) : about_warming_tyres(tick);
+        // What is said of the tyres now would keep the engineer from speaking of the start.
+        const bool is_awaited =
+            stage_ == Stage::formation_lap && !has_told_launch_ && comes_back_to_the_line(tick, quiet_from);
+        if (!found && !is_awaited)
+            found = stage_ == Stage::grid ? about_cold_tyres(tick) : about_warming_tyres(tick);
         if (found) line_.start(tick.now);
     }
     if (found) lines.add(std::move(*found));
@@ -117,7 +123,7 @@ void Formation::follow(const Tick& tick) {
     if (tick.frame.before_race_start() || tick.frame.in_start_procedure()) {
         const bool rolls = session.session_phase == formation_lap || tick.frame.in_start_procedure();
         stage_ = rolls || before == Stage::formation_lap ? Stage::formation_lap : Stage::grid;
-        if (stage_ != before) has_told_progress_ = false;
+        if (stage_ != before) has_told_progress_ = has_told_launch_ = false;
     } else if (before != Stage::formation_lap && !has_safety_car
                && std::exchange(has_seen_safety_car_, false)) {
         stage_ = Stage::restart;

@@ -38,7 +38,8 @@ std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
         return place_line("radio.position_after_stop", told_);
     }
     const auto change = changes_.step(tick);
-    if (is_settling_ && !changes_.is_back_from_stop(tick.now) && changes_.place() == tick.place.position)
+    constexpr double settled_s = 15;
+    if (is_settling_ && changes_.place() == tick.place.position && changes_.held_s(tick.now) >= settled_s)
         return call_settled();
     if (!change) return std::nullopt;
     if (change->cause == own_stop) {

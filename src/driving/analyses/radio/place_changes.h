@@ -29,12 +29,11 @@ public:
     // Where the driver's own stop has left him, once, as soon as that has settled. The others may still stop.
     std::optional<std::int32_t> step_after_stop(const Tick& tick);
     [[nodiscard]] bool is_coming_out() const { return rejoined_.has_value(); }
-    // ... for a minute, from the end of his out lap on
-    [[nodiscard]] bool is_back_from_stop(double now) const;
     // A game that tells no places of the others may count anew only where a sector ends: until then it shows
     // the place from before the stop.
     [[nodiscard]] bool is_place_old(const Tick& tick) const;
     [[nodiscard]] std::int32_t place() const { return held_.position; }  // 0: not known yet
+    [[nodiscard]] double held_s(double now) const { return now - held_.since; }
 
 private:
     struct Place {
@@ -42,6 +41,7 @@ private:
         double since = 0;
         std::int32_t field = 0;  // cars
     };
+    [[nodiscard]] bool is_back_from_stop(double now) const;
     [[nodiscard]] PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const;
 
     double settled_s_;

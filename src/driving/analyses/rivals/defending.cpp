@@ -56,8 +56,9 @@ void Defending::judge(const Tick& tick, Lines& lines) {
         critical_ = 0;
         return;
     }
-    if (std::exchange(car_, behind->id) != behind->id) {  // what was said of the other one is no measure
-        mode_.reset();
+    // What was said of another car is no measure, and one that is there in its place is no threat yet.
+    if (const auto before = std::exchange(car_, behind->id); before && before != behind->id) {
+        mode_ = std::min(mode_at(behind->gap), Mode::awareness);
         critical_ = 0;
         told_gap_ = 0;
     }

@@ -20,9 +20,9 @@ struct Defending {
 
 private:
     std::optional<Mode> mode_;
-    std::int32_t car_ = 0;  // whose these figures are
-    float told_gap_ = 0;    // s
-    int critical_ = 0;      // times in a row
+    std::optional<std::int32_t> car_;  // whose these figures are
+    float told_gap_ = 0;               // s
+    int critical_ = 0;                 // times in a row
     Cooldown pause_{45};
 };
 

@@ -5,6 +5,7 @@
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/standings/rival_name.h"
+#include "telemetry/race_clock.h"
 
 #include <algorithm>
 #include <cmath>
@@ -52,6 +53,7 @@ void Rivals::observe(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     stops_required_ = std::max({stops_required_, session.missing_mandatory_pits_count().value_or(0),
                                 has_stop_window(session) ? 1 : 0});
+    if (has_stop_window(session)) stops_until_ = session.pit_window_end_seconds;
     std::erase_if(stops_, [&](const Stop& stop) { return tick.now - stop.at > 5; });
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.is_active) continue;
@@ -109,7 +111,9 @@ Rivals::Line Rivals::stop_line(const Tick& tick) {
 
 Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
-    if (stops_required_ == 0 || is_last_lap(tick) || is_stop_window_over(tick)) return std::nullopt;
+    if (stops_required_ == 0 || is_last_lap(tick)) return std::nullopt;
+    const auto now = telemetry::seconds_since_green(tick.frame.session, tick.green_at_ms);
+    if (now && stops_until_ && *now > *stops_until_) return std::nullopt;  // nobody can any more
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.pit_stops) continue;  // nobody knows
         Rival& rival = rivals_[car];

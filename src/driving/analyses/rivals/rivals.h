@@ -43,6 +43,7 @@ private:
     };
     std::vector<Stop> stops_;  // of the last moment: later they are no news
     std::int32_t stops_required_ = 0;
+    std::optional<double> stops_until_;  // s of the race; a game may tell the window until his own stop
     std::optional<double> train_seen_at_;
     Cooldown rest_{20};
 };

@@ -47,12 +47,6 @@ bool owes_stop(const telemetry::SessionContext& session) {
     return missing ? *missing > 0 : has_stop_window(session);
 }
 
-bool is_stop_window_over(const Tick& tick) {
-    const telemetry::SessionContext& session = tick.frame.session;
-    const auto now = telemetry::seconds_since_green(session, tick.green_at_ms);
-    return has_stop_window(session) && now && *now > static_cast<float>(*session.pit_window_end_seconds);
-}
-
 std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     if (!owes_stop(session) || !tick.pace || session.session_phase != telemetry::session_phase::running)

@@ -10,7 +10,6 @@ namespace driving {
 [[nodiscard]] bool has_stop_window(const telemetry::SessionContext& session);
 // The driver has still to make one.
 [[nodiscard]] bool owes_stop(const telemetry::SessionContext& session);
-[[nodiscard]] bool is_stop_window_over(const Tick& tick);
 
 // The stop that the rules ask for, while it is still to come and its window is open.
 struct MandatoryStop {

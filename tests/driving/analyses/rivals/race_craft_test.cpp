@@ -51,7 +51,9 @@ TEST_F(CarBehind, is_compared_with_itself_only) {
     drive(1);
     tick.place.behind = Neighbour{8, 2.3F};  // the other one has gone past
     wait(46);
-    EXPECT_EQ(ask(analysis), Keys{"def.mode_awareness"});
+    EXPECT_EQ(ask(analysis), Keys{}) << "it has not dropped back";
+    tick.place.behind->gap = 1.2F;
+    EXPECT_EQ(ask(analysis), Keys{"def.trans_defensive"});
 }
 
 struct CarAhead : testing::Test, InARace {
