@@ -44,11 +44,21 @@ constexpr std::array facts{
           "position.podium_final_secure"}},
     // The tires have come up to temperature.
     Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
+    Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
+    // ... or have not yet.
+    Fact{120, {"warmup.*"}, {"tire.all_cold", "tire.cold_single"}},
+    // He is on the wrong tires.
+    Fact{120,
+         {"compound.mismatch_wet", "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
+         {"compound.mismatch_wet", "weather.wet_on_drys_pit_now", "weather.track_wet"}},
+    Fact{300,
+         {"compound.mismatch_dry", "weather.dry_track_*"},
+         {"compound.mismatch_dry", "weather.dry_track_*", "weather.track_drying", "trackcond.trans_drying"}},
     // He is on his way in.
     Fact{120,
          {"fuel.critical_pit", "pitwin.critical", "pitwin.mandatory_last_lap", "radio.pit_call",
           "safetycar.deploy_pit_now", "safetycar.full_pit_now", "weather.dry_track_on_wets_pit_now",
-          "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now"},
+          "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now", "compound.mismatch_*"},
          {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
     // Until when he has to stop
     Fact{300, {"fuel.impossible_splash"}, {"pitwin.open"}},

@@ -127,10 +127,11 @@ void take_failure(StepState& state, const ExportOrder& order, int code) {
             "{})",
             ++session.retries, most_retries, code == no_baseline_before_garage);
     }
-    if (code != no_baseline
+    const bool is_race = order.variant.session == SessionKind::race;  // no time for what cannot be helped
+    if (code != no_baseline || is_race
         || !state.told_of_no_baseline.emplace(order.seat.car, order.seat.track_key).second)
         return;
-    say(state, "setup.no_baseline");
+    session.lines.hold({.line = engineers_line("setup.no_baseline"), .is_for_box = true});
     step_log.info("[SETUP] CVX-2738: Coached 'no baseline' for {}/{}", order.seat.car, order.seat.track_key);
 }
 

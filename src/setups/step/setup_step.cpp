@@ -264,10 +264,6 @@ coaching::CoachingMessage engineers_line(std::string key, coaching::Priority pri
             .fingerprint = fingerprint};
 }
 
-void say(StepState& state, std::string key, coaching::Priority priority, coaching::Trigger trigger) {
-    state.session.lines.hold({engineers_line(std::move(key), priority, trigger)});
-}
-
 SetupStep::SetupStep(const StepParts& parts) : state_(new StepState{parts}) {}
 SetupStep::~SetupStep() = default;
 

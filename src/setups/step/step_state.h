@@ -107,8 +107,6 @@ void remember_levels(StepState& state, const evidence::DialledIn& levels);
 [[nodiscard]] coaching::CoachingMessage engineers_line(std::string key,
                                                        coaching::Priority priority = coaching::Priority::high,
                                                        coaching::Trigger trigger = {});
-void say(StepState& state, std::string key, coaching::Priority priority = coaching::Priority::high,
-         coaching::Trigger trigger = {});
 
 // samples.cpp, analysis.cpp
 void take_sample(StepState& state, const telemetry::FrameTick& tick);

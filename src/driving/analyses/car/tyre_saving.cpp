@@ -85,7 +85,8 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
         return line(key, priority, 6, Trigger::none, std::move(values));
     };
     if (use == Use::push)
-        return tell("tiresave.push", Priority::low, {worn, {"laps", left ? say("laps_of_life", {n}) : ""}});
+        return tell("tiresave.push", Priority::low,
+                    {worn, {"laps", left && !last_to_the_end(tick) ? say("laps_of_life", {n}) : ""}});
     if (use == Use::normal)
         return tell("tiresave.normal", Priority::low,
                     {worn,
