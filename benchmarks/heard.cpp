@@ -100,6 +100,7 @@ struct SetupEngineer {
 
 void apply(const Change& change, Moment& moment) {
     CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
+    if (change.what == "yellow") moment.flag = change.value > 0 ? TrackFlag::yellow : TrackFlag::none;
     if (change.what == "rain") moment.choices.rain = change.value;
     if (change.what == "wets" && change.value > 0) moment.fit_wets();
     if (change.what == "air") moment.choices.air = change.value;

@@ -128,7 +128,8 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
 }
 
 SafetyCar::Line SafetyCar::about_restart(const Tick& tick) {
-    if (period_ != Period::full || tick.in_pits || tick.now - since_ < 90
+    const bool has_only_begun = pit_lane_is_closed(tick);  // it opens before the race goes on
+    if (period_ != Period::full || tick.in_pits || has_only_begun || tick.now - since_ < 90
         || !restart_line_.start_if_due(tick.now))
         return std::nullopt;
     return line("prepare_restart", Priority::high,

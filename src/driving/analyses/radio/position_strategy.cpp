@@ -5,6 +5,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/tick/analyses.h"
 
@@ -171,7 +172,7 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     std::optional<CoachingMessage> line;
     if (changes_.place() != announced_)
         line = announcement(tick, all);
-    else if (tick.place.position == announced_ && wants_strategy(tick))
+    else if (tick.place.position == announced_ && wants_strategy(tick) && !is_behind_safety_car(tick))
         line = strategy_line(tick);
     if (!line) return;
     const Advised now{line->key, changes_.place(), tick.frame.lap_number};

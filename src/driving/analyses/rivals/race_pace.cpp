@@ -55,7 +55,7 @@ void RacePace::judge(const Tick& tick, Lines& lines) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
     if (lap.lap_number >= 2 && !lap.visited_pit_lane) own_.add(static_cast<float>(lap.lap_time));
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
-        || tick.has_finished() || (has_spoken_ && !rest_.is_due(tick.now)))
+        || tick.has_finished() || is_behind_safety_car(tick) || (has_spoken_ && !rest_.is_due(tick.now)))
         return;
     Line line = threat(tick);
     if (!line) line = attack(tick);

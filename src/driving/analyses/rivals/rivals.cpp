@@ -86,9 +86,10 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
 void Rivals::judge(const Tick& tick, Lines& lines) {
     if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)) return;
     Line line = stop_line(tick);
-    if (!line) line = train_line(tick);
+    const bool races = !is_behind_safety_car(tick);
+    if (!line && races) line = train_line(tick);
     if (!line) line = must_stop_line(tick);
-    if (!line) line = pace_line(tick);
+    if (!line && races) line = pace_line(tick);
     if (!line) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -44,11 +45,13 @@ struct TrackPosition::Situation {
 
 bool TrackPosition::matters(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5 && tick.laps_to_go
-           && !is_last_lap(tick) && tick.place.position > 1 && !is_being_lapped(tick);
+           && !is_last_lap(tick) && !is_behind_safety_car(tick) && tick.place.position > 1
+           && !is_being_lapped(tick);
 }
 
 void TrackPosition::judge(const Tick& tick, Lines& lines) {
-    if (!rest_.is_due(tick.now)) return;
+    if (std::exchange(position_, tick.place.position) != tick.place.position) change_.start(tick.now);
+    if (!rest_.is_due(tick.now) || !change_.is_due(tick.now)) return;
     const auto gap_to = [](const std::optional<Neighbour>& car) {
         return car ? std::optional(car->gap) : std::nullopt;
     };

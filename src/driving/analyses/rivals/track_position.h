@@ -22,7 +22,8 @@ private:
     static std::string_view key_for(Stance stance, const Situation& now);
 
     std::optional<Stance> last_;
-    Cooldown rest_{60};
+    std::int32_t position_ = 0;
+    Cooldown rest_{60}, change_{10};  // first he hears that he has won or lost the place
 };
 
 }

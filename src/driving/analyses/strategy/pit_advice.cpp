@@ -29,7 +29,7 @@ bool is_race_under_way(const Tick& tick) {
 
 bool is_field_strung_out(const Tick& tick) {
     constexpr std::int32_t side_by_side_ms = 15'000;
-    return is_race_under_way(tick)
+    return is_race_under_way(tick) && !is_behind_safety_car(tick)
            && (tick.frame.lap_number > 1 || tick.frame.current_lap_time_ms >= side_by_side_ms);
 }
 

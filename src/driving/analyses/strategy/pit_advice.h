@@ -20,7 +20,7 @@ struct PitAdvice {
 
 // From the lights on, the first lap too
 [[nodiscard]] bool is_race_under_way(const Tick& tick);
-// In its first seconds the field is still side by side, and its gaps say nothing.
+// In its first seconds and behind a safety car the field is close together. Its gaps say nothing then.
 [[nodiscard]] bool is_field_strung_out(const Tick& tick);
 // A real or a virtual one: nobody may overtake.
 [[nodiscard]] bool is_behind_safety_car(const Tick& tick);

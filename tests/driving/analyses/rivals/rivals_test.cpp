@@ -97,6 +97,8 @@ TEST(TrackPosition, depends_on_place_laps_and_tyres) {
         maker.tick.place = {
             .position = now.position, .ahead = Neighbour{1, 2.5F}, .behind = Neighbour{2, now.behind}};
         TrackPosition advice;
+        EXPECT_THAT(maker.ask(advice), IsEmpty()) << "he has just come there";
+        maker.wait(10);
         EXPECT_THAT(maker.ask(advice), ElementsAre(now.heard));
         maker.wait(61);
         EXPECT_THAT(maker.ask(advice), IsEmpty());
