@@ -91,7 +91,9 @@ bool TyreWarmUp::matters(const Tick& tick) { return tick.phase != LapPhase::Post
 
 void TyreWarmUp::judge(const Tick& tick, Lines& lines) {
     constexpr int most_lines = 3;
+    constexpr float worth_a_word = 0.5F;  // laps
     follow_pits(tick);
+    if (tick.race && tick.laps_to_go.value_or(1) < worth_a_word) return;
     const telemetry::TelemetryData& frame = tick.frame;
     if (phase_ != LapPhase::OutLap || out_lap_.drove_through || frame.before_race_start()
         || frame.session.safety_car_status == telemetry::safety_car::formation_or_start || frame.speed < 30)

@@ -60,6 +60,9 @@ TEST_F(WarmingTyres, in_a_race_only_good_news_counts) {
     EXPECT_EQ(drive(60, 50, 74), Keys{});
     EXPECT_EQ(drive(10, 76, 76), Keys{"warmup.init_almost_race"});
     EXPECT_EQ(drive(40, 78, 82), Keys{"warmup.trans_ready_race"});
+    tick.laps_to_go = 0.1F;
+    pit(0);
+    EXPECT_EQ(drive(40, 76, 82), Keys{}) << "the flag is in sight";
 }
 
 TEST_F(WarmingTyres, a_start_and_a_drive_through_are_no_out_lap) {
