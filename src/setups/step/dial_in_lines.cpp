@@ -50,7 +50,9 @@ void fit_to(const LiveCar& car, HeldLine& held) {
 }
 
 void HeldLines::hold(HeldLine line) {
-    const auto gives_way = [&rows = line.line.in_car_rows](const HeldLine& older) {
+    const auto gives_way = [&rows = line.line.in_car_rows,
+                            is_for_box = line.is_for_box](const HeldLine& older) {
+        if (is_for_box && older.is_for_box) return true;
         const auto& older_rows = older.line.in_car_rows;
         const auto id = &coaching::InCarRow::issue_id;
         return std::ranges::find_first_of(older_rows, rows, {}, id, id) != older_rows.end();

@@ -26,7 +26,7 @@ struct HeldLine {
 
 class HeldLines {
 public:
-    // An older line that asks for one of its rows gives way.
+    // An older line that asks for one of its rows gives way, and of those for the box the last one counts.
     void hold(HeldLine line);
     [[nodiscard]] bool is_empty() const { return lines_.empty() && taken_.empty(); }
 

@@ -119,12 +119,13 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
     if (use >= Use::save && last_to_the_end(tick)) return;
     if (use == Use::push && tick.wet) return;  // the tread is not what holds him back
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
-    use_line_.start(tick.now);
     lines.add(line_on(use, tick));
 }
 
-void TyreSaving::accepted(const CoachingMessage& line, double) {
-    if (line.trigger != Trigger::tire_wear) told_ = advice();
+void TyreSaving::accepted(const CoachingMessage& line, double now) {
+    if (line.trigger == Trigger::tire_wear) return;
+    told_ = advice();
+    use_line_.start(now);
 }
 
 void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
