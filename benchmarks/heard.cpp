@@ -1,6 +1,7 @@
 // What does the driver hear? Replays a drive of any stand-in through the program and prints every line, with
 // the truth beside it: his place, and who is next to him on the road. In between: the places that he wins and
-// loses in a race (of all cars, where he may be told his place in his class).
+// loses in a race (of all cars, where he may be told his place in his class). In Le Mans Ultimate the truth
+// is that of his class, too.
 //     tools/isolated build/release/benchmark_heard --game acc --kind race --cars 20 --laps 6
 //         [--levels 6] [--log RADIO] [--evenings 2] [--spare 0.2] [--track silverstone] [--port 1, where
 //         nobody is]
@@ -15,6 +16,7 @@
 #include "setups/exporter/exporter.h"
 #include "setups/steam_library.h"
 #include "setups/step/setup_step.h"
+#include "simulator/lmu_blocks.h"
 #include "simulator/plan_arguments.h"
 #include "simulator/truth.h"
 #include "telemetry/lmu/garage/garage.h"
@@ -36,17 +38,35 @@ struct Kerb {
     int first_lap = 0, last_lap = 0;
 };
 
+Moment in_his_class(Moment moment, std::string_view game) {
+    if (game != "lmu") return moment;
+    const auto player = static_cast<std::size_t>(moment.player);
+    std::vector<CarState> cars;
+    for (std::size_t car = 0; car < moment.cars.size(); ++car) {
+        if (lmu_car(car).car_class != lmu_car(player).car_class) continue;
+        if (car == player) moment.player = static_cast<int>(cars.size());
+        cars.push_back(moment.cars[car]);
+    }
+    std::vector<int> places;
+    for (const CarState& car : cars) places.push_back(car.position);
+    std::ranges::sort(places);
+    for (CarState& car : cars)
+        car.position = static_cast<int>(std::ranges::find(places, car.position) - places.begin()) + 1;
+    moment.cars = std::move(cars);
+    return moment;
+}
+
 // From then on, for five seconds at least
 struct PlaceChange {
     double at = 0;
     int from = 0, to = 0;
 };
-std::vector<PlaceChange> place_changes(const Drive& drive) {
+std::vector<PlaceChange> place_changes(const Drive& drive, std::string_view game) {
     std::vector<PlaceChange> changes;
     int held = 0, seen = 0;
     double since = 0;
     for (double time = 0; time < drive.end(); time += 0.5) {
-        const Moment now = drive.at(time);
+        const Moment now = in_his_class(drive.at(time), game);
         const int place = now.cars[static_cast<std::size_t>(now.player)].position;
         if (now.kind != Kind::race) break;
         if (std::exchange(seen, place) != place) since = time;
@@ -166,13 +186,13 @@ int main(int count, char** words) {
             return moment;
         };
         const LogCapture log;
-        const std::vector<PlaceChange> places = place_changes(game.drive);
+        const std::vector<PlaceChange> places = place_changes(game.drive, id);
         auto next = places.begin();
         for (const Cockpit::Line& line : cockpit.replay(game)) {
             for (; next != places.end() && next->at <= line.at; ++next)
                 fmt::print("{:6.1f} s ---- P{} -> P{}\n", next->at, next->from, next->to);
             fmt::print("{:6.1f} s {}\n        \"{}\"\n        [{}]\n", line.at,
-                       truth_of(game.moment_at(line.at)), line.text, line.category);
+                       truth_of(in_his_class(game.moment_at(line.at), id)), line.text, line.category);
         }
         for (const auto& line : std::exchange(cockpit.heard, {}))
             fmt::print("at the end\n        \"{}\"\n        [{}]\n", line.text, line.category);

@@ -33,9 +33,9 @@ constexpr std::array facts{
     Fact{30,
          {"gap.ahead_*", "gapmgmt.close_*", "position.points_mid_attack", "position.podium_mid_attack",
           "position.points_final_attack", "position.podium_final_attack", "position.midfield_attack",
-          "trackpos.worth_gap_*"},
+          "trackpos.worth_gap_*", "racepace.attack_*"},
          {"gap.ahead_*", "gapmgmt.close_push", "position.points_mid_attack", "position.podium_mid_attack",
-          "trackpos.worth_gap_*"}},
+          "trackpos.worth_gap_*", "racepace.attack_*"}},
     // How many laps he has to hold his place
     Fact{60,
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",

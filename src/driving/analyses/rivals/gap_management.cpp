@@ -197,7 +197,9 @@ GapManagement::Line GapManagement::target_line(const Tick& tick) const {
         change_per_lap(builds ? &Lap::behind : &Lap::ahead, builds ? tick.place.behind : tick.place.ahead)
             .value_or(0);
     const auto goal = target(tick);
-    if (std::fabs(change) < worth_it_s || !goal || std::fabs(goal->gain_s) < worth_it_s) return std::nullopt;
+    if (std::fabs(change) < worth_it_s || !goal
+        || (builds ? std::fabs(goal->gain_s) : goal->gain_s) < worth_it_s)
+        return std::nullopt;
     const auto key = !builds                    ? "gapmgmt.target_close"
                      : change > 0               ? "gapmgmt.target_building"
                      : goal->lap_s >= best_lap_ ? "gapmgmt.target_already_enough"

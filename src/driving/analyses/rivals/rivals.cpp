@@ -84,12 +84,13 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
 }
 
 void Rivals::judge(const Tick& tick, Lines& lines) {
+    if (std::exchange(position_, tick.place.position) != tick.place.position) change_.start(tick.now);
     if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)) return;
     Line line = stop_line(tick);
     const bool races = !is_behind_safety_car(tick);
     if (!line && races) line = train_line(tick);
     if (!line) line = must_stop_line(tick);
-    if (!line && races) line = pace_line(tick);
+    if (!line && races && change_.is_due(tick.now)) line = pace_line(tick);
     if (!line) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));
