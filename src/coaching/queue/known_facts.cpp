@@ -37,7 +37,7 @@ constexpr std::array facts{
          {"gap.ahead_*", "gapmgmt.close_push", "position.points_mid_attack", "position.podium_mid_attack",
           "trackpos.worth_gap_*", "racepace.attack_*"}},
     // How many laps he has to hold his place
-    Fact{60,
+    Fact{120,
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
           "position.podium_final_secure"},
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",

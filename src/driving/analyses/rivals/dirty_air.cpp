@@ -23,7 +23,8 @@ std::string metres_behind(const Tick& tick, float gap) {
 }
 
 bool DirtyAir::matters(const Tick& tick) {
-    return tick.analysis_enabled && !tick.in_pits && tick.frame.speed > 5 && !is_behind_safety_car(tick);
+    return tick.analysis_enabled && !tick.qualifying && !tick.in_pits && tick.frame.speed > 5
+           && !is_behind_safety_car(tick);
 }
 
 void DirtyAir::judge(const Tick& tick, Lines& lines) {

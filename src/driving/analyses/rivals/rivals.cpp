@@ -160,6 +160,7 @@ Rivals::Line Rivals::train_line(const Tick& tick) {
 Rivals::Line Rivals::pace_line(const Tick& tick) {
     constexpr std::int32_t laps_between = 5, fresh_laps = 2;
     constexpr float least_s = 0.3F, most_s = 3;
+    if (is_last_lap(tick)) return std::nullopt;
     const auto own = own_.pace();
     for (const auto& neighbour : {tick.place.ahead, tick.place.behind}) {
         const OpponentData* car = neighbour ? find_car(neighbour->id, tick) : nullptr;

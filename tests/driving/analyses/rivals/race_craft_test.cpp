@@ -95,6 +95,13 @@ TEST_F(CarAhead, who_follows_for_eight_laps_is_told_once) {
     EXPECT_EQ(heard, (Keys{"dirty.severe_straight", "dirty.severe_repeat", "dirty.severe_repeat"}));
 }
 
+TEST_F(CarAhead, is_no_topic_in_qualifying) {
+    tick.analysis_enabled = true;
+    EXPECT_TRUE(DirtyAir::matters(tick));
+    tick.qualifying = true;
+    EXPECT_FALSE(DirtyAir::matters(tick));
+}
+
 TEST_F(CarAhead, side_by_side_there_is_nothing_to_say) {
     EXPECT_EQ(drive(0.05F, 10), Keys{});
     EXPECT_EQ(drive(0.5F, 1), Keys{"dirty.severe_straight"});
