@@ -5,17 +5,14 @@
 #include "database/driving/sessions_and_laps.h"
 #include "driving/driving_snapshot.h"
 #include "names/track_identity.h"
-#include "telemetry/forza/track_ordinals.h"
 
 namespace driving {
 
 namespace {
 
-// Forza names a track by a number until a lap has confirmed which one it is.
-std::optional<names::TrackName> former_track(const Tick& tick) {
-    if (tick.game != names::GameKind::Forza) return std::nullopt;
-    const auto name = telemetry::forza::name_before_confirmation(tick.frame.track, tick.frame.track_layout);
-    return name ? std::optional(names::TrackName{names::resolve_track_alias(*name).key}) : std::nullopt;
+std::optional<names::TrackName> former_track(const telemetry::TelemetryData& frame) {
+    if (!frame.former_track) return std::nullopt;
+    return names::TrackName{names::resolve_track_alias(*frame.former_track).key};
 }
 
 }
@@ -78,7 +75,7 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
     state.track.fuel.new_session();
     ++state.stint;
     tick.coaching_state.session_context.set(state.history.begin(db, {.track = {tick.track.key},
-                                                                     .former_track = former_track(tick),
+                                                                     .former_track = former_track(tick.frame),
                                                                      .car = {tick.frame.car},
                                                                      .layout = tick.frame.track_layout,
                                                                      .game = game,

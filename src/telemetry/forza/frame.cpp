@@ -126,6 +126,7 @@ TelemetryData car_frame(Fields datagram, const Laps& laps) {
     TelemetryData frame;
     frame.track = laps.track().key;
     frame.track_layout = laps.track().layout;
+    frame.former_track = laps.track().former;
     frame.distance = laps.distance(datagram).value_or(0);  // as on the grid of other games
     frame.signs.session = laps.race();
     frame.signs.times_gone_back = laps.rewinds();

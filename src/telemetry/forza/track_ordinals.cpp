@@ -77,23 +77,14 @@ std::optional<std::string> known_key(const Track& track) {
                                                                    : std::optional(std::move(name));
 }
 
-std::string unconfirmed_key(std::int32_t ordinal) { return fmt::format("forza_{}", ordinal); }
-
 }
 
 TrackName name_of_track(std::int32_t ordinal) {
+    std::string by_number = fmt::format("forza_{}", ordinal);
     const Track* track = find_track(ordinal);
     if (track && verdict_on(ordinal) == Verdict::confirmed)
-        if (auto key = known_key(*track)) return {*std::move(key), track->layout};
-    return {unconfirmed_key(ordinal), std::nullopt};
-}
-
-std::optional<std::string> name_before_confirmation(const std::string& key,
-                                                    const std::optional<std::string>& layout) {
-    const auto& tracks = built_in_tracks();
-    const auto track = std::ranges::find_if(
-        tracks, [&](const Track& each) { return each.layout == layout && known_key(each) == key; });
-    return track == tracks.end() ? std::nullopt : std::optional(unconfirmed_key(track->ordinal));
+        if (auto key = known_key(*track)) return {*std::move(key), track->layout, std::move(by_number)};
+    return {.key = std::move(by_number)};
 }
 
 bool is_rejected(std::int32_t ordinal) { return verdict_on(ordinal) == Verdict::rejected; }

@@ -10,13 +10,11 @@ namespace telemetry::forza {
 struct TrackName {
     std::string key;
     std::optional<std::string> layout;
+    std::optional<std::string> former;  // until a lap had confirmed which track it is
 };
 // "forza_530" for a track that no lap has confirmed.
 [[nodiscard]] TrackName name_of_track(std::int32_t ordinal);
 [[nodiscard]] bool is_rejected(std::int32_t ordinal);
-// What the track was called until then; none for a track that this game has not.
-[[nodiscard]] std::optional<std::string> name_before_confirmation(const std::string& key,
-                                                                  const std::optional<std::string>& layout);
 
 // Verdicts last as long as the program, and none of a rejected track is withdrawn.
 void judge_track(std::int32_t ordinal, float measured_lap);

@@ -63,6 +63,8 @@ struct TelemetryData {
     std::string track;  // track name
     // layout or configuration of the track, where the game names one
     std::optional<std::string> track_layout;
+    // the name under which the game may have told it before
+    std::optional<std::string> former_track;
     std::optional<float> track_length;  // m, where the game tells it; not in the JSON form
     std::string car;                    // car model name
     std::string vehicle_class;

@@ -70,8 +70,7 @@ TEST_F(ForzaFrame, believes_a_track_that_is_as_long_as_it_should_be) {
                 "Circuit Grand Prix Circuit (5890 m)"));
     EXPECT_EQ(track_at(1, 0, 21), "Silverstone");
     EXPECT_EQ(laps.track().layout, "Grand Prix Circuit");
-    EXPECT_EQ(name_before_confirmation("Silverstone", "Grand Prix Circuit"), "forza_21");
-    EXPECT_EQ(name_before_confirmation("Silverstone", "Moon Circuit"), std::nullopt);
+    EXPECT_EQ(laps.track().former, "forza_21");
 
     track_at(2, 0, 21);
     EXPECT_EQ(track_at(3, 5000, 21), "forza_21");
