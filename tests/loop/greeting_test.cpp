@@ -46,7 +46,7 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
     const DriverSessionContext learner{.intro = IntroType::Familiar, .familiarity = 1};
     const DriverSessionContext expert{.intro = IntroType::Familiar, .familiarity = 4};
     const DriverSessionContext still_here{
-        .intro = IntroType::Familiar, .familiarity = 4, .has_been_here = true};
+        .intro = IntroType::Familiar, .familiarity = 4, .has_been_here = true, .track_laps = 600};
     const struct {
         DriverSessionContext driver;
         std::string_view greeting;
@@ -69,16 +69,21 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
     };
     const Texts texts = plain_texts(), built_in(1);
     for (const auto& [driver, greeting, chance] : cases) {
-        EXPECT_EQ(loop::session_intro_line(texts, driver, "Monza", "M13", chance), greeting);
-        EXPECT_NE(loop::session_intro_line(built_in, driver, "Monza", "M13", chance), "");
+        EXPECT_EQ(loop::session_intro_line(texts, driver, "Monza", "M13", false, chance), greeting);
+        EXPECT_NE(loop::session_intro_line(built_in, driver, "Monza", "M13", false, chance), "");
     }
+    EXPECT_EQ(loop::session_intro_line(texts, learner, "Monza", "M13", true, 0), "hello, learning")
+        << "a race is no lesson";
+    const DriverSessionContext reconnected{
+        .intro = IntroType::Familiar, .familiarity = 1, .has_been_here = true};
+    EXPECT_EQ(loop::session_intro_line(texts, reconnected, "Monza", "M13", false, 0), "");
     EXPECT_FALSE(log.has("missing key"));
 }
 
 TEST(Greeting, the_engineer_has_a_name_of_the_users_language) {
     Texts texts(1);
     const auto greeting = [&](std::string_view voice) {
-        return loop::session_intro_line(texts, {}, "Monza", voice, 0);
+        return loop::session_intro_line(texts, {}, "Monza", voice, false, 0);
     };
     EXPECT_THAT(greeting("M1"), testing::HasSubstr("James"));
     texts.set_language("it");

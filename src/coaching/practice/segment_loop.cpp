@@ -258,6 +258,19 @@ void SegmentLoop::step(const LoopTick& tick) {
     speak(loop, tick);
 }
 
+bool SegmentLoop::is_at_work() const {
+    constexpr double worth_it_s = 0.2;
+    const auto needs_work = [&](const CornerRecord& corner) {
+        if (!corner.active || !corner.focus) return false;
+        const bool was_told = corner.offered && corner.offered->heard && corner.offered->advice
+                              && corner.offered->lap_epoch + 1 >= state_->lap_epoch;
+        return was_told
+               || (corner.focus->last_reference_delta_s >= worth_it_s
+                   && corner.is_repeated(corner.focus->advice()));
+    };
+    return std::ranges::any_of(state_->corners, needs_work);
+}
+
 void SegmentLoop::follow_session(const database::PracticeKey& session) {
     state_->run.briefing_is_over = state_->run.is_seeded = false;
     if (state_->ledger.session() == session) return;

@@ -56,6 +56,9 @@ public:
     // Every tick on which the queue can be had
     void step(const LoopTick& tick);
 
+    // A corner costs the driver time again and again, or he has just been told what to do better there.
+    [[nodiscard]] bool is_at_work() const;
+
     // Under which the rows are stored. Another one ends the last.
     void follow_session(const database::PracticeKey& session);
     // The foci that are open are stored as such.

@@ -35,8 +35,10 @@ Answer needs_driving(Offer& offer) {
     return refuse_if(is_dynamic_line(offer.line) && !drives_now(offer.queue.situation, offer.now));
 }
 Answer spares_push_lap(Offer& offer) {
-    return refuse_if(offer.queue.situation.push_lap && is_dynamic_line(offer.line)
-                     && !has(offer.line, Trait::on_push_lap));
+    if (!offer.queue.situation.push_lap || offer.insists || is_segment_line(offer.line)) return Answer::pass;
+    const bool can_wait = is_dynamic_line(offer.line) || offer.line.priority > Priority::high;
+    return refuse_if(can_wait && !has(offer.line, Trait::on_push_lap)
+                     && !line_bypasses_feature_gate(offer.line));
 }
 Answer within_dynamic_lines_per_lap(Offer& offer) {
     return refuse_if(is_dynamic_line(offer.line) && !offer.queue.situation.lap_has_ended

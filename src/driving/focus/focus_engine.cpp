@@ -22,6 +22,7 @@ void FocusEngine::observe(const Tick& tick) {
     if (tick.phase != telemetry::LapPhase::HotLap) return;  // on the way out everybody is calm
     handling_.observe(tick);
     mistakes_.observe(tick);
+    is_coached_ = tick.is_coached;
     has_seen_more_ = true;
 }
 
@@ -62,6 +63,7 @@ Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
                                      share(in_a_row, 3)}),
             .holding_back = share(hesitations_.count, 0.9F) * 2 / 3 + (dawdles ? 1.0F / 3 : 0),
             .calm_laps = calm_laps,
+            .is_coached = is_coached_,
             .is_shaken = in_a_row > 0,
             .may_tilt = since_mistake <= 75};
 }

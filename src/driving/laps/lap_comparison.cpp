@@ -1,6 +1,5 @@
 #include "driving/laps/lap_comparison.h"
 
-#include "coaching/segments/reference_trace.h"
 #include "telemetry/reader/possible.h"
 
 #include <algorithm>
@@ -8,21 +7,9 @@
 
 namespace driving {
 
-using coaching::ReferenceTrace;
-using Place = LapComparison::Place;
 using Jump = LapComparison::Jump;
 
 namespace {
-
-Place place_of(const ReferenceTrace& reference, float distance, float speed, float reference_speed) {
-    constexpr float bends = 0.003F;  // 1/m
-    const auto curvature = reference.curvature_at(distance);
-    if (!curvature) return Place::unknown;
-    if (*curvature >= bends) return Place::corner;
-    const bool corner_follows = reference.sharpest_ahead(distance, 100).value_or(0) >= bends;
-    return corner_follows && speed < 0.85F * std::max(speed, reference_speed) ? Place::braking
-                                                                              : Place::straight;
-}
 
 void keep_largest(std::vector<Jump>& jumps) {
     constexpr std::size_t most = 3;
@@ -46,7 +33,7 @@ float speed_at(TimedTrace trace, float distance) {
     return next == trace.end() ? trace.back().speed : next->speed;
 }
 
-LapComparison compare_laps(TimedTrace lap, TimedTrace reference, const ReferenceTrace* shape) {
+LapComparison compare_laps(TimedTrace lap, TimedTrace reference) {
     constexpr float step_m = 50, noticeable_s = 0.1F;
     LapComparison comparison;
     if (lap.empty() || reference.empty()) return comparison;
@@ -62,13 +49,8 @@ LapComparison compare_laps(TimedTrace lap, TimedTrace reference, const Reference
         const float lost = comparison.points.empty() ? 0 : behind - comparison.points.back().behind;
         comparison.points.push_back({distance, behind});
         if (!(std::fabs(lost) > noticeable_s)) continue;
-        const float speed = speed_at(lap, distance), reference_speed = speed_at(reference, distance);
         (lost > 0 ? comparison.losses : comparison.gains)
-            .push_back(
-                {.distance = distance,
-                 .lost = lost,
-                 .speed_deficit = reference_speed - speed,
-                 .place = shape ? place_of(*shape, distance, speed, reference_speed) : Place::unknown});
+            .push_back({distance, lost, speed_at(reference, distance) - speed_at(lap, distance)});
     }
     keep_largest(comparison.losses);
     keep_largest(comparison.gains);

@@ -1,11 +1,6 @@
 #pragma once
-#include <cstdint>
 #include <span>
 #include <vector>
-
-namespace coaching {
-class ReferenceTrace;
-}
 
 namespace driving {
 
@@ -21,12 +16,10 @@ using TimedTrace = std::span<const TimedSample>;
 
 // Where a lap went faster or slower than another one.
 struct LapComparison {
-    enum class Place : std::uint8_t { unknown, straight, corner, braking };
     struct Jump {
         float distance = 0;       // m
         float lost = 0;           // s over the last 50 m; negative: gained
         float speed_deficit = 0;  // km/h
-        Place place = Place::unknown;
     };
     struct Point {
         float distance, behind;  // m, s
@@ -34,8 +27,6 @@ struct LapComparison {
     std::vector<Point> points;        // every 50 m
     std::vector<Jump> losses, gains;  // the largest three first
 };
-// Without the `shape` of the track every place is unknown.
-[[nodiscard]] LapComparison compare_laps(TimedTrace lap, TimedTrace reference,
-                                         const coaching::ReferenceTrace* shape = nullptr);
+[[nodiscard]] LapComparison compare_laps(TimedTrace lap, TimedTrace reference);
 
 }

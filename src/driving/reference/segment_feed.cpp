@@ -234,6 +234,7 @@ void SegmentFeed::coach(const Tick& tick, coaching::MessageQueue& queue) {
                        .last_lap = tick.laps_to_go && *tick.laps_to_go < 1});
 }
 
+bool SegmentFeed::is_at_work() const { return state_->loop.is_at_work(); }
 void SegmentFeed::close_session() { state_->loop.close_session(); }
 void SegmentFeed::begin_anew() { state_->begin_anew(); }
 

@@ -25,6 +25,7 @@ public:
     // Every tick, behind the analyses. `has_references`: those of the tick are for the weather as it is.
     void feed(const Tick& tick, bool has_references);
     void coach(const Tick& tick, coaching::MessageQueue& queue);
+    [[nodiscard]] bool is_at_work() const;  // at a corner that costs the driver time
 
     void close_session();  // the foci that are open are stored
     void begin_anew();     // ... and the laps so far are forgotten

@@ -9,6 +9,7 @@
 #include "driving/laps/pace_reference.h"
 #include "driving/laps/steady_laps.h"
 #include "driving/laps/unsaved_laps.h"
+#include "driving/readings/effort.h"
 #include "driving/readings/traffic_hold.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/segment_feed.h"
@@ -50,6 +51,7 @@ struct PerTrack {
     PaceReference pace;
     FuelTracker fuel;
     PitVisits own_pits;
+    Effort effort;
     std::optional<float> pit_entry;  // m along the lap, by the game's own files
 };
 

@@ -87,7 +87,10 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     if (tick.laps_to_go)
         tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
-    tick.close_battle = (tick.race || !frame.session.session_type)
+    tick.takes_it_easy = !tick.race && tick.analysis_enabled && !tick.held_up
+                         && state.track.effort.step(frame, tick.references.trace.get(), tick.now);
+    tick.is_coached = state.segments.is_at_work();
+    tick.close_battle = tick.may_be_race()
                         && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));
     return tick;
 }

@@ -62,7 +62,7 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
                .driver_busy = frame.driver_busy(),
                .driving = !tick.in_pits && frame.speed > 30
                           && frame.game_session_status != telemetry::GameSessionStatus::Paused,
-               .push_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
+               .push_lap = tick.is_on_push_lap(),
                .race = tick.race,
                .start_is_over = Formation::is_over(tick),
                .flying_lap = tick.phase == LapPhase::HotLap,

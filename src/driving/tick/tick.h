@@ -77,6 +77,8 @@ struct Tick {
     bool in_pits = false;           // in the box or the lane
     bool close_battle = false;      // somebody is less than 0.4 s away
     bool held_up = false;           // by a car close ahead
+    bool takes_it_easy = false;     // and does not try to be quick: home, or to cool the tires
+    bool is_coached = false;        // a corner costs him time, and he is being told so
     bool asked_to_save = false;     // fuel, tyres or energy, in the last two minutes
     bool analysis_enabled = false;  // on a flying lap, and the coach may speak
 
@@ -99,6 +101,11 @@ struct Tick {
 
     // The driver has taken the flag. Whether it is too late for a stop is another question: see pit_advice.h
     [[nodiscard]] bool has_finished() const { return frame.signs.has_finished.value_or(false); }
+    [[nodiscard]] bool is_on_push_lap() const {
+        return qualifying && phase == telemetry::LapPhase::HotLap && !takes_it_easy;
+    }
+    // Some games do not tell.
+    [[nodiscard]] bool may_be_race() const { return race || !frame.session.session_type; }
     [[nodiscard]] bool allows(int level, std::string_view category) const {
         return topics.allows(level, category);
     }

@@ -312,7 +312,8 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     const TelemetryData& frame = *tick.frame;
     std::string text = session_intro_line(
         parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,
-        tick.settings->audio.voice_pack, std::random_device()());
+        tick.settings->audio.voice_pack, frame.session.counts_laps(), std::random_device()());
+    if (text.empty()) return;
     // Nobody is told three times in an evening that he knows every stone here.
     if ((*driver)->has_been_here && greeting_.ends_with(text)) return;
     greeting_ = text;

@@ -2,6 +2,7 @@
 #include "driving/analyses/technique/throttle.h"
 #include "driving/focus/focus_engine.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <cmath>
 #include <numbers>
@@ -20,7 +21,10 @@ struct Driver : TickMaker {
     bool waits_on_throttle = false;  // half of it, for a second, on every straight
     double lap_time = 90;            // as the game tells it
 
-    Driver() { frame.speed = 180; }
+    Driver() {
+        frame.speed = 180;
+        frame.session.session_type = telemetry::session_type::practice;
+    }
 
     void drive(double seconds) {
         for (const double end = tick.now + seconds; tick.now < end; ++ticks) {
@@ -67,6 +71,13 @@ TEST(Focus, who_lost_seconds_in_a_corner_is_not_in_the_flow) {
     driver.drive(185);
     driver.lap_time = 92;
     driver.drive(110);
+    EXPECT_EQ(driver.mind(), MentalState::calm);
+}
+
+TEST(Focus, who_loses_the_same_time_in_each_lap_is_not_in_the_flow) {
+    Driver driver;
+    driver.tick.is_coached = true;
+    driver.drive(295);
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 

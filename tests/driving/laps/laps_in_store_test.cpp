@@ -360,8 +360,7 @@ TEST_F(LapsInStore, a_busy_store_loses_no_sector) {
             frame.sector_index = 1;
             drive(0.1);
         }).join();
-        EXPECT_EQ(spoken(),
-                  std::vector<std::string>{"sector_feedback:S1 3 Sector one has its first time now."});
+        EXPECT_EQ(spoken(), std::vector<std::string>{"sector_feedback:S1 3 Sector one, 31.0s."});
     }
     drive(0.1);
     EXPECT_EQ(all<double>("SELECT sector_1_time FROM laps"), std::vector{31.0});

@@ -12,7 +12,9 @@
 
 namespace driving {
 
-bool GripUse::matters(const Tick& tick) { return !tick.wet && tick.frame.lap_number >= 2; }
+bool GripUse::matters(const Tick& tick) {
+    return !tick.wet && !tick.takes_it_easy && tick.frame.lap_number >= 2;
+}
 
 void GripUse::observe(const Tick& tick) {
     const auto before =

@@ -157,8 +157,8 @@ const ApexHits::Corner* ApexHits::worst_of_lap() const {
     return worst;
 }
 
-void ApexHits::lap_done(const Tick&, Lines& lines) {
-    if (lap_.size() < 3) return lap_.clear();
+void ApexHits::lap_done(const Tick& tick, Lines& lines) {
+    if (tick.may_be_race() || lap_.size() < 3) return lap_.clear();
     const double rate = 100.0 * static_cast<double>(std::ranges::count(lap_, true, &Verdict::is_hit))
                         / static_cast<double>(lap_.size());
     log_lap(rate);
@@ -168,7 +168,6 @@ void ApexHits::lap_done(const Tick&, Lines& lines) {
     coaching::CoachingMessage line{.key = is_good      ? "apex_hit.summary_high"
                                           : rate >= 60 ? "apex_hit.summary_mid"
                                                        : "apex_hit.summary_low",
-                                   .values = {{"rate", fmt::format("{:.0f}", rate)}},
                                    .priority = is_good      ? Priority::low
                                                : rate >= 60 ? Priority::medium
                                                             : Priority::high,
@@ -177,9 +176,7 @@ void ApexHits::lap_done(const Tick&, Lines& lines) {
                                    .category = "lap_summary"};
     if (const Corner* worst = worst_of_lap(); worst && !is_good) {
         line.key += "_corner";
-        line.values.insert(line.values.end(), {{"corner", worst->label},
-                                               {"tendency", worst->early > worst->late ? "early" : "late"},
-                                               {"worst_rate", fmt::format("{:.0f}", worst->hit_rate())}});
+        line.values = {{"corner", worst->label}};
     }
     lines.add(std::move(line));
     lap_.clear();

@@ -50,7 +50,9 @@ void Flow::judge(const Tick& tick, Lines& lines) {
                              samples > 0 ? std::optional(static_cast<float>(racing_line_offset / samples))
                                          : std::nullopt});
     if (laps_.size() > most) laps_.pop_front();
-    if (laps_.size() >= fewest) tell(std::exchange(state_, state_of_laps()), tick, lines);
+    if (laps_.size() < fewest) return;
+    const State now = tick.is_coached ? std::min(state_of_laps(), State::emerging) : state_of_laps();
+    tell(std::exchange(state_, now), tick, lines);
 }
 
 std::optional<Flow::RacingLineKept> Flow::racing_line_kept() const {

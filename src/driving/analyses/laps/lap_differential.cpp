@@ -76,26 +76,16 @@ struct Report {
                                        .expiry_s = expiry_s,
                                        .category = "differential"};
         if (!jump) return line;
-        line.values.push_back({jump->lost > 0 ? "loss" : "gain", tenths(jump->lost)});
-        line.values.push_back({"dist", fmt::format("{:.0f}", jump->distance)});
-        line.values.push_back({"ctx", context_of(*jump)});
+        line.values.push_back({"gain", tenths(jump->lost)});
+        line.values.push_back({"corner", corner_at(jump->distance, corners)});
         line.values.push_back({"speed", fmt::format("{:.0f}", std::round(jump->speed_deficit))});
         return line;
-    }
-    [[nodiscard]] std::string context_of(const Jump& jump) const {
-        constexpr std::string_view keys[] = {"", "delta.section_straight", "delta.section_corner",
-                                             "delta.section_braking"};
-        const std::string_view key = keys[static_cast<std::size_t>(jump.place)];
-        // Few know a track by its meters
-        std::string context =
-            jump.place == LapComparison::Place::straight ? "" : corner_at(jump.distance, corners);
-        if (!key.empty()) context += (context.empty() ? "" : ", ") + texts.translate(key);
-        return context.empty() ? "" : fmt::format(" ({})", context);
     }
     [[nodiscard]] const Jump* returned_gain() const {
         constexpr float worth_a_word = 0.3F;  // s
         const auto found = std::ranges::find_if(comparison.gains, [&](const Jump& gain) {
-            return -gain.lost >= worth_a_word && was_given_back(comparison, gain);
+            return -gain.lost >= worth_a_word && !corner_at(gain.distance, corners).empty()
+                   && was_given_back(comparison, gain);
         });
         return found != comparison.gains.end() ? &*found : nullptr;
     }
@@ -103,12 +93,13 @@ struct Report {
         const double lost = lap - reference;
         const Jump& worst = comparison.losses.front();
         const float deficit = std::round(worst.speed_deficit);
+        const bool is_in_corner = !corner_at(worst.distance, corners).empty();
         if (lost > 0.5) {
-            const bool is_explained = deficit >= 3 && deficit <= 25;
+            const bool is_explained = is_in_corner && deficit >= 3 && deficit <= 25;
             return lines.add(is_explained ? line("big_speed", Priority::high, 10, &worst)
                                           : line("big_generic", Priority::high, 10));
         }
-        if (lost > 0.2) return lines.add(line("mod_section", Priority::medium, 8, &worst));
+        if (lost > 0.2 && is_in_corner) return lines.add(line("mod_section", Priority::medium, 8, &worst));
         if (lost > 0) {
             const Jump* gain = returned_gain();
             return lines.add(line(gain ? "gain_point" : "slight", Priority::low, 6, gain));
@@ -138,8 +129,7 @@ void LapDifferential::judge(const Tick& tick, Lines& lines) {
     if (time > 1.5 * reference || time > longest || reference > longest
         || std::fabs(time - reference) > most_apart)
         return;
-    const LapComparison comparison =
-        compare_laps(timed(*trace), timed(*references.trace), &*references.trace);
+    const LapComparison comparison = compare_laps(timed(*trace), timed(*references.trace));
     if (comparison.losses.empty()) return;
     rest_.start(tick.now);
     log_info("[DIFFERENTIAL] Exported delta trace: {} points, final delta: {:.3f}s", comparison.points.size(),

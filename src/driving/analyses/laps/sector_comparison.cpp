@@ -146,6 +146,7 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
     const auto best = reference(tick, sector);
     const double threshold = threshold_of(tick.tier);
     const double loss = best ? sector.time - *best : 0;
+    if (loss > 0 && tick.takes_it_easy) return;
     if (is_held_up(tick) && best && loss > threshold) {
         if (!traffic_line_.is_due(tick.now))
             return log_info("[TRAFFIC] {} reframe not spoken (ack gate or queue declined)", sector.name);
@@ -165,8 +166,11 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
     }
     if (tick.wet) return;
     if (!best) {
-        if (!tick.qualifying) lines.add(sector.line("sector.first_baseline", Priority::low));
-        return;
+        const bool ends_lap = sector.index + 1 == sectors;  // whose time says more
+        if (tick.qualifying || ends_lap) return;
+        CoachingMessage line = sector.line("sector.first_baseline", Priority::low);
+        line.values.push_back({"time", lap_time_phrase(std::llround(sector.time * 1000))});
+        return lines.add(std::move(line));
     }
     compare(tick, sector, *best, lines);
 }

@@ -8,8 +8,9 @@
 namespace driving {
 
 void Hesitation::watch(const Tick& tick, Lines& lines) {
-    if (tick.race || tick.wet || (stretch_ && tick.now - stretch_->to > 1)) stretch_.reset();
-    if (tick.race || tick.wet) return;
+    const bool has_reasons = tick.may_be_race() || tick.wet || tick.takes_it_easy;
+    if (has_reasons || (stretch_ && tick.now - stretch_->to > 1)) stretch_.reset();
+    if (has_reasons) return;
     const telemetry::TelemetryData& frame = tick.frame;
     const float* tc = frame.tc.if_told();
     const bool hesitates = frame.throttle > 0.15F && frame.throttle < 0.85F

@@ -6,7 +6,8 @@
 
 namespace driving {
 
-// Notices half throttle on a straight. In a race and in the rain there are good reasons for it.
+// Notices half throttle on a straight. In a race, in the rain and on the way home there are good reasons for
+// it.
 struct Hesitation {
     void watch(const Tick& tick, Lines& lines);
 

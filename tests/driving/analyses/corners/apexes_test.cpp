@@ -5,6 +5,7 @@
 #include "driving/analyses/kerbs/kerbs.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <cmath>
 #include <functional>
@@ -38,6 +39,7 @@ struct Apexes : testing::Test, TickMaker {
                                     .corner_type = names::CornerType::slow});
         tick.corners = std::make_shared<CornerList>(list);
         frame.lap_number = 2;
+        frame.session.session_type = telemetry::session_type::practice;
         frame.kerb_vibration_published = true;
         best_lap(slowest_at(100));
     }
@@ -103,7 +105,7 @@ TEST_F(Apexes, are_hit_within_ten_metres_and_summed_up_after_the_lap) {
     EXPECT_TRUE(log.has("T2: apex 46 m late, 2.0m wide of ideal"));
     pass(hits, 3, slowest_at(100));
     EXPECT_EQ(lap_summary(), "apex_hit.summary_mid_corner");
-    EXPECT_EQ(lines.waiting()[0].line.values[1].value, "Turn 2");
+    EXPECT_EQ(lines.waiting()[0].line.values[0].value, "Turn 2");
 }
 
 TEST_F(Apexes, that_are_all_hit_are_praised_once) {
@@ -117,6 +119,8 @@ TEST_F(Apexes, that_are_all_hit_are_praised_once) {
     EXPECT_EQ(lap(100), "");
     EXPECT_EQ(lap(146), "apex_hit.summary_low");
     EXPECT_EQ(lap(100), "apex_hit.summary_high") << "again";
+    frame.session.session_type.reset();
+    EXPECT_EQ(lap(146), "") << "it may be a race";
 }
 
 TEST_F(Apexes, of_a_flat_corner_are_its_inside_kerb_once_the_driver_takes_it) {

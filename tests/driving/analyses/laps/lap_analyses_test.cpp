@@ -87,6 +87,8 @@ TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
     using coaching::ReferenceTrace;
     references.trace = std::make_shared<const ReferenceTrace>(*ReferenceTrace::build(lap_with(120), 2000, 1));
     references.best = database::PersonalBest{.best_lap_time = 90, .lap_id = 1};
+    tick.corners = std::make_shared<const CornerList>(
+        CornerList{.corners = {{.corner_name = "La Source", .distance_entry = 850, .distance_exit = 1150}}});
     struct Case {
         float speed;
         double time;
@@ -107,14 +109,14 @@ TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
     const std::vector<NamedValue>& values = lines.waiting()[0].line.values;
     EXPECT_EQ(values[0], (NamedValue{"delta", "0.4s"})) << "of these metres, whatever the game's clock says";
 
-    tick.corners = std::make_shared<const CornerList>(
-        CornerList{.corners = {{.corner_name = "La Source", .distance_entry = 850, .distance_exit = 1150}}});
+    EXPECT_EQ(values.back(), (NamedValue{"speed", "8"}));
+    const auto corner = std::ranges::find(values, "corner", &NamedValue::name);
+    ASSERT_NE(corner, values.end());
+    EXPECT_EQ(corner->value, "La Source");
+
+    tick.corners = std::make_shared<const CornerList>();
     wait(600);
-    EXPECT_EQ(drive(differential, {30, 30, 30}), Keys{"diff.ref_mod_section"});
-    const auto& told = lines.waiting().back().line.values;
-    const auto context = std::ranges::find(told, "ctx", &NamedValue::name);
-    ASSERT_NE(context, told.end());
-    EXPECT_THAT(context->value, testing::HasSubstr("La Source")) << "few know a track by its meters";
+    EXPECT_EQ(drive(differential, {30, 30, 30}), Keys{"diff.ref_slight"}) << "few know a track by its meters";
 }
 
 TEST_F(LapAnalyses, a_lap_that_was_cut_short_is_compared_too_and_has_no_minutes_under_one) {
@@ -124,7 +126,7 @@ TEST_F(LapAnalyses, a_lap_that_was_cut_short_is_compared_too_and_has_no_minutes_
     lap.notes.frames = lap_with(100);
     lap.notes.is_valid = false;
     LapDifferential differential;
-    EXPECT_EQ(drive(differential, {20, 20, 15.7}), Keys{"diff.big_speed"});
+    EXPECT_EQ(drive(differential, {20, 20, 15.7}), Keys{"diff.big_generic"});
     EXPECT_EQ(lines.waiting()[0].line.values[1], (NamedValue{"current", "55.700s"}));
 }
 

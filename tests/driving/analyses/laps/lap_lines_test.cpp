@@ -37,6 +37,8 @@ TEST_F(SectorLines, say_how_a_sector_compares) {
     EXPECT_EQ(drive(29'500), Keys{"sector.faster"});
     set_best(29);
     EXPECT_EQ(drive(29'400), Keys{"sector.slower_med"}) << "the driver's best counts, not only the session's";
+    tick.takes_it_easy = true;
+    EXPECT_EQ(drive(31'000), Keys{}) << "on the way home";
 }
 
 TEST_F(SectorLines, begin_with_the_flying_lap_although_the_out_laps_last_one_comes_late) {
@@ -46,7 +48,7 @@ TEST_F(SectorLines, begin_with_the_flying_lap_although_the_out_laps_last_one_com
     for (int i = 0; i < 30; ++i) comparison.observe(tick);
     EXPECT_EQ(drive(45'000, 2), Keys{});
     EXPECT_EQ(drive(30'000, 0), Keys{"sector.first_baseline"});
-    EXPECT_EQ(drive(40'000, 2), Keys{"sector.first_baseline"});
+    EXPECT_EQ(drive(40'000, 2), Keys{}) << "the time of the lap says it";
 }
 
 TEST_F(SectorLines, name_a_loss_that_repeats_itself) {

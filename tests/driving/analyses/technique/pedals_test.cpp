@@ -3,6 +3,7 @@
 #include "driving/analyses/technique/throttle.h"
 #include "driving/analyses/technique/trail_braking.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 using namespace driving;
 using Keys = std::vector<std::string>;
@@ -165,6 +166,7 @@ TEST_F(Accelerating, hesitates) {
         wait(60);
         return heard();
     };
+    frame.session.session_type = telemetry::session_type::practice;
     EXPECT_EQ(hesitate(0.4), Keys{});
     EXPECT_EQ(hesitate(1.5), Keys{"throttle.hesitation_med"});
     EXPECT_EQ(hesitate(2.5), Keys{}) << "told once a lap";
@@ -172,8 +174,8 @@ TEST_F(Accelerating, hesitates) {
     EXPECT_EQ(hesitate(2.5), Keys{"throttle.hesitation_long"});
     EXPECT_EQ(hesitate(0.6), Keys{});
     EXPECT_EQ(end_lap().at(0).key, "throttle.lap_summary_hesitations");
-    tick.race = true;
-    EXPECT_EQ(hesitate(2.5), Keys{});
+    frame.session.session_type.reset();
+    EXPECT_EQ(hesitate(2.5), Keys{}) << "it may be a race, with somebody close ahead";
 }
 
 TEST_F(Accelerating, wants_an_open_wheel) {
