@@ -111,7 +111,7 @@ void MistakeRecovery::judge(const Tick& tick, Lines& lines) {
     if (!found || !pause_.start_if_due(tick.now)) return;
     record(*found, tick);
     ++today_[static_cast<std::size_t>(found->kind)];
-    constexpr double fresh = 20;  // s: nobody is told on his out lap what went wrong on the way in
+    constexpr double fresh = 5;  // s: nobody is told on his out lap what went wrong on the way in
     if (tick.now - found->at > fresh) return;
     constexpr int most = 6;
     if (told_ == most)

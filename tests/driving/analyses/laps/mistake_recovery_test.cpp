@@ -64,7 +64,7 @@ TEST_F(RecoveryTest, each_kind_of_mistake_has_its_own_words) {
 }
 
 TEST_F(RecoveryTest, a_mistake_on_the_way_into_the_pits_is_old_on_the_way_out) {
-    for (const auto& [in_pits, keys] : {std::pair(5, Keys{"recovery.invalid_first"}), {120, Keys{}}}) {
+    for (const auto& [in_pits, keys] : {std::pair(3, Keys{"recovery.invalid_first"}), {10, Keys{}}}) {
         wait(100);
         frame.is_valid_lap = false;
         recovery.observe(tick);
