@@ -37,6 +37,8 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
         last_lap_.reset();
     else if (!last_lap_)
         last_lap_ = first.lap_number + session.laps_after_zero;
+    else if (!leader && own.lap_number > *last_lap_)
+        last_lap_ = own.lap_number;  // nobody has finished yet, so the leader was behind him on the road
 
     std::optional<std::int32_t> laps = session.laps_remaining(own.lap_number - 1);
     if (last_lap_) {

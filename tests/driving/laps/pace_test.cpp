@@ -151,6 +151,18 @@ TEST(LapsToGo, go_on_to_the_lap_that_the_clock_had_shown) {
     EXPECT_EQ(at(0, {12, 0.3F}, {12, 0.1F}), 0);
 }
 
+TEST(LapsToGo, go_on_while_nobody_has_finished) {
+    RaceEnd end;
+    telemetry::TelemetryData frame{.lap_number = 11};
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.time_remaining_ms = 0;
+    frame.normalized_position = 0.9F;
+    EXPECT_NEAR(end.laps_to_go(frame, 100, std::nullopt).value(), 0.1F, 0.001F);
+    frame.lap_number = 12;
+    frame.normalized_position = 0.1F;
+    EXPECT_NEAR(end.laps_to_go(frame, 100, std::nullopt).value(), 0.9F, 0.001F);
+}
+
 TEST(Pace, comes_from_laps_at_speed) {
     const LogCapture log;
     PaceReference pace(5400.0F);

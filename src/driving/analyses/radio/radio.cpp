@@ -6,6 +6,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -20,6 +21,13 @@ namespace {
 bool engineer_may_talk(const Tick& tick) {
     const std::int32_t* cars = tick.standings.total_cars.if_told();
     return cars && *cars >= 2 && tick.allows(6, "level6_comms");
+}
+
+// When the time runs out late on his lap, a leader that he does not see may have another one before him.
+bool may_be_a_lap_more(const Tick& tick) {
+    return tick.place.position != 1 && tick.frame.normalized_position > 0.5F
+           && std::ranges::none_of(tick.standings.opponents,
+                                   [](const auto& car) { return car.race_position == 1; });
 }
 
 CoachingMessage gap_line(std::string key, NamedValues values) {
@@ -79,6 +87,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     const std::int32_t lap = tick.frame.lap_number;
     const bool is_by_time = !(session.total_race_laps > 0) && session.time_remaining_ms <= 0.0F;
     const bool is_last = is_by_time ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F
+                                          && (final_lap_since_ || !may_be_a_lap_more(tick))
                                     : lap == session.total_race_laps && tick.laps_to_go != 0.0F;
     if (!is_last) final_lap_since_.reset();
     if (!is_last || lap <= final_lap_ || !tick.allows(1, "race_awareness")) return std::nullopt;
