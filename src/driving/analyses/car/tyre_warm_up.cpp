@@ -104,15 +104,20 @@ void TyreWarmUp::judge(const Tick& tick, Lines& lines) {
     const float temperature = mean_of_wheels(*core);
     add_sample(tick, temperature);
     if (temperature > tyre_temperatures_now(frame, tick.game).hot) return;  // that is no warmth to push with
-    if (out_lap_.lines == most_lines || !rest_.is_due(tick.now)) return;
+    if (out_lap_.lines == most_lines || !rest_.is_due(tick.now) || !next_try_.is_due(tick.now)) return;
     const TyreWarmth warmth = warmth_of(tick, temperature);
     auto news = !out_lap_.told ? first_line(tick, warmth) : next_line(tick, warmth);
     if (!news) return;
     news->values.push_back({"temp", fmt::format("{:.0f}", temperature)});
     lines.add(std::move(*news));
-    rest_.start(tick.now);
-    out_lap_.told = warmth;
-    out_lap_.ready_told |= warmth == TyreWarmth::ready;
+    next_try_.start(tick.now);
+    offered_ = warmth;
+}
+
+void TyreWarmUp::accepted(const CoachingMessage&, double now) {
+    rest_.start(now);
+    out_lap_.told = offered_;
+    out_lap_.ready_told |= offered_ == TyreWarmth::ready;
     ++out_lap_.lines;
 }
 

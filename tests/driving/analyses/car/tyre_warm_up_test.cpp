@@ -14,6 +14,7 @@ namespace {
 // A GT3 car: cold below 70 °C, ready from 80
 struct WarmingTyres : testing::Test, TickMaker {
     TyreWarmUp analysis;
+    bool is_refused = false;  // the queue has something else to say
 
     WarmingTyres() {
         frame.car = "porsche_992_gt3_r";
@@ -26,7 +27,8 @@ struct WarmingTyres : testing::Test, TickMaker {
         for (double time = 0; time < seconds; time += every, wait(every)) {
             frame.tyre_core_temp =
                 simulator::all_wheels(from + (to - from) * static_cast<float>(time / seconds));
-            for (std::string& key : ask(analysis)) heard.push_back(std::move(key));
+            for (std::string& key : is_refused ? ask(analysis) : hear(analysis))
+                heard.push_back(std::move(key));
         }
         return heard;
     }
@@ -63,6 +65,15 @@ TEST_F(WarmingTyres, in_a_race_only_good_news_counts) {
     tick.laps_to_go = 0.1F;
     pit(0);
     EXPECT_EQ(drive(40, 76, 82), Keys{}) << "the flag is in sight";
+}
+
+TEST_F(WarmingTyres, are_told_until_they_are_heard_of) {
+    tick.race = true;
+    pit(0);
+    is_refused = true;
+    EXPECT_EQ(drive(25, 82, 82), (Keys{"warmup.init_ready_race", "warmup.init_ready_race"}));
+    is_refused = false;
+    EXPECT_EQ(drive(60, 82, 82), Keys{"warmup.init_ready_race"});
 }
 
 TEST_F(WarmingTyres, a_start_and_a_drive_through_are_no_out_lap) {
