@@ -19,11 +19,12 @@ constexpr std::int32_t last_podium = 3, last_points = 10;
 constexpr float spent = 0.6F, tired = 0.75F, fit = 0.8F;  // tyres
 
 // 1: all that they can do
-float tyre_fitness(const telemetry::TelemetryData& frame) {
-    const auto temperature = mean_tyre_temperature(frame);
-    if (!temperature || (*temperature >= 70 && *temperature <= 95)) return 1;
-    if (*temperature < 70) return 0.7F;
-    return *temperature <= 105 ? 0.85F : *temperature <= 115 ? 0.7F : 0.5F;
+float tyre_fitness(const Tick& tick) {
+    const auto temperature = mean_tyre_temperature(tick.frame);
+    const TyreTemperatures window = tyre_temperatures_now(tick.frame, tick.game);
+    if (!temperature || (*temperature >= window.cold && *temperature <= window.optimal_max)) return 1;
+    if (*temperature < window.cold) return 0.7F;
+    return *temperature <= window.critical ? 0.85F : *temperature <= window.critical + 10 ? 0.7F : 0.5F;
 }
 
 // Who is about to be lapped has no place to fight for just now.
@@ -59,7 +60,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines) {
                         .laps = static_cast<std::int32_t>(std::ceil(std::min(*tick.laps_to_go, 999.0F))),
                         .ahead = gap_to(tick.place.ahead),
                         .behind = gap_to(tick.place.behind),
-                        .tyres = tyre_fitness(tick.frame)};
+                        .tyres = tyre_fitness(tick)};
     const Stance stance = stance_for(now);
     const bool tyres_are_done = now.tyres < spent;
     std::string_view key;

@@ -83,16 +83,22 @@ TEST(TrackPosition, depends_on_place_laps_and_tyres) {
         std::int32_t position;
         float laps, behind, tyres;
         std::string_view heard;
+        std::string_view compound = {};
     };
-    constexpr Case cases[] = {
-        {11, 8, 9, 85, "trackpos.worth_points"},       {5, 3, 0.4F, 85, "trackpos.marginal_points"},
-        {5, 3, 0.6F, 85, "trackpos.protect_points"},   {2, 3, 2, 85, "trackpos.protect_podium"},
-        {6, 12, 9, 118, "trackpos.protect_tires"},     {6, 12, 9, 85, "trackpos.worth_gap_chase"},
-        {6, 12, 0.7F, 110, "trackpos.marginal_tires"}, {14, 3, 2, 85, "trackpos.marginal_gap_behind_manage"}};
+    constexpr Case cases[] = {{11, 8, 9, 85, "trackpos.worth_points"},
+                              {5, 3, 0.4F, 85, "trackpos.marginal_points"},
+                              {5, 3, 0.6F, 85, "trackpos.protect_points"},
+                              {2, 3, 2, 85, "trackpos.protect_podium"},
+                              {6, 12, 9, 118, "trackpos.protect_tires"},
+                              {6, 12, 9, 85, "trackpos.worth_gap_chase"},
+                              {6, 12, 0.7F, 110, "trackpos.marginal_tires"},
+                              {14, 3, 2, 85, "trackpos.marginal_gap_behind_manage"},
+                              {6, 12, 9, 55, "trackpos.worth_gap_chase", "Wet"}};
     for (const Case& now : cases) {
         SCOPED_TRACE(now.heard);
         TickMaker maker;
         maker.frame.tyre_core_temp = telemetry::Wheels{now.tyres, now.tyres, now.tyres, now.tyres};
+        maker.frame.tyre_compound_name = now.compound;
         maker.tick.laps_to_go = now.laps;
         maker.tick.place = {
             .position = now.position, .ahead = Neighbour{1, 2.5F}, .behind = Neighbour{2, now.behind}};
