@@ -19,6 +19,7 @@ public:
     [[nodiscard]] bool is_place_old(const Tick& tick) const { return changes_.is_place_old(tick); }
     // He will hear in a moment where his stop has left him.
     [[nodiscard]] bool is_coming_out() const { return changes_.is_coming_out(); }
+    [[nodiscard]] bool is_settling() const { return is_settling_; }
     // The last place that the driver was told, or knows of anyway.
     [[nodiscard]] std::int32_t told() const { return told_; }
 

@@ -172,7 +172,8 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     std::optional<CoachingMessage> line;
     if (changes_.place() != announced_)
         line = announcement(tick, all);
-    else if (tick.place.position == announced_ && wants_strategy(tick) && !is_behind_safety_car(tick))
+    else if (tick.place.position == announced_ && wants_strategy(tick) && !is_behind_safety_car(tick)
+             && !all.get<Radio>().owes_place())
         line = strategy_line(tick);
     if (!line) return;
     const Advised now{line->key, changes_.place(), tick.frame.lap_number};

@@ -65,6 +65,7 @@ void Radio::accepted(const CoachingMessage& line, double /*now*/) {
     if (line.trigger != Trigger::radio_finallap) return;
     final_lap_ = lap_;
     places_.heard(place_);
+    called_place_ = place_;
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {

@@ -21,6 +21,8 @@ struct Radio {
 
     // Somebody else has just told the driver how the race stands.
     void keep_quiet(double now) { pause_.start(now); }
+    // Behind his stop he will hear first where he has come to be.
+    [[nodiscard]] bool owes_place() const { return places_.is_settling(); }
     // The driver's place, when the radio has called it.
     [[nodiscard]] std::int32_t called_place() const { return called_place_; }
 

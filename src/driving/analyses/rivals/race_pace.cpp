@@ -68,7 +68,7 @@ void RacePace::judge(const Tick& tick, Lines& lines) {
 
 std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& neighbour,
                                                const Tick& tick) const {
-    constexpr float nearest_s = 0.1F, farthest_s = 30, least_gain_s = 0.15F, longest_laps = 50;
+    constexpr float nearest_s = 1, farthest_s = 30, least_gain_s = 0.15F, longest_laps = 50;
     if (!neighbour || neighbour->gap < nearest_s || neighbour->gap >= farthest_s) return std::nullopt;
     const auto car = std::ranges::find(tick.standings.opponents, neighbour->id, &OpponentData::id);
     const RecentLaps* laps = rivals_.find(neighbour->id);

@@ -1,8 +1,10 @@
 #include "driving/analyses/rivals/track_position.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/radio/radio.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "driving/tick/analyses.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
@@ -50,9 +52,9 @@ bool TrackPosition::matters(const Tick& tick) {
            && !is_being_lapped(tick);
 }
 
-void TrackPosition::judge(const Tick& tick, Lines& lines) {
+void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (std::exchange(position_, tick.place.position) != tick.place.position) change_.start(tick.now);
-    if (!rest_.is_due(tick.now) || !change_.is_due(tick.now)) return;
+    if (!rest_.is_due(tick.now) || !change_.is_due(tick.now) || all.get<Radio>().owes_place()) return;
     const auto gap_to = [](const std::optional<Neighbour>& car) {
         return car ? std::optional(car->gap) : std::nullopt;
     };

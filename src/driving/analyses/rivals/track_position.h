@@ -9,11 +9,13 @@
 
 namespace driving {
 
+class Analyses;
+
 // Whether the place that is next is worth a risk, or the one held is to be kept safe: by what either counts,
 // the laps that are left, and the state of the tyres.
 struct TrackPosition {
     static bool matters(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
 
 private:
     enum class Stance : std::uint8_t { attack, careful, protect };
