@@ -336,6 +336,15 @@ TEST_F(CornerCoach, a_race_is_no_lesson) {
     EXPECT_EQ(told[2].lap - told[1].lap, 4);
 }
 
+TEST_F(CornerCoach, behind_the_flag_nothing_is_left_to_be_done_better) {
+    begin(telemetry::session_type::race);
+    frame.session.total_race_laps = 4;
+    for (int lap = 0; lap < 3; ++lap) drive({.rolls_m = 30});  // behind the first one
+    EXPECT_EQ(frame.lap_number, 5);
+    drive({.rolls_m = 30}, 600);
+    EXPECT_THAT(lines("loop_action"), IsEmpty()) << log.text();
+}
+
 TEST_F(CornerCoach, an_invalid_lap_does_not_end_the_lesson) {
     begin();
     drive_until_told(early_lap);

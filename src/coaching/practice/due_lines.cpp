@@ -18,6 +18,7 @@ bool is_due(const CoachingMessage& line, const LoopState& loop, const LoopTick& 
     constexpr double lead_s = 1;
     const ApproachTarget& target = *line.segment_loop->target;
     if (line.text.empty() || !target.contains(car_place(loop, tick))) return false;
+    if (loop.run.lap.is_after_race) return false;
     if (tick.last_lap && target.lap_epoch != loop.lap_epoch) return false;
     const PlannedCorner* entry = plan_entry(tick.queue.segment_loop, target.segment, target.lap_epoch);
     return entry && entry->open

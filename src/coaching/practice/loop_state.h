@@ -17,7 +17,8 @@ struct LoopLap {
     bool untimed = false;
     bool no_feedback = false;  // through the pits, or out of them
     bool push_lap_seen = false;
-    std::vector<CoachingMessage> results;                       // of a push lap, held until it is over
+    bool is_after_race = false;            // some games tell of the finish a moment behind the line
+    std::vector<CoachingMessage> results;  // of a push lap, held until it is over
     std::optional<std::pair<double, CoachingMessage>> summary;  // of a race lap: its largest change, in s
     std::set<std::string> told_of;                              // corners
     // As they were before its first pass, of which there may be none yet
@@ -28,6 +29,7 @@ struct LoopLap {
 struct LoopRun {
     std::optional<TelemetryPoint> last_point;
     std::int32_t lap_number = 0;
+    bool was_last_lap = false;         // at the last point
     std::optional<double> held_up_at;  // the last time, by the game's clock
     LoopLap lap;
     std::map<std::uint64_t, std::vector<CoachingMessage>>

@@ -100,7 +100,8 @@ bool cross_line(LoopState& loop, const LoopTick& tick, const TelemetryPoint& her
     if (run.lap.push_lap_seen) run.finished_results[loop.lap_epoch] = std::move(run.lap.results);
 
     trace.clear();  // its memory serves the next lap
-    run.lap = {.trace = std::move(run.lap.trace), .crossed_at = here.time_s};
+    run.lap = {
+        .trace = std::move(run.lap.trace), .crossed_at = here.time_s, .is_after_race = run.was_last_lap};
     if (crossed_at) run.lap.trace.points.push_back({0, *crossed_at});
     run.lap_plans.erase(loop.lap_epoch++);
     tick.queue.segment_loop.settings = tick.queue.segment_loop.next_settings;
@@ -248,6 +249,7 @@ void SegmentLoop::step(const LoopTick& tick) {
     tick.queue.segment_loop.lap_epoch = loop.lap_epoch;
     loop.run.last_point = here;
     loop.run.lap_number = tick.frame.lap_number;
+    loop.run.was_last_lap = tick.last_lap;
     if (is_held_up(tick)) loop.run.held_up_at = here.time_s;
     if (in_pits(tick) && !loop.run.lap.no_feedback) forget_lap_into_pits(loop);
     follow_lap(loop.run.lap, tick, here);
