@@ -28,10 +28,11 @@ struct CornersOf {
     std::string track;
     std::string game;
     std::optional<std::int64_t> lap_id;  // of the layout that it was driven on
+    std::optional<bool> numbered;        // those without a name, too
 };
 constexpr auto description(Of<CornersOf>) {
     return record("CornersOf", field<&CornersOf::track>(), field<&CornersOf::game>(),
-                  field<&CornersOf::lap_id>("lapId"));
+                  field<&CornersOf::lap_id>("lapId"), field<&CornersOf::numbered>());
 }
 
 std::vector<tracks::ViewerCornerName> corner_names(const CornersOf& asked, database::Store& store,
@@ -39,7 +40,8 @@ std::vector<tracks::ViewerCornerName> corner_names(const CornersOf& asked, datab
     return store.read.with([&](database::Database& db) {
         const auto layout =
             asked.lap_id ? get_lap_layout(db, *asked.lap_id).value_or(std::nullopt) : std::nullopt;
-        return tracks::get_corner_names(db, data.sections, {asked.track, asked.game}, layout);
+        return tracks::get_corner_names(db, data.sections, {asked.track, asked.game}, layout,
+                                        asked.numbered.value_or(false));
     });
 }
 

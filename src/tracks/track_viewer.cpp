@@ -121,7 +121,7 @@ Result<GeometryStats> recompute_track_geometry(Guarded<Database>& store, const T
 
 std::vector<ViewerCornerName> get_corner_names(Database& db, const SectionData& sections,
                                                const ViewedTrack& viewed,
-                                               const std::optional<std::string>& layout) {
+                                               const std::optional<std::string>& layout, bool with_numbered) {
     const auto game = names::game_id_from_str(viewed.game);
     const std::string track = names::resolve_track_alias(viewed.track).key;
     const database::LearnedList list{.track = {track}, .layout = layout, .game = viewed.game};
@@ -138,7 +138,7 @@ std::vector<ViewerCornerName> get_corner_names(Database& db, const SectionData& 
         *corners);
     std::vector<ViewerCornerName> names;
     for (const names::CornerDefinition& corner : *corners)
-        if (corner.corner_name != fmt::format("Turn {}", corner.corner_number))
+        if (with_numbered || corner.corner_name != fmt::format("Turn {}", corner.corner_number))
             names.push_back({.name = corner.corner_name,
                              .start_m = static_cast<float>(corner.distance_entry),
                              .end_m = static_cast<float>(corner.distance_exit)});

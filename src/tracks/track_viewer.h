@@ -57,10 +57,11 @@ constexpr auto description(Of<ViewerCornerName>) {
     using C = ViewerCornerName;
     return record("ViewerCornerName", field<&C::name>(), field<&C::start_m>(), field<&C::end_m>());
 }
-// The learned corners that have more of a name than their number.
+// The learned corners that have more of a name than their number, or all of them.
 [[nodiscard]] std::vector<ViewerCornerName> get_corner_names(database::Database& db,
                                                              const SectionData& sections,
                                                              const ViewedTrack& viewed,
-                                                             const std::optional<std::string>& layout = {});
+                                                             const std::optional<std::string>& layout = {},
+                                                             bool with_numbered = false);
 
 }

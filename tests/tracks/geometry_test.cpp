@@ -172,6 +172,7 @@ TEST_F(TrackViewer, lists_the_corners_that_have_a_name) {
     EXPECT_EQ(names.back().name, "Parabolica");
     EXPECT_EQ(names.back().start_m, 5173);
     EXPECT_EQ(names.back().end_m, 5193);
+    EXPECT_EQ(get_corner_names(*db, {}, {"monza", "acc"}, {}, true).size(), corners.size());
     EXPECT_TRUE(get_corner_names(*db, {}, {"", ""}).empty());
 }
 

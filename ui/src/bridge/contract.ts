@@ -62,7 +62,7 @@ export interface Commands {
   get_config(): Config;
   get_consistency_metrics(given: { sessionId: number }): ConsistencyMetrics | null;
   get_consistency_trend(given: { trackName: string; carName: string; limit: number; game?: string | null }): ConsistencyTrendPoint[];
-  get_corner_names(given: { track: string; game: string; lapId?: number | null }): ViewerCornerName[];
+  get_corner_names(given: { track: string; game: string; lapId?: number | null; numbered?: boolean | null }): ViewerCornerName[];
   get_corner_speed_summary(given: { trackName: string; carName: string; game?: string | null }): CornerSpeedSummary[];
   get_custom_servers(): CustomServer[];
   get_cxm_account(): CxmAccountData | null;

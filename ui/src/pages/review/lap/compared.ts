@@ -18,6 +18,9 @@ async function traceOf(lapId: number) {
   return ownSamples(trace.length ? trace : await program.get_lap_inputs({ lapId }), byDistance);
 }
 
+const cornersFor = ({ track, game }: Report, lapId: number) =>
+  program.get_corner_names({ track, game: game ?? "", lapId, numbered: true });
+
 async function latestLap(): Promise<number[]> {
   const lap = await program.get_latest_traced_lap();
   if (!lap) return [];
@@ -29,7 +32,7 @@ async function latestLap(): Promise<number[]> {
   return [];
 }
 
-// The program tells where the corners with a name are; of the others the session knows the apex.
+// The program tells where the corners are. Of those that it has not learned yet the session knows the apex.
 export function allCorners(named: CornerName[], report: Report): CornerName[] {
   const around = 60; // m
   const others = cornersOf(report).filter(({ distance }) =>
@@ -61,7 +64,7 @@ export async function compared(ids: number[]) {
   const [trace, delta, named] = await Promise.all([
     or<Sample[]>(traceOf(lapId), []),
     or<Delta | null>(deltaOf(report, lap), null),
-    or<CornerName[]>(program.get_corner_names({ track: report.track, game: report.game ?? "", lapId }), []),
+    or<CornerName[]>(cornersFor(report, lapId), []),
   ]);
   const corners = allCorners(named, report);
   const passes = delta ? bestPasses(delta, corners, await or(rivals(report, lap, delta), [])) : [];
@@ -165,7 +168,7 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
   const last = laps.at(-1);
   if (!last || !corners.length) return corners;
   const [named, ...deltas] = await Promise.all([
-    program.get_corner_names({ track: report.track, game: report.game ?? "", lapId: last.lap_id }),
+    cornersFor(report, last.lap_id),
     ...laps.map((lap) => deltaOf(report, lap)),
   ]);
   const driven = deltas.flatMap((delta) => (delta ? [stretches(delta, allCorners(named, report))] : []));
