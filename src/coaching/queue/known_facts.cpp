@@ -61,7 +61,11 @@ constexpr std::array facts{
           "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now", "compound.mismatch_*"},
          {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
     // Until when he has to stop
-    Fact{300, {"fuel.impossible_splash"}, {"pitwin.open"}},
+    Fact{300,
+         {"fuel.impossible_splash", "pitwin.open"},
+         {"fuel.impossible_splash", "pitwin.open", "radio.strat.fuel_cannot_finish"}},
+    // What he has to save
+    Fact{300, {"fuel.post_sc_save"}, {"fuel.marginal", "fuel.critical_save"}},
     // Without a stop the car does not get home.
     Fact{120,
          {"fuel.impossible_*", "fuel.critical_pit", "pitwin.critical", "radio.strat.fuel_cannot_finish"},
