@@ -60,10 +60,12 @@ constexpr std::array facts{
           "safetycar.deploy_pit_now", "safetycar.full_pit_now", "weather.dry_track_on_wets_pit_now",
           "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now", "compound.mismatch_*"},
          {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
+    // ... and need not fight any more.
+    Fact{90,
+         {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now"},
+         {"position.*", "def.*", "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
     // Until when he has to stop
-    Fact{300,
-         {"fuel.impossible_splash", "pitwin.open"},
-         {"fuel.impossible_splash", "pitwin.open", "radio.strat.fuel_cannot_finish"}},
+    Fact{300, {"pitwin.open"}, {"fuel.impossible_splash", "radio.strat.fuel_cannot_finish"}},
     // What he has to save
     Fact{300, {"fuel.post_sc_save"}, {"fuel.marginal", "fuel.critical_save"}},
     // Without a stop the car does not get home.

@@ -5,7 +5,6 @@
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
-#include "driving/analyses/strategy/reach.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 #include "telemetry/frame/session_codes.h"
@@ -55,10 +54,7 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
 
 void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const auto fuel = race_fuel(tick);
-    const float* tank = tick.frame.fuel_capacity.if_told();
-    if (!fuel || fuel->laps < 2) return;
-    // No tank would hold it: the stop is no news to the driver.
-    if (tank && fuel_to_the_end(fuel->laps, fuel->burn) > *tank) return;
+    if (!fuel || fuel->laps < 2 || !fuel->fits_tank) return;
     after_safety_car(tick, *fuel, lines);
 
     const Told now{fuel->grade(), tick.frame.lap_number, fuel->to_save(),

@@ -46,6 +46,13 @@ Reach reach_of(const Tick& tick) {
     return reach_with(laps, tick.frame.session).value_or(Reach{unknown_laps});
 }
 
+// FuelStrategy names the lap.
+bool is_told_his_stop(const Tick& tick) {
+    const auto fuel = race_fuel(tick);
+    return fuel && fuel->fits_tank && fuel->grade() == RaceFuel::Grade::impossible
+           && tick.allows(6, "level6_fuel_strategy");
+}
+
 // Per cent of the thinnest, when that is little
 std::optional<float> worn_pads(const Tick& tick) {
     const telemetry::Wheels* pads = tick.frame.pads_left.if_told();
@@ -105,7 +112,7 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     if (reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
-    if (reach.laps > window_laps || stint_.told_open) return std::nullopt;
+    if (reach.laps > window_laps || stint_.told_open || is_told_his_stop(tick)) return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     return line("pitwin.open", Priority::high, 6, Trigger::pit_window_open,

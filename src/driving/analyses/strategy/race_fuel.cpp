@@ -20,7 +20,7 @@ RaceFuel::Grade RaceFuel::grade() const {
 }
 
 std::optional<RaceFuel> race_fuel(const Tick& tick) {
-    const float* fuel = tick.frame.fuel.if_told();
+    const float *fuel = tick.frame.fuel.if_told(), *tank = tick.frame.fuel_capacity.if_told();
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;
     const float by_game = tick.frame.fuel_estimated_laps, laps = *tick.laps_to_go;
@@ -29,7 +29,8 @@ std::optional<RaceFuel> race_fuel(const Tick& tick) {
                     .burn = *tick.fuel_per_lap,
                     .is_enough = (by_game > 0 ? by_game : *reach) >= laps + 0.5F,
                     .energy_ends = reach_with(reach, tick.frame.session)->ends_by_energy(laps),
-                    .stops_anyway = owes_stop(tick.frame.session)};
+                    .stops_anyway = owes_stop(tick.frame.session),
+                    .fits_tank = !tank || *needed <= *tank};
 }
 
 bool gets_home_by_saving(const Tick& tick) {

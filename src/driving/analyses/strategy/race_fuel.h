@@ -18,6 +18,7 @@ struct RaceFuel {
     bool is_enough = false;    // by the game's own reckoning, where it has one
     bool energy_ends = false;  // before the race, whatever fuel is left
     bool stops_anyway = false;
+    bool fits_tank = true;  // what it takes to the end; if not, the stop itself is no news
 
     [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
     // Nobody drives a lap on much less than it takes.
