@@ -23,7 +23,7 @@ constexpr std::array facts{
          {"gap.ahead_*", "gapmgmt.close_*", "gapmgmt.maintain_ahead", "gapmgmt.maintain_both*"},
          {"gap.ahead_very_close", "gap.ahead_stable", "gapmgmt.close_push", "gapmgmt.maintain_ahead"}},
     Fact{120,
-         {"gap.behind_*", "gapmgmt.build_*", "gapmgmt.maintain_behind", "gapmgmt.maintain_both*"},
+         {"gap.behind_*", "gapmgmt.build_*", "gapmgmt.maintain_behind", "gapmgmt.maintain_both*", "def.*"},
          {"gap.behind_very_close", "gapmgmt.build_stable", "gapmgmt.maintain_behind"}},
     Fact{20, {"gap.ahead_*", "gap.behind_*"}, {"gapmgmt.maintain_both*"}},
     Fact{30,

@@ -71,7 +71,8 @@ void Defending::judge(const Tick& tick, Lines& lines) {
     auto call = call_for_change(before, now);
     if (!call && now == Mode::defensive_line && pause_.started && told_gap_ - behind->gap > 0.3F)
         call = Call{"def.closing", Priority::high};
-    if (!call && critical_ >= long_enough) call = Call{"def.critical_reminder", Priority::high};
+    if (!call && critical_ >= long_enough && !std::exchange(has_reminded_, true))
+        call = Call{"def.critical_reminder", Priority::high};
     if (!call) return;
     told_gap_ = behind->gap;
     pause_.start(tick.now);

@@ -23,6 +23,7 @@ private:
     std::optional<std::int32_t> car_;  // whose these figures are
     float told_gap_ = 0;               // s
     int critical_ = 0;                 // times in a row
+    bool has_reminded_ = false;
     Cooldown pause_{45};
 };
 

@@ -29,6 +29,7 @@ TEST_F(CarBehind, comes_nearer_and_stays) {
     drive(0.7F);
     for (int i = 0; i < 5; ++i) EXPECT_EQ(drive(0.7F), Keys{});
     EXPECT_EQ(drive(0.6F, 45), Keys{"def.critical_reminder"});
+    EXPECT_EQ(drive(0.6F, 45), Keys{}) << "once a lap";
     EXPECT_EQ(drive(2, 45), Keys{"def.trans_ease"});
     EXPECT_EQ(drive(0.05F, 45), Keys{}) << "side by side";
     frame.session.safety_car_status = telemetry::safety_car::full;
