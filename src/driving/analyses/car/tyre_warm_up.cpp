@@ -161,7 +161,8 @@ std::optional<CoachingMessage> TyreWarmUp::first_line(const Tick& tick, TyreWarm
         out_lap_.told = warmth;
         return std::nullopt;
     }
-    const float target = tyre_temperatures_now(tick.frame, tick.game).optimal_min + 5;
+    const float target =
+        tyre_temperatures_now(tick.frame, tick.game).optimal_min;  // from there they are ready
     CoachingMessage first = line(key_for("init", warmth, tick.race),
                                  warmth == TyreWarmth::cold ? Priority::medium : Priority::low);
     first.values = {{"target", fmt::format("{:.0f}", target)}};
