@@ -50,6 +50,7 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
 Answer tells_something_new(Offer& offer) {
     const QueueCore& queue = offer.queue;
     const std::string& key = offer.line.key;
+    if (!can_be_known(key)) return Answer::pass;
     const auto is_known_by = [&](const std::string& told, double at) {
         return told != key && age(at, offer.now) < known_for_s(key, told);
     };

@@ -83,6 +83,10 @@ bool has(const Keys& keys, std::string_view key) {
 
 }
 
+bool can_be_known(std::string_view line) {
+    return std::ranges::any_of(facts, [&](const Fact& fact) { return has(fact.only_that, line); });
+}
+
 double known_for_s(std::string_view line, std::string_view told) {
     double longest = 0;
     for (const Fact& fact : facts)
