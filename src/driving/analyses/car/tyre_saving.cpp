@@ -57,8 +57,7 @@ std::optional<int> TyreSaving::laps_left() const {
 
 bool TyreSaving::last_to_the_end(const Tick& tick) const {
     const auto left = laps_left();
-    return is_too_late_for_stop(tick)
-           || (left && tick.laps_to_go && static_cast<float>(*left) >= *tick.laps_to_go);
+    return left && tick.laps_to_go && static_cast<float>(*left) >= *tick.laps_to_go;
 }
 
 // By their wear, and by how much of their life is behind them.
@@ -114,7 +113,7 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
     const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
     if (!wear) return;
     add_lap(*wear);
-    if (tick.frame.speed <= 5 || tick.in_pits || laps_.back().wear < 1) return;
+    if (tick.frame.speed <= 5 || tick.in_pits || laps_.back().wear < 1 || is_too_late_for_stop(tick)) return;
     const Use use = advice();
     if (use >= Use::save && last_to_the_end(tick)) return;
     if (use == Use::push && tick.wet) return;  // the tread is not what holds him back

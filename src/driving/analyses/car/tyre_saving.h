@@ -22,8 +22,8 @@ private:
     };
     void add_lap(const telemetry::Wheels& wear);
     [[nodiscard]] std::optional<float> wear_per_lap() const;
-    [[nodiscard]] std::optional<int> laps_left() const;          // until they are worn to 80 per cent
-    [[nodiscard]] bool last_to_the_end(const Tick& tick) const;  // or it is too late to do anything
+    [[nodiscard]] std::optional<int> laps_left() const;  // until they are worn to 80 per cent
+    [[nodiscard]] bool last_to_the_end(const Tick& tick) const;
     [[nodiscard]] Use advice() const;
     [[nodiscard]] coaching::CoachingMessage line_on(Use use, const Tick& tick) const;
     void judge_rate(const Tick& tick, Lines& lines);

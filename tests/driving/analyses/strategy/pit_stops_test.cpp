@@ -195,7 +195,7 @@ TEST_F(WornTyres, nobody_is_called_in_when_the_race_is_over_first) {
     for (const float laps_to_go : {1.0F, 2.0F}) {
         analysis = {};
         tick.laps_to_go = laps_to_go;
-        for (const float wear : {64.0F, 72.0F, 81.0F}) EXPECT_EQ(end_lap(wear), Keys{}) << wear;
+        for (const float wear : {2.0F, 64.0F, 72.0F, 81.0F}) EXPECT_EQ(end_lap(wear), Keys{}) << wear;
     }
     analysis = {};
     tick.laps_to_go = 5;
