@@ -43,7 +43,7 @@ private:
     BrakeState state_ = BrakeState::unknown;
     std::optional<double> changed_at_;   // s
     std::optional<BrakeState> trouble_;  // from which they have not recovered: cold, hot or critical
-    Warning critical_line_{45, 240}, hot_line_{120, 300}, cold_line_{90, 900};
+    Warning critical_line_{45, 240}, hot_line_{120, 900}, cold_line_{90, 900};
     Cooldown recovered_line_{90};
     bool hot_heard_ = false;
 };

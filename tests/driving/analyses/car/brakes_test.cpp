@@ -54,7 +54,7 @@ TEST_F(BrakeTemperature, the_same_warning_comes_soon_only_when_it_is_worse) {
     EXPECT_EQ(at(hot, 10), Keys{"braketemp.hot_wheel"});
     EXPECT_EQ(at(hot, 150), Keys{});
     EXPECT_EQ(at(hotter, 10), Keys{"braketemp.hot_wheel"});
-    EXPECT_EQ(at(hotter, 280), Keys{});
+    EXPECT_EQ(at(hotter, 880), Keys{});
     EXPECT_EQ(at(hotter, 20), Keys{"braketemp.hot_wheel"});
 }
 
