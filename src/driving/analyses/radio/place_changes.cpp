@@ -90,12 +90,12 @@ std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
                        cause(before.position, held_.field - tick.place.field, tick)};
 }
 
-PlaceChange::Cause PlaceChanges::cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const {
+PlaceChange::Cause PlaceChanges::cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) {
     using enum PlaceChange::Cause;
     const std::int32_t gained = from - tick.place.position;
     if (gained > 0 && cars_gone >= gained) return smaller_field;
     if (is_back_from_stop(tick.now)) return own_stop;
-    return gained > 0 && rivals_.has_passed_stopper(from, tick) ? rival_stop : fight;
+    return gained > 0 && rivals_.explain(from, tick) ? rival_stop : fight;
 }
 
 }

@@ -42,7 +42,7 @@ private:
         std::int32_t field = 0;  // cars
     };
     [[nodiscard]] bool is_back_from_stop(double now) const;
-    [[nodiscard]] PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick) const;
+    PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick);
 
     double settled_s_;
     bool explains_;

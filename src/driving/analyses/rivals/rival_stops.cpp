@@ -22,12 +22,18 @@ void RivalStops::observe(const Tick& tick) {
     }
 }
 
-bool RivalStops::has_passed_stopper(std::int32_t old_place, const Tick& tick) const {
-    return std::ranges::any_of(tick.standings.opponents, [&](const OpponentData& other) {
+bool RivalStops::explain(std::int32_t old_place, const Tick& tick) {
+    bool explained = false;
+    for (const OpponentData& other : tick.standings.opponents) {
         const auto car = cars_.find(other.id);
-        return car != cars_.end() && has_stopped(car->second, tick.now) && car->second.place > 0
-               && car->second.place < old_place && tick.place.of(other).value_or(0) > tick.place.position;
-    });
+        const std::int32_t place = tick.place.of(other).value_or(0);
+        if (car == cars_.end() || !has_stopped(car->second, tick.now) || car->second.place < 1
+            || car->second.place >= old_place || place <= tick.place.position)
+            continue;
+        car->second.place = place;
+        explained = true;
+    }
+    return explained;
 }
 
 }

@@ -27,10 +27,6 @@ NamedValue rate(const Tick& tick, const Reach& reach) {
 
 // The race engineer calls the driver in then, and need not be echoed.
 bool pit_wall_calls(const Tick& tick) { return tick.race && tick.allows(6, "level6_pit_strategy"); }
-// He has him save.
-bool pit_wall_saves(const Tick& tick) {
-    return tick.allows(6, "level6_fuel_strategy") && gets_home_by_saving(tick);
-}
 
 }
 
@@ -46,7 +42,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
     if (!reach || reach->laps >= 3) return told_below_.reset();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
-    if (reach->is_enough(tick.laps_to_go) || pit_wall_saves(tick)) return;
+    if (reach->is_enough(tick.laps_to_go) || needs_no_fuel(tick)) return;
 
     const bool energy = reach->by_energy;
     if (reach->laps < 1) {

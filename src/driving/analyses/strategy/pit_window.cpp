@@ -108,11 +108,12 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
 
 PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<MandatoryStop>& owed) {
     const Reach reach = reach_of(tick);
-    if (reach.is_enough(tick.laps_to_go) || gets_home_by_saving(tick)) return std::nullopt;
-    if (reach.laps < critical_laps) return about_fuel(tick, reach);
+    if (reach.is_enough(tick.laps_to_go)) return std::nullopt;
+    const bool saves = needs_no_fuel(tick);
+    if (!saves && reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
-    if (reach.laps > window_laps || stint_.told_open || is_told_his_stop(tick)) return std::nullopt;
+    if (saves || reach.laps > window_laps || stint_.told_open || is_told_his_stop(tick)) return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     return line("pitwin.open", Priority::high, 6, Trigger::pit_window_open,
@@ -192,13 +193,15 @@ void PitWindow::accepted(const CoachingMessage& line, double) {
 PitCall PitWindow::pit_call(const Tick& tick) const {
     using enum PitCall::Kind;
     const Reach reach = reach_of(tick);
-    if (reach.is_enough(tick.laps_to_go) || gets_home_by_saving(tick))
+    if (reach.is_enough(tick.laps_to_go))
         return {.kind = reach.laps == unknown_laps || owes_stop(tick.frame.session) ? not_yet : never};
-    if (reach.laps < critical_laps)
+    const bool saves = gets_home_by_saving(tick);
+    if (!saves && reach.laps < critical_laps)
         return {.kind = critical, .value = reach.laps, .by_energy = reach.by_energy};
     if (const auto loss = costly_tyres(tick))
         return {.kind = tyres, .value = *loss, .stint_laps = static_cast<std::int32_t>(stint_.pace.laps())};
     if (const auto left = worn_pads(tick)) return {.kind = brakes, .value = *left};
+    if (saves) return {.kind = never};
     if (reach.laps > window_laps) return {};
     return {.kind = window_open, .value = reach.laps, .by_energy = reach.by_energy};
 }

@@ -38,4 +38,9 @@ bool gets_home_by_saving(const Tick& tick) {
     return fuel && !fuel->energy_ends && !fuel->stops_anyway && fuel->can_be_saved();
 }
 
+bool needs_no_fuel(const Tick& tick) {
+    const auto fuel = race_fuel(tick);
+    return gets_home_by_saving(tick) && (fuel->missing <= 0 || tick.allows(6, "level6_fuel_strategy"));
+}
+
 }

@@ -31,5 +31,7 @@ struct RaceFuel {
 
 // With less than it takes, but not so little that it needs a stop.
 [[nodiscard]] bool gets_home_by_saving(const Tick& tick);
+// ... and he knows how: FuelStrategy tells him what to save. Who has switched that off has to hear of a stop.
+[[nodiscard]] bool needs_no_fuel(const Tick& tick);
 
 }

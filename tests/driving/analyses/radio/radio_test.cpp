@@ -67,6 +67,7 @@ TEST_F(RaceRadio, a_place_that_a_stop_has_given_is_no_merit) {
     drive_at(5, 5);
     std::rotate(cars.begin(), cars.begin() + 1, cars.begin() + 10);  // the leader comes back as tenth
     EXPECT_THAT(drive_at(4), ElementsAre("radio.position_rival_pitted"));
+    EXPECT_THAT(drive_at(3), ElementsAre("radio.position_gained")) << "the next one is";
 }
 
 TEST_F(RaceRadio, after_his_own_stop_he_hears_his_place_once) {

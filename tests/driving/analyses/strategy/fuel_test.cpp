@@ -257,6 +257,14 @@ TEST_F(FuelPlan, who_is_to_save_is_not_called_in) {
     EXPECT_EQ(ask(level), Keys{});
     PitWindow window;
     EXPECT_EQ(ask(window), Keys{});
+    frame.pads_left = telemetry::Wheels{9, 20, 20, 20};
+    EXPECT_EQ(ask(window), Keys{"pitwin.brake_critical"}) << "that is no matter of fuel";
+    window = {};
+    frame.pads_left = {};
+    config.levels["6"].categories["level6_fuel_strategy"] = false;
+    EXPECT_EQ(ask(window), Keys{"pitwin.critical"}) << "nobody tells him to save";
+    window = {};
+    config.levels["6"].categories.clear();
     at_lap(19, 4);
     EXPECT_EQ(fuel_stop_plan(tick).kind, FuelStopPlan::Kind::stop);
     EXPECT_EQ(ask(window), Keys{"pitwin.critical"});
