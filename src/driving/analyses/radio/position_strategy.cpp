@@ -173,7 +173,7 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (changes_.place() != announced_)
         line = announcement(tick, all);
     else if (tick.place.position == announced_ && wants_strategy(tick) && !is_behind_safety_car(tick)
-             && !all.get<Radio>().owes_place())
+             && !all.get<Radio>().has_place_news(tick.now))
         line = strategy_line(tick);
     if (!line) return;
     const Advised now{line->key, changes_.place(), tick.frame.lap_number};

@@ -75,6 +75,7 @@ Radio::Line Radio::find_call(const Tick& tick) {
     const std::int32_t told = places_.told();
     auto place_call = places_.step(tick);
     if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one
+    if (place_call) place_call_.start(tick.now);
     if (place_call) return place_call;
     if (auto call = pit_wall_call(tick)) return call;
     return pause_.is_due(tick.now) && !places_.is_coming_out() ? gap_call(tick) : std::nullopt;

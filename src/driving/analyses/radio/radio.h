@@ -21,8 +21,10 @@ struct Radio {
 
     // Somebody else has just told the driver how the race stands.
     void keep_quiet(double now) { pause_.start(now); }
-    // Behind his stop he will hear first where he has come to be.
-    [[nodiscard]] bool owes_place() const { return places_.is_settling(); }
+    // He is just hearing of his place, or will behind his stop. Advice on it can wait.
+    [[nodiscard]] bool has_place_news(double now) const {
+        return places_.is_settling() || !place_call_.is_due(now);
+    }
     // The driver's place, when the radio has called it.
     [[nodiscard]] std::int32_t called_place() const { return called_place_; }
 
@@ -36,7 +38,7 @@ private:
     [[nodiscard]] std::string trend_phrase(const Tick& tick) const;
 
     PlaceCalls places_;
-    Cooldown pause_{45};
+    Cooldown pause_{45}, place_call_{10};
     std::int32_t final_lap_ = 0, gap_lap_ = 0;  // of the last such call
     std::optional<double> final_lap_since_;
     Cooldown final_lap_line_{3};

@@ -54,7 +54,8 @@ bool TrackPosition::matters(const Tick& tick) {
 
 void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (std::exchange(position_, tick.place.position) != tick.place.position) change_.start(tick.now);
-    if (!rest_.is_due(tick.now) || !change_.is_due(tick.now) || all.get<Radio>().owes_place()) return;
+    if (!rest_.is_due(tick.now) || !change_.is_due(tick.now) || all.get<Radio>().has_place_news(tick.now))
+        return;
     const auto gap_to = [](const std::optional<Neighbour>& car) {
         return car ? std::optional(car->gap) : std::nullopt;
     };
