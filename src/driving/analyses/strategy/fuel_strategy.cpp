@@ -61,7 +61,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
                    fuel_stop_plan(tick).stop_lap};  // as the overlay names it
     if (!is_settled(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now)) return;
     pause_.start(tick.now);
-    told_ = now;
+    const Told before = std::exchange(offered_, now);
 
     const NamedValue save = litres("save", now.to_save), lap{"lap", std::to_string(now.stop_lap)};
     if (now.grade == Grade::marginal)
@@ -76,7 +76,8 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     lines.add(fuel->laps > 3 ? line("fuel.impossible_splash", Priority::critical, Trigger::none, {lap})
                              : line("fuel.impossible_now", Priority::critical));
     // In case that he cannot listen just now
-    tick.radio_calls.add({.key = "radio.strat.fuel_cannot_finish", .kind = "strategy"});
+    if (before.grade != now.grade || before.stop_lap != now.stop_lap)
+        tick.radio_calls.add({.key = "radio.strat.fuel_cannot_finish", .kind = "strategy"});
 }
 
 // With every corner the estimate moves a little, and at the line by a lap.
@@ -86,19 +87,23 @@ bool FuelStrategy::is_settled(Grade now, double time) {
     return now != Grade::comfortable && time - since_ >= settled_s;
 }
 
-// The stop is told once, unless it comes earlier; that he has to save is worth a reminder.
+// The stop is told until he has heard it, and then once, unless it comes earlier. That he has to save is
+// worth a reminder, but not while he is to be told to stop.
 bool FuelStrategy::is_news(const Told& now) const {
     constexpr float clearly_more = 0.2F;  // l a lap
     constexpr std::int32_t known_for_laps = 3;
     const bool is_past = now.lap > told_.stop_lap;
     if (now.grade == Grade::impossible)
         return told_.grade != now.grade || is_past || now.stop_lap < told_.stop_lap;
-    return now.grade > told_.grade || now.to_save >= told_.to_save + clearly_more
-           || std::abs(now.lap - told_.lap) >= known_for_laps;
+    return now.grade > offered_.grade || now.to_save >= offered_.to_save + clearly_more
+           || std::abs(now.lap - offered_.lap) >= known_for_laps;
 }
 
 void FuelStrategy::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == Trigger::fuel_post_sc) green_at_.reset();
+    if (line.trigger == Trigger::fuel_post_sc)
+        green_at_.reset();
+    else
+        told_ = offered_;
 }
 
 void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

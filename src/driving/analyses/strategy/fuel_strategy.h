@@ -32,7 +32,7 @@ private:
     bool safety_car_ = false;
     std::optional<double> green_at_;  // until the driver knows what that means for the fuel
     Cooldown green_line_{35};
-    Told told_;
+    Told offered_, told_;
     Grade grade_ = Grade::comfortable;
     double since_ = 0;
     Cooldown pause_{20};

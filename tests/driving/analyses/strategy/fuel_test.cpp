@@ -144,9 +144,9 @@ struct FuelPlan : testing::Test, Race {
         return ask(analysis);
     }
     Keys settle() {
-        const Keys at_once = ask(analysis);
+        const Keys at_once = hear(analysis);
         wait(20);
-        return at_once.empty() ? ask(analysis) : at_once;
+        return at_once.empty() ? hear(analysis) : at_once;
     }
     void safety_car(bool is_out) {
         frame.session.safety_car_status = is_out ? telemetry::safety_car::full : telemetry::safety_car::none;
@@ -195,6 +195,18 @@ TEST_F(FuelPlan, names_the_stop_once_for_each) {
     EXPECT_EQ(settle(), Keys{"fuel.impossible_splash"}) << "it comes earlier";
     at_lap(15, 13);
     EXPECT_EQ(settle(), Keys{"fuel.impossible_splash"}) << "one more, behind the first";
+}
+
+TEST_F(FuelPlan, tells_again_what_there_was_no_room_for) {
+    at_lap(3, 41);
+    ask(analysis);
+    wait(20);
+    for (int i = 0; i < 2; ++i, wait(20)) EXPECT_EQ(ask(analysis), Keys{"fuel.impossible_splash"});
+    EXPECT_EQ(hear(analysis), Keys{"fuel.impossible_splash"});
+    wait(20);
+    EXPECT_EQ(hear(analysis), Keys{});
+    ASSERT_TRUE(radio_calls.take());
+    EXPECT_FALSE(radio_calls.take()) << "one is enough";
 }
 
 TEST_F(FuelPlan, a_saving_that_nobody_can_drive_is_no_advice) {
