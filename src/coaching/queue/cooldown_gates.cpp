@@ -79,7 +79,7 @@ Answer family_has_rested(Offer& offer) {
         if (queue.held_setup_notification)
             refuse(queue, *queue.held_setup_notification, "setup_notification_superseded", offer.now);
         queue.held_setup_notification.reset();
-        if (left <= 0) return Answer::pass;
+        if (left <= 0 && !queue.situation.push_lap) return Answer::pass;
         queue.held_setup_notification = std::move(offer.line);
         return Answer::parked;
     }

@@ -59,7 +59,7 @@ void release(QueueCore& queue, const HeldList& list, double now, auto&& has_room
 
 void offer_held_lines_again(QueueCore& queue, double now) {
     const double rested = age(queue.memory.shared[SharedCooldown::setup_notification].said_at, now);
-    if (queue.held_setup_notification
+    if (queue.held_setup_notification && !queue.situation.push_lap
         && rested >= shared_cooldown_s(queue, SharedCooldown::setup_notification)) {
         CoachingMessage line = *std::exchange(queue.held_setup_notification, std::nullopt);
         log_info("[COACHING] CVX-3897: replaying held setup notification: {}", quote(line));

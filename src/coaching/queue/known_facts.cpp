@@ -47,6 +47,10 @@ constexpr std::array facts{
     Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
     // ... or have not yet.
     Fact{120, {"warmup.*"}, {"tire.all_cold", "tire.cold_single"}},
+    // There is something to drive better, so he is not in the flow.
+    Fact{120,
+         {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*"},
+         {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // He is on the wrong tires.
     Fact{120,
          {"compound.mismatch_wet", "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
@@ -62,7 +66,8 @@ constexpr std::array facts{
          {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
     // ... and need not fight any more.
     Fact{90,
-         {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now"},
+         {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",
+          "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
          {"position.*", "def.*", "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
     // Until when he has to stop
     Fact{300, {"pitwin.open"}, {"fuel.impossible_splash", "radio.strat.fuel_cannot_finish"}},

@@ -1,5 +1,6 @@
 #include "driving/analyses/phrases.h"
 
+#include "base/sentences.h"
 #include "base/texts.h"
 
 #include <fmt/core.h>
@@ -13,6 +14,10 @@ std::string lap_time_phrase(std::int64_t ms) {
     const std::int64_t tenths = ms / 100;
     if (ms < 60'000) return fmt::format("{}.{}s", tenths / 10, tenths % 10);
     return fmt::format("{}:{:02}.{}", tenths / 600, tenths / 10 % 60, tenths % 10);
+}
+
+std::string exact_lap_time(std::int64_t ms) {
+    return ms < 60'000 ? fmt::format("{}.{:03}", ms / 1000, ms % 1000) : lap_time_text(ms);
 }
 
 std::string format_duration_ms(std::int64_t ms) {

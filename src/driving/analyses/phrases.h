@@ -14,6 +14,8 @@ namespace driving {
 using coaching::delta_phrase;
 // "1:28.9"; "58.9s"
 [[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
+// To the thousandth, for those that are compared: "1:28.950"; "58.950"
+[[nodiscard]] std::string exact_lap_time(std::int64_t ms);
 // "450ms"; "1.5s"
 [[nodiscard]] std::string format_duration_ms(std::int64_t ms);
 // "0.42s"

@@ -1,9 +1,9 @@
 #include "driving/sessions/driver_history.h"
 
 #include "base/log.h"
-#include "base/sentences.h"
 #include "base/texts.h"
 #include "coaching/trigger.h"
+#include "driving/analyses/phrases.h"
 #include "names/track_identity.h"
 
 #include <algorithm>
@@ -31,10 +31,6 @@ int familiarity(std::int32_t laps, std::int32_t sessions) {
 }
 
 std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }
-
-std::string spoken_time(std::int64_t ms) {
-    return ms < 60'000 ? fmt::format("{}.{:03}", ms / 1000, ms % 1000) : lap_time_text(ms);
-}
 
 coaching::CoachingMessage celebration(coaching::Trigger trigger, std::string_view what, Priority priority,
                                       std::string text) {
@@ -83,7 +79,7 @@ bool celebrate_best(double time, double before, const Texts& texts, Lines& lines
                                  : gain > 100 ? "tevintro.pb_tenths"
                                               : "tevintro.pb_marginal";
     lines.add(celebration(coaching::Trigger::lap_personal_best, "pb", Priority::high,
-                          texts.translate(key, {{"time", spoken_time(milliseconds(time))}})));
+                          texts.translate(key, {{"time", exact_lap_time(milliseconds(time))}})));
     return true;
 }
 

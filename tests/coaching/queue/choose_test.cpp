@@ -94,6 +94,14 @@ TEST_F(Choosing, says_nothing_about_warming_the_tyres_on_the_flying_lap) {
     EXPECT_EQ(coach.last_reason(), "out_lap_over");
 }
 
+TEST_F(Choosing, tells_of_the_setup_behind_the_flying_lap) {
+    coach.queue.situation.push_lap = true;
+    coach.offer(line("New tire pressures.", high, "setup_auto_apply_notification"));
+    EXPECT_THAT(coach.drive_until(102), IsEmpty());
+    coach.queue.situation.push_lap = false;
+    EXPECT_THAT(coach.drive_until(104), testing::SizeIs(1));
+}
+
 TEST_F(Choosing, lets_the_engineer_say_hello_first) {
     const CoachingMessage setup{.key = "session.setup_ready_pits",
                                 .priority = critical,

@@ -105,7 +105,9 @@ void LapSummary::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     if (lap.driven.visited_pit_lane) return;
     const NamedValue time{"lap", lap_time_phrase(milliseconds(lap.driven.lap_time))};
-    if (!lap.best_before) return lines.add(time_line(tick, "lap.first_lap_baseline", {time}));
+    if (!lap.best_before)
+        return lines.add(time_line(tick, "lap.first_lap_baseline",
+                                   {{"lap", exact_lap_time(milliseconds(lap.driven.lap_time))}}));
     const double gain = lap.best_before->best_lap_time - lap.driven.lap_time;
     if (gain <= 0) return summarise_slower_lap(tick, all.get<SectorComparison>(), lines);
     if (!lap.celebrated)

@@ -129,7 +129,7 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({29.5, 30, 30}), Keys{});
     lap.best_before.reset();
     EXPECT_EQ(drive({0, 0, 64.6}), Keys{"lap.first_lap_baseline"});
-    EXPECT_EQ(lines.waiting()[0].line.values[0].value, "1:04.6") << "as the game shows it";
+    EXPECT_EQ(lines.waiting()[0].line.values[0].value, "1:04.600") << "as the game shows it";
     EXPECT_NE(lines.waiting()[0].line.category, out_lap) << "or the queue would let it rest a minute";
     tick.wet = true;
     EXPECT_EQ(drive({30, 30, 30}), Keys{});
