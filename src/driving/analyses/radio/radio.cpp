@@ -82,15 +82,18 @@ Radio::Line Radio::find_call(const Tick& tick) {
 }
 
 // Once, as soon as it begins, or as the time runs out on it. Others may be speaking just then; a minute later
-// the driver knows. Who is lapped has come home by then.
+// the driver knows.
 Radio::Line Radio::final_lap(const Tick& tick) {
     constexpr double news_for_s = 40;
     const telemetry::SessionContext& session = tick.frame.session;
     const std::int32_t lap = tick.frame.lap_number;
     const bool is_by_time = !(session.total_race_laps > 0) && session.time_remaining_ms <= 0.0F;
-    const bool is_last = is_by_time ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F
-                                          && (final_lap_since_ || !may_be_a_lap_more(tick))
-                                    : lap == session.total_race_laps && tick.laps_to_go != 0.0F;
+    // Who is lapped has a lap less; at the line itself that is not sure yet.
+    const bool is_lapped_home = lap < session.total_race_laps && tick.laps_to_go <= 0.95F && tick.laps_to_go;
+    const bool is_last = is_by_time
+                             ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F
+                                   && (final_lap_since_ || !may_be_a_lap_more(tick))
+                             : (lap == session.total_race_laps || is_lapped_home) && tick.laps_to_go != 0.0F;
     if (!is_last) final_lap_since_.reset();
     if (!is_last || lap <= final_lap_ || !tick.allows(1, "race_awareness")) return std::nullopt;
     if (!final_lap_since_) final_lap_since_ = tick.now;

@@ -64,6 +64,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                         .ahead = gap_to(tick.place.ahead),
                         .behind = gap_to(tick.place.behind),
                         .tyres = tyre_fitness(tick)};
+    if (!now.ahead && !now.behind) return;  // nobody to fight
     const Stance stance = stance_for(now);
     const bool tyres_are_done = now.tyres < spent;
     std::string_view key;

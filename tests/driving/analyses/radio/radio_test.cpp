@@ -209,7 +209,7 @@ TEST_F(RaceRadio, the_pit_wall_waits_for_its_turn_unless_it_is_urgent) {
     EXPECT_THAT(drive_at(4, 60), ElementsAre("radio.pit_call"));
     radio_calls.add({.key = "radio.pit_call", .priority = coaching::Priority::high, .kind = "pitcall"});
     tick.laps_to_go = 0.9F;
-    EXPECT_THAT(drive_at(4, 60), IsEmpty()) << "on the last lap nobody is called in";
+    EXPECT_THAT(drive_at(4, 60), ElementsAre("radio.final_lap")) << "a lap down, and nobody is called in";
 }
 
 TEST_F(RaceRadio, whoever_asks_hears_how_the_race_stands) {
