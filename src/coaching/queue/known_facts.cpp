@@ -9,7 +9,7 @@ namespace coaching {
 namespace {
 
 // Keys; with a '*' behind it, all that begin so.
-using Keys = std::array<std::string_view, 10>;
+using Keys = std::array<std::string_view, 12>;
 
 struct Fact {
     double known_for_s;
@@ -64,11 +64,12 @@ constexpr std::array facts{
           "safetycar.deploy_pit_now", "safetycar.full_pit_now", "weather.dry_track_on_wets_pit_now",
           "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now", "compound.mismatch_*"},
          {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
-    // ... and need not fight any more.
+    // ... and need not fight any more. A place won or lost is still news.
     Fact{90,
          {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",
           "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
-         {"position.*", "def.*", "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
+         {"position.leader_*", "position.podium_*", "position.points_*", "position.midfield_attack", "def.*",
+          "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
     // Until when he has to stop
     Fact{300, {"pitwin.open"}, {"fuel.impossible_splash", "radio.strat.fuel_cannot_finish"}},
     // What he has to save

@@ -106,6 +106,15 @@ TEST(Offering, is_refused_with_a_reason) {
     }
 }
 
+TEST(Offering, tells_a_place_that_is_lost_on_the_way_into_the_pits) {
+    Coach coach;
+    coach.queue.situation.driving = true;
+    coach.queue.situation.frame_at = coach.now;
+    EXPECT_TRUE(coach.offer({.key = "radio.pit_call", .priority = high}));
+    EXPECT_FALSE(coach.offer({.key = "position.points_mid_attack", .priority = high}));
+    EXPECT_TRUE(coach.offer({.key = "position.single_loss", .priority = high}));
+}
+
 TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {
     Coach coach;
     coach.queue.situation.driving = true;
