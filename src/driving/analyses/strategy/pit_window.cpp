@@ -116,6 +116,8 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     if (saves || reach.laps > window_laps || stint_.told_open || is_told_his_stop(tick)) return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
+    const telemetry::SessionContext& session = tick.frame.session;
+    if (!owed && owes_stop(session) && has_stop_window(session)) return std::nullopt;  // they will
     return line("pitwin.open", Priority::high, 6, Trigger::pit_window_open,
                 {{"open", std::to_string(std::max(last - 2, now))},
                  {"close", std::to_string(last)},
