@@ -79,6 +79,9 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
 
     const Comparison sectors = compare(*tick.lap);
     if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
+    const NamedValues pace{
+        lap_value, {"delta", fmt::format("{:.1f}", static_cast<double>(loss) / 1000)}, best_value};
+    if (tick.qualifying) return lines.add(time_line(tick, "lap.pace_summary", pace));
     const std::size_t weakest = sectors.weakest();
     if (by_sector.was_in_traffic(weakest)) return;  // and the driver has heard so
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
@@ -86,10 +89,7 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
         return lines.add(line(
             "lap.weakest_sector", Priority::medium, 7,
             {{"sector_num", std::to_string(weakest + 1)}, {"delta", seconds_phrase(sectors.loss(weakest))}}));
-    if (tick.race)
-        lines.add(line(
-            "lap.pace_summary", Priority::low, 5,
-            {lap_value, {"delta", fmt::format("{:.1f}", static_cast<double>(loss) / 1000)}, best_value}));
+    if (tick.race) lines.add(line("lap.pace_summary", Priority::low, 5, pace));
 }
 
 }

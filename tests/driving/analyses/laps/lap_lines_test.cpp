@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/laps/lap_summary.h"
 #include "driving/analyses/laps/sector_comparison.h"
 #include "driving/analyses/phrases.h"
@@ -115,6 +116,11 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({29.5, 30, 30}), Keys{"lap.pb_other"});
     EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.weakest_sector"});
     EXPECT_EQ(drive({30.1, 36, 30.2}), Keys{}) << "an accident";
+    tick.qualifying = true;
+    EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.pace_summary"}) << "he waits for his time";
+    EXPECT_EQ(lines.waiting()[0].line.trigger, coaching::Trigger::lap_time)
+        << "or the next lap would hush it";
+    tick.qualifying = false;
     frame.session.session_type = telemetry::session_type::race;
     tick.race = true;
     EXPECT_EQ(drive({30.3, 30.6, 30.3}), Keys{"lap.weakest_sector"});
