@@ -22,7 +22,8 @@ bool is_due(const CoachingMessage& line, const LoopState& loop, const LoopTick& 
     if (tick.last_lap && target.lap_epoch != loop.lap_epoch) return false;
     const PlannedCorner* entry = plan_entry(tick.queue.segment_loop, target.segment, target.lap_epoch);
     return entry && entry->open
-           && target.seconds_left(car_place(loop, tick)) <= tick.queue.estimated_line_seconds(line) + lead_s;
+           && target.seconds_left(car_place(loop, tick))
+                  <= tick.queue.estimated_line_seconds(line) + target.behind_line_s() + lead_s;
 }
 
 // What a gear call on its own would be in the way of; empty: nothing.

@@ -30,6 +30,9 @@ constexpr std::array categories{
     // The lap and its corners
     category("sector_feedback", 1, LineClass::sector_feedback, Family::corner, Lifetime{25}, Topic::laps,
              dry_reference | session_best | race_lap_time | crowding),
+    // At the line the time of the lap says more.
+    category("sector_feedback:S3", 1, LineClass::sector_feedback, Family::corner, Lifetime{2}, Topic::laps,
+             dry_reference | session_best | race_lap_time | crowding),
     category("lap_completion", 1, LineClass::lap_completion, Family::corner, Lifetime{25}, Topic::laps,
              comparison | session_best | race_lap_time | crowding),
     category("lap_summary", 3, LineClass::apex_hits, Lifetime{20}, Topic::laps, comparison),

@@ -42,6 +42,11 @@ struct ApproachTarget {
     [[nodiscard]] double seconds_left(const LapPlace& car) const {
         return times->between(std::clamp(car, start, end), end);
     }
+    // By so much it is better said earlier: at the line the driver wants to hear of his lap.
+    [[nodiscard]] double behind_line_s() const {
+        constexpr double fresh_s = 4;  // he has forgotten it by then
+        return start.lap_epoch < end.lap_epoch ? std::min(times->between(0, end.distance_m), fresh_s) : 0;
+    }
     [[nodiscard]] bool is_same(const ApproachTarget& other) const {
         return segment == other.segment && lap_epoch == other.lap_epoch;
     }

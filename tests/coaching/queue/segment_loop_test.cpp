@@ -161,6 +161,17 @@ TEST_F(SegmentLoop, speaks_before_a_corner_and_after_it) {
     EXPECT_THAT(drive_to(1300), ElementsAre("Much better."));
 }
 
+TEST_F(SegmentLoop, speaks_of_the_first_corner_before_the_line) {
+    drive_to(4400);
+    CoachingMessage line = before_corner(1, "Brake later.");
+    line.segment_loop->target->lap_epoch = 5;
+    line.segment_loop->target->start = {4, 4300};
+    line.segment_loop->target->end = {5, 200};
+    EXPECT_TRUE(offer(line));
+    EXPECT_THAT(drive_to(4800), IsEmpty());
+    EXPECT_THAT(drive_to(4990), ElementsAre("Brake later.")) << "behind it he wants to hear of his lap";
+}
+
 TEST_F(SegmentLoop, feedback_that_is_overtaken_by_the_next_corner_waits_for_a_straight_that_is_long_enough) {
     drive_to(2700);
     begin_long_story();

@@ -29,7 +29,9 @@ double margin_s(const QueueCore& queue, const CoachingMessage& line) {
 bool is_early(const QueueCore& queue, const CoachingMessage& line) {
     if (!line.segment_loop->target) return false;
     const double wanted_s = line.due_distance_m ? 0 : queue.segment_loop.ahead_of_reference ? 2.2 : 1.1;
-    return margin_s(queue, line) > wanted_s + cadence_s(queue);
+    const double behind_line_s =
+        queue.segment_loop.owes_result ? 0 : line.segment_loop->target->behind_line_s();
+    return margin_s(queue, line) > std::max(wanted_s, behind_line_s) + cadence_s(queue);
 }
 
 // Said on its own, the feedback would leave too little time for the line before the next corner.
