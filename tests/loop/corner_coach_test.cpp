@@ -388,7 +388,7 @@ TEST_F(CornerCoach, a_pass_behind_a_slower_car_is_no_try) {
     }
     ASSERT_THAT(lines("loop_action"), SizeIs(1));
     follow(early_lap);
-    leave();
+    disconnect();  // before he is told again
     EXPECT_THAT(all<std::int64_t>("SELECT heard_tries FROM coaching_focus_outcomes"), ElementsAre(0));
 }
 

@@ -163,7 +163,7 @@ std::optional<CoachingMessage> TyreWarmUp::first_line(const Tick& tick, TyreWarm
     }
     const float target =
         tyre_temperatures_now(tick.frame, tick.game).optimal_min;  // from there they are ready
-    CoachingMessage first = line(key_for("init", warmth, tick.race),
+    CoachingMessage first = line(key_for("init", warmth, tick.may_be_race()),
                                  warmth == TyreWarmth::cold ? Priority::medium : Priority::low);
     first.values = {{"target", fmt::format("{:.0f}", target)}};
     return first;
@@ -174,7 +174,7 @@ std::optional<CoachingMessage> TyreWarmUp::next_line(const Tick& tick, TyreWarmt
     const bool is_old = warmth == TyreWarmth::ready && out_lap_.ready_told;
     if (is_old || (tick.race && warmth < TyreWarmth::almost_ready)) return std::nullopt;
     constexpr std::array priorities{Priority::medium, Priority::low, Priority::medium, Priority::high};
-    return line(key_for("trans", warmth, tick.race), priorities[static_cast<std::size_t>(warmth)]);
+    return line(key_for("trans", warmth, tick.may_be_race()), priorities[static_cast<std::size_t>(warmth)]);
 }
 
 }

@@ -19,6 +19,7 @@ struct WarmingTyres : testing::Test, TickMaker {
     WarmingTyres() {
         frame.car = "porsche_992_gt3_r";
         frame.speed = 120;
+        frame.session.session_type = telemetry::session_type::practice;
         tick.game = names::GameKind::LMU;
     }
     Keys drive(double seconds, float from, float to) {
