@@ -71,8 +71,9 @@ std::string key_for(std::string_view moment, TyreWarmth warmth, bool race) {
 }
 
 // The tyres are no further than they were.
-std::optional<CoachingMessage> line_about_rate(std::optional<double> rate, TyreWarmth warmth, bool race) {
-    constexpr double cooling = -0.05, slow = 0.3, fast = 1.5;
+std::optional<CoachingMessage> line_about_rate(std::optional<double> rate, TyreWarmth warmth, float missing,
+                                               bool race) {
+    constexpr double cooling = -0.05, slow = 0.3, fast = 1.5, soon = 60;  // °C/s, ..., s
     if (!rate || warmth == TyreWarmth::ready) return std::nullopt;
     if (*rate > fast) {
         CoachingMessage easy = line("warmup.rate_fast", Priority::medium, 5);
@@ -81,7 +82,8 @@ std::optional<CoachingMessage> line_about_rate(std::optional<double> rate, TyreW
     }
     if (race) return std::nullopt;
     if (*rate <= cooling) return line("warmup.rate_cooling", Priority::medium, 5);
-    if (*rate < slow && warmth == TyreWarmth::warming) return line("warmup.rate_slow", Priority::low, 5);
+    if (*rate < slow && warmth == TyreWarmth::warming && *rate * soon < missing)
+        return line("warmup.rate_slow", Priority::low, 5);
     return std::nullopt;
 }
 
@@ -170,7 +172,11 @@ std::optional<CoachingMessage> TyreWarmUp::first_line(const Tick& tick, TyreWarm
 }
 
 std::optional<CoachingMessage> TyreWarmUp::next_line(const Tick& tick, TyreWarmth warmth) const {
-    if (warmth == out_lap_.told) return line_about_rate(rate_of(out_lap_.samples), warmth, tick.race);
+    if (warmth == out_lap_.told) {
+        const float missing = tyre_temperatures_now(tick.frame, tick.game).optimal_min
+                              + missing_grip(tick.frame) - out_lap_.samples.back().temperature;
+        return line_about_rate(rate_of(out_lap_.samples), warmth, missing, tick.race);
+    }
     const bool is_old = warmth == TyreWarmth::ready && out_lap_.ready_told;
     if (is_old || (tick.race && warmth < TyreWarmth::almost_ready)) return std::nullopt;
     constexpr std::array priorities{Priority::medium, Priority::low, Priority::medium, Priority::high};

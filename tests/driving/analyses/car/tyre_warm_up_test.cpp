@@ -111,6 +111,12 @@ TEST_F(WarmingTyres, that_do_not_get_warmer) {
     EXPECT_EQ(drive(40, 74, 71), Keys{"warmup.rate_cooling"});
 }
 
+TEST_F(WarmingTyres, that_are_ready_within_a_minute_are_not_slow) {
+    pit(0);
+    drive(9, 70.1F, 71);
+    EXPECT_EQ(drive(40, 71, 74.9F), Keys{});
+}
+
 TEST_F(WarmingTyres, want_more_on_a_green_track) {
     pit(0);
     frame.session.track_grip = 0;
