@@ -36,6 +36,12 @@ constexpr std::array facts{
           "trackpos.worth_gap_*", "racepace.attack_*"},
          {"gap.ahead_*", "gapmgmt.close_push", "position.points_mid_attack", "position.podium_mid_attack",
           "trackpos.worth_gap_*", "racepace.attack_*"}},
+    // Which place he holds: in a fight it changes by the second.
+    Fact{15,
+         {"radio.position_*", "position.single_*", "position.multi_*"},
+         {"position.single_*", "position.multi_*"}},
+    // How his lap compares with his best
+    Fact{60, {"tevintro.pb_*", "lap.pb_*"}, {"diff.matching"}},
     // How many laps he has to hold his place
     Fact{120,
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
@@ -71,7 +77,7 @@ constexpr std::array facts{
          {"position.leader_*", "position.podium_*", "position.points_*", "position.midfield_attack", "def.*",
           "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
     // Until when he has to stop
-    Fact{300, {"pitwin.open"}, {"fuel.impossible_splash", "radio.strat.fuel_cannot_finish"}},
+    Fact{900, {"pitwin.open"}, {"fuel.impossible_splash", "radio.strat.fuel_cannot_finish"}},
     // What he has to save
     Fact{300, {"fuel.post_sc_save"}, {"fuel.marginal", "fuel.critical_save"}},
     // Without a stop the car does not get home.
