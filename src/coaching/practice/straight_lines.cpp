@@ -19,7 +19,7 @@ std::optional<std::uint64_t> next_visit(const Straight& straight, const LapPlace
 const CornerRecord* subject_of(const LoopState& loop, const LoopTick& tick) {
     const CornerRecord* subject = nullptr;
     for (const CornerRecord& corner : loop.corners) {
-        if (!corner.active || !tick.queue.segment_loop.memory.heard.contains(corner.id())
+        if (!corner.active || corner.focus->heard_laps.empty()
             || (subject && corner.focus->measured_loss_s <= subject->focus->measured_loss_s))
             continue;
         const LoopAction action = corner.focus->advice().action;
