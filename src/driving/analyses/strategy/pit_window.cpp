@@ -78,15 +78,26 @@ void PitWindow::lap_done(const Tick& tick) {
 
 void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || is_last_lap(tick)) return;
+    call_in(tick);
     const auto stop = mandatory_stop(tick);
     Line line = about_rules(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_refuelling(tick, stop);
     if (!line) return;
     pause_ = {line->trigger == Trigger::pit_window_tire_deg ? 90.0 : 60.0, tick.now};
-    if (line->priority == Priority::critical)
-        tick.radio_calls.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pitcall"});
+    if (line->priority == Priority::critical) stint_.owes_call = true;
+    call_in(tick);
     lines.add(std::move(*line));
+}
+
+// "Box this lap", and not while there is fuel for another one.
+void PitWindow::call_in(const Tick& tick) {
+    const bool is_for_fuel = stint_.told_critical_lap && told_stage_ != MandatoryStop::Stage::last_lap;
+    if (!stint_.owes_call
+        || (is_for_fuel && last_lap_with(tick, reach_of(tick).laps) > tick.frame.lap_number))
+        return;
+    stint_.owes_call = false;
+    tick.radio_calls.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pitcall"});
 }
 
 PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop) {

@@ -26,6 +26,7 @@ private:
     [[nodiscard]] PitCall pit_call(const Tick& tick) const;
     // The seconds that each lap takes longer, when new tyres would pay for the stop
     [[nodiscard]] std::optional<float> costly_tyres(const Tick& tick) const;
+    void call_in(const Tick& tick);
     Line about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop);
     Line about_stint(const Tick& tick, const std::optional<MandatoryStop>& owed);
     Line about_fuel(const Tick& tick, const Reach& reach);
@@ -37,6 +38,7 @@ private:
     struct Stint {
         StintPace pace;
         bool told_open = false, told_tyres = false, told_brakes = false;
+        bool owes_call = false;  // into the pits
         std::optional<std::int32_t> told_critical_lap;
         std::optional<float> told_fuel_to_add, offered_fuel_to_add;  // l more than is set in the car
     };
