@@ -78,9 +78,10 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
     // That it is dry again is said when a lap has shown it.
     const auto taken = queue.modes.set_conditions_mode(surface_of(frame.session), tick.now);
     if (taken && *taken != TrackSurface::dry) announce(queue, *taken, tick.now);
-    if (const auto lap = std::exchange(untold_lap, std::nullopt))
-        if (queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))
-            announce(queue, TrackSurface::dry, tick.now);
+    const auto lap = std::exchange(untold_lap, std::nullopt);
+    if (lap && !frame.on_wet_compound()
+        && queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))
+        announce(queue, TrackSurface::dry, tick.now);
     queue.set_in_battle(tick.close_battle);
 }
 

@@ -651,10 +651,16 @@ TEST_F(BestLaps, are_compared_again_once_it_is_dry) {
                             "smooth."});
     drive_on(2);
     EXPECT_EQ(spoken(), std::vector<std::string>());
-    clock.advance(std::chrono::minutes(5));
-    drive_lap({30'100, 30'000, 30'500});
-    drive(0.1);
-    EXPECT_TRUE(log.has("post-wet hold off"));
+    const auto drive_well_on = [&](const char* tyres) {
+        frame.tyre_compound_name = tyres;
+        clock.advance(std::chrono::minutes(5));
+        drive_lap({30'100, 30'000, 30'500});
+        drive(0.1);
+        return log.has("post-wet hold off");
+    };
+    EXPECT_FALSE(drive_well_on("Wet"));
+    drive_well_on("Soft");  // it began on the others
+    EXPECT_TRUE(drive_well_on("Soft"));
 }
 
 }
