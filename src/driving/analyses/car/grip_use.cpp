@@ -33,7 +33,11 @@ void GripUse::judge(const Tick& tick, Lines& lines) {
     float& best = best_[corner.corner_number];
     if (tick.corner->lap_valid && best >= a_corner) shares_.add(std::min(used / best, 1.0F));
     if (tick.corner->lap_valid) best = std::max(best, used);
-    if (best < a_corner || used >= enough * best || !line_.start_if_due(tick.now)) return;
+    if (best < a_corner || used >= enough * best) return;
+    // Once, he may only be on his way home.
+    const std::int32_t lap = tick.frame.lap_number,
+                       before = std::exchange(low_on_[corner.corner_number], lap);
+    if (before + 1 != lap || !line_.start_if_due(tick.now)) return;
 
     const bool is_far = used < far_too_little * best;
     const std::string percent = fmt::format("{:.0f}", 100 * used / best);

@@ -21,8 +21,9 @@ struct GripUse {
 private:
     using ByCorner = std::map<std::uint8_t, float>;  // g, to the side
     ByCorner now_, best_;
-    std::optional<std::uint8_t> corner_;  // of the last tick
-    RunningMean shares_;                  // of the best
+    std::map<std::uint8_t, std::int32_t> low_on_;  // the last lap on which he used little there
+    std::optional<std::uint8_t> corner_;           // of the last tick
+    RunningMean shares_;                           // of the best
     Cooldown line_{120};
 };
 

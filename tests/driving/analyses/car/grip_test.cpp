@@ -47,11 +47,13 @@ TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
         tick.corner = &pass;
         const Keys keys = ask(analysis);
         tick.corner = nullptr;
+        ++frame.lap_number;
         wait(90);
         return keys;
     };
     EXPECT_EQ(drive(1.5F), Keys{});
     EXPECT_EQ(drive(2.5F, false), Keys{}) << "off the track";
+    EXPECT_EQ(drive(1.2F), Keys{}) << "he may only be on his way home";
     EXPECT_EQ(drive(1.2F), Keys{"grip.medium"});
     EXPECT_EQ(drive(1.0F), Keys{}) << "not on every lap";
     EXPECT_EQ(drive(1.0F), Keys{"grip.high"});
