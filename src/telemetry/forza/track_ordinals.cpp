@@ -31,17 +31,12 @@ constexpr auto description(Of<Track>) {
                   field<&T::layout>(required), field<&T::alias>(), field<&T::km>(required));
 }
 
-const std::vector<Track>& built_in_tracks() {
+const Track* find_track(std::int32_t ordinal) {
     static const std::vector<Track> tracks = [] {
         auto read = asset("forza/track_ordinals.json").and_then(from_json<std::vector<Track>>);
         if (!read) target.error("Failed to read the built-in track ordinals: {}", read.error().text);
         return read.value_or(std::vector<Track>());
     }();
-    return tracks;
-}
-
-const Track* find_track(std::int32_t ordinal) {
-    const std::vector<Track>& tracks = built_in_tracks();
     const auto track = std::ranges::find(tracks, ordinal, &Track::ordinal);
     return track == tracks.end() ? nullptr : &*track;
 }

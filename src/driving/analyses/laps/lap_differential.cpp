@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "base/numbers.h"
-#include "base/sentences.h"
 #include "base/texts.h"
+#include "driving/analyses/phrases.h"
 #include "driving/laps/lap_comparison.h"
 #include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
@@ -32,7 +32,7 @@ std::vector<TimedSample> timed(const ReferenceTrace& trace) {
 
 std::string lap_text(double seconds) {
     const std::int64_t ms = std::llround(seconds * 1000);
-    return ms < 60'000 ? fmt::format("{}.{:03}s", ms / 1000, ms % 1000) : lap_time_text(ms);
+    return exact_lap_time(ms) + (ms < 60'000 ? "s" : "");
 }
 
 std::string tenths(double seconds) { return fmt::format("{:.1f}s", std::fabs(seconds)); }

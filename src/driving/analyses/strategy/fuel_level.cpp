@@ -42,7 +42,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
     if (!reach || reach->laps >= 3) return told_below_.reset();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
-    if (reach->is_enough(tick.laps_to_go) || needs_no_fuel(tick)) return;
+    if (reach->is_enough(tick.laps_to_go) || needs_no_fuel_stop(tick)) return;
 
     const bool energy = reach->by_energy;
     if (reach->laps < 1) {

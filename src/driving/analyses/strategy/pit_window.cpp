@@ -120,7 +120,7 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
 PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<MandatoryStop>& owed) {
     const Reach reach = reach_of(tick);
     if (reach.is_enough(tick.laps_to_go)) return std::nullopt;
-    const bool saves = needs_no_fuel(tick);
+    const bool saves = needs_no_fuel_stop(tick);
     if (!saves && reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;

@@ -9,6 +9,8 @@ namespace driving {
 
 bool RaceFuel::can_be_saved() const { return to_save() <= std::min(0.9F, burn / 4); }
 
+bool RaceFuel::gets_home_by_saving() const { return !energy_ends && !stops_anyway && can_be_saved(); }
+
 bool RaceFuel::stop_is_quicker(std::optional<float> pit_loss) const {
     return laps >= 4 && pit_loss && laps * second_per_litre * to_save() > 1.2F * *pit_loss;
 }
@@ -35,12 +37,13 @@ std::optional<RaceFuel> race_fuel(const Tick& tick) {
 
 bool gets_home_by_saving(const Tick& tick) {
     const auto fuel = race_fuel(tick);
-    return fuel && !fuel->energy_ends && !fuel->stops_anyway && fuel->can_be_saved();
+    return fuel && fuel->gets_home_by_saving();
 }
 
-bool needs_no_fuel(const Tick& tick) {
+bool needs_no_fuel_stop(const Tick& tick) {
     const auto fuel = race_fuel(tick);
-    return gets_home_by_saving(tick) && (fuel->missing <= 0 || tick.allows(6, "level6_fuel_strategy"));
+    return fuel && fuel->gets_home_by_saving()
+           && (fuel->missing <= 0 || tick.allows(6, "level6_fuel_strategy"));
 }
 
 }

@@ -23,15 +23,16 @@ struct RaceFuel {
     [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
     // Nobody drives a lap on much less than it takes.
     [[nodiscard]] bool can_be_saved() const;
+    // With less than it takes, but not so little that it needs a stop
+    [[nodiscard]] bool gets_home_by_saving() const;
     [[nodiscard]] Grade grade() const;
     // Saving costs more time than a short stop.
     [[nodiscard]] bool stop_is_quicker(std::optional<float> pit_loss) const;
 };
 [[nodiscard]] std::optional<RaceFuel> race_fuel(const Tick& tick);
 
-// With less than it takes, but not so little that it needs a stop.
 [[nodiscard]] bool gets_home_by_saving(const Tick& tick);
 // ... and he knows how: FuelStrategy tells him what to save. Who has switched that off has to hear of a stop.
-[[nodiscard]] bool needs_no_fuel(const Tick& tick);
+[[nodiscard]] bool needs_no_fuel_stop(const Tick& tick);
 
 }
