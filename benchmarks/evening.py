@@ -26,11 +26,12 @@ PROGRAMS = {"acc": "AC2-Win64-Shipping.exe", "ac": "acs.exe", "ac_evo": "Assetto
             "lmu": "Le Mans Ultimate.exe", "iracing": "iRacingSim64DX11.exe", "f1": "F1_24.exe", "ams2": "AMS2AVX.exe",
             "forza": "ForzaMotorsport.exe"}
 STANDING_STARTS = "ac", "ac_evo", "forza"  # without a formation lap
+ALWAYS_DRY = "ac", "raceroom"
 LEVELS = {str(level): {"enabled": True, "intensity": "high", "categories": {}} for level in range(1, 7)}
 PAGES = {"sessions": "/review/sessions", "lap": "/review/lap", "progress": "/review/progress", "setup": "/car/setup"}
 PRACTICE = "--kind practice --cars 20 --runs 3,1 --scatter 1 --plant brakes_early,360,30,2"
 QUALIFYING = "--kind qualifying --cars 20 --runs 1 --scatter 1"
-RACE = "--kind race --cars 20 --laps 4 --formation-lap 1"
+RACE = "--kind race --cars 20 --laps 4 --formation-lap 1 --scatter 1"
 
 
 class Evening:
@@ -61,6 +62,11 @@ class Evening:
         with self.asking:
             tell(self.game, "truth")
             return self.truths.get(timeout=10)
+
+    def change_weather(self, what, value):
+        if self.name not in ALWAYS_DRY:
+            self.note(f"---- {what} {value}")
+            tell(self.game, f"set {what} {value}")
 
     def wait_for(self, pattern, seconds=900):
         return wait_until(lambda: time.sleep(0.5) or re.search(pattern, self.truth()), seconds, pattern)
@@ -180,16 +186,14 @@ def spend(evening):
         evening.wait_for("lap 1, [3-5]... m.*left(, green)?$")
         evening.look(program, "first_lap")
         evening.wait_for("lap 2, 2... m")
-        tell(evening.game, "set rain 3")
-        evening.note("---- rain")
+        evening.change_weather("rain", 3)
         evening.wait_for("lap 2, 6... m")
         evening.look(program, "rain")
         evening.wait_for("in the box")
-        tell(evening.game, "set wets 1")
+        evening.change_weather("wets", 1)
         evening.look(program, "stop")
         evening.wait_for("lap 4, 2... m")
-        tell(evening.game, "set rain 0")
-        evening.note("---- the rain is over")
+        evening.change_weather("rain", 0)
         evening.wait_for("lap 4, 4... m")
         evening.look(program, "last_lap")
         evening.wait_for("home")
