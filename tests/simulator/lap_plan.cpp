@@ -165,6 +165,9 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     CarPlan result{.stops = stops_of(plan, car)};
     std::vector<Lap>& laps = result.laps;
     std::mt19937 random(plan.seed * 1000 + static_cast<std::uint32_t>(car));
+    // A driver has cars around him that drive as he does.
+    const SpeedProfile& flying_lap = plan.habits ? usual_lap() : profiles.flying;
+    const double of_other_laps = flying_lap.duration() / profiles.flying.duration();
     const auto pace = [&] {  // no two laps take the same time
         const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
         const double own = car == plan.player() ? plan.players_pace : 1;
@@ -172,27 +175,30 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     };
     int driven = 0;
     const auto flying = [&] {
-        if (!driver) return usual(profiles.flying);
+        if (!driver) return usual(flying_lap);
         return std::make_shared<const SpeedProfile>(driver->drive(driven++, passes));
     };
     if (!race && !plan.runs.empty()) {
         driven = 1;
         constexpr double drivers_out_lap = 1.15;  // he does not reach the speed of the others' profile anyway
-        laps = laps_of_runs(plan, car, flying, pace, driver ? drivers_out_lap : 1);
+        laps = laps_of_runs(plan, car, flying, pace, plan.habits ? drivers_out_lap : 1);
         count_laps(laps, race);
         return result;
     }
 
     // Every third pair starts the wrong way round: the faster car has to pass.
-    const bool swapped = race && car / 2 % 3 == 2 && (car ^ 1) < plan.cars;
-    const int place = swapped ? car ^ 1 : car;
+    const auto place_of = [&](int which) {
+        const bool swapped = race && which / 2 % 3 == 2 && (which ^ 1) < plan.cars;
+        return swapped ? which ^ 1 : which;
+    };
+    const int place = place_of(car);
     Profile first;
     if (race && (plan.formation_lap || plan.standing_start)) {
         Grid::Way way = grid.from(place);
         laps = std::move(way.laps);
         first = std::move(way.first);
         driven = 1;
-        if (driver && first) driver->come_to_line_at(first->speed[0]);
+        if (driver && first) driver->start_at(first->speed[0]);
     } else {
         const Profile to_the_line = flying();
         const double crosses_line = grid.green() + place * (race ? 0.7 : 5);
@@ -203,18 +209,23 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
                         .completed = -1});
     }
 
+    // He would pass half of a field that stayed as close as on the grid, and be passed by the other half.
+    constexpr double strings_out = 0.004;
+    const double first_laps =
+        plan.habits && race && !driver ? strings_out * (place - place_of(plan.player())) : 0;
     constexpr int after_the_end = 2;
     for (int lap = 1; lap <= plan.laps + after_the_end; ++lap) {
-        const double own_pace = pace();
+        const double own_pace = pace() + (lap == 1 ? first_laps : 0);
         const bool comes_in = std::ranges::binary_search(result.stops, lap);
         const bool comes_out = std::ranges::binary_search(result.stops, lap - 1);
         const bool is_first = lap == 1 && first && !driver;
+        const bool is_flying = !comes_in && !comes_out && !is_first;
         laps.push_back({.profile = comes_in    ? usual(profiles.into_pit)
                                    : comes_out ? usual(profiles.out)
                                    : is_first  ? first
                                                : flying(),
                         .start = laps.back().end(),
-                        .pace = own_pace,
+                        .pace = own_pace * (is_flying ? 1 : of_other_laps),
                         .begins_in_lane = comes_out,
                         .ends_in_lane = comes_in,
                         .green = lap == 1 && race ? laps.back().green : std::nullopt});

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace simulator {
 namespace {
@@ -219,6 +220,7 @@ struct Track {
     std::vector<Place> places = group_bends();
     std::vector<BrakingCorner> corners;
     double speed_at_line = 50;
+    SpeedProfile usual_lap;
 
     Track() {
         constexpr double run_up_m = 230, clear_of_throttle_m = 45;
@@ -233,6 +235,7 @@ struct Track {
                 drive_through(place, place.usual, lap);
             }
             speed_at_line = lap.speed.back();
+            usual_lap = std::move(lap);
         }
         corners.assign(places.begin(), places.end());
     }
@@ -297,6 +300,8 @@ std::optional<Mistake> mistake_from(std::string_view text) {
     return Mistake{*kind, *metres, *size, *first, *last};
 }
 
+const SpeedProfile& usual_lap() { return track().usual_lap; }
+
 const std::vector<BrakingCorner>& braking_corners() { return track().corners; }
 
 std::size_t braking_corner_near(double metres) {
@@ -315,7 +320,8 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
     std::normal_distribution<double> normal;
     const auto off = [&](double deviation) { return habits_.scatter * deviation * normal(chance_); };
     for (std::size_t corner = 0; corner < track().places.size(); ++corner) {
-        const Place& place = track().places[corner];
+        Place place = track().places[corner];
+        if (std::exchange(comes_from_grid_, false)) find_brake_point(place, lap);  // he is slower there
         Intent intent = place.usual;
         intent.brake += off(3);
         intent.release += off(2);

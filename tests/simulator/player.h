@@ -56,6 +56,7 @@ struct BrakingCorner {
 };
 [[nodiscard]] const std::vector<BrakingCorner>& braking_corners();
 [[nodiscard]] std::size_t braking_corner_near(double metres);
+[[nodiscard]] const SpeedProfile& usual_lap();  // without a mistake
 
 // What the driver did in one corner of one lap.
 struct Pass {
@@ -76,12 +77,16 @@ public:
 
     // The laps are driven in their order: each begins with the speed at which the last one ended.
     [[nodiscard]] SpeedProfile drive(int lap, std::vector<Pass>& passes);
-    void come_to_line_at(double speed) { speed_at_line_ = speed; }  // m/s
+    void start_at(double speed) {  // m/s, when he comes to the line from the grid
+        speed_at_line_ = speed;
+        comes_from_grid_ = true;
+    }
 
 private:
     Habits habits_;
     std::mt19937 chance_;
     double speed_at_line_;
+    bool comes_from_grid_ = false;
 };
 
 }

@@ -161,6 +161,14 @@ TEST(StandInDriver, the_frames_show_what_the_passes_tell) {
     EXPECT_NEAR(slowest.speed, pass.lowest_speed * 3.6, 0.5);
 }
 
+TEST(StandInDriver, has_cars_of_his_pace_around_him) {
+    const Drive race({.cars = 20, .laps = 3, .habits = Habits(), .standing_start = true});
+    const Moment second_lap = race.at(race.at(0).started_at + 230);
+    const int position = second_lap.cars[static_cast<std::size_t>(second_lap.player)].position;
+    EXPECT_GT(position, 1);
+    EXPECT_LT(position, 10);
+}
+
 TEST(StandInDrive, gives_a_lap_as_frames) {
     const auto lap = lap_as_frames(Drive({.cars = 5, .laps = 2}), 2);
     EXPECT_NEAR(static_cast<double>(lap.size()) * 0.033, 140.9, 1);
