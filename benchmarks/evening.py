@@ -27,6 +27,7 @@ PROGRAMS = {"acc": "AC2-Win64-Shipping.exe", "ac": "acs.exe", "ac_evo": "Assetto
             "forza": "ForzaMotorsport.exe"}
 STANDING_STARTS = "ac", "ac_evo", "forza"  # without a formation lap
 ALWAYS_DRY = "ac", "raceroom"
+CARS = {"raceroom": ["--car", "BMW M4 GT3"]}  # where the usual one has no setup of ours
 LEVELS = {str(level): {"enabled": True, "intensity": "high", "categories": {}} for level in range(1, 7)}
 PAGES = {"sessions": "/review/sessions", "lap": "/review/lap", "progress": "/review/progress", "setup": "/car/setup"}
 PRACTICE = "--kind practice --cars 20 --runs 3,1 --scatter 1 --plant brakes_early,360,30,2"
@@ -48,7 +49,8 @@ class Evening:
     # The game
 
     def drive(self, plan):
-        self.game = simulator(self.name, "--speed-up", str(SPEED_UP), *plan.split(), named=PROGRAMS[self.name])
+        self.game = simulator(self.name, "--speed-up", str(SPEED_UP), *CARS.get(self.name, []), *plan.split(),
+                              named=PROGRAMS[self.name])
         threading.Thread(target=self.follow, args=[self.game], daemon=True).start()
 
     def follow(self, game):

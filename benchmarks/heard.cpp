@@ -3,8 +3,8 @@
 // loses in a race (of all cars, where he may be told his place in his class). In Le Mans Ultimate the truth
 // is that of his class, too.
 //     tools/isolated build/release/benchmark_heard --game acc --kind race --cars 20 --laps 6
-//         [--levels 6] [--log RADIO] [--evenings 2] [--spare 0.2] [--track silverstone] [--port 1, where
-//         nobody is]
+//         [--levels 6] [--log RADIO] [--evenings 2] [--spare 0.2] [--track silverstone] [--car NAME]
+//         [--port 1, where nobody is]
 //         [--kerb METRES,FIRST,LAST ...]
 //         [--at SECONDS,rain,3 ...]  changes what the game tells from then on, if it knows of it
 // Two that run side by side without tools/isolated read each other's game.
@@ -150,7 +150,7 @@ int main(int count, char** words) {
     if (!simulator::game_of(id).has_rain)
         std::erase_if(changes, [](const Change& each) { return each.what == "rain" || each.what == "wets"; });
     const double spare = arguments.number("--spare", -1.0);
-    const std::string track = arguments.text("--track", "spa");
+    const std::string track = arguments.text("--track", "spa"), car = arguments.text("--car", "");
     std::vector<Kerb> kerbs;
     while (arguments.has("--kerb")) {
         const std::string text = arguments.text("--kerb", "");
@@ -170,7 +170,7 @@ int main(int count, char** words) {
         if (evening > 0) cockpit.clock.advance(std::chrono::hours(24));
         LockStep game(id, plan);
         game.game.reset();  // its sockets are free again
-        game.game = game_of(id).make({.folder = game.folder, .track = track});
+        game.game = game_of(id).make({.folder = game.folder, .track = track, .car = car});
         if (port > 0) game.options.acc_broadcasting_port = port;
         game.moment_at = [&](double at) {
             Moment moment = game.drive.at(at);
