@@ -196,6 +196,8 @@ void Drive::fill_times(CarState& state, const Car& car, const Lap& lap) {
         state.best_lap = best.duration();
         state.to_best = state.lap_time - (best.time_at(state.metres) - best.start);
     }
+    if (lap.best_but_first > 0) state.best_but_first = car.laps[lap.best_but_first].duration();
+    if (lap.completed > 0) state.first_lap_end = std::ranges::find(car.laps, 0, &Lap::completed)->end();
     if (lap.last > 0) {
         const Lap& last = car.laps[lap.last];
         state.last_lap = last.duration();

@@ -78,6 +78,7 @@ struct CarState {
     std::optional<double> last_split;  // the lap until the end of the last sector
     std::optional<double> last_round;  // the last lap, or an out lap since
     std::optional<double> to_best;     // behind the best lap at this place; negative: ahead
+    std::optional<double> first_lap_end, best_but_first;  // of a race; the first is a moment
     std::array<double, 3> last_lap_sectors{};
     std::array<double, 3> lap_sectors{};  // of this lap, as far as they are done
 

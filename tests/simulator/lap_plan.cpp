@@ -34,8 +34,12 @@ void count_laps(std::vector<Lap>& laps, bool is_race) {
         lap.lines_crossed = is_race ? std::max(lap.completed, 0) : before.lines_crossed + 1;
         lap.since_garage = before.stop == Stage::garage ? !before.ends_in_lane : before.since_garage + 1;
         lap.last = timed ? i - 1 : before.last;
-        const bool is_best = timed && (before.best == 0 || before.duration() < laps[before.best].duration());
-        lap.best = is_best ? i - 1 : before.best;
+        const auto better = [&](std::size_t best) {
+            return best == 0 || before.duration() < laps[best].duration() ? i - 1 : best;
+        };
+        lap.best = timed ? better(before.best) : before.best;
+        lap.best_but_first =
+            timed && before.completed > 0 ? better(before.best_but_first) : before.best_but_first;
     }
     for (std::size_t i = laps.size() - 1; i > 0; --i)
         laps[i - 1].until_timed = laps[i].is_timed() ? 0 : laps[i].until_timed + 1;

@@ -25,8 +25,9 @@ struct Lap {
     // Its place among the others, worked out once all are known
     int completed = 0, lines_crossed = 0;
     int since_garage = 0;
-    int until_timed = 0;             // whole laps behind this one until one is timed
-    std::size_t last = 0, best = 0;  // of the timed laps before it, by index; 0: none
+    int until_timed = 0;  // whole laps behind this one until one is timed
+    // Of the timed laps before it, by index; 0: none
+    std::size_t last = 0, best = 0, best_but_first = 0;
 
     [[nodiscard]] bool is_timed() const { return !stop && (stage == Stage::lap || stage == Stage::in_lap); }
     [[nodiscard]] double clock_start() const { return green.value_or(start); }

@@ -26,7 +26,11 @@ struct LapClock {
 inline LapClock clock_from_green(const Moment& moment, const CarState& car) {
     LapClock clock{moment.time - car.lap_time, car.last_lap, car.best_lap};
     if (moment.kind != Kind::race) return clock;
-    if (car.completed_laps == 1) clock.last_lap = clock.best_lap = clock.began_at - moment.started_at;
+    if (car.first_lap_end) {
+        const double first = *car.first_lap_end - moment.started_at;
+        clock.best_lap = std::min(first, car.best_but_first.value_or(first));
+        if (car.completed_laps == 1) clock.last_lap = first;
+    }
     if (car.completed_laps < 1) clock.began_at = moment.started_at;
     return clock;
 }

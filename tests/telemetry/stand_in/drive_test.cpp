@@ -3,6 +3,7 @@
 #include "base/record/json.h"
 #include "simulator/circuit.h"
 #include "simulator/frames.h"
+#include "simulator/race_timing.h"
 #include "simulator/speed_profile.h"
 
 #include <gtest/gtest.h>
@@ -115,6 +116,19 @@ TEST(StandInDrive, a_race_by_time_ends_a_lap_behind_its_clock) {
     EXPECT_NEAR(first_lap->at - *first_lap->time_ms / 1000.0, drive.at(0).started_at, 0.001);
     EXPECT_LT(drive.at(flag->at).time_left, -60);
     EXPECT_GT(drive.at(flag->at - 100).time_left, 0);
+}
+
+TEST(StandInDrive, whose_first_lap_is_timed_from_the_green_light_has_no_better_best_than_he_was_shown) {
+    const Drive drive({.kind = Kind::race, .cars = 12, .laps = 4});
+    std::vector<std::optional<double>> best(12);
+    for (double time = 0; time < drive.end(); ++time) {
+        const Moment now = drive.at(time);
+        for (std::size_t car = 0; car < now.cars.size(); ++car) {
+            const LapClock clock = clock_from_green(now, now.cars[car]);
+            if (clock.last_lap) best[car] = std::min(*clock.last_lap, best[car].value_or(*clock.last_lap));
+            ASSERT_EQ(clock.best_lap, best[car]) << car << " at " << time;
+        }
+    }
 }
 
 TEST(StandInDrive, is_the_same_for_the_same_seed) {
