@@ -19,6 +19,7 @@ from program import screen_picture, wait_until
 from test_driving import tell
 from test_game import simulator
 from test_questions import TURN_5, Listening
+from test_setup_files import make_steam_library
 
 PARTS = os.environ.get("PARTS", "practice,races")
 SPEED_UP = int(os.environ.get("SPEED_UP", 1))  # to try this script
@@ -158,6 +159,7 @@ def practise(evening, program):
 
 
 def spend(evening):
+    make_steam_library(pathlib.Path.home())
     with Hub() as hub, Driver(new=True, model=False, **hub.environment()) as program:
         program.go_through_first_start()
         switch_all_on(program)

@@ -10,16 +10,21 @@ from test_game import simulator
 from test_setup_findings import ACC, rows
 
 
+def make_steam_library(home):
+    """With the five games that setup files are written for."""
+    steam = home / ".steam/steam/steamapps"
+    (steam / "common/Le Mans Ultimate").mkdir(parents=True)
+    for game in "805550", "244210", "3058630", "2399420", "211500":
+        for folder in "Documents", "Saved Games":
+            (steam / "compatdata" / game / "pfx/drive_c/users/steamuser" / folder).mkdir(parents=True)
+
+
 class SetupFiles(unittest.TestCase):
     """The real program, with a Steam library in which each game has been started once."""
 
     def setUp(self):
         self.home = pathlib.Path(tempfile.mkdtemp())
-        steam = self.home / ".steam/steam/steamapps"
-        (steam / "common/Le Mans Ultimate").mkdir(parents=True)
-        for game in "805550", "244210", "3058630", "2399420", "211500":
-            for folder in "Documents", "Saved Games":
-                (steam / "compatdata" / game / "pfx/drive_c/users/steamuser" / folder).mkdir(parents=True)
+        make_steam_library(self.home)
         self.program = self.enterContext(Program(data=tempfile.mkdtemp(), HOME=str(self.home)))
 
     def start(self, game, *lines):
