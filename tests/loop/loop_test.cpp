@@ -521,8 +521,13 @@ TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     game.frame = practice(60);
     coaching_state.training_plan.set(
         driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
-    run(300);
-    EXPECT_THAT(spoken, testing::Contains(testing::HasSubstr(texts.translate("weakness.name.corner_exit"))));
+    coaching_state.session_context.set(
+        driving::DriverSessionContext{.intro = driving::IntroType::Familiar, .familiarity = 1});
+    run(900);
+    const auto told = [&](const char* key) { return testing::HasSubstr(texts.translate(key)); };
+    EXPECT_THAT(spoken, testing::Contains(told("tevintro.familiar_learning")));
+    EXPECT_THAT(spoken, testing::Contains(told("weakness.name.corner_exit")));
+    EXPECT_THAT(spoken, testing::Not(testing::Contains(told("tevintro.focus.consistency"))));
 }
 
 TEST_F(Loop, a_long_greeting_leaves_time_for_what_comes_behind_it) {

@@ -51,6 +51,11 @@ std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
     return place + closing;
 }
 
+bool is_trained(const std::optional<driving::TrainingPlan>& plan, const settings::CoachingConfig& config) {
+    return plan && !plan->focus.empty()
+           && coaching::coaching_level_category_allowed(config, 5, "level5_training");
+}
+
 std::string_view session_name(const TelemetryData& frame) {
     using enum telemetry::SessionKind;
     const auto kind = frame.session.kind();
@@ -310,9 +315,12 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     const auto driver = parts_.coaching_state.session_context.get();
     greeted_driver_ = driver;
     const TelemetryData& frame = *tick.frame;
+    const bool has_an_aim =
+        frame.session.counts_laps()
+        || is_trained(*parts_.coaching_state.training_plan.get(), tick.settings->coaching);
     std::string text = session_intro_line(
         parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,
-        tick.settings->audio.voice_pack, frame.session.counts_laps(), std::random_device()());
+        tick.settings->audio.voice_pack, has_an_aim, std::random_device()());
     if (text.empty()) return;
     // Nobody is told three times in an evening that he knows every stone here.
     if ((*driver)->has_been_here && greeting_.ends_with(text)) return;
@@ -332,9 +340,7 @@ void Coach::say_training_plan(const FrameTick& tick) {
     if (!queue || queue->situation.in_pits) return;  // it has still to hear that the car is out
     plan_is_due_ = false;
     const auto plan = parts_.coaching_state.training_plan.get();
-    if (!*plan || (*plan)->focus.empty()
-        || !coaching::coaching_level_category_allowed(tick.settings->coaching, 5, "level5_training"))
-        return;
+    if (!is_trained(*plan, tick.settings->coaching)) return;
     const auto& [id, session, focus, target_s] = **plan;
     const std::string this_one = fmt::format("{} {}", id, session);
     if (told_plan_ == this_one) return;

@@ -48,12 +48,12 @@ std::string back_at_track(const Texts& texts, const DriverSessionContext& driver
            + best_lap(texts, driver, "tevintro.return_pb", 1);
 }
 
-std::string at_familiar_track(const Texts& texts, const DriverSessionContext& driver, bool is_race) {
+std::string at_familiar_track(const Texts& texts, const DriverSessionContext& driver, bool has_an_aim) {
     if (driver.has_been_here && driver.track_laps == 0) return {};  // greeted, and not driven since
     constexpr std::string_view by_familiarity[] = {"learning", "comfortable", "experienced", "expert"};
     std::string line = driver.has_been_here ? "" : texts.translate("tevintro.good_to_see_you");
     line += texts.translate(fmt::format("tevintro.familiar_{}", by_familiarity[driver.familiarity - 1]));
-    if (driver.familiarity == 1 && !is_race)
+    if (driver.familiarity == 1 && !has_an_aim)
         line += texts.translate("tevintro.familiar_focus",
                                 {{"focus", texts.translate("tevintro.focus.consistency")}});
     return line + best_lap(texts, driver, "tevintro.familiar_pb", 7);
@@ -62,7 +62,7 @@ std::string at_familiar_track(const Texts& texts, const DriverSessionContext& dr
 }
 
 std::string session_intro_line(const Texts& texts, const DriverSessionContext& driver,
-                               const std::string& track, std::string_view voice_id, bool is_race,
+                               const std::string& track, std::string_view voice_id, bool has_an_aim,
                                std::uint64_t chance) {
     const NamedValue at{"track", track};
     if (driver.intro == IntroType::FirstEver)
@@ -70,7 +70,7 @@ std::string session_intro_line(const Texts& texts, const DriverSessionContext& d
     if (driver.intro == IntroType::LongBreak) return after_long_break(texts, driver, at, chance);
     if (driver.intro == IntroType::ReturnToTrack) return back_at_track(texts, driver, at);
     if (driver.intro == IntroType::Familiar && driver.familiarity > 0)
-        return at_familiar_track(texts, driver, is_race);
+        return at_familiar_track(texts, driver, has_an_aim);
     return texts.translate("tevintro.new_track", {at});
 }
 
