@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "coaching/queue/known_facts.h"
 #include "coaching/queue/offer.h"
+#include "coaching/trigger.h"
 
 #include <algorithm>
 #include <cmath>
@@ -96,6 +97,7 @@ Answer varies_the_family(Offer& offer) {
     const std::deque<Family>& played = offer.queue.memory.families;
     const Family family = offer.category().family;
     if (offer.line.priority < Priority::medium || !offer.queue.lap || family == Family::other
+        || offer.line.trigger == Trigger::lap_time  // belongs to the sectors that were told before it
         || played.size() < window
         || !std::all_of(played.end() - window, played.end(), [&](Family other) { return other == family; }))
         return Answer::pass;

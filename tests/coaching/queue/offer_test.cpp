@@ -120,8 +120,11 @@ TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {
     coach.queue.situation.driving = true;
     coach.queue.situation.frame_at = coach.now;
     coach.queue.situation.lap_has_ended = true;
+    coach.queue.set_lap(2);
     core_of(coach.queue).memory.dynamic_lines = 9;
-    EXPECT_TRUE(coach.offer(line("2:29.2.", low, "lap_completion")));
+    core_of(coach.queue).memory.families.assign(3, Family::corner);  // its sectors
+    EXPECT_TRUE(coach.offer(
+        {.priority = low, .trigger = Trigger::lap_time, .category = "lap_completion", .text = "2:29.2."}));
 }
 
 TEST(Offering, tells_a_qualifying_lap_though_the_next_one_has_begun) {
