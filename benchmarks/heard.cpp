@@ -118,6 +118,18 @@ struct SetupEngineer {
                             .loop_seconds = drive.connection.session_seconds}};
 };
 
+// Each rain falls until the next change.
+double water_at(double time, const std::vector<Change>& changes) {
+    double water = 0, rain = 0, since = 0;
+    for (const Change& change : changes) {
+        if (change.what != "rain" || change.at > time) continue;
+        water = change.at > 0 ? water_after(change.at - since, water, rain) : change.value;
+        since = change.at;
+        rain = change.value;
+    }
+    return water_after(time - since, water, rain);
+}
+
 void apply(const Change& change, Moment& moment) {
     CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
     if (change.what == "yellow") moment.flag = change.value > 0 ? TrackFlag::yellow : TrackFlag::none;
@@ -183,6 +195,7 @@ int main(int count, char** words) {
                                && own.completed_laps + 1 <= kerb.last_lap;
             for (const Change& change : changes)
                 if (at >= change.at) apply(change, moment);
+            moment.choices.water = water_at(at, changes);
             return moment;
         };
         const LogCapture log;

@@ -77,11 +77,12 @@ class SetupFiles(unittest.TestCase):
         def switch(on):
             self.program.command("update_config", updates={"setup_engineer": {"auto_apply_enabled": on}})
 
+        wet, dry = ("set rain 3", "set water 3"), ("set rain 0", "set water 0")
         switch(on=False)
         game = self.start(simulator("acc", "--kind", "practice", "--cars", "1", "--laps", "10", named=ACC), "box")
         self.program.wait_for_log("Session change detected")
-        new_session("race", "set rain 3")
-        new_session("practice", "set rain 0", "set air 0")
+        new_session("race", *wet)
+        new_session("practice", *dry, "set air 0")
         time.sleep(10)
         self.assertEqual(list(self.home.glob(".steam/**/*.json")), [])
 
@@ -91,16 +92,17 @@ class SetupFiles(unittest.TestCase):
         tell(game, "set air 22")
         self.file("Corvex Practice Dry 22C.json")
         self.assertEqual(self.program.log().count("Session change detected"), 3)
-        tell(game, "set rain 3")
+        for line in wet:
+            tell(game, line)
         self.file("Corvex Practice Wet 22C.json")
 
-        tell(game, "set rain 0")
-        new_session("qualifying")
+        new_session("qualifying", *dry)
         new_session("race")
         self.assertEqual((fuel("Dry"), fuel("Wet")), (46, 46), "by the thirst that the baseline knows; the file counts from 2 l")
-        tell(game, "set rain 3")
+        for line in wet:
+            tell(game, line)
         self.program.wait_for_log("CVX-2504")
-        new_session("race", "set rain 0", "set time_left 200")
+        new_session("race", *dry, "set time_left 200")
         self.program.wait_for_log("Skipping race fuel auto-export")
         wait_until(lambda: fuel("Dry") == 68, what="the usual fuel")
 

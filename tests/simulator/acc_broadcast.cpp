@@ -221,8 +221,8 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
         .byte(static_cast<int>(moment.choices.air))
         .byte(moment.choices.air > 0 ? static_cast<int>(moment.choices.air) + 8 : 0)
         .byte(2)
-        .byte(0)
-        .byte(0);
+        .byte(static_cast<int>(2 * moment.choices.rain))  // both to 10
+        .byte(static_cast<int>(2 * moment.choices.on_road()));
     write_lap(out, best, 0);
     send_to_all(out.bytes);
 }

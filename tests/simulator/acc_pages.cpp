@@ -40,6 +40,12 @@ std::int32_t flag_code(TrackFlag flag) {
     return flag == TrackFlag::chequered ? chequered_flag : no_flag;
 }
 
+std::int32_t grip_of(double water) {
+    enum : std::int32_t { optimum = 2, greasy, damp, wet };
+    if (water <= 0) return optimum;
+    return water < 0.5 ? greasy : water < 1.5 ? damp : wet;
+}
+
 std::int32_t status_of(Screen screen) {
     using namespace telemetry::acc;
     constexpr std::array codes{status_off, status_live, status_pause, status_replay};
@@ -105,7 +111,7 @@ void AccPages::set_session(const Moment& moment, int session) {
     graphics_.set(graphics::global_yellow, moment.flag == TrackFlag::yellow);
     graphics_.set(graphics::tyre_compound, choices.wets > 0 ? u"wet_compound" : u"dry_compound");
     graphics_.set(graphics::surface_grip, 0.98F);
-    graphics_.set(graphics::track_grip, choices.rain > 0 ? 5 : 2);
+    graphics_.set(graphics::track_grip, grip_of(choices.on_road()));
     graphics_.set(graphics::rain, static_cast<std::int32_t>(choices.rain));
     graphics_.set(graphics::wind_speed, 3.0F);
     graphics_.set(graphics::wind_direction, 1.5F);

@@ -372,6 +372,12 @@ void Moment::leave(std::size_t car) {
     cars[car].position = static_cast<int>(cars.size());
 }
 
+double water_after(double seconds, double water, double rain) {
+    constexpr double wetting = 0.01, drying = 0.008;  // 1/s
+    return rain > water ? std::min(water + wetting * rain * seconds, rain)
+                        : std::max(water - drying * seconds, rain);
+}
+
 void Moment::fit_wets() {
     constexpr double cooler = 25, higher_psi = 3.5;
     choices.wets = 1;

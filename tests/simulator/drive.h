@@ -104,13 +104,19 @@ struct CarState {
 // energy only Le Mans Ultimate.
 struct Choices {
     double tc = 4, tyre_set = 1;
-    double bias = 78;      // as the game reports it; it shows 57 % in its usual car
-    double cold = 24.4;    // psi
-    double rain = 0;       // 0 to 5; with any the track is wet
+    double bias = 78;    // as the game reports it; it shows 57 % in its usual car
+    double cold = 24.4;  // psi
+    double rain = 0;     // 0 to 5
+    // On the road, as much as such a rain leaves there in the end. None: it is there as soon as it falls.
+    std::optional<double> water = {};
     double wets = 0;       // 1: on rain tyres
     double air = 22;       // °C; 0: the game tells no temperatures yet
     double energy = 0.98;  // with which each stint begins, as a share
+
+    [[nodiscard]] double on_road() const { return water.value_or(rain); }
 };
+// A road is wet within two minutes, and takes much longer to dry.
+[[nodiscard]] double water_after(double seconds, double water, double rain);
 
 struct Moment {
     double time = 0;       // s since the start

@@ -102,7 +102,7 @@ private:
                                             : static_cast<std::uint8_t>(car.gear));
         fields.set(d::steering, static_cast<std::int8_t>(std::lround(car.wheel_angle / 180 * 127)));
         fields.set(d::tyre_wear, all_wheels(as_float(car.tyre_wear)));
-        fields.set(d::puddle_depth, all_wheels(as_float(moment.choices.rain / 5)));
+        fields.set(d::puddle_depth, all_wheels(as_float(moment.choices.on_road() / 5)));
     }
 
     // As a share of the grip, of which a driver uses most: beyond 1 it is lost.

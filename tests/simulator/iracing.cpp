@@ -223,7 +223,7 @@ private:
         row_.set("Skies", 1);
         row_.set("Precipitation", rain / 10);
         row_.set("WeatherDeclaredWet", rain > 0);
-        row_.set("TrackWetness", 1 + static_cast<std::int32_t>(rain));
+        row_.set("TrackWetness", 1 + static_cast<std::int32_t>(std::lround(moment.choices.on_road())));
         row_.set("PlayerTireCompound", moment.choices.wets > 0 ? 1 : 0);
         row_.set("WindVel", 3.0F);
     }

@@ -121,7 +121,7 @@ void LmuBlocks::set_session(const Moment& moment, int session) {
     scoring.set(scoring::track_temp, 30);
     scoring.set(scoring::wind_x, 3);
     scoring.set(scoring::rain, moment.choices.rain / 5);
-    scoring.set(scoring::wetness, moment.choices.rain / 5);
+    scoring.set(scoring::wetness, moment.choices.on_road() / 5);
 }
 
 void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {

@@ -76,7 +76,11 @@ public:
 
     void go_on(std::chrono::duration<double> by) {
         if (!is_writing_) return;
-        if (screen_ == Screen::driving) (is_in_box_ ? stood_ : time_) += by.count() * speed_up_;
+        if (screen_ == Screen::driving) {
+            const double passed = by.count() * speed_up_;
+            (is_in_box_ ? stood_ : time_) += passed;
+            choices_.water = water_after(passed, choices_.on_road(), choices_.rain);
+        }
         const auto& happenings = drive_.happenings();
         for (; told_ < happenings.size() && happenings[told_].at <= time_; ++told_) tell(happenings[told_]);
         std::fflush(stdout);
@@ -104,6 +108,7 @@ private:
         stood_ = time_ = 0;
         ends_at_.reset();
         left_.clear();
+        choices_.water.reset();  // it has rained before, too
         drive_ = Drive(plan_);
         told_ = 0;
     }
@@ -139,6 +144,7 @@ private:
             {"cold", &Choices::cold}, {"rain", &Choices::rain},         {"wets", &Choices::wets},
             {"air", &Choices::air},   {"energy", &Choices::energy}};
         if (choices.contains(what)) choices_.*choices.at(what) = value;
+        if (what == "water") choices_.water = value;        // on the road, at once
         if (what == "front_brakes") front_brakes_ = value;  // °C
         if (what == "time_left") ends_at_ = time_ + stood_ + value;
         if (what == "speed_up") speed_up_ = value;

@@ -48,6 +48,7 @@ std::string truth_of(const Moment& moment) {
     add(true, flags[static_cast<std::size_t>(moment.flag)]);
     add(car.has_finished, "home");
     add(moment.choices.rain > 0, fmt::format("rain {}", moment.choices.rain));
+    add(moment.choices.on_road() > 0, fmt::format("road {:.1f} wet", moment.choices.on_road() / 5));
     add(moment.choices.wets > 0, "on wets");
     return text;
 }

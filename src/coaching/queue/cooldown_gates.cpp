@@ -134,11 +134,16 @@ Answer corner_number_has_rested(Offer& offer) {
                     shared_corner_key(offer.line.category), passed, until_s - passed, quote(offer.line)));
 }
 
+double category_rest_s(const Offer& offer) {
+    const CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
+    if (offer.insists || is_pb_line(offer.line) || !memory) return 0;
+    return category_cooldown(offer, *memory) - age(memory->said_at, offer.now);
+}
+
 Answer category_has_rested(Offer& offer) {
-    CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
-    if (offer.insists || is_pb_line(offer.line) || !memory) return Answer::pass;
-    const double left = category_cooldown(offer, *memory) - age(memory->said_at, offer.now);
+    const double left = category_rest_s(offer);
     if (left <= 0) return Answer::pass;
+    CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
     offer.told = &memory->refusal_told;
     return refuse_with(
         offer, fmt::format("[COACHING] Skipped (category '{}' {} cooldown: {:.1f}s left{}): {}",

@@ -57,6 +57,10 @@ constexpr std::array facts{
     Fact{120,
          {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+    // ... nor on the wrong tires.
+    Fact{300,
+         {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"},
+         {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // He is on the wrong tires.
     Fact{120,
          {"compound.mismatch_wet", "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
@@ -64,6 +68,13 @@ constexpr std::array facts{
     Fact{300,
          {"compound.mismatch_dry", "weather.dry_track_*"},
          {"compound.mismatch_dry", "weather.dry_track_*", "weather.track_drying", "trackcond.trans_drying"}},
+    // How wet the track is
+    Fact{120, {"weather.rain_start_*"}, {"trackcond.trans_greasy_onset"}},
+    Fact{300, {"conditions.enter_damp"}, {"trackcond.trans_damp"}},
+    Fact{300, {"conditions.enter_wet"}, {"weather.track_wet"}},
+    Fact{600,
+         {"trackcond.trans_drying", "weather.track_drying*"},
+         {"trackcond.trans_drying", "trackcond.trans_cleaning", "weather.track_drying"}},
     // He is on his way in.
     Fact{120,
          {"fuel.critical_pit", "pitwin.critical", "pitwin.mandatory_last_lap", "radio.pit_call",

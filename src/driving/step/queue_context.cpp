@@ -29,10 +29,11 @@ TrackSurface surface_of(const telemetry::SessionContext& session) {
                                            : TrackSurface::dry;
 }
 
-void announce(MessageQueue& queue, TrackSurface surface, double now) {
+void announce(MessageQueue& queue, TrackSurface before, TrackSurface surface, double now) {
     constexpr std::array keys{"conditions.enter_dry", "conditions.enter_damp", "conditions.enter_wet",
                               "conditions.enter_flooded"};
-    queue.push({.key = keys[static_cast<std::size_t>(surface)],
+    const bool dries = surface < before && surface != TrackSurface::dry;
+    queue.push({.key = dries ? "trackcond.trans_drying" : keys[static_cast<std::size_t>(surface)],
                 .priority = coaching::Priority::high,
                 .expiry_s = 12,
                 .category = "conditions_mode"},
@@ -77,11 +78,11 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
                .corners = zones_of(*tick.corners)});
     // That it is dry again is said when a lap has shown it.
     const auto taken = queue.modes.set_conditions_mode(surface_of(frame.session), tick.now);
-    if (taken && *taken != TrackSurface::dry) announce(queue, *taken, tick.now);
+    if (taken && *taken != TrackSurface::dry) announce(queue, surface, *taken, tick.now);
     const auto lap = std::exchange(untold_lap, std::nullopt);
     if (lap && !frame.on_wet_compound()
         && queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))
-        announce(queue, TrackSurface::dry, tick.now);
+        announce(queue, surface, TrackSurface::dry, tick.now);
     queue.set_in_battle(tick.close_battle);
 }
 

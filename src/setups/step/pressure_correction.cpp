@@ -7,6 +7,8 @@
 #include "setups/or_zero.h"
 #include "setups/step/step_state.h"
 
+#include <utility>
+
 namespace setups {
 namespace {
 
@@ -178,12 +180,12 @@ std::optional<ExportOrder> correct_pressures(StepState& state, const FrameTick& 
         return std::nullopt;
 
     ExportOrder order = order_for(state, Occasion::pressure_correction, tick);
-    if (!tyres_suit(order.live.tyres, order.variant.wet)) {
+    const bool waits = !tyres_suit(order.live.tyres, order.variant.wet);
+    if (!std::exchange(memory.waits_for_tyres, waits) && waits)
         step_log.info(
             "[SETUP] CVX-6163: proactive pressure correction waits - the tyres on the car are the other "
             "weather's variant");
-        return std::nullopt;
-    }
+    if (waits) return std::nullopt;
     const CompoundClass compound = compound_class(frame);
     const auto target = rules::hot_pressure_target(car.aggregator.car, compound);
     if (!target) return std::nullopt;

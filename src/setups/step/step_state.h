@@ -68,7 +68,7 @@ struct SessionState {
     struct {
         std::optional<Instant> corrected_at;
         PerWheel<std::optional<std::pair<PressureVerdict, std::int32_t>>> last_decisions;
-        bool has_reminded = false, was_audited = false;
+        bool has_reminded = false, was_audited = false, waits_for_tyres = false;
     } pressures = {};
 };
 

@@ -167,7 +167,14 @@ TEST_F(Choosing, waits_until_the_driver_has_his_hands_free) {
     EXPECT_THAT(coach.drive_until(106), ElementsAre("It rains."));
 }
 
-TEST_F(Choosing, holds_nothing_for_a_family_that_will_still_be_quiet_then) {
+TEST_F(Choosing, holds_nothing_for_a_topic_that_will_still_be_quiet_then) {
+    coach.offer(line("Tires are warming up.", medium, "tire_warmup"));
+    coach.drive_until(101);
+    coach.queue.situation.driver_busy = true;
+    EXPECT_FALSE(coach.offer(line("Tires are ready.", medium, "tire_warmup")));
+    EXPECT_EQ(coach.last_reason(), "category_cooldown");
+
+    coach.queue.situation.driver_busy = false;
     coach.offer(line("You are fourth.", medium, "level6_comms"));
     coach.queue.situation.driver_busy = true;
     EXPECT_FALSE(coach.offer(line("It is wet.", high, "tire_compound")));

@@ -260,6 +260,19 @@ bool spoil(const records::Type& type, void* value, int& skip, double with) {
     return is_spoilt;
 }
 
+TEST_F(RaceEngineer, a_track_that_dries_is_not_getting_damp) {
+    for (const float wetness : {0.0F, 0.4F, 0.6F, 0.4F}) {
+        frame.session.wetness = wetness;
+        race(30);
+    }
+    const auto about_track = [](const std::string& text) { return text.find("track is") != text.npos; };
+    std::vector<std::string> told;
+    std::ranges::copy_if(heard(), std::back_inserter(told), about_track);
+    EXPECT_THAT(told, ElementsAre("The track is getting damp. Brake a little earlier.",
+                                  "The track is wet now. Forget your dry references, and be smooth.",
+                                  "The track is drying."));
+}
+
 TEST_F(RaceEngineer, no_number_that_is_missing_or_broken_is_ever_spoken) {
     const simulator::Drive race({.kind = simulator::Kind::race, .cars = 2, .laps = 40});
     double time = 0;

@@ -68,6 +68,11 @@ TEST_F(HotAndColdTyres, nobody_can_ease_off_in_the_pits) {
     }
 }
 
+TEST_F(HotAndColdTyres, nobody_works_them_on_the_way_home) {
+    tick.takes_it_easy = true;
+    EXPECT_EQ(drive({50, 50, 50, 50}), Keys{});
+}
+
 TEST_F(HotAndColdTyres, good_tyres_are_praised_once) {
     EXPECT_EQ(drive({85, 85, 85, 85}), Keys{"tire.optimal"});
     EXPECT_EQ(next_lap({85, 85, 85, 85}), Keys{});
