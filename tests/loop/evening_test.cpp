@@ -114,6 +114,7 @@ TEST_P(Evening, is_a_practice_in_two_runs_a_qualifying_with_one_lap_and_a_race) 
     EXPECT_EQ(queue.lock()->is_closed(), GetParam().tells_finish);
     drive_to_the_end();
     expect_laps(played.lap_times());
+    EXPECT_GT(store.lock()->row<std::int64_t>("SELECT COUNT(*) FROM personal_bests").value(), 0);
     EXPECT_EQ(heard_of("session_intro"), 1) << "the green light begins no other session";
     EXPECT_EQ(sessions(), GetParam().has_practice ? 3 : 1);
     if (!GetParam().tells_finish) return;

@@ -3,6 +3,7 @@
 #include "game.h"
 #include "late.h"
 #include "published_block.h"
+#include "race_timing.h"
 #include "telemetry/ams2/page.h"
 #include "telemetry/shared/units.h"
 
@@ -103,7 +104,8 @@ private:
         page_.set(page::rain, as_float(moment.choices.rain / 5));
         page_.set(page::tyre_compound, moment.choices.wets > 0 ? "Wet" : "Slick");
         constexpr std::array<Count, 3> states{1, 3, 5};
-        constexpr Count formation_lap = 4, time_attack = 6, last_lap = 4, yellow = 6, chequered = 11;
+        constexpr Count formation_lap = 4, time_attack = 6, blue = 2, last_lap = 4, yellow = 6,
+                        chequered = 11;
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];
         const bool is_race = moment.kind == Kind::race;
         page_.set(page::session_state, player.stage == Stage::formation ? formation_lap
@@ -120,6 +122,7 @@ private:
                                                           : -1);
         page_.set(page::flag, moment.flag == TrackFlag::yellow                     ? yellow
                               : player.has_finished && player.position > 1         ? chequered
+                              : is_being_lapped(moment, player)                    ? blue
                               : laps > 0 && laps_left == 1 && !player.has_finished ? last_lap
                                                                                    : 0);
         page_.set(page::viewed_car, moment.player);

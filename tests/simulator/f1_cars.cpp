@@ -162,6 +162,9 @@ void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) 
     WrittenFields entry = packet.car(index);
     // In a race what is left at its end
     const int laps_to_go = moment.kind == Kind::race ? moment.laps - std::max(car.completed_laps, 0) : 0;
+    constexpr std::int8_t blue = 2, yellow = 3;
+    if (moment.flag == TrackFlag::yellow || is_being_lapped(moment, car))
+        entry.set(c::flag, moment.flag == TrackFlag::yellow ? yellow : blue);
     entry.set(f1_only::status::fuel_mix, 1);
     entry.set(c::brake_bias, 57);
     entry.set(c::pit_limiter, car.place != Place::track);

@@ -2,6 +2,8 @@
 #include "drive.h"
 #include "speed_profile.h"
 
+#include <cmath>
+
 // What several simulators reckon alike
 namespace simulator {
 
@@ -14,6 +16,18 @@ inline double seconds_behind(const CarState& car, const CarState& other) {
 
 inline const CarState& at_position(const Moment& moment, int position) {
     return *std::ranges::find(moment.cars, position, &CarState::position);
+}
+
+// Somebody who has driven a lap more comes up behind him.
+inline bool is_being_lapped(const Moment& moment, const CarState& car) {
+    constexpr double near_s = 2.5;
+    if (moment.kind != Kind::race || !moment.has_started || car.place != Place::track) return false;
+    return std::ranges::any_of(moment.cars, [&](const CarState& other) {
+        const double laps = other.completed_laps + other.lap_fraction - car.completed_laps - car.lap_fraction;
+        const double behind_s =
+            std::remainder(car.lap_fraction - other.lap_fraction, 1.0) * speed_profiles().flying.duration();
+        return other.place == Place::track && laps > 0.5 && behind_s > 0 && behind_s < near_s;
+    });
 }
 
 inline bool stands_on_grid(const CarState& car) { return car.stage == Stage::grid; }

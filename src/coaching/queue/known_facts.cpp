@@ -26,6 +26,7 @@ constexpr std::array facts{
          {"gap.behind_*", "gapmgmt.build_*", "gapmgmt.maintain_behind", "gapmgmt.maintain_both*", "def.*"},
          {"gap.behind_very_close", "gapmgmt.build_stable", "gapmgmt.maintain_behind"}},
     Fact{20, {"gap.ahead_*", "gap.behind_*"}, {"gapmgmt.maintain_both*"}},
+    Fact{60, {"dirty.severe_*", "dirty.moderate_*"}, {"gap.ahead_stable"}},
     Fact{30,
          {"gap.behind_*", "def.*"},
          {"gap.behind_*", "def.mode_awareness", "def.mode_defensive", "def.trans_awareness",

@@ -93,7 +93,7 @@ Result<bool> update_personal_best(Database& db, const BestCandidate& lap) {
     const auto& [s1, s2, s3] = lap.sectors;
     const SectorTimes sectors{plausible_sector(s1, lap.lap_time), plausible_sector(s2, lap.lap_time),
                               plausible_sector(s3, lap.lap_time)};
-    if (!sectors[0] || !sectors[1] || !sectors[2])
+    if (lap.sectors != std::array<double, 3>() && (!sectors[0] || !sectors[1] || !sectors[2]))
         log.info(
             "[JUNK_LAP] CVX-4023: dropping implausible sector(s) from PB lap_id={} on {}/{} (raw "
             "{:.3f}/{:.3f}/{:.3f} against lap {:.3f})",

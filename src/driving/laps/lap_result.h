@@ -70,6 +70,11 @@ struct LapResult {
     bool may_be_best = false;                           // good enough to be the driver's best lap
     bool is_clean = false;                              // good enough to learn from
     bool celebrated = false;                            // the driver has heard of it
+
+    // A lap without them was not seen from line to line, unless the game has none.
+    [[nodiscard]] bool has_its_sectors() const {
+        return sectors || frame->sectors == telemetry::Sectors::none;
+    }
 };
 
 }

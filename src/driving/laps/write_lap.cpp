@@ -95,7 +95,7 @@ std::optional<std::array<double, 3>> sectors_as_timed(const LapNotes& notes) {
 }
 
 bool may_be_best(const LapResult& lap) {
-    return !lap.exclusion && lap.notes.is_valid && lap.sectors && lap.driven.start_speed >= 50
+    return !lap.exclusion && lap.notes.is_valid && lap.has_its_sectors() && lap.driven.start_speed >= 50
            && !lap.is_outlier;
 }
 
@@ -160,7 +160,7 @@ Result<bool> promote_best(Database& db, const LapResult& lap) {
                                      .car = {lap.frame->car},
                                      .lap_id = lap.row.id,
                                      .lap_time = lap.driven.lap_time,
-                                     .sectors = *lap.sectors,
+                                     .sectors = lap.sectors.value_or(std::array<double, 3>()),
                                      .session_type = lap.frame->session.session_type,
                                      .is_wet = lap.frame->is_wet(),
                                      .game = game_of(lap)});

@@ -68,6 +68,20 @@ std::optional<Neighbour> neighbour(int side, const RacePlace& place, const Sessi
     return car && gap_to(side, *car) >= 0 ? as_neighbour(car) : nearest(side, place, standings);
 }
 
+std::optional<Neighbour> ahead_on_road(const SessionOpponents& standings, std::optional<float> driven,
+                                       std::optional<float> pace) {
+    constexpr float same_lap_s = 30;
+    std::optional<Neighbour> next;
+    for (const OpponentData& car : standings.opponents) {
+        if (!car.gap_to_player_seconds || !is_on_track(car)) continue;
+        float gap = *car.gap_to_player_seconds;
+        if (std::fabs(gap) > same_lap_s && driven && pace)
+            gap = std::remainder(car.lap_distance - *driven, 1.0F) * *pace;
+        if (gap > 0 && gap <= farthest_s && (!next || gap < next->gap)) next = Neighbour{car.id, gap};
+    }
+    return next;
+}
+
 // A lapped car is near, too, where it is on the same piece of road, and so is one of another class.
 bool is_alone(const SessionOpponents& standings, std::optional<float> driven, std::optional<float> pace) {
     constexpr float near_s = 5;
@@ -100,6 +114,7 @@ RacePlace race_place(const SessionOpponents& standings, std::optional<float> dri
     place.ahead = neighbour(1, place, standings);
     place.behind = neighbour(-1, place, standings);
     place.next_behind = nearest(-1, place, standings);
+    place.ahead_on_road = tells_gaps(standings) ? ahead_on_road(standings, driven, pace) : place.ahead;
     place.is_alone = is_alone(standings, driven, pace);
     if (place.position < 1) return place;
     if (place.position > 1) place.leader = as_neighbour(car_at(1, place, standings));

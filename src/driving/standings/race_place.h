@@ -18,9 +18,10 @@ struct RacePlace {
     std::int32_t position = 0;  // 0: not known
     std::int32_t field = 0;     // cars, the driver's among them; 0: not known
     std::optional<Neighbour> ahead, behind, leader;
-    std::optional<Neighbour> next_behind;  // the nearest behind him on the road, whatever place it holds
-    bool is_alone = false;                 // nobody is near, as far as the game tells
-    std::string car_class;                 // empty: all cars are of one
+    std::optional<Neighbour> next_behind;    // the nearest behind him on the road, whatever place it holds
+    std::optional<Neighbour> ahead_on_road;  // of any class, and lapped or not
+    bool is_alone = false;                   // nobody is near, as far as the game tells
+    std::string car_class;                   // empty: all cars are of one
 
     // Where another car stands; none when it does not race with the driver.
     [[nodiscard]] std::optional<std::int32_t> of(const telemetry::OpponentData& car) const;

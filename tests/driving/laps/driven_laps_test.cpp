@@ -12,7 +12,6 @@ namespace {
 struct Drive {
     std::string_view game, name;
     simulator::Plan plan;
-    std::size_t bests = 1;  // which have three sectors
 };
 void PrintTo(const Drive& drive, std::ostream* out) { *out << drive.game << "_" << drive.name; }
 
@@ -54,7 +53,7 @@ TEST_P(DrivenLaps, are_in_the_store) {
     EXPECT_EQ(db->rows<std::int64_t>("SELECT session_id FROM sessions").value().size(), 1U);
     EXPECT_NE(db->row<std::string>("SELECT car_name FROM sessions").value(), "Unknown")
         << "F1 tells it every five seconds";
-    EXPECT_EQ(db->rows<double>("SELECT best_lap_time FROM personal_bests").value().size(), GetParam().bests);
+    EXPECT_EQ(db->rows<double>("SELECT best_lap_time FROM personal_bests").value().size(), 1U);
 }
 
 constexpr auto qualifying = [](bool garage_before_line) {
@@ -71,7 +70,7 @@ INSTANTIATE_TEST_SUITE_P(, DrivenLaps,
                                          Drive{"f1", "race", race},
                                          Drive{"ams2", "qualifying", qualifying(false)},
                                          Drive{"ams2", "garage_before_line", qualifying(true)},
-                                         Drive{"ams2", "race", race}, Drive{"forza", "race", race, 0}),
+                                         Drive{"ams2", "race", race}, Drive{"forza", "race", race}),
                          testing::PrintToStringParamName());
 
 // The driver goes back amid the second lap, and from the fourth one into the third.

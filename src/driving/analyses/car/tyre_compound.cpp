@@ -167,7 +167,7 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
     if (told_weather_ || road == telemetry::Road::unknown) return std::nullopt;
     const float wetness = session.wetness.value_or(0);
     if (road == telemetry::Road::wet) {
-        if (compound_ <= Compound::hard)
+        if (compound_ <= Compound::hard || tick.frame.tyre() == telemetry::Tyre::dry)
             return line("compound.mismatch_wet", Priority::high, Trigger::compound_mismatch);
         if (compound_ == Compound::intermediate && wetness > 0.7F)
             return line("compound.inter_to_wet", Priority::medium, Trigger::compound_mismatch);

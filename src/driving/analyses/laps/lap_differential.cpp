@@ -114,7 +114,8 @@ void LapDifferential::judge(const Tick& tick, Lines& lines) {
     const LapResult& lap = *tick.lap;
     const References& references = tick.references;
     const double time = lap.driven.lap_time;
-    if (tick.wet || !references.trace || !references.best || lap.exclusion) return;
+    const bool is_new_best = lap.celebrated && lap.best_before && time < lap.best_before->best_lap_time;
+    if (tick.wet || !references.trace || !references.best || lap.exclusion || is_new_best) return;
     if (!rest_.is_due(tick.now, tick.cooldown_factor())) return;
     const auto trace = ReferenceTrace::build(lap.notes.frames, references.trace->length(), lap.row.id);
     const auto times = trace ? trace->times() : std::nullopt, reference_times = references.trace->times();

@@ -59,7 +59,7 @@ struct Comparison {
 
 Comparison compare(const LapResult& lap) {
     const database::PersonalBest& best = *lap.best_before;
-    const auto& [s1, s2, s3] = *lap.sectors;
+    const auto [s1, s2, s3] = lap.sectors.value_or(std::array<double, 3>());
     return {
         .lap = {milliseconds(s1), milliseconds(s2), milliseconds(s3)},
         .best = {milliseconds(best.best_sector_1.value_or(0)), milliseconds(best.best_sector_2.value_or(0)),
@@ -78,7 +78,10 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
                                    {lap_value, {"delta", seconds_phrase(loss)}, best_value}));
 
     const Comparison sectors = compare(*tick.lap);
-    if (tick.held_up || sectors.has_accident() || damage_score(tick.frame) >= damaged_from) return;
+    constexpr std::int64_t no_pace = 5000;  // a stop or a spin, where no sector tells
+    if (tick.held_up || sectors.has_accident() || (!tick.lap->sectors && loss > no_pace)
+        || damage_score(tick.frame) >= damaged_from)
+        return;
     const NamedValues pace{
         lap_value, {"delta", fmt::format("{:.1f}", static_cast<double>(loss) / 1000)}, best_value};
     if (tick.qualifying) return lines.add(time_line(tick, "lap.pace_summary", pace));
@@ -89,16 +92,16 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
         return lines.add(line(
             "lap.weakest_sector", Priority::medium, 7,
             {{"sector_num", std::to_string(weakest + 1)}, {"delta", seconds_phrase(sectors.loss(weakest))}}));
-    if (tick.race) lines.add(line("lap.pace_summary", Priority::low, 5, pace));
+    if (tick.may_be_race()) lines.add(line("lap.pace_summary", Priority::low, 5, pace));
 }
 
 }
 
 void LapSummary::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
-    if (!lap.sectors || !lap.notes.is_valid || tick.wet) return;
+    if (!lap.has_its_sectors() || !lap.notes.is_valid || tick.wet) return;
     if (lap.driven.was_out_lap) {
-        if (tick.race) return;
+        if (tick.may_be_race()) return;
         coaching::CoachingMessage done = line("lap.outlap_done", Priority::low, 5);
         done.category += ":out_lap";  // the time of the next lap must not have to wait for this one
         return lines.add(std::move(done));

@@ -23,20 +23,20 @@ std::string metres_behind(const Tick& tick, float gap) {
 }
 
 bool DirtyAir::matters(const Tick& tick) {
-    return tick.analysis_enabled && !tick.qualifying && !tick.in_pits && tick.frame.speed > 5
+    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
            && !is_behind_safety_car(tick);
 }
 
 void DirtyAir::judge(const Tick& tick, Lines& lines) {
     constexpr float reach = 2.5F;  // s
     constexpr double a_moment_s = 3;
-    if (!tick.place.ahead) {
+    if (!tick.place.ahead_on_road) {
         if (!missing_since_) missing_since_ = tick.now;
         if (is_behind_ && tick.now - *missing_since_ >= a_moment_s) forget();
         return;
     }
     missing_since_.reset();
-    const float gap = tick.place.ahead->gap;
+    const float gap = tick.place.ahead_on_road->gap;
     const bool is_clean = gap > reach;
     const auto call = is_clean ? leave(tick) : follow(tick, gap);
     if (!call) return;

@@ -39,12 +39,12 @@ bool GapAnalysis::is_on(const Tick& tick) {
 }
 
 void GapAnalysis::judge(const Tick& tick, Lines& lines) {
-    constexpr double known_for_s = 120;
+    constexpr double known_for_s = 120, in_a_pack_s = 60;
     follow(tick);
-    // That the same car is still there is no news.
+    // That the same car is still there is no news, nor is the next one of a pack.
     const auto unless_told = [&](const Call* call, const Neighbour& car, const std::optional<Told>& told) {
         const bool is_known =
-            told && told->car == car.id && !Cooldown{known_for_s, told->at}.is_due(tick.now);
+            told && !Cooldown{told->car == car.id ? known_for_s : in_a_pack_s, told->at}.is_due(tick.now);
         return call && call->category == "gap_analysis" && is_known ? nullptr : call;
     };
     const auto say = [&](const Call* call, float gap, Cooldown& rest, bool is_near = true) {

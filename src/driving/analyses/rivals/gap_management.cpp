@@ -62,7 +62,8 @@ std::string_view GapManagement::name_of(Mode mode) {
 
 void GapManagement::judge(const Tick& tick, Lines& lines) {
     const float alone_s = 60;
-    if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished()) {
+    if (tick.in_pits) out_of_pits_.start(tick.now);
+    if (!out_of_pits_.is_due(tick.now) || tick.frame.speed <= 5 || tick.has_finished()) {
         pending_.reset();
         return;
     }
@@ -161,10 +162,11 @@ GapManagement::Line GapManagement::mode_line(const Tick& tick) const {
                         std::move(gaps), Priority::low);
 }
 
-CoachingMessage GapManagement::build_line(const Tick& tick) const {
-    constexpr float fast = -0.3F, steady = -0.1F, worth_it_s = 0.1F;
+GapManagement::Line GapManagement::build_line(const Tick& tick) const {
+    constexpr float fast = -0.3F, steady = -0.1F, worth_it_s = 0.1F, on_his_bumper_s = 1;
     const NamedValue gap{"gap_behind", tenths(tick.place.behind->gap)};
-    auto stable = mode_message("gapmgmt.build_stable", {gap});
+    Line stable;  // there is nothing good about a car right behind
+    if (tick.place.behind->gap >= on_his_bumper_s) stable = mode_message("gapmgmt.build_stable", {gap});
     const auto goal = target(tick);
     if (!goal) return stable;
     const NamedValue lap{"target", lap_phrase(goal->lap_s)}, delta{"delta", tenths(goal->gain_s)};

@@ -36,7 +36,7 @@ private:
     [[nodiscard]] std::optional<float> change_per_lap(Side side, const std::optional<Neighbour>& car) const;
     [[nodiscard]] std::optional<Target> target(const Tick& tick) const;
     [[nodiscard]] Line mode_line(const Tick& tick) const;
-    [[nodiscard]] coaching::CoachingMessage build_line(const Tick& tick) const;
+    [[nodiscard]] Line build_line(const Tick& tick) const;
     [[nodiscard]] coaching::CoachingMessage close_line(const Tick& tick) const;
     [[nodiscard]] Line target_line(const Tick& tick) const;
 
@@ -48,6 +48,7 @@ private:
     };
     std::optional<Pending> pending_;
     Cooldown rest_{30};
+    Cooldown out_of_pits_{20};  // first he hears where he is
     bool cruise_told_ = false;  // since the driver last had company
 
     std::deque<Lap> laps_;

@@ -58,6 +58,7 @@ void Rivals::observe(const Tick& tick) {
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.is_active) continue;
         Rival& rival = rivals_[car];
+        if (places_behind(car, tick) < 0) rival.ahead_at = tick.now;
         follow_stop(rival, car, tick);
         rival.laps.follow(car, tick.now);
         rival.lap = car.lap_number;
@@ -96,13 +97,17 @@ void Rivals::judge(const Tick& tick, Lines& lines) {
     lines.add(std::move(*line));
 }
 
+// Whose stop wins the driver a place is told with that place.
 Rivals::Line Rivals::stop_line(const Tick& tick) {
     constexpr std::int32_t next_to = 2, near = 5;  // places
+    constexpr double just_passed_s = 15;
     for (const Stop& stop : std::exchange(stops_, {})) {
         const OpponentData* car = find_car(stop.id, tick);
         const auto name = car ? rival_name(*car) : std::nullopt;
         const auto places = car ? places_behind(*car, tick) : std::nullopt;
         if (!name || !places || std::abs(*places) > (stop.is_over ? next_to : near)) continue;
+        const auto ahead_at = rivals_[*car].ahead_at;
+        if (!stop.is_over && *places > 0 && ahead_at && tick.now - *ahead_at < just_passed_s) continue;
         if (stop.is_over)
             return rival_line("compintel.fresh_tires", {{"name", *name}, {"relative", side_of(*places)}});
         return rival_line(*places < 0 ? "compintel.pitstop_still_ahead" : "compintel.pitstop_dropped_behind",
@@ -113,7 +118,9 @@ Rivals::Line Rivals::stop_line(const Tick& tick) {
 
 Rivals::Line Rivals::must_stop_line(const Tick& tick) {
     constexpr std::int32_t near = 3;  // places
-    if (stops_required_ == 0 || is_last_lap(tick)) return std::nullopt;
+    const auto owed = tick.frame.session.missing_mandatory_pits_count();
+    const bool must_stop_too = owed ? *owed > 0 : tick.own_pits.stops < stops_required_;
+    if (stops_required_ == 0 || must_stop_too || is_last_lap(tick)) return std::nullopt;
     const auto now = telemetry::seconds_since_green(tick.frame.session, tick.green_at_ms);
     if (now && stops_until_ && *now > *stops_until_) return std::nullopt;  // nobody can any more
     for (const OpponentData& car : tick.standings.opponents) {

@@ -22,8 +22,9 @@ private:
     struct Rival {
         RecentLaps laps;
         bool is_known = false, is_in_pits = false;
-        std::optional<double> came_in;  // when it was seen to
-        int stops = 0;                  // for service
+        std::optional<double> came_in;   // when it was seen to
+        std::optional<double> ahead_at;  // of the driver, for the last time
+        int stops = 0;                   // for service
         std::int32_t lap = 0, lap_of_stop = -10, lap_of_remark = -10;
         bool must_stop_told = false;
     };

@@ -80,6 +80,7 @@ TEST_F(Stint, on_the_wrong_tyres) {
 
 TEST_F(Stint, in_heavy_rain_where_the_game_does_not_tell_how_wet_the_road_is) {
     frame.session.rain_level = 0.7F;
+    frame.tyre_compound_name = "Slick";
     EXPECT_EQ(at_lap(2, 0), Keys{}) << "it has just begun";
     EXPECT_EQ(at_lap(3, 0), Keys{"compound.mismatch_wet"});
 }

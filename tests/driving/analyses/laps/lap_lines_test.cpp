@@ -141,6 +141,22 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({30, 30, 30}), Keys{});
 }
 
+TEST_F(LapLines, do_without_sectors_where_the_game_has_none) {
+    telemetry::TelemetryData at_line{.sectors = telemetry::Sectors::none};
+    const auto drive_in = [&](double seconds) {
+        lap.frame = std::make_shared<telemetry::TelemetryData>(at_line);
+        lap.sectors.reset();
+        lap.driven.lap_time = seconds;
+        tick.lap = &lap;
+        return ask(summary);
+    };
+    EXPECT_EQ(drive_in(89), Keys{"lap.pb_other"});
+    EXPECT_EQ(drive_in(91), Keys{"lap.pace_summary"});
+    EXPECT_EQ(drive_in(115), Keys{}) << "a stop";
+    at_line.sectors = telemetry::Sectors::the_games;
+    EXPECT_EQ(drive_in(89), Keys{}) << "not seen from line to line";
+}
+
 TEST(Phrases, say_times_as_people_do) {
     const Texts texts(1);
     EXPECT_EQ(delta_phrase(texts, -0.3), "a few tenths");

@@ -247,6 +247,7 @@ TEST(RacePlace, who_has_just_been_passed_is_no_longer_ahead) {
     standings.opponents[0].lap_distance = 0.51F;
     EXPECT_TRUE(race_place(standings).is_alone);
     EXPECT_FALSE(race_place(standings, 0.5F, 100).is_alone) << "but on the same piece of road";
+    EXPECT_EQ(race_place(standings, 0.5F, 100).ahead_on_road.value().id, 7);
 }
 
 TEST(RacePlace, a_game_may_tell_the_gaps_alone) {

@@ -65,7 +65,7 @@ struct CarAhead : testing::Test, InARace {
         Keys heard;
         for (; seconds > 0; --seconds) {
             wait(1);
-            tick.place.ahead = gap ? std::optional(Neighbour{3, *gap}) : std::nullopt;
+            tick.place.ahead_on_road = gap ? std::optional(Neighbour{3, *gap}) : std::nullopt;
             for (const std::string& key : ask(analysis)) heard.push_back(key);
         }
         return heard;
@@ -96,11 +96,12 @@ TEST_F(CarAhead, who_follows_for_eight_laps_is_told_once) {
     EXPECT_EQ(heard, (Keys{"dirty.severe_straight", "dirty.severe_repeat", "dirty.severe_repeat"}));
 }
 
-TEST_F(CarAhead, is_no_topic_in_qualifying) {
+TEST_F(CarAhead, is_a_topic_in_races_alone) {
     tick.analysis_enabled = true;
-    EXPECT_TRUE(DirtyAir::matters(tick));
-    tick.qualifying = true;
-    EXPECT_FALSE(DirtyAir::matters(tick));
+    for (const bool race : {true, false}) {
+        tick.race = race;
+        EXPECT_EQ(DirtyAir::matters(tick), race);
+    }
 }
 
 TEST_F(CarAhead, side_by_side_there_is_nothing_to_say) {

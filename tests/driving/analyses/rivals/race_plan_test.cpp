@@ -124,6 +124,16 @@ TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.maintain_ahead"));
 }
 
+TEST_F(RacePlan, a_car_on_his_bumper_is_no_good_gap) {
+    for (const float gap : {0.1F, 1.5F}) {
+        GapManagement management;
+        end_lap(management, 100);
+        tick.laps_to_go = 0.9F;
+        tick.place.behind = Neighbour{6, gap};
+        EXPECT_EQ(drive(management, 10).size(), gap > 1) << gap;
+    }
+}
+
 TEST_F(RacePlan, whoever_is_faster_gets_there) {
     struct Case {
         float behind, behind_lap, ahead, ahead_lap;

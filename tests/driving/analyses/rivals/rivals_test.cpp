@@ -53,10 +53,22 @@ TEST_F(RaceRivals, who_stops_is_told_at_once_or_not_at_all) {
     EXPECT_THAT(move(3, OnTrack, 12), IsEmpty()) << "old news, and a drive through";
 }
 
+TEST_F(RaceRivals, whose_stop_wins_a_place_is_told_with_that_place) {
+    wait(30);
+    ask(rivals);
+    car(4).race_position = 5;
+    tick.place.position = 4;
+    EXPECT_THAT(move(4, CarLocation::InPitLane, 1), IsEmpty());
+}
+
 TEST_F(RaceRivals, who_still_has_to_stop) {
     frame.session.pit_window_start_seconds = 600;
     frame.session.pit_window_end_seconds = 1200;
     wait(30);
+    car(6).pit_stops = 0;
+    EXPECT_THAT(ask(rivals), IsEmpty()) << "so has the driver";
+    car(6).pit_stops.reset();
+    tick.own_pits.stops = 1;
     EXPECT_THAT(ask(rivals), IsEmpty()) << "nobody knows who has stopped";
     for (auto& other : tick.standings.opponents) other.pit_stops = other.id == 6 ? 0 : 1;
     car(6).name = "Ana";
