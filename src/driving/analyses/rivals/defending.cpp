@@ -68,8 +68,11 @@ void Defending::judge(const Tick& tick, Lines& lines) {
     const auto words = gap_phrase(behind->gap);
     if (!words || !pause_.is_due(tick.now)) return;
 
+    constexpr float worth_a_word_s = 0.3F;
     auto call = call_for_change(before, now);
-    if (!call && now == Mode::defensive_line && pause_.started && told_gap_ - behind->gap > 0.3F)
+    const bool has_dropped_back = told_gap_ > 0 && behind->gap - told_gap_ >= worth_a_word_s;
+    if (call && now < before && !has_dropped_back) return;  // from what the driver was told
+    if (!call && now == Mode::defensive_line && pause_.started && told_gap_ - behind->gap > worth_a_word_s)
         call = Call{"def.closing", Priority::high};
     if (!call && critical_ >= long_enough && !std::exchange(has_reminded_, true))
         call = Call{"def.critical_reminder", Priority::high};

@@ -48,7 +48,7 @@ void DirtyAir::judge(const Tick& tick, Lines& lines) {
 }
 
 void DirtyAir::forget() {
-    is_behind_ = has_told_ = false;
+    is_behind_ = has_told_ = is_known_ = false;
     since_.reset();
     repeats_ = 0;
 }
@@ -57,8 +57,9 @@ void DirtyAir::forget() {
 std::optional<DirtyAir::Call> DirtyAir::leave(const Tick& tick) {
     const auto since = std::exchange(since_, std::nullopt);
     if (!since || tick.now - *since <= 3) return std::nullopt;
+    const bool was_known = is_known_;
     forget();
-    if (!pause_.is_due(tick.now)) return std::nullopt;
+    if (was_known || !pause_.is_due(tick.now)) return std::nullopt;
     told_ = Severity::clear;
     return Call{"dirty.clear", Priority::low};
 }
@@ -68,7 +69,10 @@ std::optional<DirtyAir::Call> DirtyAir::follow(const Tick& tick, float gap) {
     is_behind_ = true;
     if (!since_) since_ = tick.now;
     const bool is_alongside = !gap_phrase(gap);
-    if (is_alongside || !pause_.is_due(tick.now) || tick.now - *since_ < 2.4) return std::nullopt;
+    if (is_known_ || is_alongside || !pause_.is_due(tick.now) || tick.now - *since_ < 2.4)
+        return std::nullopt;
+    is_known_ = !has_told_ && !news_.start_if_due(tick.now);
+    if (is_known_) return std::nullopt;
 
     const Severity now = gap > 1.5F ? Severity::light : gap > 0.8F ? Severity::moderate : Severity::severe;
     const bool is_in_corner = tick.curvature && *tick.curvature >= 0.003F;

@@ -29,7 +29,9 @@ private:
     std::optional<Call> follow(const Tick& tick, float gap);
 
     bool is_behind_ = false, has_told_ = false;  // since the air was last clean
-    std::optional<double> missing_since_;        // nobody seems to be ahead
+    bool is_known_ = false;                      // he has just been there, and heard of it
+    Cooldown news_{240};
+    std::optional<double> missing_since_;  // nobody seems to be ahead
     std::optional<double> since_;
     Severity told_ = Severity::clear;
     int repeats_ = 0;

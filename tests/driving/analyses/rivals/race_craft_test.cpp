@@ -36,6 +36,12 @@ TEST_F(CarBehind, comes_nearer_and_stays) {
     EXPECT_EQ(drive(0.5F, 45), Keys{}) << "nobody may overtake";
 }
 
+TEST_F(CarBehind, drops_back_from_what_was_told) {
+    EXPECT_EQ(drive(1.9F), Keys{"def.mode_awareness"});
+    EXPECT_EQ(drive(1.4F, 10), Keys{});
+    EXPECT_EQ(drive(1.6F, 45), Keys{}) << "that is nearer than before";
+}
+
 TEST_F(CarBehind, how_near_it_is) {
     const std::pair<float, const char*> cases[] = {
         {0.79F, "def.mode_critical"}, {0.8F, "def.mode_defensive"}, {1.5F, "def.mode_awareness"}, {3, ""}};
@@ -94,6 +100,13 @@ TEST_F(CarAhead, who_follows_for_eight_laps_is_told_once) {
         for (const std::string& key : drive(0.7F, 99)) heard.push_back(key);
     }
     EXPECT_EQ(heard, (Keys{"dirty.severe_straight", "dirty.severe_repeat", "dirty.severe_repeat"}));
+}
+
+TEST_F(CarAhead, that_is_caught_again_is_no_news) {
+    for (const auto& heard : {Keys{"dirty.severe_straight"}, Keys{}, Keys{}, Keys{"dirty.severe_straight"}}) {
+        EXPECT_EQ(drive(0.7F, 40), heard);
+        drive(std::nullopt, 50);
+    }
 }
 
 TEST_F(CarAhead, is_a_topic_in_races_alone) {
