@@ -80,6 +80,12 @@ class Evening:
         self.wait_for(pattern)
         tell(self.game, f"set speed_up {SPEED_UP}")
 
+    def drive_home(self, pattern):
+        """He brakes for the pits at the game's own pace: four times as hard looks like a spin."""
+        self.wait_for("on the in lap")
+        self.hurry_to("[56]... m.*on the in lap")
+        self.wait_for(pattern)
+
     # The program
 
     def listen(self, program):
@@ -147,14 +153,12 @@ def practise(evening, program):
     evening.wait_for("lap 3, 2... m")
     program.radio(TURN_5)
     evening.note(f"asked for turn 5: {program.command('test_ai_coach_command', command={'kind': 'Corner', 'value': 5})}")
-    evening.wait_for("on the in lap")
-    evening.hurry_to("in the garage")
+    evening.drive_home("in the garage")
     evening.note("---- a look at the setup")
     evening.read_pages(program, "between_runs")
     evening.wait_for("lap 5, [2-6]... m.*left$")
     evening.look(program, "second_run")
-    evening.wait_for("on the in lap")
-    evening.hurry_to("in the garage")
+    evening.drive_home("in the garage")
     time.sleep(10 / SPEED_UP)
 
 
@@ -176,8 +180,7 @@ def spend(evening):
         tell(evening.game, f"new-session {QUALIFYING}")
         evening.wait_for("lap 1, [3-6]... m.*left$")
         evening.look(program, "qualifying")
-        evening.wait_for("on the in lap")
-        evening.hurry_to("lap 3, .*in the garage")
+        evening.drive_home("lap 3, .*in the garage")
         time.sleep(10 / SPEED_UP)
 
         evening.note("==== race")
