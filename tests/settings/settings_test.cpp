@@ -182,7 +182,6 @@ TEST(Settings, overlays_are_found_under_their_second_names) {
     const LogCapture log;
     EXPECT_EQ(overlay_default_size("telemetry_hud").height, 360);
     EXPECT_EQ(overlay_default_size("nothing").width, 300);
-    EXPECT_TRUE(log.has("get_overlay_default_size('telemetry_hud') -> 260x360\n"));
     EXPECT_TRUE(log.has("Unknown overlay name 'nothing', using fallback size 300x300\n"));
 }
 

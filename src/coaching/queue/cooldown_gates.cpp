@@ -45,6 +45,19 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
     return std::isfinite(cooldown) ? std::min(cooldown, longest) : 60;
 }
 
+double family_rest_s(const Offer& offer) {
+    const auto& families = offer.queue.memory.shared;
+    const auto family = families.find(offer.category().shared_cooldown);
+    if (offer.insists || family == families.end()) return 0;
+    return shared_cooldown_s(offer.queue, family->first) - age(family->second.said_at, offer.now);
+}
+
+double category_rest_s(const Offer& offer) {
+    const CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
+    if (offer.insists || is_pb_line(offer.line) || !memory) return 0;
+    return category_cooldown(offer, *memory) - age(memory->said_at, offer.now);
+}
+
 }
 
 // Another line has told it, or is about to.
@@ -63,11 +76,8 @@ Answer tells_something_new(Offer& offer) {
     return is_known ? Answer::refuse : Answer::pass;
 }
 
-double family_rest_s(const Offer& offer) {
-    const auto& families = offer.queue.memory.shared;
-    const auto family = families.find(offer.category().shared_cooldown);
-    if (offer.insists || family == families.end()) return 0;
-    return shared_cooldown_s(offer.queue, family->first) - age(family->second.said_at, offer.now);
+double topic_rest_s(const Offer& offer) {
+    return is_setup_notification(offer.line) ? 0 : std::max(family_rest_s(offer), category_rest_s(offer));
 }
 
 Answer family_has_rested(Offer& offer) {
@@ -132,12 +142,6 @@ Answer corner_number_has_rested(Offer& offer) {
         fmt::format("[COACHING] Skipped (corner '{}' already coached {:.0f}s ago, {:.0f}s left of the shared "
                     "corner cooldown): {}",
                     shared_corner_key(offer.line.category), passed, until_s - passed, quote(offer.line)));
-}
-
-double category_rest_s(const Offer& offer) {
-    const CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
-    if (offer.insists || is_pb_line(offer.line) || !memory) return 0;
-    return category_cooldown(offer, *memory) - age(memory->said_at, offer.now);
 }
 
 Answer category_has_rested(Offer& offer) {

@@ -45,7 +45,7 @@ void release(QueueCore& queue, const HeldList& list, double now, auto&& has_room
                 "keeping it held until it can play: {}",
                 refusal, quote(line));
         blocked = blocked || !has_room(line);
-        if (blocked || !refusal.empty()) {
+        if (blocked || !refusal.empty() || topic_rest_s({queue, line, now}) > 0) {
             (queue.*list.lines).push_back(std::move(line));
             continue;
         }

@@ -38,9 +38,9 @@ Answer hold(Offer& offer, LineList& list, std::string_view evicted);
 // Asks one gate about a line that waits outside.
 [[nodiscard]] bool would_refuse(QueueCore& queue, const CoachingMessage& line, double now, QueueGate gate);
 [[nodiscard]] bool has_speaking_time(const QueueCore& queue, const CoachingMessage& line);
-// How long the line's family, and its category, will keep quiet still.
-[[nodiscard]] double family_rest_s(const Offer& offer);
-[[nodiscard]] double category_rest_s(const Offer& offer);
+// How long the line's family and its category will keep quiet still. Notes on the setup wait for it
+// elsewhere.
+[[nodiscard]] double topic_rest_s(const Offer& offer);
 
 // offer.cpp
 Answer keeps_to_its_class(Offer& offer);

@@ -107,8 +107,7 @@ Answer wait_for_corner_exit(Offer& offer) {
         return Answer::pass;
     // Behind the corner it would still be refused, and whoever offers it now would take it for heard.
     constexpr double a_corner_s = 5;
-    const double rest = std::max(family_rest_s(offer), category_rest_s(offer));
-    if (rest > a_corner_s && !is_setup_notification(offer.line)) return Answer::pass;
+    if (topic_rest_s(offer) > a_corner_s) return Answer::pass;
     log_info("[COACHING] CVX-4627: holding for the corner exit ({}): {}", name_of(offer.line.priority),
              quote(offer.line));
     return hold(offer, offer.queue.corner_held, "corner_hold_slot_evicted");

@@ -36,13 +36,9 @@ OverlaysConfig built_in_overlays() {
 }
 
 OverlaySize overlay_default_size(std::string_view name) {
-    OverlaySize size;
-    if (const OverlayRow* row = row_called(name))
-        size = {row->width, row->height};
-    else
-        config_log.info("Unknown overlay name '{}', using fallback size 300x300", name);
-    config_log.info("get_overlay_default_size('{}') -> {}x{}", name, size.width, size.height);
-    return size;
+    if (const OverlayRow* row = row_called(name)) return {row->width, row->height};
+    config_log.info("Unknown overlay name '{}', using fallback size 300x300", name);
+    return {};
 }
 
 }

@@ -173,8 +173,10 @@ TEST_F(Choosing, holds_nothing_for_a_topic_that_will_still_be_quiet_then) {
     coach.queue.situation.driver_busy = true;
     EXPECT_FALSE(coach.offer(line("Tires are ready.", medium, "tire_warmup")));
     EXPECT_EQ(coach.last_reason(), "category_cooldown");
-
+    while (!coach.offer(line("Tires are ready.", medium, "tire_warmup"))) coach.now += 1;
     coach.queue.situation.driver_busy = false;
+    EXPECT_THAT(coach.drive_until(coach.now + 6), ElementsAre("Tires are ready."));
+
     coach.offer(line("You are fourth.", medium, "level6_comms"));
     coach.queue.situation.driver_busy = true;
     EXPECT_FALSE(coach.offer(line("It is wet.", high, "tire_compound")));
