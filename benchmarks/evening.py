@@ -150,7 +150,7 @@ def practise(evening, program):
     evening.wait_for("lap 2, 4... m")
     evening.look(program, "second_lap")
     evening.note(f"asked for the tires: {program.command('test_ai_coach_command', command={'kind': 'Tires'})}")
-    evening.wait_for("lap 3, 2... m")
+    evening.wait_for("lap 3, 4... m")  # he has taken it twice since it is known
     program.radio(TURN_5)
     evening.note(f"asked for turn 5: {program.command('test_ai_coach_command', command={'kind': 'Corner', 'value': 5})}")
     evening.drive_home("in the garage")

@@ -457,13 +457,17 @@ TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {
     run(1900);
     EXPECT_EQ(log.count("[TEV_INTRO] Generated: FirstEver"), 1U);
 
-    game.frame->session.session_type = telemetry::session_type::race;
+    game.frame->session.session_type = telemetry::session_type::qualifying;
     run(60);  // what is known of the driver is still that of the practice
     EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
-    coaching_state.session_context.set(driving::DriverSessionContext{.intro = IntroType::Familiar});
+    coaching_state.session_context.set(
+        driving::DriverSessionContext{.intro = IntroType::Familiar, .familiarity = 1});
     run(400);
     EXPECT_EQ(log.count("[TEV_INTRO] Generated: Familiar"), 1U);
     EXPECT_EQ(log.count("[TEV_INTRO]"), 2U);
+    EXPECT_THAT(spoken, testing::Contains(texts.translate("tevintro.good_to_see_you")
+                                          + texts.translate("tevintro.familiar_learning")))
+        << "qualifying is no lesson";
 }
 
 TEST_F(Loop, who_stays_for_the_next_session_is_not_told_the_same_again) {

@@ -315,9 +315,10 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     const auto driver = parts_.coaching_state.session_context.get();
     greeted_driver_ = driver;
     const TelemetryData& frame = *tick.frame;
+    const bool is_lesson =
+        frame.session.kind().value_or(telemetry::SessionKind::practice) == telemetry::SessionKind::practice;
     const bool has_an_aim =
-        frame.session.counts_laps()
-        || is_trained(*parts_.coaching_state.training_plan.get(), tick.settings->coaching);
+        !is_lesson || is_trained(*parts_.coaching_state.training_plan.get(), tick.settings->coaching);
     std::string text = session_intro_line(
         parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,
         tick.settings->audio.voice_pack, has_an_aim, std::random_device()());
