@@ -472,7 +472,7 @@ TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {
 
 TEST_F(Loop, who_stays_for_the_next_session_is_not_told_the_same_again) {
     using driving::DriverSessionContext;
-    DriverSessionContext driver{.intro = driving::IntroType::Familiar, .familiarity = 4};
+    DriverSessionContext driver{.intro = driving::IntroType::Familiar, .familiarity = 1};
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);
     coaching_state.session_context.set(driver);
@@ -486,7 +486,7 @@ TEST_F(Loop, who_stays_for_the_next_session_is_not_told_the_same_again) {
     }
     EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
     EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 3U);
-    EXPECT_EQ(std::ranges::count(spoken, texts.translate("tevintro.familiar_expert")), 0);
+    EXPECT_EQ(std::ranges::count(spoken, texts.translate("tevintro.familiar_learning")), 0);
 }
 
 TEST_F(Loop, the_greeting_opens_the_session_though_nobody_drives_yet) {
