@@ -324,7 +324,7 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
         tick.settings->audio.voice_pack, has_an_aim, std::random_device()());
     if (text.empty()) return;
     // Nobody is told three times in an evening that he knows every stone here.
-    if ((*driver)->has_been_here && greeting_.contains(text)) return;
+    if ((*driver)->has_been_here && greeting_.find(text) != std::string::npos) return;
     greeting_ = text;
     log_info("[TEV_INTRO] Generated: {} - {}", name_of((*driver)->intro), text);
     queue.push({.priority = Priority::high,
