@@ -472,7 +472,7 @@ TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {
 
 TEST_F(Loop, who_stays_for_the_next_session_is_not_told_the_same_again) {
     using driving::DriverSessionContext;
-    DriverSessionContext driver{.intro = driving::IntroType::Familiar, .familiarity = 1};
+    DriverSessionContext driver{.intro = driving::IntroType::Familiar, .familiarity = 1, .track_laps = 10};
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);
     coaching_state.session_context.set(driver);
