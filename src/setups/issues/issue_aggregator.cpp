@@ -58,11 +58,13 @@ void IssueAggregator::add_sample(const SetupMetrics& sample) {
         laps_.hottest_brakes[wheel] = std::fmax(laps_.hottest_brakes[wheel], sample.brake_temps[wheel]);
 }
 
-bool IssueAggregator::follow_lap(std::int32_t lap, std::optional<float> wetness) {
+bool IssueAggregator::follow_lap(std::int32_t lap, std::optional<float> wetness, bool at_pace) {
+    was_at_pace_ &= at_pace;
     if (lap == laps_.current) return false;
     const bool has_grown = lap > laps_.current;
     if (has_grown && samples_of_lap_ > 0) remember_lap();
     samples_of_lap_ = 0;
+    was_at_pace_ = at_pace;
     laps_.current = lap;
     if (has_grown) pressures.lap_began(lap, wetness);
     return has_grown;
@@ -74,8 +76,10 @@ void IssueAggregator::remember_lap() {
         laps_.brake_peaks[axle].add(axle_mean(window.brake_temp_peaks, axle));
         laps_.tire_temps[axle].add(axle_mean(window.tire_temps, axle));
     }
-    if (const auto rate = window.per_lap(window.events[Event::tc_activation])) laps_.tc_rates.add(*rate);
-    if (const auto rate = window.per_lap(window.events[Event::abs_activation])) laps_.abs_rates.add(*rate);
+    const auto tc = window.per_lap(window.events[Event::tc_activation]),
+               abs = window.per_lap(window.events[Event::abs_activation]);
+    if (tc && was_at_pace_) laps_.tc_rates.add(*tc);
+    if (abs && was_at_pace_) laps_.abs_rates.add(*abs);
     if (laps_.current == 0) return;  // that was no lap, only the first sight of one
     const auto samples = static_cast<float>(samples_of_lap_);
     laps_.samples_per_lap = laps_.samples_per_lap ? 0.7F * *laps_.samples_per_lap + 0.3F * samples : samples;

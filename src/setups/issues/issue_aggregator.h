@@ -12,8 +12,9 @@ public:
     explicit IssueAggregator(const Texts& texts) : texts_(&texts) {}
 
     void add_sample(const SetupMetrics& sample);
-    // After each sample, and also where none is taken. True: a lap has begun.
-    bool follow_lap(std::int32_t lap, std::optional<float> wetness = {});
+    // After each sample, and also where none is taken. True: a lap has begun. `at_pace`: not on the way out
+    // of the pits or into them.
+    bool follow_lap(std::int32_t lap, std::optional<float> wetness = {}, bool at_pace = true);
     void new_session();
 
     // None without a sample.
@@ -33,6 +34,7 @@ private:
     SampleWindow samples_;
     bool has_new_samples_ = false;
     std::uint32_t samples_of_lap_ = 0;
+    bool was_at_pace_ = true;  // all along the lap
     rules::Laps laps_;
     rules::LockupRule lockups_;
     rules::BrakeHeatRule brake_heat_;

@@ -89,7 +89,8 @@ void take_sample(StepState& state, const telemetry::FrameTick& tick) {
     const telemetry::TelemetryData& frame = *tick.frame;
     const auto driving = state.parts.coaching_state.driving.get();
     log_steering_response(state, driving->steering_response, tick.at);
-    if (!frame.is_in_pit && !frame.is_in_pit_lane) {
+    const bool in_pits = frame.is_in_pit || frame.is_in_pit_lane;
+    if (!in_pits) {
         SetupMetrics sample;
         read_frame(sample, frame);
         read_evidence(sample, car.collector);
@@ -97,7 +98,8 @@ void take_sample(StepState& state, const telemetry::FrameTick& tick) {
         if (car.prepared) sample.ducts = ducts_of(*car.prepared);
         car.aggregator.add_sample(sample);
     }
-    car.aggregator.follow_lap(frame.lap_number, frame.session.wetness);
+    car.aggregator.follow_lap(frame.lap_number, frame.session.wetness,
+                              tick.phase == telemetry::LapPhase::HotLap && !in_pits);
     car.aggregator.pressures.air_temp = frame.session.ambient_temp;
 }
 

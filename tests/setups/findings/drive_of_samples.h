@@ -49,7 +49,7 @@ struct DriveOfSamples {
             const int lap = 1 + taken++ / 50;
             for (const auto& change : changes) change();
             aggregator.add_sample(sample);
-            aggregator.follow_lap(lap);
+            aggregator.follow_lap(lap, {}, at_pace);
             now += std::chrono::seconds(2);
         }
     }
@@ -70,6 +70,7 @@ struct DriveOfSamples {
     rules::Stint stint;
     std::vector<std::function<void()>> changes;
     int taken = 0;
+    bool at_pace = true;
     Instant now = ManualClock().now();
 };
 

@@ -291,6 +291,9 @@ const std::vector<Case>& cases() {
         {"idle aids",
          [](D& d) { d.sample.tc_level = d.sample.abs_level = 3; },
          {"tc_can_lower low 65 TcLevel-1", "abs_can_lower low 65 AbsLevel-1"}},
+        {"... on the way out of the pits and back",
+         [](D& d) { d.sample.tc_level = d.sample.abs_level = 3, d.at_pace = false; },
+         {}},
         {"busy aids",
          [](D& d) {
              d.every(2, {tc_activation, abs_activation});
