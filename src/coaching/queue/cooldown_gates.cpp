@@ -107,6 +107,7 @@ Answer varies_the_family(Offer& offer) {
     const std::deque<Family>& played = offer.queue.memory.families;
     const Family family = offer.category().family;
     if (offer.line.priority < Priority::medium || !offer.queue.lap || family == Family::other
+        || has(offer.line, Trait::position)         // the last one that was told is no longer so
         || offer.line.trigger == Trigger::lap_time  // belongs to the sectors that were told before it
         || played.size() < window
         || !std::all_of(played.end() - window, played.end(), [&](Family other) { return other == family; }))

@@ -115,6 +115,16 @@ TEST(Offering, tells_a_place_that_is_lost_on_the_way_into_the_pits) {
     EXPECT_TRUE(coach.offer({.key = "position.single_loss", .priority = high}));
 }
 
+TEST(Offering, tells_every_place_that_is_lost_in_a_fight) {
+    Coach coach;
+    coach.queue.set_lap(3);
+    core_of(coach.queue).memory.families.assign(3, Family::strategy);
+    CoachingMessage lost = line("Down to P3.", medium, "level6_comms");
+    EXPECT_FALSE(coach.offer(lost));
+    lost.trigger = Trigger::radio_position;
+    EXPECT_TRUE(coach.offer(lost));
+}
+
 TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {
     Coach coach;
     coach.queue.situation.driving = true;
