@@ -2,6 +2,8 @@
 
 #include "database/coaching/struggles.h"
 #include "database/corners/corner_lists.h"
+#include "database/driving/personal_bests.h"
+#include "database/driving/sessions_and_laps.h"
 #include "database/store.h"
 
 #include <cmath>
@@ -49,10 +51,18 @@ TEST_F(DriverHistory, counts_sessions_and_laps) {
 TEST_F(DriverHistory, of_a_track_goes_on_under_another_name) {
     const TrackName numbered{"forza_530"}, monza{"monza"};
     ASSERT_TRUE(record_track_session(db, numbered));
-    ASSERT_TRUE(rename_track_stats(db, numbered, spa));
+    const CarName car{"forza_3422"};
+    const auto session = create_session(db, {.track = numbered, .car = car, .game = "forza"}).value();
+    const auto lap = create_lap(db, {.session_id = session, .lap_number = 2, .car = car}).value();
+    ASSERT_TRUE(update_personal_best(
+        db, {.track = numbered, .car = car, .lap_id = lap, .lap_time = 150, .game = "forza"}));
+    ASSERT_TRUE(rename_track(db, numbered, spa, "Full Circuit"));
     EXPECT_EQ(record_track_session(db, spa)->session_count, 2);
+    const auto best = get_personal_best(db, {.track = spa, .car = car, .layout = Layout{"Full Circuit"}});
+    EXPECT_EQ(best.value().value().lap_id, lap);
+    EXPECT_EQ(db.row<std::string>("SELECT track_name FROM sessions").value(), spa.text);
     ASSERT_TRUE(record_track_session(db, monza));
-    ASSERT_TRUE(rename_track_stats(db, monza, spa));
+    ASSERT_TRUE(rename_track(db, monza, spa, {}));
     EXPECT_EQ(get_track_stats(db, spa).value()->session_count, 2);
 }
 

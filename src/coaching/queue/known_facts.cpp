@@ -26,7 +26,7 @@ constexpr std::array facts{
          {"gap.behind_*", "gapmgmt.build_*", "gapmgmt.maintain_behind", "gapmgmt.maintain_both*", "def.*"},
          {"gap.behind_very_close", "gapmgmt.build_stable", "gapmgmt.maintain_behind"}},
     Fact{20, {"gap.ahead_*", "gap.behind_*"}, {"gapmgmt.maintain_both*"}},
-    Fact{60, {"dirty.severe_*", "dirty.moderate_*"}, {"gap.ahead_stable"}},
+    Fact{120, {"dirty.severe_*", "dirty.moderate_*"}, {"gap.ahead_stable"}},
     Fact{30,
          {"gap.behind_*", "def.*"},
          {"gap.behind_*", "def.mode_awareness", "def.mode_defensive", "def.trans_awareness",
@@ -42,7 +42,7 @@ constexpr std::array facts{
          {"radio.position_*", "position.single_*", "position.multi_*"},
          {"position.single_*", "position.multi_*"}},
     // How his lap compares with his best
-    Fact{60, {"tevintro.pb_*", "lap.pb_*"}, {"diff.matching"}},
+    Fact{60, {"lap.pb_*", "lap.good_*", "lap.pace_summary"}, {"diff.matching", "diff.slight"}},
     // How many laps he has to hold his place
     Fact{120,
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",

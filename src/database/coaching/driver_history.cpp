@@ -81,9 +81,17 @@ Result<DriverTrackStats> record_track_session(Database& db, const TrackName& tra
         track.text, db.now());
 }
 
-Result<> rename_track_stats(Database& db, const TrackName& before, const TrackName& now) {
-    return db.run("UPDATE OR IGNORE driver_track_stats SET track_name = ?2 WHERE track_name = ?1",
-                  before.text, now.text);
+Result<> rename_track(Database& db, const TrackName& before, const TrackName& now,
+                      const std::optional<std::string>& layout) {
+    TRY(db.run("UPDATE OR IGNORE driver_track_stats SET track_name = ?2 WHERE track_name = ?1", before.text,
+               now.text));
+    TRY(db.run("UPDATE OR IGNORE personal_bests SET track_name = ?2, track_layout = ?3 WHERE track_name = ?1",
+               before.folded(), now.folded(), layout));
+    TRY(
+        db.run("UPDATE laps SET track_layout = ?2 WHERE session_id IN (SELECT session_id FROM sessions "
+               "WHERE track_name = ?1)",
+               before.text, layout));
+    return db.run("UPDATE sessions SET track_name = ?2 WHERE track_name = ?1", before.text, now.text);
 }
 
 Result<> record_driver_lap(Database& db, const DrivenLap& lap) {

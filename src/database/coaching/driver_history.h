@@ -52,8 +52,10 @@ Result<std::optional<std::int64_t>> days_since_track_visit(Database& db, const T
 Result<DriverStats> record_driver_session(Database& db);
 Result<DriverTrackStats> record_track_session(Database& db, const TrackName& track);
 
-// The track has another name now. One that is known by that already keeps its own figures.
-Result<> rename_track_stats(Database& db, const TrackName& before, const TrackName& now);
+// The track has another name now, and so have its sessions and best laps. One that is known by that already
+// keeps its own figures.
+Result<> rename_track(Database& db, const TrackName& before, const TrackName& now,
+                      const std::optional<std::string>& layout);
 
 struct DrivenLap {
     double lap_time = 0;  // seconds

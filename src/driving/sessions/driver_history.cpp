@@ -87,7 +87,7 @@ bool celebrate_best(double time, double before, const Texts& texts, Lines& lines
 
 Result<DriverHistory::Visit> DriverHistory::record_visit(Database& db, const Session& session) {
     const names::TrackName& track = session.track;
-    if (session.former_track) TRY(rename_track_stats(db, *session.former_track, track));
+    if (session.former_track) TRY(rename_track(db, *session.former_track, track, session.layout));
     Visit visit{.track = track.text,
                 .days_break = TRY(days_since_last_session(db)),
                 .days_since_track_visit = TRY(days_since_track_visit(db, track))};

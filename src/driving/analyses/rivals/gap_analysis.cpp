@@ -39,13 +39,9 @@ bool GapAnalysis::is_on(const Tick& tick) {
 }
 
 void GapAnalysis::judge(const Tick& tick, Lines& lines) {
-    constexpr double known_for_s = 120, in_a_pack_s = 60;
     follow(tick);
-    // That the same car is still there is no news, nor is the next one of a pack.
     const auto unless_told = [&](const Call* call, const Neighbour& car, const std::optional<Told>& told) {
-        const bool is_known =
-            told && !Cooldown{told->car == car.id ? known_for_s : in_a_pack_s, told->at}.is_due(tick.now);
-        return call && call->category == "gap_analysis" && is_known ? nullptr : call;
+        return call && told && !is_news(*call, car, *told, tick.now) ? nullptr : call;
     };
     const auto say = [&](const Call* call, float gap, Cooldown& rest, bool is_near = true) {
         const auto phrase = gap_phrase(gap);
@@ -64,16 +60,28 @@ void GapAnalysis::judge(const Tick& tick, Lines& lines) {
         std::tie(tick.place.ahead, tick.place.behind, tick.place.leader);
     if (behind_car && behind_line_.is_due(tick.now)
         && say(unless_told(behind(tick), *behind_car, told_behind_), behind_car->gap, behind_line_)) {
-        told_behind_ = {behind_car->id, tick.now};
+        told_behind_ = {behind_car->id, tick.now, behind_car->gap};
         return;
     }
     if (ahead_car && ahead_line_.is_due(tick.now)
         && say(unless_told(ahead(tick), *ahead_car, told_ahead_), ahead_car->gap, ahead_line_)) {
-        told_ahead_ = {ahead_car->id, tick.now};
+        told_ahead_ = {ahead_car->id, tick.now, ahead_car->gap};
         lost_tow_at_.reset();
         return;
     }
     if (leader_car && leader_line_.is_due(tick.now)) say(leader(tick), leader_car->gap, leader_line_, false);
+}
+
+// That the same car is still there is none, nor is the next one of a pack; that it comes or goes is, when the
+// gap is another one than he heard.
+bool GapAnalysis::is_news(const Call& call, const Neighbour& car, const Told& told, double now) {
+    constexpr double known_for_s = 120, in_a_pack_s = 60, gap_known_for_s = 300;
+    constexpr float another_gap_s = 0.5F;
+    const bool is_same = told.car == car.id;
+    if (call.category == "gap_analysis")
+        return Cooldown{is_same ? known_for_s : in_a_pack_s, told.at}.is_due(now);
+    const float changed = call.key.ends_with("opening") ? car.gap - told.gap : told.gap - car.gap;
+    return !is_same || changed >= another_gap_s || Cooldown{gap_known_for_s, told.at}.is_due(now);
 }
 
 void GapAnalysis::follow(const Tick& tick) {

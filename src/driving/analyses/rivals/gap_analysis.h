@@ -25,7 +25,9 @@ private:
     struct Told {
         std::int32_t car = 0;
         double at = 0;
+        float gap = 0;  // s
     };
+    [[nodiscard]] static bool is_news(const Call& call, const Neighbour& car, const Told& told, double now);
     std::optional<Told> told_ahead_, told_behind_;
     std::optional<double> lost_tow_at_;
     Cooldown ahead_line_{30}, behind_line_{30}, leader_line_{60}, leader_sample_{1};

@@ -54,6 +54,13 @@ TEST_F(GapCalls, that_the_same_car_is_still_there_is_no_news) {
     EXPECT_EQ(stays(), std::vector<std::string>{"gap.ahead_stable"});
 }
 
+TEST_F(GapCalls, who_has_fallen_back_and_comes_again_is_told_when_he_is_nearer_than_before) {
+    const auto comes = [&](float from, float to) { return drive(&RacePlace::ahead, from, to, 31); };
+    EXPECT_EQ(comes(1.9F, 1.5F), std::vector<std::string>{"gap.ahead_closing"});
+    EXPECT_EQ(comes(1.9F, 1.5F), std::vector<std::string>{});
+    EXPECT_EQ(comes(1.4F, 1.0F), std::vector<std::string>{"gap.ahead_closing"});
+}
+
 TEST_F(GapCalls, only_who_really_comes_is_told_to_everybody) {
     struct Case {
         std::optional<Neighbour> RacePlace::*car;
