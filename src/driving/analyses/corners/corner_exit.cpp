@@ -5,11 +5,13 @@
 #include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
+#include "driving/laps/lap_result.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/pending_writes.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace driving {
 
@@ -90,10 +92,22 @@ std::optional<SlowExit> CornerExit::slow_exit(const CornerPass& pass) const {
 void CornerExit::struggle(Corner& corner, const Tick& tick) {
     if (std::exchange(corner.struggled, true)) return;
     corner.overcome = false;
-    tick.writes.add([key = key_of(tick)](Database& db) {
-        if (const auto done = record_struggle(db, key); !done)
-            log_info("[STRUGGLE] Failed to record {}: {}", name_of(key.issue), done.error().text);
-    });
+    struggles_.insert_or_assign(tick.corner->corner.corner_number, key_of(tick));
+}
+
+// Who takes it easy for a lap struggles nowhere.
+void CornerExit::lap_done(const Tick& tick) {
+    constexpr double slowest = 1.05;  // of a normal lap
+    const LapResult& lap = *tick.lap;
+    const bool pushed = lap.is_clean && lap.driven.lap_time < slowest * lap.pace;
+    for (auto& [number, key] : std::exchange(struggles_, {})) {
+        corners_[number].struggled = pushed;
+        if (!pushed) continue;
+        tick.writes.add([key = std::move(key)](Database& db) {
+            if (const auto done = record_struggle(db, key); !done)
+                log_info("[STRUGGLE] Failed to record {}: {}", name_of(key.issue), done.error().text);
+        });
+    }
 }
 
 void CornerExit::overcome(Corner& corner, const Tick& tick, Lines& lines) {

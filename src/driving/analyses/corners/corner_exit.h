@@ -1,4 +1,5 @@
 #pragma once
+#include "database/coaching/struggles.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
@@ -17,6 +18,7 @@ struct SlowExit {
 // being lost there is a struggle, also in the next sessions, until a good exit shows that it is overcome.
 struct CornerExit {
     void judge(const Tick& tick, Lines& lines, Analyses& all);
+    void lap_done(const Tick& tick);
 
     [[nodiscard]] static bool can_be_compared(const Tick& tick);
     // Of a corner's latest pass, when it was judged and found slow
@@ -29,10 +31,11 @@ private:
         bool struggled = false, overcome = false;
         std::optional<SlowExit> latest;
     };
-    static void struggle(Corner& corner, const Tick& tick);
+    void struggle(Corner& corner, const Tick& tick);
     static void overcome(Corner& corner, const Tick& tick, Lines& lines);
 
-    std::map<std::uint8_t, Corner> corners_;  // by number
+    std::map<std::uint8_t, Corner> corners_;                   // by number
+    std::map<std::uint8_t, database::StruggleKey> struggles_;  // of this lap, which may be one into the pits
 };
 
 }

@@ -19,12 +19,14 @@ struct WeaknessTest : testing::Test, TickMaker {
     database::Database db = database::Database::open(folder.files, folder.program).value();
     CornerExit exits;
     CornerPass pass{.corner = {.corner_number = 1, .corner_name = "La Source"}, .lap_valid = true};
-    LapResult lap;
+    LapResult lap{.driven = {.lap_time = 100}, .pace = 100, .is_clean = true};
 
     Keys leave_corner(float speed) {
         pass.row.exit_speed = speed;
         tick.corner = &pass;
         const Keys keys = ask(exits);
+        tick.lap = &lap;
+        exits.lap_done(tick);
         writes.flush(db);
         return keys;
     }
@@ -56,6 +58,16 @@ TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_
     EXPECT_EQ(text(), "Remember La Source, and the exit speed? That is solved. Well done!");
     EXPECT_TRUE(struggles().empty());
     EXPECT_EQ(leave_corner(149), Keys{});
+}
+
+TEST_F(WeaknessTest, who_takes_a_lap_easy_struggles_nowhere) {
+    for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
+    lap.driven.lap_time = 115;
+    leave_corner(120);
+    EXPECT_TRUE(struggles().empty());
+    lap.driven.lap_time = 101;
+    leave_corner(141);
+    EXPECT_EQ(struggles().size(), 1U);
 }
 
 TEST_F(WeaknessTest, a_struggle_that_comes_back_can_be_overcome_again) {
