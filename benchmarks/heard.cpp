@@ -161,7 +161,7 @@ int main(int count, char** words) {
     }
     if (!simulator::game_of(id).has_rain)
         std::erase_if(changes, [](const Change& each) { return each.what == "rain" || each.what == "wets"; });
-    const double spare = arguments.number("--spare", -1.0);
+    const double spare = arguments.number("--spare", double{NAN});
     const std::string track = arguments.text("--track", "spa"), car = arguments.text("--car", "");
     std::vector<Kerb> kerbs;
     while (arguments.has("--kerb")) {
@@ -187,8 +187,8 @@ int main(int count, char** words) {
         game.moment_at = [&](double at) {
             Moment moment = game.drive.at(at);
             CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
-            if (spare >= 0)  // laps of fuel at the end
-                own.fuel = 2.9 * (plan.laps - own.completed_laps - own.lap_fraction + spare);
+            if (!std::isnan(spare))  // laps of fuel at the end; below 0: it does not last
+                own.fuel = std::max(0.0, 2.9 * (plan.laps - own.completed_laps - own.lap_fraction + spare));
             for (const Kerb& kerb : kerbs)
                 own.on_kerb |= std::fabs(own.metres - kerb.metres) < 12
                                && own.completed_laps + 1 >= kerb.first_lap

@@ -23,7 +23,7 @@ bool is_worn_out(const QueueCore& queue, const CoachingMessage& line, double now
     return is_stale(line, now) || !segment_line_missed(queue, line).empty()
            || is_past_deadline(line, queue.situation) || is_far_from_its_place(line, queue.situation)
            || comes_after_start(line, queue.situation) || comes_after_out_lap(line, queue.situation)
-           || was_just_played(queue, line, now);
+           || tells_old_place(line, queue.situation) || was_just_played(queue, line, now);
 }
 
 // The engineer says hello before he speaks of anything that can wait, and of setups after he has said what
@@ -189,6 +189,10 @@ bool drop_worn_out(QueueCore& queue, const CoachingMessage& line, double now) {
         return tell("race_started",
                     fmt::format("[COACHING] Dropping a line about the start, the race runs: {}", quote(line)),
                     fmt::format("Start drop [{}]: {}", category_name(line), quote(line)));
+    if (tells_old_place(line, car))
+        return tell("place_changed",
+                    fmt::format("[COACHING] Dropping a place that is lost or won again: {}", quote(line)),
+                    fmt::format("Place drop [{}]: {}", category_name(line), quote(line)));
     if (comes_after_out_lap(line, car))
         return tell("out_lap_over",
                     fmt::format("[COACHING] Dropping a line about the out lap, it is over: {}", quote(line)),

@@ -38,7 +38,7 @@ constexpr std::array facts{
          {"gap.ahead_*", "gapmgmt.close_push", "position.points_mid_attack", "position.podium_mid_attack",
           "trackpos.worth_gap_*", "racepace.attack_*"}},
     // Which place he holds: in a fight it changes by the second.
-    Fact{15,
+    Fact{30,
          {"radio.position_*", "position.single_*", "position.multi_*"},
          {"position.single_*", "position.multi_*"}},
     // How his lap compares with his best
@@ -49,6 +49,14 @@ constexpr std::array facts{
           "position.podium_final_secure"},
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
           "position.podium_final_secure"}},
+    // ... and whether he is to attack or to hold it: not both.
+    Fact{90,
+         {"position.points_mid_attack", "position.podium_mid_attack", "position.points_final_attack",
+          "position.podium_final_attack", "position.midfield_attack"},
+         {"trackpos.marginal_*", "trackpos.protect_*"}},
+    Fact{90,
+         {"trackpos.marginal_*", "trackpos.protect_*"},
+         {"position.points_mid_attack", "position.podium_mid_attack"}},
     // The tires have come up to temperature.
     Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
     Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
@@ -88,6 +96,12 @@ constexpr std::array facts{
           "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
          {"position.leader_*", "position.podium_*", "position.points_*", "position.midfield_attack", "def.*",
           "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
+    // In other words: this lap
+    Fact{
+        120,
+        {"fuel.critical_pit", "fuel.energy_critical_pit", "pitwin.mandatory_last_lap", "fuel.impossible_now"},
+        {"radio.pit_call"}},
+    Fact{60, {"radio.pit_call"}, {"fuel.critical_pit", "fuel.energy_critical_pit"}},
     // Until when he has to stop
     Fact{900, {"pitwin.open"}, {"fuel.impossible_splash", "radio.strat.fuel_cannot_finish"}},
     // What he has to save

@@ -42,6 +42,12 @@ bool comes_after_start(const CoachingMessage& line, const Situation& situation) 
     return situation.start_is_over && has(line, Trait::until_start);
 }
 
+bool tells_old_place(const CoachingMessage& line, const Situation& situation) {
+    if (situation.place == 0 || !has(line, Trait::position)) return false;
+    const auto place = std::ranges::find(line.values, "pos", &NamedValue::name);
+    return place != line.values.end() && place->value != std::to_string(situation.place);
+}
+
 bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation) {
     return situation.flying_lap && has(line, Trait::until_flying_lap);
 }

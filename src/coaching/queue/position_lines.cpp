@@ -1,10 +1,14 @@
 #include "coaching/queue/lines.h"
+#include "coaching/trigger.h"
 
 namespace coaching {
 
 namespace {
 
 bool is_position_line(const CoachingMessage& line) { return has(line, Trait::position); }
+bool tells_place(const CoachingMessage& line) {
+    return is_position_line(line) || line.trigger == Trigger::radio_finallap;
+}
 
 void outlive(CoachingMessage& newest, const CoachingMessage& old) {
     newest.wait_limit_s =
@@ -14,7 +18,7 @@ void outlive(CoachingMessage& newest, const CoachingMessage& old) {
 }
 
 void supersede_held_positions(QueueCore& queue, CoachingMessage& newest, double now) {
-    if (!is_position_line(newest)) return;
+    if (!tells_place(newest)) return;
     for (LineList* held : {&queue.corner_held, &queue.budget_held})
         for (const CoachingMessage& old : take_if(*held, is_position_line)) {
             outlive(newest, old);
@@ -23,7 +27,7 @@ void supersede_held_positions(QueueCore& queue, CoachingMessage& newest, double 
 }
 
 void supersede_queued_positions(QueueCore& queue, CoachingMessage& newest, std::uint64_t except_id) {
-    if (!is_position_line(newest)) return;
+    if (!tells_place(newest)) return;
     for (const CoachingMessage& old : take_if(queue.waiting, [&](const CoachingMessage& line) {
              return is_position_line(line) && line.id != except_id;
          })) {

@@ -35,7 +35,7 @@ constexpr std::array rows{
     TriggerRow{radio_position, must_speak | unlimited | stays_through_pause | position},
     TriggerRow{position_change, position, 30},
     TriggerRow{radio_gap, {}, 5},
-    TriggerRow{radio_finallap, must_speak | unlimited},
+    TriggerRow{radio_finallap, must_speak | unlimited | patient},
     TriggerRow{post_incident_penalty, must_speak | unlimited | uncounted},
     TriggerRow{pit_window_mandatory, must_speak | unlimited | uncounted},
     // The car

@@ -15,38 +15,61 @@ float lap_fraction(const telemetry::TelemetryData& frame, std::optional<float> p
     return pace ? std::min(seconds / *pace, 1.0F) : 0;
 }
 
+namespace {
+
+// The lap on which a car has done so many. Where that is just before or behind the line, the estimate goes to
+// and fro, and what was told before holds.
+std::int32_t lap_at(float laps, const std::optional<std::int32_t>& before, float laps_to_go) {
+    const float doubt = std::min(0.02F * laps_to_go, 0.2F);
+    const bool holds = before && laps > static_cast<float>(*before) - 1 - doubt
+                       && laps <= static_cast<float>(*before) + doubt;
+    return holds ? *before : static_cast<std::int32_t>(std::ceil(laps));
+}
+
+float laps_done(const PlaceInRace& car) { return static_cast<float>(car.lap_number - 1) + car.driven; }
+
+}
+
 std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, std::optional<float> pace,
                                          const std::optional<PlaceInRace>& leader) {
+    constexpr float another_class = 0.96F;
     const telemetry::SessionContext& session = frame.session;
     if (!session.counts_laps()) return std::nullopt;
     if (frame.finish_status != 0 || frame.signs.has_finished.value_or(false)) return 0;
     const PlaceInRace own{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)},
         first = leader.value_or(own);
     if (session.total_race_laps > 0 && own.lap_number > *session.total_race_laps) return 0;
-    if (leader) {
-        const float behind =
-            static_cast<float>(first.lap_number - own.lap_number) + first.driven - own.driven;
-        laps_down_ = std::max(static_cast<std::int32_t>(behind), 0);
-    }
+    if (leader) laps_down_ = std::max(static_cast<std::int32_t>(laps_done(first) - laps_done(own)), 0);
 
     const float seconds = session.time_remaining_ms.value_or(NAN) / 1000;
-    if (seconds > 0 && pace)
-        last_lap_ = first.lap_number + session.laps_after_zero - 1
-                    + static_cast<std::int32_t>(std::ceil(first.driven + seconds / *pace));
-    else if (!(seconds <= 0))
-        last_lap_.reset();
-    else if (!last_lap_)
-        last_lap_ = first.lap_number + session.laps_after_zero;
-    else if (!leader && own.lap_number > *last_lap_)
-        last_lap_ = own.lap_number;  // nobody has finished yet, so the leader was behind him on the road
-
-    std::optional<std::int32_t> laps = session.laps_remaining(own.lap_number - 1);
-    if (last_lap_) {
-        const std::int32_t by_time = *last_lap_ - own.lap_number + 1;
-        laps = std::min(laps.value_or(by_time), by_time);
+    if (seconds > 0 && pace) {
+        const float laps = seconds / (*pace * first.lap_time);
+        time_up_on_ = lap_at(laps_done(first) + laps, time_up_on_, laps);
+    } else if (!(seconds <= 0)) {
+        time_up_on_.reset();
+    } else if (!time_up_on_) {
+        time_up_on_ = first.lap_number;
+    } else if (!leader && own.lap_number > *time_up_on_ + session.laps_after_zero) {
+        // Nobody has finished yet, so the leader was behind him on the road.
+        time_up_on_ = own.lap_number - session.laps_after_zero;
     }
-    if (!laps) return std::nullopt;
-    return std::max(static_cast<float>(*laps - laps_down_) - own.driven, 0.0F);
+
+    std::optional<std::int32_t> last = session.laps_remaining(own.lap_number - 1);
+    if (last) *last += own.lap_number - 1;
+    if (time_up_on_) {
+        const std::int32_t by_time = *time_up_on_ + session.laps_after_zero;
+        last = std::min(last.value_or(by_time), by_time);
+    }
+    if (!last) return std::nullopt;
+    if (first.lap_time > another_class) {
+        last = *last - laps_down_;
+    } else {
+        const float until_end = (static_cast<float>(*last) - laps_done(first)) * first.lap_time;
+        if (until_end > 0 || !own_last_)
+            own_last_ = lap_at(laps_done(own) + std::max(until_end, 0.0F), own_last_, until_end);
+        last = own_last_;
+    }
+    return std::max(static_cast<float>(*last) - laps_done(own), 0.0F);
 }
 
 }

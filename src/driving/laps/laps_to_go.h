@@ -11,6 +11,7 @@ namespace driving {
 struct PlaceInRace {
     std::int32_t lap_number = 0;  // of the lap that the car is on
     float driven = 0;             // of that lap
+    float lap_time = 1;           // beside the driver's: 0.9 is faster
 };
 
 // The race is over for everybody with the first crossing of the line after the leader has finished. He does
@@ -18,14 +19,16 @@ struct PlaceInRace {
 class RaceEnd {
 public:
     // From here to the driver's last crossing. `leader`: none when nobody knows him; the driver then counts
-    // as one. Who is lapped has a lap less to go.
+    // as one. Who is lapped has a lap less to go, and who drives in a slower class will have been lapped more
+    // often by then.
     [[nodiscard]] std::optional<float> laps_to_go(const telemetry::TelemetryData& frame,
                                                   std::optional<float> pace,
                                                   const std::optional<PlaceInRace>& leader);
 
 private:
-    std::int32_t laps_down_ = 0;            // when the leader was last seen
-    std::optional<std::int32_t> last_lap_;  // the leader's, as it was while the clock still ran
+    std::int32_t laps_down_ = 0;              // when the leader was last seen
+    std::optional<std::int32_t> time_up_on_;  // the leader's lap, as it was while the clock still ran
+    std::optional<std::int32_t> own_last_;    // of who drives in a slower class
 };
 
 }

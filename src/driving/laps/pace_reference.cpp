@@ -13,11 +13,14 @@ PaceReference::PaceReference(std::optional<float> track_length)
     : seconds_(track_length > 500.0F ? std::clamp(*track_length / 45, 30.0F, 600.0F) : 120) {}
 
 std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bool is_valid) {
+    constexpr float standing_start_s = 6, longest_first_lap = 1.15F;
     const auto time = static_cast<float>(lap.lap_time);
     if (lap.visited_pit_lane) {
         log_info("[PACE] Rejecting in/out lap {:.1f}s - pit lane visited", time);
         return std::nullopt;
     }
+    if (lap.start_speed < 50 && is_valid && !is_driven_ && time < longest_first_lap * seconds_)
+        seconds_ = time - standing_start_s;  // better than a guess
     if (lap.start_speed < 50 || !is_valid) {
         log_info("[PACE] Rejecting lap {:.1f}s - invalid or not a racing start", time);
         return std::nullopt;

@@ -59,7 +59,8 @@ struct PerTrack {
 struct PerSession {
     Standings standings;
     RaceEnd race_end;
-    SteadyLaps laps_to_go;
+    SteadyLaps laps_to_go, laps_driven;
+    std::optional<double> saves_fuel_since;
     Impacts impacts;
     Lines lines;
     RadioCalls radio_calls;

@@ -1,5 +1,6 @@
 #include "driving/step/make_tick.h"
 
+#include "driving/analyses/strategy/race_fuel.h"
 #include "driving/laps/laps_to_go.h"
 #include "settings/settings.h"
 
@@ -22,6 +23,25 @@ float expected_pace(const PerTrack& track) {
     return goes_by_best ? static_cast<float>(best->best_lap_time) : track.pace.seconds();
 }
 
+// One who is to save is not told to stop a lap later.
+void follow_saving(Tick& tick, std::optional<double>& since) {
+    constexpr double settled_s = 20;
+    tick.saves_fuel = since && tick.now - *since >= settled_s;
+    const auto fuel = race_fuel(tick);
+    if (!fuel || !fuel->gets_home_by_saving() || fuel->grade() == RaceFuel::Grade::comfortable)
+        since.reset();
+    else if (!since)
+        since = tick.now;
+}
+
+// How long a lap takes the car, beside the driver's: 0.9 is faster. By their best ones, as the last may have
+// led through the pits.
+float lap_time_of(const telemetry::OpponentData& car, const Tick& tick) {
+    const auto best = [](std::optional<std::int32_t> ms) { return static_cast<float>(ms.value_or(0)); };
+    const float other = best(car.best_lap_time_ms), own = best(tick.standings.player_best_lap_time_ms);
+    return other > 0 && own > 0 ? std::clamp(other / own, 0.7F, 1.05F) : 1;
+}
+
 // Of the whole field: he ends the race for every class.
 std::optional<PlaceInRace> leader_of(const Tick& tick) {
     if (tick.standings.player_position == 1)
@@ -30,7 +50,7 @@ std::optional<PlaceInRace> leader_of(const Tick& tick) {
     const auto& cars = tick.standings.opponents;
     const auto leader = std::ranges::find(cars, 1, &telemetry::OpponentData::race_position);
     if (leader == cars.end() || !leader->is_active || leader->lap_number < 1) return std::nullopt;
-    return PlaceInRace{leader->lap_number, leader->lap_distance};
+    return PlaceInRace{leader->lap_number, leader->lap_distance, lap_time_of(*leader, tick)};
 }
 
 }
@@ -86,6 +106,9 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     tick.laps_to_go = state.session.race_end.laps_to_go(frame, tick.pace, leader_of(tick));
     if (tick.laps_to_go)
         tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
+    tick.laps_driven = state.session.laps_driven.step(
+        static_cast<float>(frame.lap_number - 1) + lap_fraction(frame, tick.pace), tick.now);
+    follow_saving(tick, state.session.saves_fuel_since);
     const auto is_close = [](std::optional<float> gap) { return gap && std::fabs(*gap) < 0.4F; };
     tick.takes_it_easy = !tick.race && tick.analysis_enabled && !tick.held_up
                          && state.track.effort.step(frame, tick.references.trace.get(), tick.now);

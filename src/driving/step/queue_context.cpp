@@ -72,6 +72,7 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
                .wet = tick.wet,
                .in_pits = tick.in_pits,
                .damaged = damage_score(frame) >= damaged_from,
+               .place = tick.race ? tick.place.position : 0,
                .tyre_wear = wear ? std::ranges::max(*wear) : 0,
                .corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt,
                .priority_corners = priority_corners,

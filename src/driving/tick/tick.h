@@ -93,6 +93,8 @@ struct Tick {
     std::optional<float> pace;          // s, of a normal lap now
     std::optional<float> fuel_per_lap;  // l
     std::optional<float> laps_to_go;    // from here to the end of the race
+    bool saves_fuel = false;  // the fuel gets home if he saves, and that has been the plan for a while
+    float laps_driven = 0;    // the part of this one, too; steady where the game counts a lap late
 
     // What has just happened, for the analyses that run on it
     const CornerPass* corner = nullptr;

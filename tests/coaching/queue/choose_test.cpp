@@ -232,6 +232,27 @@ TEST_F(Choosing, keeps_only_the_newest_position) {
     EXPECT_EQ(coach.last_reason(), "position_superseded");
 }
 
+TEST_F(Choosing, says_no_place_that_has_changed_again_and_none_twice) {
+    const auto place = [](const std::string& number) {
+        return CoachingMessage{.values = {{"pos", number}},
+                               .priority = medium,
+                               .trigger = Trigger::radio_position,
+                               .category = "a",
+                               .text = "P" + number + " now."};
+    };
+    coach.queue.situation.place = 3;
+    coach.offer(place("4"));
+    EXPECT_THAT(coach.drive_until(101), IsEmpty());
+    EXPECT_EQ(coach.last_reason(), "place_changed");
+    coach.offer(line("Defend now.", high, "race_craft"));
+    coach.offer(place("3"));
+    coach.offer({.priority = Priority::critical,
+                 .trigger = Trigger::radio_finallap,
+                 .category = "race_awareness:final_lap",
+                 .text = "Last lap, P3."});
+    EXPECT_THAT(coach.drive_until(130), ElementsAre("Last lap, P3.", "Defend now."));
+}
+
 // Whatever is offered, the driver never hears more than the settings allow.
 TEST_F(Choosing, keeps_to_the_limits_in_a_flood_of_lines) {
     std::mt19937 chance(3);

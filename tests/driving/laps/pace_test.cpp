@@ -151,6 +151,26 @@ TEST(LapsToGo, go_on_to_the_lap_that_the_clock_had_shown) {
     EXPECT_EQ(at(0, {12, 0.3F}, {12, 0.1F}), 0);
 }
 
+// In a race by time the last lap is reckoned from the leader's pace, and does not go to and fro.
+TEST(LapsToGo, are_those_that_the_leader_has_time_for) {
+    RaceEnd end;
+    telemetry::TelemetryData frame;
+    frame.session.session_type = telemetry::session_type::race;
+    const auto at = [&](float clock_s, const PlaceInRace& leader, std::int32_t lap, float pace = 100) {
+        frame.session.time_remaining_ms = clock_s * 1000;
+        frame.lap_number = lap;
+        frame.normalized_position = 0;
+        return end.laps_to_go(frame, pace, leader).value();
+    };
+    EXPECT_EQ(at(495, {3, 0.1F}, 3), 6);
+    EXPECT_EQ(at(495, {3, 0.1F}, 3, 98), 6);
+    EXPECT_EQ(at(470, {3, 0.1F}, 3), 5) << "by so much that it is sure";
+    end = {};
+    EXPECT_EQ(at(485, {3, 0.1F, 0.97F}, 3), 6) << "he is faster";
+    end = {};
+    EXPECT_EQ(at(1010, {11, 0.5F, 0.8F}, 9), 11) << "of a faster class, and laps him twice more";
+}
+
 TEST(LapsToGo, go_on_while_nobody_has_finished) {
     RaceEnd end;
     telemetry::TelemetryData frame{.lap_number = 11};
@@ -168,7 +188,8 @@ TEST(Pace, comes_from_laps_at_speed) {
     PaceReference pace(5400.0F);
     EXPECT_EQ(pace.seconds(), 120);
     EXPECT_FALSE(pace.lap_done({.lap_time = 250, .start_speed = 180}, true));
-    EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 40}, true));
+    EXPECT_FALSE(pace.lap_done({.lap_time = 106, .start_speed = 40}, true));
+    EXPECT_EQ(pace.seconds(), 100) << "a standing start is better than a guess";
     EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 180}, false));
     EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 180, .visited_pit_lane = true}, true));
     EXPECT_EQ(pace.lap_done({.lap_time = 110, .start_speed = 180}, true), 110);

@@ -140,7 +140,7 @@ TEST_F(RaceEngineer, a_formation_lap_needs_no_phase) {
     lap_s = 80;
     add_car(1, 6, -0.8F);
     race(12);
-    EXPECT_THAT(keys("formation."), ElementsAre("formation.grid_launch", "formation.tire_warmup"));
+    EXPECT_THAT(keys("formation."), ElementsAre("formation.tire_warmup"));
     EXPECT_THAT(keys("gap."), IsEmpty());
 }
 

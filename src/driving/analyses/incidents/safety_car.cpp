@@ -84,10 +84,10 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
         tick.radio_calls.add(strategy_call(tick.texts.translate(key)));
     };
     if (period_ == Period::none) {
-        tell_pit_wall("radio.strat.green_flag");
         const std::int32_t laps = tick.frame.lap_number - first_lap_;
-        return laps < 1 ? line("green_flag", Priority::critical)
-                        : line("green_flag_laps", Priority::critical, {number("laps", laps)});
+        if (laps < 1) return line("green_flag", Priority::critical);
+        tell_pit_wall("radio.strat.green_flag");
+        return line("green_flag_laps", Priority::critical, {number("laps", laps)});
     }
     if (before == Period::full) return line("sc_to_vsc", Priority::high);
     if (before == Period::none) {
@@ -127,9 +127,11 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
     return line("pit_reminder", Priority::medium, {number("count", count), {"ctx", way_to_pits(tick)}});
 }
 
+// A period takes two minutes or ten. Only games that close the pit lane show its end: it opens for all
+// before.
 SafetyCar::Line SafetyCar::about_restart(const Tick& tick) {
-    const bool has_only_begun = pit_lane_is_closed(tick);  // it opens before the race goes on
-    if (period_ != Period::full || tick.in_pits || has_only_begun || tick.now - since_ < 90
+    const bool is_near = tick.frame.session.pit_lane == telemetry::PitLaneRule::Open;
+    if (period_ != Period::full || tick.in_pits || !is_near || tick.now - since_ < 90
         || !restart_line_.start_if_due(tick.now))
         return std::nullopt;
     return line("prepare_restart", Priority::high,

@@ -22,6 +22,8 @@ using telemetry::LapPhase;
 
 namespace {
 
+constexpr std::string_view launch = "formation.grid_launch";
+
 CoachingMessage line(std::string key, Priority priority, NamedValues values,
                      Trigger trigger = Trigger::formation) {
     return {.key = std::move(key),
@@ -63,14 +65,6 @@ bool may_be_waiting(const telemetry::TelemetryData& frame) {
     return frame.session.session_phase.value_or(0) == 0 && frame.lap_number <= 1 && frame.speed < 60;
 }
 
-// On the formation lap: the last corners before the line. The cars may have stood just behind these.
-constexpr float back_at_the_line = 0.78F, on_the_grid = 0.9F, quiet_from = 0.6F;
-
-bool comes_back_to_the_line(const Tick& tick, float from = back_at_the_line) {
-    const auto place = tick.frame.normalized_position;
-    return !place || (*place >= from && *place < on_the_grid);
-}
-
 // The race is on, and the driver has come too late for its start.
 bool has_joined_late(const Tick& tick) {
     return std::ranges::any_of(tick.standings.opponents, [&](const telemetry::OpponentData& car) {
@@ -90,14 +84,16 @@ bool Formation::is_over(const Tick& tick) { return is_race_under_way(tick) && !m
 void Formation::judge(const Tick& tick, Lines& lines) {
     follow_position(tick);
     follow(tick);
+    follow_way(tick);
     Line found;
     if (stage_ == Stage::restart) {
         found = about_restart(tick);
     } else if (stage_ != Stage::racing && line_.is_due(tick.now) && !has_joined_late(tick)) {
         found = about_launch(tick);
         // What is said of the tyres now would keep the engineer from speaking of the start.
+        constexpr float soon_s = 70;
         const bool is_awaited =
-            stage_ == Stage::formation_lap && !has_told_launch_ && comes_back_to_the_line(tick, quiet_from);
+            stage_ == Stage::formation_lap && !has_told_launch_ && seconds_to_line(tick) < soon_s;
         if (!found && !is_awaited)
             found = stage_ == Stage::grid ? about_cold_tyres(tick) : about_warming_tyres(tick);
         if (found) line_.start(tick.now);
@@ -107,6 +103,43 @@ void Formation::judge(const Tick& tick, Lines& lines) {
 
 void Formation::follow_position(const Tick& tick) {
     if (std::exchange(position_, tick.place.position) != tick.place.position) position_since_ = tick.now;
+}
+
+// The game may tell no place on the formation lap.
+void Formation::follow_way(const Tick& tick) {
+    constexpr double longest_step_s = 2;
+    const double since = std::exchange(rolled_at_, tick.now);
+    if (stage_ != Stage::formation_lap) {
+        rolled_m_ = 0;
+        has_been_away_ = false;
+        return;
+    }
+    rolled_m_ +=
+        tick.frame.speed / 3.6F * static_cast<float>(std::clamp(tick.now - since, 0.0, longest_step_s));
+    const float driven = tick.frame.normalized_position.value_or(rolled_m_ / tick.track.length_m);
+    has_been_away_ |= driven > 0.2F && driven < 0.8F;
+}
+
+// At the pace of the field. Whoever has only just left the line has a whole lap before him.
+float Formation::seconds_to_line(const Tick& tick) const {
+    constexpr float slowest = 40;  // km/h
+    const float length = tick.track.length_m;
+    const auto place = tick.frame.normalized_position;
+    const float metres = !has_been_away_ ? length : place ? (1 - *place) * length : length - rolled_m_;
+    return std::max(metres, 0.0F) / (std::max(tick.frame.speed, slowest) / 3.6F);
+}
+
+// When the lights are about to go out, and not minutes before, with a lap still to roll. Nobody tells whether
+// the field will stop on the grid again.
+bool Formation::is_start_near(const Tick& tick) const {
+    // On the grid these two do not tell whether a formation lap comes first.
+    const bool may_roll_first = tick.game == names::GameKind::ACC || tick.game == names::GameKind::AMS2;
+    if (stage_ != Stage::formation_lap)
+        return !may_roll_first && tick.frame.session.session_phase != telemetry::session_phase::pre_formation;
+    const float to_line = seconds_to_line(tick);
+    if (has_been_away_ && tick.frame.speed < 5) return to_line < 60 || tick.frame.normalized_position < 0.1F;
+    if (tick.game == names::GameKind::F1) return false;              // it always does
+    return to_line < (tick.game == names::GameKind::ACC ? 50 : 30);  // which goes green well before the line
 }
 
 void Formation::follow(const Tick& tick) {
@@ -133,13 +166,13 @@ void Formation::follow(const Tick& tick) {
     }
 }
 
-// When the lights are about to go out, and not minutes before, with a lap still to roll.
 Formation::Line Formation::about_launch(const Tick& tick) {
-    const bool is_near = stage_ == Stage::formation_lap
-                             ? comes_back_to_the_line(tick)
-                             : tick.frame.session.session_phase != telemetry::session_phase::pre_formation;
-    if (!is_near || std::exchange(has_told_launch_, true)) return std::nullopt;
-    return line("formation.grid_launch", Priority::high, {{"ctx", about_first_corner(tick)}});
+    if (has_told_launch_ || !is_start_near(tick)) return std::nullopt;
+    return line(std::string(launch), Priority::high, {{"ctx", about_first_corner(tick)}});
+}
+
+void Formation::accepted(const CoachingMessage& line, double /*now*/) {
+    if (line.key == launch) has_told_launch_ = true;
 }
 
 Formation::Line Formation::about_cold_tyres(const Tick& tick) {

@@ -15,6 +15,7 @@ struct Formation {
     [[nodiscard]] static bool is_over(const Tick& tick);
 
     void judge(const Tick& tick, Lines& lines);
+    void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
 
@@ -23,6 +24,9 @@ private:
     using Line = std::optional<coaching::CoachingMessage>;
     void follow(const Tick& tick);
     void follow_position(const Tick& tick);
+    void follow_way(const Tick& tick);
+    [[nodiscard]] float seconds_to_line(const Tick& tick) const;
+    [[nodiscard]] bool is_start_near(const Tick& tick) const;
     Line about_launch(const Tick& tick);
     Line about_cold_tyres(const Tick& tick);
     Line about_warming_tyres(const Tick& tick);
@@ -30,6 +34,11 @@ private:
 
     Stage stage_ = Stage::grid;
     bool has_told_launch_ = false, has_told_progress_ = false, has_seen_safety_car_ = false;
+    // On the formation lap
+    bool has_been_away_ = false;  // from the line
+    float rolled_m_ = 0;
+    double rolled_at_ = 0;
+
     std::optional<float> told_temperature_;  // °C
     std::int32_t position_ = 0;
     double position_since_ = 0, restarted_at_ = 0;

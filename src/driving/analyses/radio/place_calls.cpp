@@ -37,6 +37,7 @@ std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
         log_info("[RADIO] Rejoin position settled at P{}: announcing once", *place);
         return place_line("radio.position_after_stop", told_);
     }
+    if (changes_.is_coming_out()) return std::nullopt;
     const auto change = changes_.step(tick);
     constexpr double settled_s = 15;
     if (is_settling_ && changes_.place() == tick.place.position && changes_.held_s(tick.now) >= settled_s)
@@ -82,6 +83,7 @@ std::optional<CoachingMessage> PlaceCalls::call_fight(const PlaceChange& change,
         return std::nullopt;
     }
     last_ = direction;
+    is_settling_ = false;
     last_call_.start(now);
     return change.is_gain() ? place_line("radio.position_gained", change.to, Priority::medium)
                             : place_line("radio.position_lost", change.to);

@@ -16,7 +16,7 @@ public:
     // The driver has just been told his place beside something else.
     void heard(std::int32_t place) { told_ = place; }
     std::optional<coaching::CoachingMessage> step(const Tick& tick);
-    [[nodiscard]] bool is_place_old(const Tick& tick) const { return changes_.is_place_old(tick); }
+    [[nodiscard]] bool is_place_old() const { return changes_.is_place_old(); }
     // He will hear in a moment where his stop has left him.
     [[nodiscard]] bool is_coming_out() const { return changes_.is_coming_out(); }
     [[nodiscard]] bool is_settling() const { return is_settling_; }

@@ -21,33 +21,30 @@ void PlaceChanges::observe(const Tick& tick) {
         held_ = {tick.place.position, tick.now, tick.place.field};
     const bool comes_out = std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits;
     if (comes_out && std::exchange(has_driven_, false)) {
-        is_on_out_lap_ = true;
         rejoined_ = Place{};
-        rejoined_sector_ = tick.frame.sector_index;
+        back_since_ = tick.now;
+        if (std::ranges::none_of(tick.standings.opponents,
+                                 [](const auto& car) { return car.race_position.has_value(); }))
+            old_place_sector_ = tick.frame.sector_index;
         if (explains_ && tick.race)
-            log_info(
-                "[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s once coaching "
-                "resumes",
-                tick.now, others_pass_s);
+            log_info("[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s", tick.now,
+                     others_pass_s);
     }
     if (!comes_out && !tick.in_pits && tick.frame.speed > 50) has_driven_ = true;
-    if (tick.analysis_enabled && std::exchange(is_on_out_lap_, false)) back_since_ = tick.now;
+    if (old_place_sector_ && *old_place_sector_ == tick.frame.sector_index)
+        back_since_ = tick.now;
+    else
+        old_place_sector_.reset();
 }
 
 bool PlaceChanges::is_back_from_stop(double now) const {
     return back_since_ && now - *back_since_ < others_pass_s;
 }
 
-bool PlaceChanges::is_place_old(const Tick& tick) const {
-    return rejoined_ && tick.frame.sector_index == rejoined_sector_
-           && std::ranges::none_of(tick.standings.opponents,
-                                   [](const auto& car) { return car.race_position.has_value(); });
-}
-
 std::optional<std::int32_t> PlaceChanges::step_after_stop(const Tick& tick) {
     constexpr double settled_s = 5;
     const std::int32_t position = tick.place.position;
-    if (!rejoined_ || tick.in_pits || position < 1 || is_place_old(tick)) return std::nullopt;
+    if (!rejoined_ || tick.in_pits || position < 1 || is_place_old()) return std::nullopt;
     if (rejoined_->position != position) rejoined_ = Place{position, tick.now};
     if (tick.now - rejoined_->since < settled_s) return std::nullopt;
     rejoined_.reset();
@@ -56,16 +53,18 @@ std::optional<std::int32_t> PlaceChanges::step_after_stop(const Tick& tick) {
 
 std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
     constexpr double shortest_hold_s = 2, at_the_line_s = 2;
-    if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) finish_line_crossed_ = tick.now;
+    const std::int32_t lap = tick.frame.lap_number, lap_before = std::exchange(lap_, lap);
+    if (lap_before != lap && lap > 1) finish_line_crossed_ = tick.now;
     Place now{tick.place.position, tick.now, tick.place.field};
-    if (now.position < 1 || is_on_out_lap_) return std::nullopt;
+    if (now.position < 1 || is_place_old()) return std::nullopt;
     if (held_.position == 0) held_ = now;
     if (now.position == held_.position || now.position != candidate_.position) {
         if (now.position != held_.position) now.field = candidate_.field;  // as it was before the change
         candidate_ = now;
         return std::nullopt;
     }
-    if (tick.now - candidate_.since < settled_s_) return std::nullopt;
+    // The field is still close together on the first lap.
+    if (tick.now - candidate_.since < (tick.frame.lap_number > 1 ? settled_s_ : 8)) return std::nullopt;
     const double after_line_s = candidate_.since - finish_line_crossed_;
     if (after_line_s >= 0 && after_line_s < at_the_line_s) {
         // There the order is for a moment that of the cars that have already been counted.

@@ -31,7 +31,7 @@ public:
     [[nodiscard]] bool is_coming_out() const { return rejoined_.has_value(); }
     // A game that tells no places of the others may count anew only where a sector ends: until then it shows
     // the place from before the stop.
-    [[nodiscard]] bool is_place_old(const Tick& tick) const;
+    [[nodiscard]] bool is_place_old() const { return old_place_sector_.has_value(); }
     [[nodiscard]] std::int32_t place() const { return held_.position; }  // 0: not known yet
     [[nodiscard]] double held_s(double now) const { return now - held_.since; }
 
@@ -53,10 +53,9 @@ private:
     RivalStops rivals_;
     bool was_in_pits_ = false;
     bool has_driven_ = false;        // since then: a start from the pit lane is no stop
-    bool is_on_out_lap_ = false;     // after the driver's own stop
     std::optional<Place> rejoined_;  // until it is told
-    std::int32_t rejoined_sector_ = 0;
-    std::optional<double> back_since_;  // the end of that lap
+    std::optional<std::int32_t> old_place_sector_;
+    std::optional<double> back_since_;
 };
 
 }

@@ -157,7 +157,7 @@ std::optional<CoachingMessage> strategy_line(const Tick& tick) {
 
 bool PositionStrategy::is_on(const Tick& tick) {
     // On the lap out of the pits, too, so that the places that a stop has cost are no news later.
-    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.has_finished()
+    return tick.race && !tick.in_pits && are_first_corners_behind(tick) && !tick.has_finished()
            && (wants_changes(tick) || wants_strategy(tick));
 }
 
@@ -170,10 +170,12 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (announced_ == 0 || is_no_news) announced_ = changes_.place();
     if (changes_.place() == 0 || !rest_.is_due(tick.now)) return;
     std::optional<CoachingMessage> line;
+    const bool is_first_lap = tick.frame.lap_number <= 1;  // there the radio alone follows the places
+    if (is_first_lap && tick.allows(6, "level6_comms")) return void(announced_ = changes_.place());
     if (changes_.place() != announced_)
         line = announcement(tick, all);
-    else if (tick.place.position == announced_ && wants_strategy(tick) && !is_behind_safety_car(tick)
-             && !all.get<Radio>().has_place_news(tick.now))
+    else if (tick.place.position == announced_ && tick.frame.lap_number > 1 && wants_strategy(tick)
+             && !is_behind_safety_car(tick) && !all.get<Radio>().has_place_news(tick.now))
         line = strategy_line(tick);
     if (!line) return;
     const Advised now{line->key, changes_.place(), tick.frame.lap_number};

@@ -43,12 +43,14 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
 
 bool Radio::is_on(const Tick& tick) {
     // On the lap out of the pits, too: it may be the last one.
-    return tick.race && !tick.in_pits && tick.frame.lap_number > 1 && !tick.has_finished()
+    return tick.race && !tick.in_pits && are_first_corners_behind(tick) && !tick.has_finished()
            && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
 }
 
 void Radio::judge(const Tick& tick, Lines& lines) {
     constexpr double settled_s = 2;
+    if (std::exchange(is_call_told_, false)) tick.radio_calls.told(*offered_call_);
+    offered_call_.reset();
     if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) crossed_at_ = tick.now;
     place_ = tick.place.position;
     const bool has_settled = crossed_at_ && tick.now - *crossed_at_ >= settled_s;
@@ -56,22 +58,27 @@ void Radio::judge(const Tick& tick, Lines& lines) {
     auto call = find_call(tick);
     if (has_settled) car_ahead_ = tick.place.ahead;
     if (!call) return;
-    pause_.start(tick.now);
+    if (!offered_call_) pause_.start(tick.now);
     lines.add(std::move(*call));
 }
 
-void Radio::accepted(const CoachingMessage& line, double /*now*/) {
+void Radio::accepted(const CoachingMessage& line, double now) {
+    if (offered_call_ && offered_call_->key == line.key) {
+        is_call_told_ = true;
+        pause_.start(now);
+    }
     if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
     if (line.trigger != Trigger::radio_finallap) return;
     final_lap_ = lap_;
+    if (line.values.empty()) return;  // his place comes later
     places_.heard(place_);
     called_place_ = place_;
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {
-    if (tick.place.position < 1 || places_.is_place_old(tick)) return std::nullopt;
+    if (tick.place.position < 1) return std::nullopt;
     if (auto call = final_lap(tick)) return call;
-    if (!engineer_may_talk(tick)) return std::nullopt;
+    if (!engineer_may_talk(tick) || places_.is_place_old()) return std::nullopt;
     const std::int32_t told = places_.told();
     auto place_call = places_.step(tick);
     if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one
@@ -99,26 +106,30 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     if (!final_lap_since_) final_lap_since_ = tick.now;
     if (tick.now - *final_lap_since_ > news_for_s || !final_lap_line_.start_if_due(tick.now))
         return std::nullopt;
-    return CoachingMessage{.key = "radio.final_lap",
-                           .values = {{"pos", std::to_string(tick.place.position)}},
-                           .expiry_s = 7,
-                           .trigger = Trigger::radio_finallap,
-                           .category = "race_awareness:final_lap"};
+    const bool knows_place = !places_.is_place_old();
+    return CoachingMessage{
+        .key = knows_place ? "radio.final_lap" : "radio.final_lap_alone",
+        .values = knows_place ? NamedValues{{"pos", std::to_string(tick.place.position)}} : NamedValues(),
+        .priority = Priority::critical,
+        .expiry_s = 7,
+        .trigger = Trigger::radio_finallap,
+        .category = "race_awareness:final_lap"};
 }
 
 // Urgent ones do not wait for the pause to end.
-Radio::Line Radio::pit_wall_call(const Tick& tick) const {
+Radio::Line Radio::pit_wall_call(const Tick& tick) {
     const bool is_free = pause_.is_due(tick.now);
     tick.radio_calls.step(tick.now);
     if (is_last_lap(tick)) tick.radio_calls.forget("pitcall");
     const RadioCall* next = tick.radio_calls.next();
-    if (!next || (!is_free && next->priority > Priority::high)) return std::nullopt;
-    auto call = tick.radio_calls.take();
-    return CoachingMessage{.key = std::move(call->key),
-                           .values = std::move(call->values),
-                           .priority = call->priority,
-                           .expiry_s = is_free ? 7.0 : 8.0,
-                           .category = "level6_comms"};
+    if (!next || (!is_free && next->priority > Priority::high) || !pit_wall_line_.start_if_due(tick.now))
+        return std::nullopt;
+    offered_call_ = CoachingMessage{.key = next->key,
+                                    .values = next->values,
+                                    .priority = next->priority,
+                                    .expiry_s = is_free ? 7.0 : 8.0,
+                                    .category = "level6_comms"};
+    return offered_call_;
 }
 
 // How the gap to the same car has changed since it last crossed the line.

@@ -32,7 +32,7 @@ private:
     using Line = std::optional<coaching::CoachingMessage>;
     Line find_call(const Tick& tick);
     Line final_lap(const Tick& tick);
-    Line pit_wall_call(const Tick& tick) const;
+    Line pit_wall_call(const Tick& tick);
     Line gap_call(const Tick& tick);
     [[nodiscard]] Line gaps(const Tick& tick) const;
     [[nodiscard]] std::string trend_phrase(const Tick& tick) const;
@@ -42,6 +42,9 @@ private:
     std::int32_t final_lap_ = 0, gap_lap_ = 0;  // of the last such call
     std::optional<double> final_lap_since_;
     Cooldown final_lap_line_{3};
+    Cooldown pit_wall_line_{3};  // it is offered until there is room for it
+    std::optional<coaching::CoachingMessage> offered_call_;
+    bool is_call_told_ = false;
     std::int32_t lap_ = 0;
     std::optional<double> crossed_at_;    // the line, until the figures of all cars are of the same lap
     std::optional<Neighbour> car_ahead_;  // when this lap began

@@ -36,6 +36,13 @@ std::optional<RadioCall> RadioCalls::take() {
     return call;
 }
 
+void RadioCalls::told(const coaching::CoachingMessage& line) {
+    const auto call = std::ranges::find_if(waiting_, [&](const RadioCall& each) {
+        return each.key == line.key && each.values == line.values && each.priority == line.priority;
+    });
+    if (call != waiting_.end()) waiting_.erase(call);
+}
+
 RadioCall strategy_call(std::string text) {
     return {.key = "radio.strategy", .values = {{"strategy", std::move(text)}}, .kind = "strategy"};
 }

@@ -27,6 +27,7 @@ public:
     void step(double now);
     [[nodiscard]] const RadioCall* next() const;
     std::optional<RadioCall> take();
+    void told(const coaching::CoachingMessage& line);
 
 private:
     std::deque<RadioCall> waiting_;  // the oldest first

@@ -18,6 +18,8 @@ using coaching::Trigger;
 
 namespace {
 
+constexpr std::string_view tight = "fuel.final_lap_tight";
+
 // What a lap takes: litres, or per cent of the energy
 NamedValue rate(const Tick& tick, const Reach& reach) {
     const float amount =
@@ -42,6 +44,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
     if (!reach || reach->laps >= 3) return told_below_.reset();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
+    told_tight_ = false;
     if (reach->is_enough(tick.laps_to_go) || needs_no_fuel_stop(tick)) return;
 
     const bool energy = reach->by_energy;
@@ -74,6 +77,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
 
 void FuelLevel::accepted(const coaching::CoachingMessage& line, double) {
     if (line.trigger == Trigger::fuel_low) told_below_ = offered_below_;
+    if (line.key == tight) told_tight_ = true;
 }
 
 // Too late for a stop. With the last drops nothing helps any more.
@@ -82,8 +86,8 @@ void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& line
     const float* fuel = tick.frame.fuel.if_told();
     const bool is_tight = reach.laps < std::min(tick.laps_to_go.value_or(1) + reserve, 1.0F);
     if (!is_tight || reach.by_energy || !fuel || *fuel <= last_drops || tick.frame.finish_status != 0) return;
-    if (!critical_line_.start_if_due(tick.now)) return;
-    lines.add({.key = "fuel.final_lap_tight",
+    if (told_tight_ || !tight_line_.start_if_due(tick.now)) return;
+    lines.add({.key = std::string(tight),
                .priority = Priority::high,
                .expiry_s = 8,
                .trigger = Trigger::save_energy,

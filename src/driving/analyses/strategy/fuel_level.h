@@ -19,7 +19,8 @@ private:
 
     std::optional<int> told_below_;  // so many laps of fuel
     int offered_below_ = 0;
-    Cooldown critical_line_{90}, low_line_{120}, save_line_{180};
+    bool told_tight_ = false;  // on the last lap
+    Cooldown critical_line_{90}, low_line_{120}, save_line_{180}, tight_line_{10};
 };
 
 }

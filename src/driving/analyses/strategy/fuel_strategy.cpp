@@ -39,6 +39,7 @@ NamedValue litres(std::string name, float amount) { return {std::move(name), fmt
 // A while after the green flag, which lets no other line of the race engineer through at first.
 void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines) {
     constexpr double news_for_s = 90;
+    constexpr float worth_saving = 0.15F;  // l a lap
     if (std::exchange(safety_car_, is_behind_safety_car(tick)) && !safety_car_) {
         green_at_ = tick.now;
         green_line_.start(tick.now);
@@ -47,7 +48,7 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
     if (!is_news || !green_line_.start_if_due(tick.now)) return;
     if (fuel.missing < -1 && !fuel.energy_ends)
         lines.add(line("fuel.post_sc_push", Priority::medium, Trigger::fuel_post_sc));
-    else if (fuel.missing > 0.5F && fuel.can_be_saved())
+    else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
         lines.add(line("fuel.post_sc_save", Priority::high, Trigger::fuel_post_sc,
                        {litres("save", fuel.to_save())}));
 }
@@ -59,7 +60,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
 
     const Told now{fuel->grade(), tick.frame.lap_number, fuel->to_save(),
                    fuel_stop_plan(tick).stop_lap};  // as the overlay names it
-    if (!is_settled(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now)) return;
+    if (!is_settled(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
     pause_.start(tick.now);
     const Told before = std::exchange(offered_, now);
 
@@ -88,15 +89,17 @@ bool FuelStrategy::is_settled(Grade now, double time) {
 }
 
 // The stop is told until he has heard it, and then once, unless it comes earlier. That he has to save is
-// worth a reminder, but not while he is to be told to stop.
-bool FuelStrategy::is_news(const Told& now) const {
+// worth a reminder, but not when he will soon be told to stop.
+bool FuelStrategy::is_news(const Told& now, const RaceFuel& fuel) const {
     constexpr float clearly_more = 0.2F;  // l a lap
     constexpr std::int32_t known_for_laps = 3;
     const bool is_past = now.lap > told_.stop_lap;
     if (now.grade == Grade::impossible)
         return told_.grade != now.grade || is_past || now.stop_lap < told_.stop_lap;
-    return now.grade > offered_.grade || now.to_save >= offered_.to_save + clearly_more
-           || std::abs(now.lap - offered_.lap) >= known_for_laps;
+    const bool is_reminder = told_.grade == Grade::marginal || told_.grade == Grade::critical;
+    if (is_reminder && fuel.laps_to_save() < 2) return false;
+    return now.grade > told_.grade || now.to_save >= told_.to_save + clearly_more
+           || std::abs(now.lap - told_.lap) >= known_for_laps;
 }
 
 void FuelStrategy::accepted(const CoachingMessage& line, double) {

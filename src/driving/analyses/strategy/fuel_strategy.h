@@ -26,7 +26,7 @@ private:
         std::int32_t stop_lap = 0;
     };
     [[nodiscard]] bool is_settled(Grade now, double time);
-    [[nodiscard]] bool is_news(const Told& now) const;
+    [[nodiscard]] bool is_news(const Told& now, const RaceFuel& fuel) const;
     void after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines);
 
     bool safety_car_ = false;

@@ -33,6 +33,12 @@ bool is_field_strung_out(const Tick& tick) {
            && (tick.frame.lap_number > 1 || tick.frame.current_lap_time_ms >= side_by_side_ms);
 }
 
+bool are_first_corners_behind(const Tick& tick) {
+    constexpr std::int32_t first_corners_ms = 40'000;
+    return tick.frame.lap_number > 1
+           || (is_race_under_way(tick) && tick.frame.current_lap_time_ms >= first_corners_ms);
+}
+
 bool is_behind_safety_car(const Tick& tick) {
     const auto status = tick.frame.session.safety_car_status;
     return status == telemetry::safety_car::virtual_car || status == telemetry::safety_car::full;

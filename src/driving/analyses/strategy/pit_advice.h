@@ -22,6 +22,8 @@ struct PitAdvice {
 [[nodiscard]] bool is_race_under_way(const Tick& tick);
 // In its first seconds and behind a safety car the field is close together. Its gaps say nothing then.
 [[nodiscard]] bool is_field_strung_out(const Tick& tick);
+// Through them everybody wins and loses places, and nobody counts.
+[[nodiscard]] bool are_first_corners_behind(const Tick& tick);
 // A real or a virtual one: nobody may overtake.
 [[nodiscard]] bool is_behind_safety_car(const Tick& tick);
 

@@ -105,7 +105,9 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
     if (!stop || stop->stage <= told_stage_) return std::nullopt;
     const bool is_last = stop->stage == Stage::last_lap, is_open = stop->stage == Stage::open;
     if (!is_last && !pause_.is_due(tick.now)) return std::nullopt;
-    told_stage_ = stop->stage;
+    const bool was_open = std::exchange(told_stage_, stop->stage) == Stage::open;
+    const std::int32_t lap = tick.frame.lap_number, told_lap = std::exchange(told_stage_lap_, lap);
+    if (was_open && !is_last && lap <= told_lap + 1) return std::nullopt;  // he has just heard how many laps
     log_info(
         "[PIT_WINDOW] CVX-6040 mandatory stop call {}: race {:.0f}s, window {:.0f}..{:.0f}s, {} entries left",
         is_last   ? "LastLap"

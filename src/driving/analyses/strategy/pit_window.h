@@ -44,6 +44,7 @@ private:
     };
     Stint stint_;
     MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;
+    std::int32_t told_stage_lap_ = 0;
     Cooldown pause_;
 
     float last_fuel_ = 0;

@@ -7,7 +7,15 @@
 
 namespace driving {
 
-bool RaceFuel::can_be_saved() const { return to_save() <= std::min(0.9F, burn / 4); }
+namespace {
+constexpr float at_the_very_most = 0.4F;  // of what a lap takes
+}
+
+bool RaceFuel::can_be_saved() const {
+    return to_save() <= (saves ? at_the_very_most * burn : std::min(0.9F, burn / 4));
+}
+
+float RaceFuel::laps_to_save() const { return laps - missing / (at_the_very_most * burn); }
 
 bool RaceFuel::gets_home_by_saving() const { return !energy_ends && !stops_anyway && can_be_saved(); }
 
@@ -32,6 +40,7 @@ std::optional<RaceFuel> race_fuel(const Tick& tick) {
                     .is_enough = (by_game > 0 ? by_game : *reach) >= laps + 0.5F,
                     .energy_ends = reach_with(reach, tick.frame.session)->ends_by_energy(laps),
                     .stops_anyway = owes_stop(tick.frame.session),
+                    .saves = tick.saves_fuel,
                     .fits_tank = !tank || *needed <= *tank};
 }
 

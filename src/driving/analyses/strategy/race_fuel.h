@@ -18,11 +18,14 @@ struct RaceFuel {
     bool is_enough = false;    // by the game's own reckoning, where it has one
     bool energy_ends = false;  // before the race, whatever fuel is left
     bool stops_anyway = false;
+    bool saves = false;     // he has been told to
     bool fits_tank = true;  // what it takes to the end; if not, the stop itself is no news
 
     [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
-    // Nobody drives a lap on much less than it takes.
+    // Nobody drives a lap on much less than it takes. Who has been told to save has some time to do it.
     [[nodiscard]] bool can_be_saved() const;
+    // From here, if he goes on as he does, until it cannot be saved any more
+    [[nodiscard]] float laps_to_save() const;
     // With less than it takes, but not so little that it needs a stop
     [[nodiscard]] bool gets_home_by_saving() const;
     [[nodiscard]] Grade grade() const;

@@ -1,7 +1,6 @@
 #include "driving/analyses/strategy/reach.h"
 
 #include "driving/laps/fuel_tracker.h"
-#include "driving/laps/laps_to_go.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,8 +19,8 @@ std::optional<float> fuel_to_the_end(const Tick& tick) {
 }
 
 std::int32_t last_lap_with(const Tick& tick, float laps) {
-    const float whole = std::floor(lap_fraction(tick.frame, tick.pace) + std::min(laps, 1000.0F));
-    return tick.frame.lap_number + std::max(static_cast<std::int32_t>(whole), 1) - 1;
+    const float whole = std::floor(tick.laps_driven + std::min(laps, 1000.0F));
+    return std::max(static_cast<std::int32_t>(whole), static_cast<std::int32_t>(tick.laps_driven) + 1);
 }
 
 std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry::SessionContext& session) {

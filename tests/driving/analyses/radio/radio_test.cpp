@@ -75,14 +75,12 @@ TEST_F(RaceRadio, after_his_own_stop_he_hears_his_place_once) {
     radio.observe(tick);
     tick.in_pits = false;
     tick.analysis_enabled = false;
-    EXPECT_THAT(drive_at(9, 30), ElementsAre("radio.position_after_stop"));
-    EXPECT_THAT(drive_at(11, 30), IsEmpty()) << "on the out lap the others still stop";
-    tick.analysis_enabled = true;
-    EXPECT_THAT(drive_at(12, 4), IsEmpty());
-    EXPECT_THAT(drive_at(11, 15), IsEmpty());
-    wait(60);
-    EXPECT_THAT(drive_at(11, 30), ElementsAre("radio.position_lost")) << "since he heard of P9";
-    EXPECT_THAT(drive_at(10), ElementsAre("radio.position_gained"));
+    EXPECT_THAT(drive_at(9, 20), ElementsAre("radio.position_after_stop"));
+    EXPECT_THAT(drive_at(11, 10), IsEmpty()) << "the others come by, or stop as well";
+    EXPECT_THAT(drive_at(12, 15), IsEmpty());
+    EXPECT_THAT(drive_at(12, 10), ElementsAre("radio.position_lost")) << "since he heard of P9";
+    wait(20);
+    EXPECT_THAT(drive_at(11), ElementsAre("radio.position_gained")) << "on the out lap, too";
 }
 
 TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
@@ -98,6 +96,8 @@ TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
         return heard;
     };
     EXPECT_THAT(drive_on(16), IsEmpty());
+    frame.lap_number = 20;
+    EXPECT_THAT(drive_on(16), ElementsAre("radio.final_lap_alone")) << "that cannot wait";
     frame.sector_index = 1;
     EXPECT_THAT(drive_on(17), ElementsAre("radio.position_after_stop"));
 }
@@ -110,13 +110,24 @@ TEST_F(RaceRadio, after_his_own_stop_the_final_lap_tells_his_place) {
     EXPECT_THAT(drive_at(9, 30), ElementsAre("radio.final_lap"));
 }
 
-TEST_F(RaceRadio, places_of_the_first_lap_are_told_behind_it) {
+TEST_F(RaceRadio, places_are_counted_behind_the_first_corners) {
+    frame.lap_number = 1;
+    frame.session.session_phase = telemetry::session_phase::running;
+    for (const std::int32_t seconds : {20, 60}) {
+        frame.current_lap_time_ms = seconds * 1000;
+        EXPECT_EQ(Radio::is_on(tick), seconds == 60);
+    }
+    frame.session.session_phase = telemetry::session_phase::formation_lap;
+    EXPECT_FALSE(Radio::is_on(tick));
+}
+
+TEST_F(RaceRadio, places_of_the_first_corners_are_told_behind_them) {
     radio = {};
     frame.lap_number = 1;
     order_cars(10, 20);
     tick.place = race_place(tick.standings);
     radio.observe(tick);
-    frame.lap_number = 2;
+    wait(40);
     EXPECT_THAT(drive_at(12), ElementsAre("radio.position_lost"));
 }
 
@@ -207,6 +218,12 @@ TEST_F(RaceRadio, the_pit_wall_waits_for_its_turn_unless_it_is_urgent) {
     call(coaching::Priority::high);
     EXPECT_THAT(drive_at(4), ElementsAre("radio.pit_call"));
     EXPECT_THAT(drive_at(4, 60), ElementsAre("radio.pit_call"));
+    call(coaching::Priority::high);
+    wait(3);
+    EXPECT_THAT(ask(radio), ElementsAre("radio.pit_call"));
+    wait(3);
+    EXPECT_THAT(hear(radio), ElementsAre("radio.pit_call")) << "there was no room for it";
+    EXPECT_THAT(drive_at(4, 60), IsEmpty());
     radio_calls.add({.key = "radio.pit_call", .priority = coaching::Priority::high, .kind = "pitcall"});
     tick.laps_to_go = 0.9F;
     EXPECT_THAT(drive_at(4, 60), ElementsAre("radio.final_lap")) << "a lap down, and nobody is called in";

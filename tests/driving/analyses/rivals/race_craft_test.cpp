@@ -138,7 +138,7 @@ struct StartOfRace : testing::Test, InARace {
         frame.tyre_core_temp = {};
         if (tyres > 0) frame.tyre_core_temp = telemetry::Wheels{tyres, tyres, tyres, tyres};
         wait(seconds);
-        return Formation::matters(tick) ? ask(analysis) : Keys{};
+        return Formation::matters(tick) ? hear(analysis) : Keys{};
     }
 };
 
@@ -159,13 +159,51 @@ TEST_F(StartOfRace, from_the_grid_to_the_first_corner) {
     EXPECT_EQ(drive(running, 50), Keys{}) << "now the driver has to drive";
 }
 
+TEST_F(StartOfRace, on_a_grid_that_may_be_that_of_a_formation_lap) {
+    tick.game = names::GameKind::AMS2;
+    EXPECT_EQ(drive(telemetry::session_phase::starting, 0), Keys{});
+}
+
 TEST_F(StartOfRace, behind_a_formation_lap) {
     using namespace telemetry::session_phase;
-    frame.normalized_position = 0.99F;
-    EXPECT_EQ(drive(pre_formation, 0), Keys{}) << "still minutes to go";
-    EXPECT_EQ(drive(formation_lap, 0), Keys{});
-    frame.normalized_position = 0.8F;
-    EXPECT_EQ(drive(formation_lap, 0), Keys{"formation.grid_launch"});
+    const struct {
+        names::GameKind game;
+        float nearly, near;  // at 80 km/h
+    } cases[] = {{names::GameKind::LMU, 0.9F, 0.91F}, {names::GameKind::ACC, 0.84F, 0.85F}};
+    for (const auto& [game, nearly, near] : cases) {
+        analysis = {};
+        tick.game = game;
+        frame.normalized_position = 0.99F;
+        EXPECT_EQ(drive(pre_formation, 0), Keys{}) << "still minutes to go";
+        for (const float place : {0.99F, 0.5F, nearly}) {
+            frame.normalized_position = place;
+            EXPECT_EQ(drive(formation_lap, 0), Keys{}) << place;
+        }
+        frame.normalized_position = near;
+        wait(8);
+        EXPECT_EQ(ask(analysis), Keys{"formation.grid_launch"});
+        EXPECT_EQ(drive(formation_lap, 0), Keys{"formation.grid_launch"}) << "there was no room for it";
+        EXPECT_EQ(drive(formation_lap, 0), Keys{});
+    }
+}
+
+TEST_F(StartOfRace, behind_a_formation_lap_that_ends_on_the_grid) {
+    using namespace telemetry::session_phase;
+    tick.game = names::GameKind::F1;
+    for (const float place : {0.99F, 0.5F, 0.98F}) {
+        frame.normalized_position = place;
+        EXPECT_EQ(drive(formation_lap, 0), Keys{}) << place;
+    }
+    frame.speed = 0;
+    wait(8);
+    EXPECT_EQ(ask(analysis), Keys{"formation.grid_launch"});
+}
+
+TEST_F(StartOfRace, behind_a_formation_lap_without_a_place_on_it) {
+    frame.normalized_position.reset();
+    double rolled_s = 0;  // at 80 km/h, around 7004 m
+    while (drive(telemetry::session_phase::formation_lap, 0, 1).empty() && rolled_s < 400) ++rolled_s;
+    EXPECT_NEAR(rolled_s, 7004 / (80 / 3.6) - 30, 10);
 }
 
 TEST_F(StartOfRace, a_restart) {

@@ -111,6 +111,8 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     tick.in_pits = false;
     tick.own_pits.stops = 1;
     frame.lap_number += 3;
+    EXPECT_EQ(drive(full, 31), Keys{}) << "nothing shows how long it will last";
+    frame.session.pit_lane = telemetry::PitLaneRule::Open;
     EXPECT_EQ(drive(full, 31), Keys{"safetycar.prepare_restart"});
     EXPECT_EQ(drive(full, 31), Keys{});
     EXPECT_EQ(drive(none), Keys{"safetycar.green_flag_laps"});

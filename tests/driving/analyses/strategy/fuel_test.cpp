@@ -25,6 +25,7 @@ struct Race : TickMaker {
     }
     void at_lap(std::int32_t lap, float fuel) {
         frame.lap_number = lap;
+        tick.laps_driven = static_cast<float>(lap - 1);
         frame.fuel = fuel;
         tick.laps_to_go = static_cast<float>(21 - lap);
     }
@@ -67,13 +68,13 @@ TEST_F(FuelLines, the_lap_after_the_flag_is_no_last_lap) {
 
 TEST_F(FuelLines, nobody_stops_when_it_lasts_to_the_flag) {
     EXPECT_EQ(drive(19, 6.1F), Keys{});
-    EXPECT_EQ(drive(20, 2.9F), Keys{"fuel.final_lap_tight"});
-    wait(100);
+    at_lap(20, 2.5F);
     tick.laps_to_go = 0.5F;
-    frame.fuel = 2.5F;
     EXPECT_EQ(ask(analysis), Keys{}) << "more than enough for half a lap";
     frame.fuel = 1.6F;
-    EXPECT_EQ(ask(analysis), Keys{"fuel.final_lap_tight"});
+    EXPECT_EQ(hear(analysis), Keys{"fuel.final_lap_tight"});
+    wait(100);
+    EXPECT_EQ(hear(analysis), Keys{}) << "the driver knows";
 }
 
 TEST_F(FuelLines, a_race_may_go_on_for_a_lap_when_the_time_is_up) {
@@ -240,14 +241,24 @@ TEST_F(FuelPlan, reminds_who_does_not_save) {
         std::int32_t lap;
         float litres;
         const char* expected;
-    } race[] = {{11, 28, "fuel.marginal"},     {12, 24.9F, ""},
-                {13, 20.6F, "fuel.marginal"},  {15, 15.8F, ""},
-                {16, 13, "fuel.marginal"},     {17, 10, "fuel.critical_save"},
-                {18, 5, "fuel.impossible_now"}};
+    } race[] = {{11, 28, "fuel.marginal"}, {12, 24.9F, ""}, {13, 20.6F, "fuel.marginal"},  {15, 15.8F, ""},
+                {16, 13, "fuel.marginal"}, {17, 10, ""},    {18, 5, "fuel.impossible_now"}};
     for (const auto& [lap, litres, expected] : race) {
         at_lap(lap, litres);
         EXPECT_EQ(settle(), *expected ? Keys{expected} : Keys{}) << lap;
     }
+}
+
+TEST_F(FuelPlan, who_has_been_told_to_save_has_time_to_do_it) {
+    at_lap(15, 15);  // 0.65 l a lap are missing
+    EXPECT_EQ(settle(), Keys{"fuel.critical_save"});
+    at_lap(16, 11.6F);  // 0.83
+    EXPECT_EQ(race_fuel(tick)->grade(), RaceFuel::Grade::impossible);
+    tick.saves_fuel = true;
+    EXPECT_EQ(settle(), Keys{});
+    EXPECT_TRUE(gets_home_by_saving(tick));
+    at_lap(18, 5.2F);
+    EXPECT_EQ(settle(), Keys{"fuel.impossible_now"});
 }
 
 TEST_F(FuelPlan, waits_until_the_estimate_has_settled) {

@@ -30,6 +30,7 @@ struct PitCalls : testing::Test, TickMaker {
     Keys at_lap(std::int32_t lap, float fuel_laps) {
         wait(100);
         frame.lap_number = lap;
+        tick.laps_driven = static_cast<float>(lap - 1);
         frame.fuel = 3 * fuel_laps;
         tick.laps_to_go = static_cast<float>(31 - lap);
         return hear(analysis);
@@ -99,9 +100,16 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for) {
     EXPECT_EQ(text(), "The window for your mandatory stop is open. Laps left: 6.");
     EXPECT_EQ(at_second(850), Keys{}) << "too soon after the last call";
     wait(60);
+    frame.lap_number += 2;
     EXPECT_EQ(at_second(850), Keys{"pitwin.mandatory_closing"});
     EXPECT_EQ(at_second(1050), Keys{"pitwin.mandatory_last_lap"}) << "this one cannot wait";
     EXPECT_EQ(at_second(1060), Keys{});
+
+    analysis = {};
+    EXPECT_EQ(at_second(800), Keys{"pitwin.mandatory_open"});
+    ++frame.lap_number;
+    wait(60);
+    EXPECT_EQ(at_second(850), Keys{}) << "a lap ago he heard how many there are";
 
     analysis = {};
     tick.green_at_ms = 240'000;
