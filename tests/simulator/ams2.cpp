@@ -108,7 +108,9 @@ private:
                         chequered = 11;
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];
         const bool is_race = moment.kind == Kind::race;
-        page_.set(page::session_state, player.stage == Stage::formation ? formation_lap
+        // The formation lap is a session of its own, from the grid on.
+        const bool is_before_it = player.stage == Stage::grid && player.run_up > spa().length();
+        page_.set(page::session_state, player.stage == Stage::formation || is_before_it ? formation_lap
                                        : moment.is_time_trial
                                            ? time_attack
                                            : states[static_cast<std::size_t>(moment.kind)]);
