@@ -79,7 +79,9 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
                .corners = zones_of(*tick.corners)});
     // That it is dry again is said when a lap has shown it.
     const auto taken = queue.modes.set_conditions_mode(surface_of(frame.session), tick.now);
-    if (taken && *taken != TrackSurface::dry) announce(queue, surface, *taken, tick.now);
+    constexpr float worth_a_word = 0.5F;  // laps
+    if (taken && *taken != TrackSurface::dry && tick.laps_to_go.value_or(1) >= worth_a_word)
+        announce(queue, surface, *taken, tick.now);
     const auto lap = std::exchange(untold_lap, std::nullopt);
     if (lap && !frame.on_wet_compound()
         && queue.modes.check_post_wet_release(lap->time, lap->is_clean, lap->best))
