@@ -128,7 +128,9 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     const CarState& car = moment.cars[index];
     SectorTimes& sectors = sectors_[index];
     if (car.sector == 0) sectors = {};
-    if (car.sector == 1) sectors.first = car.last_sector.value_or(0);
+    const LapClock clock = clock_from_green(moment, car);
+    const double run_up = moment.time - car.lap_time - clock.began_at;  // to the line, on a race's first lap
+    if (car.sector == 1) sectors.first = car.last_sector.value_or(0) + run_up;
     if (car.sector == 2) sectors.second = car.last_sector.value_or(0);
     const LmuCar about = lmu_car(index);
 
@@ -144,11 +146,12 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     row.set(scoring::sector, static_cast<std::int8_t>((car.sector + 1) % 3));
     row.set(scoring::finish, car.has_finished ? finished : still_racing);
     row.set(scoring::lap_distance, std::fmod(car.metres - distance_line + spa().length(), spa().length()));
-    const LapClock clock = clock_from_green(moment, car);
     row.set(scoring::best_lap, clock.best_lap.value_or(-1));
     row.set(scoring::last_lap, clock.last_lap.value_or(-1));
-    row.set(scoring::last_sector_1, car.last_lap_sectors[0]);
-    row.set(scoring::last_sectors_1_2, car.last_lap_sectors[0] + car.last_lap_sectors[1]);
+    const double last_sector_1 =
+        car.last_lap_sectors[0] + clock.last_lap.value_or(0) - car.last_lap.value_or(0);
+    row.set(scoring::last_sector_1, last_sector_1);
+    row.set(scoring::last_sectors_1_2, last_sector_1 + car.last_lap_sectors[1]);
     row.set(scoring::sector_1, sectors.first);
     row.set(scoring::sectors_1_2, sectors.second > 0 ? sectors.first + sectors.second : 0);
     row.set(scoring::lap_start, clock.began_at);

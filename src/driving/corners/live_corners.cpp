@@ -83,8 +83,11 @@ void DrivenCorners::begin_lap(bool is_race) {
 void follow_corners(DrivenCorners& corners, Tick& tick) {
     tick.corner_scores = &corners.scores;
     tick.in_corner = tracks::active_corner_at(tick.corners->corners, tick.frame.distance);
-    if (tick.takes_it_easy) return corners.under_way.clear();
-    if (tick.analysis_enabled && !tick.close_battle && !tick.in_pits) sample_corners(corners, tick);
+    // Half a pass would be one with its speed on the way in.
+    const bool drives_freely =
+        tick.analysis_enabled && !tick.close_battle && !tick.in_pits && !tick.takes_it_easy;
+    if (!drives_freely) return corners.under_way.clear();
+    sample_corners(corners, tick);
     const auto left = std::ranges::find_if(
         corners.under_way, [&](const CornerSampler& sampler) { return has_left(tick, sampler); });
     if (left == corners.under_way.end()) return;

@@ -35,8 +35,10 @@ TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame, na
             return is_formula ? TyreTemperatures{55, 60, 75, 85, 90} : TyreTemperatures{45, 55, 75, 85, 90};
         case telemetry::Tyre::wet:
             return is_formula ? TyreTemperatures{45, 50, 65, 75, 80} : TyreTemperatures{35, 45, 65, 75, 80};
-        default: return tyre_temperatures_of(car).lowered_for_wet(frame.wetness());
+        case telemetry::Tyre::dry: return tyre_temperatures_of(car);
+        case telemetry::Tyre::unknown: break;
     }
+    return tyre_temperatures_of(car).lowered_for_wet(frame.wetness());
 }
 
 // The GT tyres of Assetto Corsa Competizione are kind to the impatient.

@@ -12,7 +12,8 @@ struct TyreTemperatures {
 };
 
 [[nodiscard]] TyreTemperatures tyre_temperatures_of(names::CarClass car_class);
-// Rain tyres are made for a cooler window than any dry one. Others are judged the milder, the wetter it is.
+// Rain tyres are made for a cooler window than any dry one. Who does not know which are on judges them the
+// milder, the wetter it is.
 [[nodiscard]] TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame,
                                                      names::GameKind game);
 // Below this a tyre has no grip yet; from here to the lower end of its window it is warming up.

@@ -41,6 +41,12 @@ bool pressure_is_stable(std::size_t wheel, const LastFew<5>& history, bool advis
     return deviation < steady_psi;
 }
 
+// Fresh tyres are low until they are hot.
+bool is_still_rising(const LastFew<5>& history) {
+    constexpr float noticeable_psi = 0.3F;
+    return history.size() > 0 && *(history.end() - 1) - *history.begin() > noticeable_psi;
+}
+
 IssueList front_against_rear(const Window& window) {
     const float front = axle_mean(window.tire_pressures, front_axle),
                 rear = axle_mean(window.tire_pressures, rear_axle);
@@ -157,7 +163,7 @@ bool PressureRule::may_advise(std::size_t index, SetupDirection direction, std::
                               Instant now) const {
     const Wheel& wheel = wheels_[index];
     if (is_cooling_down(index, wheel.session.advised_at, now) || wheel.session.hot.streak < 3
-        || wheel.advised == opposite(direction))
+        || wheel.advised == opposite(direction) || (direction == Increase && is_still_rising(wheel.history)))
         return false;
     if (pressure_is_stable(index, wheel.history, wheel.session.advised_on_lap >= lap)) return true;
     setup_log.info("[SETUP] Blocking {} pressure recommendation - pressures not stabilized yet",

@@ -66,6 +66,16 @@ TEST_F(Corners, every_pass_is_judged_and_stored) {
         "L3 corner gate shut on lap 2 - phase_events=10 not_hotlap=0 in_battle=0 out_lap=0 in_pit=0 "));
 }
 
+TEST_F(Corners, half_a_pass_before_a_fight_is_none) {
+    know({corner(1, 300, 420), corner(2, 2400, 2600)});
+    drive(practice, [this] {
+        frame.session.session_type = telemetry::session_type::race;
+        frame.opponents.player_position = 2;
+        if (frame.distance > 340 && frame.distance < 1000) frame.opponents.gap_to_behind = 0.2F;
+    });
+    EXPECT_EQ(all<int>("SELECT DISTINCT corner_number FROM corner_performance"), std::vector<int>{2});
+}
+
 TEST_F(Corners, appear_after_the_first_clean_lap) {
     drive(practice);
     // Where the simulated circuit bends most, to the right or (below 0) to the left

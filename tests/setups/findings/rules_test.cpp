@@ -127,6 +127,13 @@ TEST_F(Rules, a_pressure_is_spoken_of_with_the_third_pass_and_then_not_for_ten_m
         EXPECT_THAT(d.pass_ten_seconds_later(), IsEmpty()) << "it does not flip";
 }
 
+TEST_F(Rules, fresh_tyres_that_get_warm_are_not_too_low) {
+    for (const float psi : {24.0F, 24.6F, 25.2F, 25.8F, 26.4F}) {
+        d.sample.tire_pressures.fill(psi);
+        EXPECT_THAT(d.pass_ten_seconds_later(), IsEmpty()) << psi;
+    }
+}
+
 TEST_F(Rules, nothing_is_planned_for_a_car_whose_pressures_and_brakes_nobody_knows) {
     struct Case {
         GameKind game;
