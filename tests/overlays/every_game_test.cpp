@@ -27,7 +27,7 @@ constexpr std::array rows{
     Row{"iracing", "endurance_timer oversteer_trace proximity_radar tires track_map wheel_slip"},
     Row{"f1", "endurance_timer fuel pit_strategy"}, Row{"ams2", "endurance_timer"},
     Row{"forza",
-        "brake_point_marker driver_comparison endurance_timer flag_status fuel pit_strategy proximity_radar "
+        "driver_comparison endurance_timer flag_status fuel pit_strategy proximity_radar "
         "race_progress sector_comparison weather weather_conditions"}};
 void PrintTo(const Row& row, std::ostream* out) { *out << row.game; }
 
