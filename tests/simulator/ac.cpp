@@ -78,6 +78,7 @@ public:
             set_lap(moment, car);
             set_car(car);
             statics_.set(statics::cars, static_cast<std::int32_t>(moment.cars.size()));
+            statics_.set(statics::one_more_lap, moment.laps_after_zero > 0);
             statics_.publish();
         }
         graphics_.publish();

@@ -35,12 +35,12 @@ constexpr std::array facts{
          {"gap.ahead_*", "gapmgmt.close_*", "position.points_mid_attack", "position.podium_mid_attack",
           "position.points_final_attack", "position.podium_final_attack", "position.midfield_attack",
           "trackpos.worth_gap_*", "racepace.attack_*"},
-         {"gap.ahead_*", "gapmgmt.close_push", "position.points_mid_attack", "position.podium_mid_attack",
+         {"gap.ahead_*", "gapmgmt.close_*", "position.points_mid_attack", "position.podium_mid_attack",
           "trackpos.worth_gap_*", "racepace.attack_*"}},
     // Which place he holds: in a fight it changes by the second.
     Fact{30,
          {"radio.position_*", "position.single_*", "position.multi_*"},
-         {"position.single_*", "position.multi_*"}},
+         {"position.single_*", "position.multi_*", "position.podium", "position.took_lead"}},
     // How his lap compares with his best
     Fact{60, {"lap.pb_*", "lap.good_*", "lap.pace_summary"}, {"diff.matching", "diff.slight"}},
     // How many laps he has to hold his place
@@ -56,7 +56,8 @@ constexpr std::array facts{
          {"trackpos.marginal_*", "trackpos.protect_*"}},
     Fact{90,
          {"trackpos.marginal_*", "trackpos.protect_*"},
-         {"position.points_mid_attack", "position.podium_mid_attack"}},
+         {"position.points_mid_attack", "position.podium_mid_attack", "position.points_final_attack",
+          "position.podium_final_attack", "position.midfield_attack"}},
     // The tires have come up to temperature.
     Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
     Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
@@ -98,7 +99,7 @@ constexpr std::array facts{
           "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
     // In other words: this lap
     Fact{
-        120,
+        180,
         {"fuel.critical_pit", "fuel.energy_critical_pit", "pitwin.mandatory_last_lap", "fuel.impossible_now"},
         {"radio.pit_call"}},
     Fact{60, {"radio.pit_call"}, {"fuel.critical_pit", "fuel.energy_critical_pit"}},

@@ -5,6 +5,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -36,6 +37,11 @@ std::optional<std::string> round_gap_phrase(float seconds) {
     constexpr float tenths_matter_s = 10;
     if (seconds >= tenths_matter_s && std::isfinite(seconds)) return fmt::format("{:.0f}", seconds);
     return gap_phrase(seconds);
+}
+
+std::int32_t whole_laps(float to_go) {
+    constexpr float as_good_as_over = 0.05F;
+    return static_cast<std::int32_t>(std::ceil(std::clamp(to_go - as_good_as_over, 0.0F, 999.0F)));
 }
 
 std::string speed_gap_phrase(const Texts& texts, float kmh) {

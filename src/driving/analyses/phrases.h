@@ -24,6 +24,8 @@ using coaching::delta_phrase;
 [[nodiscard]] std::optional<std::string> gap_phrase(float seconds);
 // The same, and "24" where tenths do not matter any more
 [[nodiscard]] std::optional<std::string> round_gap_phrase(float seconds);
+// "3 laps to go": this one among them, unless it is as good as over
+[[nodiscard]] std::int32_t whole_laps(float to_go);
 // "7 km/h"; "a lot" where the figure does not matter any more
 [[nodiscard]] std::string speed_gap_phrase(const Texts& texts, float kmh);
 // "Front left"; "front left", within a sentence

@@ -92,7 +92,7 @@ Risk::Line Risk::damage_line(const Tick& tick) {
     const Priority priority = is_critical ? Priority::high : Priority::medium;
     if (tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F)
         return risk_line(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
-                         {{"laps", fmt::format("{:.0f}", std::ceil(*tick.laps_to_go))}}, priority,
+                         {{"laps", std::to_string(std::max(whole_laps(*tick.laps_to_go), 1))}}, priority,
                          Trigger::risk_damage);
     return risk_line(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority,
                      Trigger::risk_damage);

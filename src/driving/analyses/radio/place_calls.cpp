@@ -85,8 +85,9 @@ std::optional<CoachingMessage> PlaceCalls::call_fight(const PlaceChange& change,
     last_ = direction;
     is_settling_ = false;
     last_call_.start(now);
-    return change.is_gain() ? place_line("radio.position_gained", change.to, Priority::medium)
-                            : place_line("radio.position_lost", change.to);
+    // Before whatever there is to say of the gaps: behind that it would be old.
+    return place_line(change.is_gain() ? "radio.position_gained" : "radio.position_lost", change.to,
+                      Priority::high);
 }
 
 }

@@ -15,10 +15,7 @@ constexpr double others_pass_s = 60;
 
 void PlaceChanges::observe(const Tick& tick) {
     rivals_.observe(tick);
-    // Nobody counts places through the first corners. Behind that lap he hears what has become of his grid
-    // place.
-    if (held_.position == 0 && tick.race && tick.frame.lap_number <= 1)
-        held_ = {tick.place.position, tick.now, tick.place.field};
+    if (tick.race && tick.frame.lap_number <= 1) follow_first_lap(tick);
     const bool comes_out = std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits;
     if (comes_out && std::exchange(has_driven_, false)) {
         rejoined_ = Place{};
@@ -35,6 +32,17 @@ void PlaceChanges::observe(const Tick& tick) {
         back_since_ = tick.now;
     else
         old_place_sector_.reset();
+}
+
+// Nobody counts places through the first corners. Behind them he hears what has become of his grid place; but
+// who led there and is fifth has not won one.
+void PlaceChanges::follow_first_lap(const Tick& tick) {
+    constexpr double a_moment_s = 3;
+    const Place now{tick.place.position, tick.now, tick.place.field};
+    if (held_.position == 0) held_ = now;
+    if (now.position == first_lap_.position) return;
+    if (tick.now - first_lap_.since >= a_moment_s) first_lap_before_ = first_lap_.position;
+    first_lap_ = now;
 }
 
 bool PlaceChanges::is_back_from_stop(double now) const {
@@ -85,7 +93,8 @@ std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
                 before.position, held_.position, held_s, shortest_hold_s);
         return std::nullopt;
     }
-    return PlaceChange{before.position, held_.position,
+    const bool passed_through = lap <= 1 && first_lap_before_ > 0 && first_lap_before_ != held_.position;
+    return PlaceChange{passed_through ? first_lap_before_ : before.position, held_.position,
                        cause(before.position, held_.field - tick.place.field, tick)};
 }
 

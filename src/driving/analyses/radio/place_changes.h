@@ -41,12 +41,15 @@ private:
         double since = 0;
         std::int32_t field = 0;  // cars
     };
+    void follow_first_lap(const Tick& tick);
     [[nodiscard]] bool is_back_from_stop(double now) const;
     PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick);
 
     double settled_s_;
     bool explains_;
     Place held_, candidate_;
+    Place first_lap_;                    // as it is now there, however short
+    std::int32_t first_lap_before_ = 0;  // the last one that was more than a moment
     std::int32_t lap_ = 0;
     double finish_line_crossed_ = -1;
 

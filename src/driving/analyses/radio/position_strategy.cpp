@@ -36,7 +36,7 @@ std::string_view reason(PlaceChange::Cause cause) {
 std::string_view change_key(std::int32_t from, std::int32_t to) {
     if (to > from) return to - from == 1 ? "position.single_loss" : "position.multi_loss";
     if (to == 1) return "position.took_lead";
-    if (to <= 3) return "position.podium";
+    if (to <= 3 && from > 3) return "position.podium";
     return from - to == 1 ? "position.single_gain" : "position.multi_gain";
 }
 
@@ -62,7 +62,7 @@ Situation::Situation(const Tick& tick) : position(tick.place.position) {
     has_to_stop = owes_stop(tick.frame.session) || (reach && tick.laps_to_go && *reach < *tick.laps_to_go);
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
     if (tick.place.behind) behind = tick.place.behind->gap;
-    if (tick.laps_to_go) laps = static_cast<std::int32_t>(std::ceil(std::min(*tick.laps_to_go, 999.0F)));
+    if (tick.laps_to_go) laps = whole_laps(*tick.laps_to_go);
     if (tick.frame.lap_number < 3)
         phase = Phase::early;
     else if (tick.laps_to_go && *tick.laps_to_go <= last_laps)
@@ -134,6 +134,8 @@ std::optional<Advice> advice_for(const Situation& now) {
 }
 
 std::optional<CoachingMessage> strategy_line(const Tick& tick) {
+    constexpr float too_late = 0.2F;  // laps, to win a place
+    if (tick.laps_to_go && *tick.laps_to_go < too_late) return std::nullopt;
     const Situation now(tick);
     const auto advice = advice_for(now);
     if (!advice) return std::nullopt;

@@ -70,6 +70,7 @@ void Radio::accepted(const CoachingMessage& line, double now) {
     if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
     if (line.trigger != Trigger::radio_finallap) return;
     final_lap_ = lap_;
+    final_lap_told_.start(now);
     if (line.values.empty()) return;  // his place comes later
     places_.heard(place_);
     called_place_ = place_;
@@ -102,7 +103,9 @@ Radio::Line Radio::final_lap(const Tick& tick) {
                                    && (final_lap_since_ || !may_be_a_lap_more(tick))
                              : (lap == session.total_race_laps || is_lapped_home) && tick.laps_to_go != 0.0F;
     if (!is_last) final_lap_since_.reset();
-    if (!is_last || lap <= final_lap_ || !tick.allows(1, "race_awareness")) return std::nullopt;
+    if (!is_last || lap <= final_lap_ || !final_lap_told_.is_due(tick.now)
+        || !tick.allows(1, "race_awareness"))
+        return std::nullopt;
     if (!final_lap_since_) final_lap_since_ = tick.now;
     if (tick.now - *final_lap_since_ > news_for_s || !final_lap_line_.start_if_due(tick.now))
         return std::nullopt;

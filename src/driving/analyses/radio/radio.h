@@ -41,8 +41,8 @@ private:
     Cooldown pause_{45}, place_call_{10};
     std::int32_t final_lap_ = 0, gap_lap_ = 0;  // of the last such call
     std::optional<double> final_lap_since_;
-    Cooldown final_lap_line_{3};
-    Cooldown pit_wall_line_{3};  // it is offered until there is room for it
+    Cooldown final_lap_line_{3}, final_lap_told_{45};  // whose number the game may count a moment late
+    Cooldown pit_wall_line_{3};                        // it is offered until there is room for it
     std::optional<coaching::CoachingMessage> offered_call_;
     bool is_call_told_ = false;
     std::int32_t lap_ = 0;

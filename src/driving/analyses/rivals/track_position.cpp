@@ -60,11 +60,12 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
         return car ? std::optional(car->gap) : std::nullopt;
     };
     const Situation now{.position = tick.place.position,
-                        .laps = static_cast<std::int32_t>(std::ceil(std::min(*tick.laps_to_go, 999.0F))),
+                        .laps = whole_laps(*tick.laps_to_go),
                         .ahead = gap_to(tick.place.ahead),
                         .behind = gap_to(tick.place.behind),
                         .tyres = tyre_fitness(tick)};
     if (!now.ahead && !now.behind) return;  // nobody to fight
+    if (now.laps <= 1) return;              // the radio tells the last one
     const Stance stance = stance_for(now);
     const bool tyres_are_done = now.tyres < spent;
     std::string_view key;

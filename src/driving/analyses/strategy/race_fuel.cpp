@@ -8,14 +8,15 @@
 namespace driving {
 
 namespace {
-constexpr float at_the_very_most = 0.4F;  // of what a lap takes
+// Of what a lap takes. Near the end he has had his time to do it.
+float at_the_very_most(float laps) { return laps < 3 ? 0.33F : 0.4F; }
 }
 
 bool RaceFuel::can_be_saved() const {
-    return to_save() <= (saves ? at_the_very_most * burn : std::min(0.9F, burn / 4));
+    return to_save() <= (saves ? at_the_very_most(laps) * burn : std::min(0.9F, burn / 4));
 }
 
-float RaceFuel::laps_to_save() const { return laps - missing / (at_the_very_most * burn); }
+float RaceFuel::laps_to_save() const { return laps - missing / (at_the_very_most(laps) * burn); }
 
 bool RaceFuel::gets_home_by_saving() const { return !energy_ends && !stops_anyway && can_be_saved(); }
 

@@ -129,6 +129,16 @@ TEST_F(RaceRadio, places_of_the_first_corners_are_told_behind_them) {
     radio.observe(tick);
     wait(40);
     EXPECT_THAT(drive_at(12), ElementsAre("radio.position_lost"));
+
+    radio = {};
+    for (const std::int32_t place : {10, 2}) {
+        order_cars(place, 20);
+        tick.place = race_place(tick.standings);
+        radio.observe(tick);
+        wait(20);
+    }
+    EXPECT_THAT(drive_at(8), ElementsAre("radio.position_lost"))
+        << "better than on the grid, but he was second";
 }
 
 TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {
@@ -143,6 +153,17 @@ TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {
     EXPECT_THAT(drive_at(5, 60), ElementsAre("radio.final_lap"));
     frame.lap_number = 21;
     EXPECT_THAT(drive_at(5, 60), IsEmpty());
+}
+
+TEST_F(RaceRadio, the_final_lap_is_told_once_though_its_number_comes_late) {
+    frame.session.total_race_laps.reset();
+    frame.session.time_remaining_ms = 0;
+    frame.normalized_position = 0.001F;
+    tick.laps_to_go = 0.999F;
+    frame.lap_number = 6;
+    EXPECT_THAT(drive_at(5, 0.2), ElementsAre("radio.final_lap"));
+    frame.lap_number = 7;
+    EXPECT_THAT(drive_at(5, 40), IsEmpty());
 }
 
 TEST_F(RaceRadio, the_gap_call_tells_where_the_gap_goes) {

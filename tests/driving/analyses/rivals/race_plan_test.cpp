@@ -48,6 +48,7 @@ TEST_F(RacePlan, a_place_that_has_settled_is_told_unless_the_radio_was_first) {
     };
     EXPECT_THAT(move_to(4), ElementsAre("position.single_gain"));
     EXPECT_THAT(move_to(3), ElementsAre("position.podium"));
+    EXPECT_THAT(move_to(2), ElementsAre("position.single_gain")) << "he was on it";
     EXPECT_THAT(move_to(6), ElementsAre("position.multi_loss"));
     EXPECT_THAT(move_to(1), ElementsAre("position.took_lead"));
     tick.in_pits = true;
@@ -81,6 +82,8 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
                               {3, 2.5F, 4, 9, "position.podium_final_secure"},
                               {8, 10, 1.5F, 9, "position.points_mid_attack"},
                               {8, 2, 5, 9, "position.points_final_hold"},
+                              {8, 0.9F, 1, 9, "position.points_mid_attack"},
+                              {8, 0.1F, 1, 9, ""},
                               {15, 10, 1, 1, ""},
                               {15, 2, 1, 1, "position.midfield_attack"}};
     for (const Case& now : cases) {
