@@ -92,11 +92,13 @@ bool TyreHeat::may_warn(const Tick& tick, const Warnings& warnings) const {
 void TyreHeat::judge(const Tick& tick, Lines& lines) {
     constexpr float driving = 60;  // km/h; who stands or rolls home can do nothing for them
     const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
-    // In the rain a set without a name may be of either kind.
     const bool is_known = !tick.frame.runs_wet() || tick.frame.on_wet_compound();
+    may_be_wets_ |= !is_known;
     const bool can_help = !tick.in_pits && !tick.takes_it_easy && tick.frame.speed >= driving;
     if (!temperatures || !is_known || !can_help) return;
     const TyreTemperatures window = window_of(tick);
+    may_be_wets_ &= std::ranges::min(*temperatures) < window.optimal_min;
+    if (may_be_wets_) return;
     Wheels hot, cold;
     std::size_t in_window = 0;
     for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel) {

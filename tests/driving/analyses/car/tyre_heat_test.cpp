@@ -36,6 +36,16 @@ TEST_F(HotAndColdTyres, without_a_name_may_be_of_either_kind_in_the_rain) {
     }
 }
 
+TEST_F(HotAndColdTyres, without_a_name_may_be_wets_until_they_are_warm) {
+    frame.tyre_compound_name = "";
+    frame.session.wetness = 0.9F;
+    EXPECT_EQ(drive({50, 50, 50, 50}), Keys{});
+    frame.session.wetness = 0;
+    EXPECT_EQ(drive({50, 50, 50, 50}), Keys{});
+    EXPECT_EQ(drive({85, 85, 85, 85}), Keys{"tire.optimal"});
+    EXPECT_EQ(next_lap({50, 50, 50, 50}), Keys{"tire.all_cold"});
+}
+
 TEST_F(HotAndColdTyres, a_first_stint) {
     tick.phase = telemetry::LapPhase::OutLap;
     tick.analysis_enabled = false;
