@@ -36,9 +36,11 @@ struct ScriptedReader final : telemetry::TelemetryReader {
 // At a steady 50 m/s, but for what it says
 struct Lap {
     double brake_m = 600;
-    double slow_m = 0;   // at 25 m/s, from 650 m
-    double hole_m = 0;   // without frames, from 1200 m
-    double rolls_m = 0;  // on neither pedal, from 680 m
+    double slow_m = 0;         // at 25 m/s, from 650 m
+    double hole_m = 0;         // without frames, from 1200 m
+    double rolls_m = 0;        // on neither pedal, from 680 m
+    double pace = 1;           // of all speeds
+    bool rolls_twice = false;  // and from 2130 m, for twice as long
 };
 constexpr Lap best_lap, slow_lap{.slow_m = 100}, early_lap{.brake_m = 580, .slow_m = 100};
 
@@ -98,11 +100,12 @@ struct CornerCoach : testing::Test, CoachedDrive {
 
     void drive(const Lap& lap, double to_m = length_m) {
         while (metres < to_m) {
-            const double speed = metres >= 650 && metres < 650 + lap.slow_m ? 25 : 50;
-            publish(lap, speed);
+            const auto speed = [&] {
+                return lap.pace * (metres >= 650 && metres < 650 + lap.slow_m ? 25 : 50);
+            };
+            publish(lap, speed());
             // In fine steps, so that the slow stretch is as long as it says
-            for (int i = 0; i < 33; ++i)
-                metres += (metres >= 650 && metres < 650 + lap.slow_m ? 25 : 50) * 0.001;
+            for (int i = 0; i < 33; ++i) metres += speed() * 0.001;
             lap_s += tick_s;
             frame.timestamp += tick_s;
         }
@@ -121,9 +124,11 @@ struct CornerCoach : testing::Test, CoachedDrive {
         frame.speed = static_cast<float>(speed * 3.6);
         frame.brake =
             metres < lap.brake_m ? 0 : static_cast<float>(0.8 * std::clamp((680 - metres) / 25, 0.0, 1.0));
-        const double rolled_m = std::clamp(metres - 680, 0.0, lap.rolls_m);
-        if (metres < 730) frame.speed -= static_cast<float>(rolled_m / 10);
-        frame.throttle = frame.brake > 0 || (rolled_m > 0 && rolled_m < lap.rolls_m) ? 0 : 1;
+        const bool again = lap.rolls_twice && metres > 2000;
+        const double from_m = again ? 2130 : 680, longest_m = again ? 2 * lap.rolls_m : lap.rolls_m;
+        const double rolled_m = std::clamp(metres - from_m, 0.0, longest_m);
+        if (metres < from_m + 50 + longest_m) frame.speed -= static_cast<float>(rolled_m / 10);
+        frame.throttle = frame.brake > 0 || (rolled_m > 0 && rolled_m < longest_m) ? 0 : 1;
         frame.fuel = litres -= 0.001F;
         published = metres >= 1200 && metres < 1200 + lap.hole_m ? std::nullopt : std::optional(frame);
         tick();
@@ -334,6 +339,38 @@ TEST_F(CornerCoach, a_race_is_no_lesson) {
     ASSERT_THAT(told, SizeIs(3)) << log.text();
     EXPECT_EQ(told[1].lap - told[0].lap, 2);
     EXPECT_EQ(told[2].lap - told[1].lap, 4);
+}
+
+TEST_F(CornerCoach, in_a_race_one_mistake_in_two_corners_is_told_once) {
+    begin(telemetry::session_type::race);
+    for (int lap = 0; lap < 12; ++lap) drive({.rolls_m = 30, .rolls_twice = true});
+    EXPECT_THAT(lines("loop_action"), SizeIs(3)) << log.text();
+}
+
+TEST_F(CornerCoach, in_a_race_nobody_hears_of_the_first_corner_who_may_turn_into_the_pits) {
+    constexpr double entry_m = 3900;
+    constexpr Lap early_and_rolls{.brake_m = 300, .rolls_m = 30};
+    begin(telemetry::session_type::race);
+    drive(early_and_rolls, entry_m);
+    frame.is_in_pit_lane = true;
+    drive(early_and_rolls);
+    frame.is_in_pit_lane = false;
+    for (int lap = 0; lap < 6; ++lap) drive(early_and_rolls);
+    ASSERT_THAT(lines("loop_action"), Not(IsEmpty())) << log.text();
+    for (const Heard& line : lines("loop_action"))
+        EXPECT_TRUE(line.distance > entry_m || line.distance < 300) << line.distance;
+}
+
+TEST_F(CornerCoach, nothing_is_to_be_learned_on_the_way_home) {
+    config->coaching.coach_every_corner = config->coaching.gear_call_every_corner = true;
+    config->coaching.levels["2"].enabled = true;
+    begin();
+    drive(best_lap);
+    EXPECT_THAT(lines("loop_action"), SizeIs(3));
+    drive({.pace = 0.85}, 1000);
+    heard.clear();
+    drive({.pace = 0.85}, 3900);
+    EXPECT_THAT(lines("loop_"), IsEmpty());
 }
 
 TEST_F(CornerCoach, behind_the_flag_nothing_is_left_to_be_done_better) {

@@ -40,6 +40,10 @@ void fill_pedals(CarState& car) {
     const double wanted = car.forward + drag(car.speed);
     car.throttle = std::clamp(wanted / best_acceleration(car.speed), 0.0, 1.0);
     car.brake = std::clamp(-wanted / best_braking(car.speed), 0.0, 1.0);
+    // As the wheel turns the brake comes up, and the throttle goes down only as it opens.
+    const double turned = std::clamp((std::fabs(car.wheel_angle) - 10) / 25, 0.0, 1.0);
+    car.throttle = std::min(car.throttle, std::lerp(1.0, 0.25, turned));
+    car.brake = std::min(car.brake, std::lerp(1.0, 0.3, turned));
     if (car.place == Place::box) car.throttle = car.brake = 0;
     car.gear = gear_for(car.speed);
 }

@@ -16,11 +16,6 @@ bool is_one_focus_mode(const LoopState& loop, const LoopTick& tick) {
     return !settings.coach_every_corner && !is_racing(tick) && settings.max_tries < loop.corners.size();
 }
 
-// Both are about the wheel on the way out.
-Advice counted_as(const Advice& advice) {
-    return advice.action == LoopAction::unwind_on_throttle ? Advice{LoopAction::no_steer_on_power} : advice;
-}
-
 bool has_room(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const SegmentCause& cause) {
     const LoopFocus* focus = corner.focus_on(cause.advice);
     auto values = focus ? focus->values : build_corner_focus_items(cause);
@@ -74,19 +69,20 @@ const LoopFocus* focus_to_coach(LoopState& loop, const LoopTick& tick, CornerRec
     return still_shows ? corner.focus_on(chosen->second) : nullptr;
 }
 
-// A race is no lesson: what the driver has heard and does not act on comes after 2, 4, 8 and 16 laps again.
-bool has_to_rest(const LoopFocus& focus, std::uint64_t lap_epoch, const LoopTick& tick) {
+// What the driver has heard, in whichever corner, and does not act on comes after 2, 4, 8 and 16 laps again.
+bool has_to_rest(const LoopState& loop, const Advice& advice, std::uint64_t lap_epoch, const LoopTick& tick) {
     constexpr std::size_t longest = 4;
-    if (!is_racing(tick) || tick.queue.segment_loop.settings.coach_every_corner || focus.heard_laps.empty())
-        return false;
-    const std::uint64_t rest = std::uint64_t{1} << std::min(focus.heard_laps.size(), longest);
-    return lap_epoch < focus.heard_laps.rbegin()->first + rest;
+    const auto told = loop.run.told.find(counted_as(advice));
+    if (is_lesson(tick) || told == loop.run.told.end()) return false;
+    const std::uint64_t rest = std::uint64_t{1} << std::min(told->second.size(), longest);
+    return lap_epoch < *told->second.rbegin() + rest;
 }
 
 std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner) {
     constexpr int highest_with_a_word = 8;
     const auto gear = tick.timer.reference_of(corner.index)->observation.apex_gear;
-    const bool wanted = tick.queue.segment_loop.settings.gear_call_every_corner || corner.in_another_gear;
+    const bool wanted = tick.queue.segment_loop.settings.gear_call_every_corner
+                        || (corner.in_another_gear && is_lesson(tick));
     if (!wanted || !gear || is_racing(tick)) return std::nullopt;
     const int shown = gearbox_of(tick).as_shown(*gear);
     return shown <= highest_with_a_word ? std::optional(shown) : std::nullopt;
@@ -168,7 +164,7 @@ std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick
 
     const std::optional<int> gear = gear_to_call(tick, corner);
     const LoopFocus* focus = focus_to_coach(loop, tick, corner, lap_epoch);
-    const bool rests = focus && has_to_rest(*focus, lap_epoch, tick);
+    const bool rests = focus && has_to_rest(loop, focus->advice(), lap_epoch, tick);
     auto line = focus && !rests ? approach.instruction(*focus) : std::nullopt;
     std::erase_if(corner.planned,
                   [&](const auto& old) { return old.first < loop.lap_epoch || old.first == lap_epoch; });
@@ -181,6 +177,23 @@ std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick
         approach.target.start < approach.target.end
         && (channel.settings.gear_call_every_corner || corner.active || !is_one_focus_mode(loop, tick));
     return gear && may_call ? approach.gear_call(*gear) : std::nullopt;
+}
+
+// Who makes one mistake in ten corners wants to hear of it once, where it costs the most.
+void keep_costliest(const LoopState& loop, std::vector<CoachingMessage>& lines) {
+    const auto corner_of = [&](const CoachingMessage& line) -> const CornerRecord& {
+        return *std::ranges::find(loop.corners, line.segment_loop->target->segment, &CornerRecord::id);
+    };
+    std::ranges::stable_sort(lines, std::greater(), [&](const CoachingMessage& line) {
+        const auto& focus = corner_of(line).focus;
+        return focus ? focus->last_reference_delta_s : 0;
+    });
+    std::set<Advice> told;
+    std::erase_if(lines, [&](const CoachingMessage& line) {
+        const auto& planned = corner_of(line).planned;
+        const auto advice = planned.find(line.segment_loop->target->lap_epoch);
+        return advice != planned.end() && !told.insert(counted_as(advice->second)).second;
+    });
 }
 
 PlannedCorner entry_of(const CoachingMessage& line, const LoopState& loop, const LoopTick& tick) {
@@ -216,6 +229,7 @@ void plan_approach_lines(LoopState& loop, const LoopTick& tick) {
     for (CornerRecord& corner : loop.corners)
         if (auto line = line_before(loop, tick, corner)) lines.push_back(std::move(*line));
     find_places(loop, tick, lines);
+    if (!is_lesson(tick)) keep_costliest(loop, lines);
     tick.queue.prepare_approach_lines(std::move(lines));
 
     std::vector<PlannedCorner> plan;

@@ -49,7 +49,9 @@ std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick) {
 void brief(LoopState& loop, const LoopTick& tick) {
     const Texts& texts = *tick.queue.texts;
     std::string text;
+    std::vector<Advice> told;
     for (const Lesson& lesson : lessons(loop, tick)) {
+        told.push_back(counted_as(lesson.cause.advice));
         const std::string practice =
             texts.translate(loop_key("practice", lesson.cause.advice.action), lesson.values);
         text += fmt::format(
@@ -66,7 +68,9 @@ void brief(LoopState& loop, const LoopTick& tick) {
                                                     .text = std::move(text),
                                                     .segment_loop = LoopLine()},
                                                    tick.now);
-    if (loop.run.briefing_is_over) loop.briefed_session = session;
+    if (!loop.run.briefing_is_over) return;
+    loop.briefed_session = session;
+    for (const Advice& advice : told) loop.run.told[advice].insert(loop.lap_epoch);
 }
 
 void seed(LoopState& loop, const LoopTick& tick) {

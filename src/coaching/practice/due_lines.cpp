@@ -14,12 +14,21 @@ const PlannedCorner* plan_entry(const LoopChannel& channel, std::int16_t segment
     return entry == channel.plan.end() ? nullptr : &*entry;
 }
 
+// In a race nobody knows whether he drives past the pits. Where there is time behind them, the line waits.
+bool may_still_come_in(const CoachingMessage& line, const LapPlace& car, const LoopTick& tick) {
+    const ApproachTarget& way = *line.segment_loop->target;
+    if (!tick.pit_entry_m || !is_racing(tick) || way.start.lap_epoch == way.end.lap_epoch) return false;
+    const LapPlace entry{way.start.lap_epoch, *tick.pit_entry_m};
+    return car <= entry && tick.queue.shortest_line_seconds(line) <= way.times->between(entry, way.end);
+}
+
 bool is_due(const CoachingMessage& line, const LoopState& loop, const LoopTick& tick) {
     constexpr double lead_s = 1;
     const ApproachTarget& target = *line.segment_loop->target;
     if (line.text.empty() || !target.contains(car_place(loop, tick))) return false;
     if (loop.run.lap.is_after_race) return false;
     if (tick.last_lap && target.lap_epoch != loop.lap_epoch) return false;
+    if (may_still_come_in(line, car_place(loop, tick), tick)) return false;
     const PlannedCorner* entry = plan_entry(tick.queue.segment_loop, target.segment, target.lap_epoch);
     return entry && entry->open
            && target.seconds_left(car_place(loop, tick))

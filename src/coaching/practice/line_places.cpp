@@ -97,9 +97,22 @@ bool fits_before_corner(const LoopTick& tick, const CoachingMessage& line) {
            && tick.queue.shortest_line_seconds(line) <= way.times->between(way.start, way.end);
 }
 
+namespace {
+
+// Where he hears how quick the last lap was
+bool is_in_way_of_lap_time(const LoopTick& tick, const CoachingMessage& line) {
+    constexpr double lap_time_s = 3;
+    const ApproachTarget& way = *line.segment_loop->target;
+    return way.start.lap_epoch < way.end.lap_epoch
+           && way.times->between(0, way.end.distance_m)
+                  < lap_time_s + tick.queue.shortest_line_seconds(line) + way.behind_line_s();
+}
+
+}
+
 void find_places(const LoopState& loop, const LoopTick& tick, std::vector<CoachingMessage>& lines) {
     const auto stay = std::stable_partition(lines.begin(), lines.end(), [&](const CoachingMessage& line) {
-        return fits_before_corner(tick, line);
+        return fits_before_corner(tick, line) && !(tick.push_lap && is_in_way_of_lap_time(tick, line));
     });
     std::vector<CoachingMessage> others(std::make_move_iterator(stay), std::make_move_iterator(lines.end()));
     lines.erase(stay, lines.end());

@@ -43,6 +43,8 @@ struct LoopRun {
 
     std::optional<double> briefing_tried_at;
     bool briefing_is_over = false, is_seeded = false;
+
+    std::map<Advice, std::set<std::uint64_t>> told;  // the laps on which the driver heard it, in any corner
 };
 
 struct LoopState {
@@ -60,6 +62,10 @@ struct LoopState {
     std::vector<double> tick_intervals;
 };
 
+// Both are about the wheel on the way out.
+[[nodiscard]] inline Advice counted_as(const Advice& advice) {
+    return advice.action == LoopAction::unwind_on_throttle ? Advice{LoopAction::no_steer_on_power} : advice;
+}
 // In a race, or what may be one, the driver is left alone about tenths.
 [[nodiscard]] inline bool is_racing(const LoopTick& tick) {
     return tick.frame.session.counts_laps() || !tick.frame.session.session_type;
@@ -71,6 +77,10 @@ struct LoopState {
 // ... and on a lap that counts, he is not told of corners farther on.
 [[nodiscard]] inline bool has_time_to_listen(const LoopTick& tick) {
     return !is_racing(tick) && !tick.qualifying;
+}
+// On a lap that counts he is no pupil: few words, and none twice.
+[[nodiscard]] inline bool is_lesson(const LoopTick& tick) {
+    return tick.queue.segment_loop.settings.coach_every_corner || (!is_racing(tick) && !tick.push_lap);
 }
 // Behind a slower car no pass can be compared with a free one; in a race nothing is.
 [[nodiscard]] inline bool is_held_up(const LoopTick& tick) { return tick.held_up && !is_racing(tick); }

@@ -52,7 +52,7 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
                 .brake_onset;
         keep_last(3, corner.onsets_m, onset ? std::optional(onset->distance_m) : std::nullopt);
     }
-    if (is_whole && !lap.untimed && !was_held_up && times.seconds() > 0) {
+    if (is_whole && !lap.untimed && !was_held_up && !tick.takes_it_easy && times.seconds() > 0) {
         corner.note_timed_pass(times.seconds());
         corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active};
     } else {
@@ -189,6 +189,7 @@ void note_heard_lines(LoopState& loop, const LoopTick& tick) {
         const auto last = heard.find(corner.id());
         if (last == heard.end() || last->second != corner.offered->lap_epoch) continue;
         corner.offered->heard = loop.replan = true;
+        if (corner.offered->advice) loop.run.told[counted_as(*corner.offered->advice)].insert(last->second);
         LoopFocus* focus = corner.offered->advice ? corner.focus_on(*corner.offered->advice) : nullptr;
         if (!focus) continue;
         focus->heard_laps[last->second] = focus->now(loop.clock);

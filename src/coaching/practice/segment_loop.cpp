@@ -158,7 +158,7 @@ void push_waiting_lines(LoopState& loop, const LoopTick& tick) {
 
 void speak(LoopState& loop, const LoopTick& tick) {
     LoopChannel& channel = tick.queue.segment_loop;
-    const bool coaches = tick.loop_active && !loop.run.lap.untimed && channel.times;
+    const bool coaches = tick.loop_active && !loop.run.lap.untimed && !tick.takes_it_easy && channel.times;
     channel.holds_back = channel.owes_result =
         coaches && std::ranges::any_of(loop.corners, [&](const CornerRecord& corner) {
             return owes_result(loop, tick, corner);
@@ -167,6 +167,9 @@ void speak(LoopState& loop, const LoopTick& tick) {
         if (!channel.plan.empty() || !tick.queue.prepared_lines().empty()) {
             tick.queue.prepare_approach_lines({});
             tick.queue.open_corner_plan({});
+            tick.queue.withdraw_loop_lines(
+                [](const CoachingMessage& line) { return line.segment_loop->target.has_value(); },
+                "loop_lap_given_up");
         }
         loop.replan = true;
         return push_waiting_lines(loop, tick);

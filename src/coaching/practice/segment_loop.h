@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 
 class Clock;
@@ -43,9 +44,11 @@ struct LoopTick {
     bool loop_active = false;  // it may speak
     bool held_up = false;      // by a car close ahead
     bool qualifying = false;
-    bool push_lap = false;       // ... on a flying lap: how it went is told afterwards
-    bool out_lap_phase = false;  // not yet on a timed lap
-    bool last_lap = false;       // of a race: no corner comes behind the line
+    bool push_lap = false;                  // ... on a flying lap: how it went is told afterwards
+    bool out_lap_phase = false;             // not yet on a timed lap
+    bool last_lap = false;                  // of a race: no corner comes behind the line
+    bool takes_it_easy = false;             // on his way home, or to cool the tires
+    std::optional<float> pit_entry_m = {};  // along the lap; none: nobody has shown it yet
 };
 
 class SegmentLoop {

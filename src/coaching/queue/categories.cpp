@@ -35,6 +35,9 @@ constexpr std::array categories{
              dry_reference | session_best | race_lap_time | crowding),
     category("lap_completion", 1, LineClass::lap_completion, Family::corner, Lifetime{25}, Topic::laps,
              comparison | session_best | race_lap_time | crowding),
+    // ... and a moment later he is on it anyway.
+    category("lap_completion:out_lap", 1, LineClass::lap_completion, Family::corner, Lifetime{3}, Topic::laps,
+             comparison | session_best | race_lap_time | crowding),
     category("lap_summary", 3, LineClass::apex_hits, Lifetime{20}, Topic::laps, comparison),
     category("optimal", 5, LineClass::optimal_lap, Lifetime{25}, Topic::laps,
              comparison | session_best | race_lap_time),

@@ -54,7 +54,7 @@ double family_rest_s(const Offer& offer) {
 
 double category_rest_s(const Offer& offer) {
     const CategoryMemory* memory = find(offer.queue.memory.categories, offer.line.category);
-    if (offer.insists || is_pb_line(offer.line) || !memory) return 0;
+    if (offer.insists || offer.is_qualifying_time() || is_pb_line(offer.line) || !memory) return 0;
     return category_cooldown(offer, *memory) - age(memory->said_at, offer.now);
 }
 

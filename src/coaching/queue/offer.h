@@ -20,6 +20,10 @@ struct Offer {
     bool* told = nullptr;
 
     [[nodiscard]] bool critical() const { return line.priority == Priority::critical; }
+    // What the driver waits for at the line
+    [[nodiscard]] bool is_qualifying_time() const {
+        return !queue.situation.race && queue.situation.race_or_qualifying && has(line, Trait::on_push_lap);
+    }
     [[nodiscard]] const Category& category() const { return category_row(line.category); }
 };
 

@@ -78,8 +78,7 @@ Answer no_comparison_when_damaged(Offer& offer) {
 
 Answer no_best_laps_when_it_counts(Offer& offer) {
     const Situation& now = offer.queue.situation;
-    const bool is_qualifying_time = !now.race && has(offer.line, Trait::on_push_lap);
-    return refuse_if(now.race_or_qualifying && !is_qualifying_time && !offer.insists
+    return refuse_if(now.race_or_qualifying && !offer.is_qualifying_time() && !offer.insists
                      && offer.category().is(Mark::session_best));
 }
 

@@ -17,6 +17,7 @@ public:
 private:
     struct Straights {
         double driven_s = 0, on_best_s = 0;  // for the same way
+        double slow_s = 0;                   // ... of it, not just behind one bad corner
     };
     std::int32_t lap_ = 0;
     std::optional<double> before_;  // s

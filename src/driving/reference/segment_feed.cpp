@@ -231,7 +231,9 @@ void SegmentFeed::coach(const Tick& tick, coaching::MessageQueue& queue) {
                        .push_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
                        .out_lap_phase = tick.phase == LapPhase::PreSession || tick.phase == LapPhase::OutLap
                                         || tick.phase == LapPhase::InPitBox,
-                       .last_lap = tick.laps_to_go && *tick.laps_to_go < 1});
+                       .last_lap = tick.laps_to_go && *tick.laps_to_go < 1,
+                       .takes_it_easy = tick.takes_it_easy,
+                       .pit_entry_m = tick.own_pits.entry});
 }
 
 bool SegmentFeed::is_at_work() const { return state_->loop.is_at_work(); }

@@ -151,5 +151,19 @@ TEST(Offering, tells_a_qualifying_lap_though_the_next_one_has_begun) {
         {.priority = low, .trigger = Trigger::lap_time, .category = "lap_completion", .text = "2:29.2."}));
 }
 
+TEST(Offering, tells_each_qualifying_lap_however_many_there_are) {
+    Coach coach;
+    coach.queue.situation.driving = coach.queue.situation.race_or_qualifying = true;
+    coach.queue.situation.lap_has_ended = true;
+    for (int lap = 0; lap < 8; ++lap) {
+        coach.queue.situation.frame_at = coach.now;
+        core_of(coach.queue).memory.dynamic_lines = 0;
+        EXPECT_TRUE(coach.offer(
+            {.trigger = Trigger::lap_time, .category = "lap_completion", .text = "2:29.2, 0.4 seconds off."}))
+            << coach.last_reason();
+        EXPECT_EQ(coach.drive_until(coach.now + 90).size(), 1U);
+    }
+}
+
 }
 }
