@@ -437,7 +437,7 @@ TEST_F(CornerCoach, a_shower_interrupts_the_lesson) {
     for (int lap = 0; lap < 2; ++lap) drive(early_lap);
     EXPECT_THAT(lines("loop_"), IsEmpty()) << "what a dry lap can do is no advice in the rain";
     frame.session.rain_level = 0;
-    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    for (int lap = 0; lap < 4; ++lap) drive(early_lap);
     EXPECT_THAT(lines("loop_action"), Not(IsEmpty())) << log.text();
     EXPECT_THAT(outcomes(), IsEmpty());
 }

@@ -36,18 +36,6 @@ void fill_place(CarState& car) {
     car.wheel_angle = wheel_angle(point.curvature);
 }
 
-void fill_pedals(CarState& car) {
-    const double wanted = car.forward + drag(car.speed);
-    car.throttle = std::clamp(wanted / best_acceleration(car.speed), 0.0, 1.0);
-    car.brake = std::clamp(-wanted / best_braking(car.speed), 0.0, 1.0);
-    // As the wheel turns the brake comes up, and the throttle goes down only as it opens.
-    const double turned = std::clamp((std::fabs(car.wheel_angle) - 10) / 25, 0.0, 1.0);
-    car.throttle = std::min(car.throttle, std::lerp(1.0, 0.25, turned));
-    car.brake = std::min(car.brake, std::lerp(1.0, 0.3, turned));
-    if (car.place == Place::box) car.throttle = car.brake = 0;
-    car.gear = gear_for(car.speed);
-}
-
 void fill_controls(CarState& car, const Controls& controls) {
     car.throttle = controls.throttle;
     car.brake = controls.brake;
@@ -144,13 +132,14 @@ CarState Drive::state_of(const Car& car, double time) const {
     fill_place(state);
     bool pushes_on = false;  // the throttle is still on its way
     if (const std::vector<Controls>& controls = lap.profile->controls; controls.empty()) {
-        fill_pedals(state);
+        fill_controls(state, controls_for(state.speed, state.forward, state.wheel_angle));
     } else {
         constexpr std::size_t a_moment = 5;  // m
         const std::size_t metre = std::min(static_cast<std::size_t>(at.metres), controls.size() - 1);
         fill_controls(state, controls[metre]);
         pushes_on = controls[metre - std::min(metre, a_moment)].throttle < state.throttle;
     }
+    if (state.place == Place::box) state.throttle = state.brake = 0;
     state.rpm = rpm_in(state.gear, state.speed);
     state.abs_works = state.brake > 0.75 && state.speed > 10;
     // On real laps it cuts in for moments, two thirds of a second at most. Here: before an upshift.

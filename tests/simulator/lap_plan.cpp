@@ -58,9 +58,9 @@ std::vector<int> stops_of(const Plan& plan, int car) {
 
 // Out of the garage and back into it, once for each run.
 std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Profile()>& flying,
-                              const std::function<double()>& pace, double easy) {
+                              const std::function<double()>& pace, const SpeedProfiles& profiles) {
     constexpr double first_leaves = 5, next_leaves = 2, between_runs = 30, for_good = 1e6;  // s
-    const SpeedProfiles& profiles = speed_profiles();
+    const double easy = plan.habits ? 1.1 : 1;  // nobody hurries home
     std::vector<Lap> laps;
     const auto stand = [&](double seconds) {
         const SpeedProfile& way = plan.garage_before_line ? profiles.into_pit : profiles.through_garage;
@@ -164,14 +164,12 @@ Grid::Way Grid::from(int place) const {
 }
 
 CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, std::vector<Pass>& passes) {
-    const SpeedProfiles& profiles = speed_profiles();
+    // A driver has cars around him that drive as he does.
+    const SpeedProfiles& profiles = plan.habits ? usual_laps() : speed_profiles();
     const bool race = plan.kind == Kind::race;
     CarPlan result{.stops = stops_of(plan, car)};
     std::vector<Lap>& laps = result.laps;
     std::mt19937 random(plan.seed * 1000 + static_cast<std::uint32_t>(car));
-    // A driver has cars around him that drive as he does.
-    const SpeedProfile& flying_lap = plan.habits ? usual_lap() : profiles.flying;
-    const double of_other_laps = flying_lap.duration() / profiles.flying.duration();
     const auto pace = [&] {  // no two laps take the same time
         const double noise = (static_cast<double>(random()) / std::mt19937::max() * 2 - 1) * 0.003;
         const double own = car == plan.player() ? plan.players_pace : 1;
@@ -179,13 +177,12 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     };
     int driven = 0;
     const auto flying = [&] {
-        if (!driver) return usual(flying_lap);
+        if (!driver) return usual(profiles.flying);
         return std::make_shared<const SpeedProfile>(driver->drive(driven++, passes));
     };
     if (!race && !plan.runs.empty()) {
         driven = 1;
-        constexpr double drivers_out_lap = 1.15;  // he does not reach the speed of the others' profile anyway
-        laps = laps_of_runs(plan, car, flying, pace, plan.habits ? drivers_out_lap : 1);
+        laps = laps_of_runs(plan, car, flying, pace, profiles);
         count_laps(laps, race);
         return result;
     }
@@ -203,6 +200,8 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
         first = std::move(way.first);
         driven = 1;
         if (driver && first) driver->start_at(first->speed[0]);
+        if (plan.habits && first)
+            first = std::make_shared<const SpeedProfile>(held_to(profiles.flying, *first));
     } else {
         const Profile to_the_line = flying();
         const double crosses_line = grid.green() + place * (race ? 0.7 : 5);
@@ -223,13 +222,12 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
         const bool comes_in = std::ranges::binary_search(result.stops, lap);
         const bool comes_out = std::ranges::binary_search(result.stops, lap - 1);
         const bool is_first = lap == 1 && first && !driver;
-        const bool is_flying = !comes_in && !comes_out && !is_first;
         laps.push_back({.profile = comes_in    ? usual(profiles.into_pit)
                                    : comes_out ? usual(profiles.out)
                                    : is_first  ? first
                                                : flying(),
                         .start = laps.back().end(),
-                        .pace = own_pace * (is_flying ? 1 : of_other_laps),
+                        .pace = own_pace,
                         .begins_in_lane = comes_out,
                         .ends_in_lane = comes_in,
                         .green = lap == 1 && race ? laps.back().green : std::nullopt});

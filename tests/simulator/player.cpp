@@ -300,7 +300,15 @@ std::optional<Mistake> mistake_from(std::string_view text) {
     return Mistake{*kind, *metres, *size, *first, *last};
 }
 
-const SpeedProfile& usual_lap() { return track().usual_lap; }
+const SpeedProfiles& usual_laps() {
+    static const SpeedProfiles laps = [] {
+        const SpeedProfile& own = track().usual_lap;
+        const SpeedProfiles& pits = speed_profiles();
+        return SpeedProfiles{own, held_to(own, pits.into_pit), held_to(own, pits.out),
+                             held_to(own, pits.into_lane), held_to(own, pits.through_garage)};
+    }();
+    return laps;
+}
 
 const std::vector<BrakingCorner>& braking_corners() { return track().corners; }
 

@@ -56,7 +56,7 @@ struct BrakingCorner {
 };
 [[nodiscard]] const std::vector<BrakingCorner>& braking_corners();
 [[nodiscard]] std::size_t braking_corner_near(double metres);
-[[nodiscard]] const SpeedProfile& usual_lap();  // without a mistake
+[[nodiscard]] const SpeedProfiles& usual_laps();  // without a mistake
 
 // What the driver did in one corner of one lap.
 struct Pass {

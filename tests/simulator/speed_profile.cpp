@@ -71,6 +71,23 @@ std::vector<SpeedProfile> drive_laps(std::span<const SpeedLimit> limits) {
     return laps;
 }
 
+SpeedProfile held_to(const SpeedProfile& own, const SpeedProfile& other) {
+    std::vector<double> speed;
+    for (std::size_t metre = 0; metre < own.speed.size(); ++metre)
+        speed.push_back(std::min(own.speed[metre], other.speed[metre]));
+    SpeedProfile lap = profile_of(std::move(speed));
+    lap.stop = other.stop;
+    lap.stop_length = other.stop_length;
+    lap.controls = own.controls;
+    for (std::size_t metre = 0; metre < lap.controls.size(); ++metre) {
+        const double here = lap.speed[metre], next = lap.speed[metre + 1];
+        if (here == own.speed[metre] && next == own.speed[metre + 1]) continue;
+        lap.controls[metre] = controls_for(here, (next * next - here * here) / 2,
+                                           wheel_angle(circuit().points[metre].curvature));
+    }
+    return lap;
+}
+
 double corner_speed(double curvature) {
     constexpr double straight = 0.002, grip = 18;
     const double tightness = std::fabs(curvature) - straight;
@@ -89,6 +106,15 @@ int gear_for(double speed) {
 double rpm_in(int gear, double speed) {
     constexpr double idle = 1500;
     return std::max(idle, shift_rpm * speed / top_of_gear[static_cast<std::size_t>(gear - 1)]);
+}
+
+Controls controls_for(double speed, double forward, double wheel) {
+    const double wanted = forward + drag(speed);
+    // As the wheel turns the brake comes up, and the throttle goes down only as it opens.
+    const double turned = std::clamp((std::fabs(wheel) - 10) / 25, 0.0, 1.0);
+    return {.throttle = std::clamp(wanted / best_acceleration(speed), 0.0, std::lerp(1.0, 0.25, turned)),
+            .brake = std::clamp(-wanted / best_braking(speed), 0.0, std::lerp(1.0, 0.3, turned)),
+            .gear = gear_for(speed)};
 }
 
 double drag(double speed) { return 0.0006 * speed * speed; }

@@ -44,6 +44,10 @@ struct SpeedProfiles {
 };
 [[nodiscard]] const SpeedProfiles& speed_profiles();
 
+// The lap of somebody who drives as in `own`, and on his way from the grid or through the pits no faster than
+// another car there.
+[[nodiscard]] SpeedProfile held_to(const SpeedProfile& own, const SpeedProfile& other);
+
 // The speed that a car may have at a place of the lap, m/s, besides what corners allow. At 0 it stops.
 using SpeedLimit = std::function<double(double metres)>;
 // Laps that follow each other. How long the car stands is for the caller to say.
@@ -53,6 +57,8 @@ using SpeedLimit = std::function<double(double metres)>;
 [[nodiscard]] double wheel_angle(double curvature);  // degrees
 [[nodiscard]] int gear_for(double speed);
 [[nodiscard]] double rpm_in(int gear, double speed);
+// With which a car gets that acceleration, m/s², and the wheel turned by so many degrees
+[[nodiscard]] Controls controls_for(double speed, double forward, double wheel);
 [[nodiscard]] double drag(double speed);               // m/s²
 [[nodiscard]] double best_acceleration(double speed);  // without drag
 [[nodiscard]] double best_braking(double speed);

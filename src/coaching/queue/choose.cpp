@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "base/sentences.h"
 #include "base/text.h"
+#include "coaching/queue/known_facts.h"
 #include "coaching/queue/offer.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/queue/track_position.h"
@@ -217,6 +218,15 @@ void give_time_to_speak(CurrentLine& current) {
     current.line.expiry_s = needed_s;
 }
 
+// What it tells, too, need not be told by those that wait.
+void drop_known_lines(QueueCore& queue, std::string_view told) {
+    const auto is_known = [&](const CoachingMessage& line) {
+        return line.key != told && known_for_s(line.key, told) > 0;
+    };
+    for (LineList* lines : {&queue.waiting, &queue.dynamic})
+        for (const CoachingMessage& line : take_if(*lines, is_known)) drop(queue, line, "known_already");
+}
+
 void record_start(QueueCore& queue, CurrentLine& current, double now) {
     const CoachingMessage& line = current.line;
     SpokenMemory& memory = queue.memory;
@@ -232,6 +242,7 @@ void record_start(QueueCore& queue, CurrentLine& current, double now) {
     memory.record_started(
         {now, speech_s, has(line, Trait::uncounted) ? 0 : message_category_level(line.category)});
     send_tip(queue, TipPlayed{line.id, line.text, now});
+    drop_known_lines(queue, line.key);
 }
 
 void start(QueueCore& queue, CoachingMessage line, double now) {

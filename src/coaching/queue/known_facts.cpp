@@ -43,6 +43,8 @@ constexpr std::array facts{
          {"position.single_*", "position.multi_*", "position.podium", "position.took_lead"}},
     // How his lap compares with his best
     Fact{60, {"lap.pb_*", "lap.good_*", "lap.pace_summary"}, {"diff.matching", "diff.slight"}},
+    // Where he has lost time
+    Fact{20, {"sector.recurring_loss", "sector.slower_*"}, {"lap.weakest_sector"}},
     // How many laps he has to hold his place
     Fact{120,
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",

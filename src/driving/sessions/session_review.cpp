@@ -78,7 +78,8 @@ std::vector<Weakness> worst_weaknesses(const SessionReview& review) {
 void plan_training(const SessionReview& review, std::vector<CoachingMessage>& words) {
     const Texts& texts = review.texts;
     const std::vector<Weakness> worst = worst_weaknesses(review);
-    if (auto line = weakness_line(worst, texts)) {
+    auto line = weakness_line(worst, texts);
+    if (line && !review.analyses.get<Weaknesses>().was_told(*line)) {
         line->trigger = Trigger::session_review;
         words.push_back(std::move(*line));
     }

@@ -46,16 +46,21 @@ TEST_F(Review, an_evening_in_the_rain_has_its_lesson_too) {
     for (int fault = 0; fault < 3; ++fault)
         noted.analyses.get<Weaknesses>().note(noted.track.key,
                                               {.kind = "corner_exit", .severity = 0.7F, .loss = 0.3F});
-    review_session({.session = rows.session.get().value(),
-                    .track = noted.track.key,
-                    .coaching = config->coaching,
-                    .texts = texts,
-                    .analyses = noted.analyses,
-                    .coaching_state = coaching_state},
-                   *store.lock());
-    EXPECT_THAT(say(*coaching_state.parting_words.get()),
-                testing::HasSubstr(texts.translate("weakness.name.corner_exit")));
+    const auto parting_words = [&] {
+        review_session({.session = rows.session.get().value(),
+                        .track = noted.track.key,
+                        .coaching = config->coaching,
+                        .texts = texts,
+                        .analyses = noted.analyses,
+                        .coaching_state = coaching_state},
+                       *store.lock());
+        return *coaching_state.parting_words.get();
+    };
+    const auto words = parting_words();
+    EXPECT_THAT(say(words), testing::HasSubstr(texts.translate("weakness.name.corner_exit")));
     EXPECT_TRUE(coaching_state.training_plan.get()->has_value());
+    noted.analyses.get<Weaknesses>().accepted(words.at(0), 0);
+    EXPECT_EQ(say(parting_words()), "") << "he has heard it on the track";
 }
 
 TEST_F(Review, from_the_third_session_on_the_driver_hears_where_he_is_going) {

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace driving {
@@ -23,7 +24,7 @@ using coaching::Priority;
 
 namespace {
 
-constexpr float hit_m = 10;
+constexpr float hit_m = 10, hardly_kmh = 0.5F;
 
 bool is_inside(std::size_t wheel, float g_lat) {
     const bool is_right = wheel % 2 == 1;
@@ -75,13 +76,23 @@ void ApexHits::add_sample(Pass& pass, const Tick& tick, Analyses& all) {
         pass.touched_kerb |= is_inside(*wheel, tick.frame.g_lat);
 }
 
+// Where the speed hardly changes for a while, the car is at its slowest all the way.
+const ApexHits::Sample& ApexHits::slowest_near(float distance, const std::vector<Sample>& samples,
+                                               float lowest) {
+    const auto away = [&](const Sample& sample) {
+        return sample.speed <= lowest + hardly_kmh ? std::fabs(sample.distance - distance)
+                                                   : std::numeric_limits<float>::max();
+    };
+    return *std::ranges::min_element(samples, {}, away);
+}
+
 void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses& all) {
     if (pass.samples.size() < 5) return;
     const auto& best_lap = tick.references.trace;
     const auto reference = best_lap ? reference_apex(*best_lap, pass.corner) : std::nullopt;
     const bool by_kerb = reference && !reference->is_clear;
     const auto apex = std::ranges::min_element(pass.samples, {}, &Sample::speed);
-    const auto is_faster = [&](const Sample& sample) { return sample.speed > apex->speed + 0.5F; };
+    const auto is_faster = [&](const Sample& sample) { return sample.speed > apex->speed + hardly_kmh; };
     const bool is_at_edge = std::none_of(pass.samples.begin(), apex, is_faster)
                             || std::none_of(apex, pass.samples.end(), is_faster);
     if (is_at_edge)
@@ -92,10 +103,11 @@ void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses
         tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming);
     if (by_kerb) return judge_by_kerb(pass);
     if (!reference || is_at_edge) return;
-    const float later = apex->distance - reference->distance;
-    judge_by_speed(pass, *apex, later, tick, lines);
+    const Sample& slowest = slowest_near(reference->distance, pass.samples, apex->speed);
+    const float later = slowest.distance - reference->distance;
+    judge_by_speed(pass, slowest, later, tick, lines);
     if (std::fabs(later) > hit_m)
-        all.get<CornerChains>().note(pass.corner.corner_number, {coaching::FaultKind::missed_apex, apex->at,
+        all.get<CornerChains>().note(pass.corner.corner_number, {coaching::FaultKind::missed_apex, slowest.at,
                                                                  std::min(std::fabs(later) / 40, 1.0F)});
 }
 

@@ -43,6 +43,8 @@ private:
 
         [[nodiscard]] double hit_rate() const { return 100.0 * hits / passes; }
     };
+    [[nodiscard]] static const Sample& slowest_near(float distance, const std::vector<Sample>& samples,
+                                                    float lowest);
     static void add_sample(Pass& pass, const Tick& tick, Analyses& all);
     void finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses& all);
     void judge_by_speed(const Pass& pass, const Sample& apex, float later, const Tick& tick, Lines& lines);

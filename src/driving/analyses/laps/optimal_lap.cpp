@@ -74,10 +74,11 @@ void OptimalLap::tell(const Tick& tick, Lines& lines, double gain) const {
                                    .expiry_s = tier.expiry_s,
                                    .category = "optimal"};
     if (gain >= worth_a_sector && loss(weakest) > noticeable) {
-        line.key = "optimal.sector_focus";
+        std::string there = fmt::format("{:.2f}", loss(weakest));
+        line.key = there == line.values[0].value ? "optimal.one_sector" : "optimal.sector_focus";
         line.values.push_back(
             {"sector", tick.texts.translate(fmt::format("consistency.type_s{}", weakest + 1))});
-        line.values.push_back({"avail", fmt::format("{:.2f}", loss(weakest))});
+        line.values.push_back({"avail", std::move(there)});
     }
     lines.add(std::move(line));
 }

@@ -104,6 +104,7 @@ void SectorComparison::observe(const Tick& tick) {
     if (!tick.sector || !tick.sector->has_time() || is_of_out_lap_) return;
     if (tick.sector->index >= std::ssize(best_)) return;
     in_traffic_[static_cast<std::size_t>(tick.sector->index)] = is_held_up(tick);
+    told_slow_[static_cast<std::size_t>(tick.sector->index)] = false;
     auto& best = best_[static_cast<std::size_t>(tick.sector->index)];
     const double time = tick.sector->time_ms / 1000.0;
     best_before_ = best;
@@ -112,6 +113,12 @@ void SectorComparison::observe(const Tick& tick) {
     if (best && *best <= time) return;
     best = time;
     log_info("[SECTOR] Session best S{}: {:.3f}s", tick.sector->index + 1, time);
+}
+
+void SectorComparison::accepted(const CoachingMessage& line, double) {
+    if (!line.key.starts_with("sector.slower_") && line.key != "sector.recurring_loss") return;
+    for (std::size_t i = 0; i + 1 < sectors; ++i)
+        told_slow_[i] |= line.category == fmt::format("sector_feedback:S{}", i + 1);
 }
 
 std::optional<double> SectorComparison::reference(const Tick& tick, const Sector& sector) const {

@@ -16,8 +16,11 @@ struct SectorComparison {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
+    void accepted(const coaching::CoachingMessage& line, double now);
     // When it was last driven
     [[nodiscard]] bool was_in_traffic(std::size_t sector) const { return in_traffic_[sector]; }
+    // ... and the driver has heard that it was slow. Of the last one nobody knows yet at the end of the lap.
+    [[nodiscard]] bool was_told_slow(std::size_t sector) const { return told_slow_[sector]; }
 
 private:
     static constexpr std::size_t sectors = 3;
@@ -31,7 +34,7 @@ private:
     std::array<std::optional<double>, sectors> last_{}, best_before_last_{};
     std::optional<double> best_before_;                  // ... of the sector that has just ended
     std::array<std::vector<double>, sectors> losses_{};  // s, on laps that followed each other
-    std::array<bool, sectors> in_traffic_{};
+    std::array<bool, sectors> in_traffic_{}, told_slow_{};
     std::optional<Instant> held_up_since_;
     bool comes_from_out_lap_ = false;  // and no sector has ended since
     bool is_of_out_lap_ = false;       // the one that has just ended

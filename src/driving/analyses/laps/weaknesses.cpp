@@ -127,6 +127,13 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
         .category = "weakness"};
 }
 
+bool Weaknesses::was_told(const CoachingMessage& line) const {
+    const auto is_of_the_moment = [](const NamedValue& value) { return value.name == "time"; };
+    return !told_.empty() && std::ranges::all_of(line.values, [&](const NamedValue& value) {
+        return is_of_the_moment(value) || std::ranges::count(told_, value) > 0;
+    });
+}
+
 void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int every = 5;  // laps
     const LapResult& lap = *tick.lap;

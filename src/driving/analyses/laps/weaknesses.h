@@ -49,11 +49,14 @@ public:
 
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
+    void accepted(const coaching::CoachingMessage& line, double) { told_ = line.values; }
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
     // The three that cost most. Together they promise no more than the driver has shown can be gained.
     [[nodiscard]] std::vector<Weakness> worst(const std::string& track,
                                               std::optional<double> shown_gain) const;
+    // The driver has heard of the same weakness, at the same place.
+    [[nodiscard]] bool was_told(const coaching::CoachingMessage& line) const;
 
 private:
     struct Sum {
@@ -76,6 +79,7 @@ private:
 
     std::map<std::string, Seen> tracks_;
     Cooldown rest_{300};
+    NamedValues told_;  // in this session
 };
 
 }

@@ -108,6 +108,13 @@ TEST_F(Apexes, are_hit_within_ten_metres_and_summed_up_after_the_lap) {
     EXPECT_EQ(lines.waiting()[0].line.values[0].value, "Turn 2");
 }
 
+TEST_F(Apexes, are_hit_where_the_speed_hardly_changes_for_a_while) {
+    const Speeds hardly_changing = [](float at) {
+        return std::max(slowest_at(100)(at), 110.0F) + std::fabs(at - 118) / 500;
+    };
+    EXPECT_EQ(pass(hits, 3, hardly_changing), Keys{});
+}
+
 TEST_F(Apexes, that_are_all_hit_are_praised_once) {
     const auto lap = [&](float apex) {
         for (const int corner : {1, 2, 3}) pass(hits, corner, slowest_at(apex));

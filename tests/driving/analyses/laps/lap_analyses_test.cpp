@@ -62,7 +62,7 @@ TEST(Consistency, leaves_out_what_is_no_lap) {
 TEST_F(LapAnalyses, the_best_sectors_together_are_a_faster_lap) {
     OptimalLap optimal;
     EXPECT_EQ(drive(optimal, {30.5, 40.2, 30.2}), Keys{}) << "it is the optimal lap itself";
-    EXPECT_EQ(drive(optimal, {30.1, 40.4, 30.5}), Keys{"optimal.sector_focus"});
+    EXPECT_EQ(drive(optimal, {30.1, 40.4, 30.5}), Keys{"optimal.one_sector"});
     EXPECT_NEAR(*optimal.time(), 100.5, 1e-9);
     EXPECT_EQ(drive(optimal, {30.6, 40.7, 29.9}), Keys{}) << "for ten minutes";
     wait(600);
@@ -70,6 +70,9 @@ TEST_F(LapAnalyses, the_best_sectors_together_are_a_faster_lap) {
     wait(600);
     EXPECT_EQ(drive(optimal, {1.5, 40, 29}), Keys{}) << "a split that went wrong";
     EXPECT_NEAR(*optimal.time(), 100.2, 1e-9);
+    OptimalLap another;
+    EXPECT_EQ(drive(another, {30.5, 40.2, 30.2}), Keys{});
+    EXPECT_EQ(drive(another, {30.1, 40.9, 30.1}), Keys{"optimal.sector_focus"});
 }
 
 // 2 km: 180 km/h, and from 900 to 1100 m another speed

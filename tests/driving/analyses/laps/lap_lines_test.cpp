@@ -116,6 +116,11 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({29.5, 30, 30}), Keys{"lap.pb_other"});
     EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.weakest_sector"});
     EXPECT_EQ(drive({30.1, 36, 30.2}), Keys{}) << "an accident";
+    auto& sectors = analyses.get<SectorComparison>();
+    sectors.accepted({.key = "sector.slower_med", .category = "sector_feedback:S2"}, 0);
+    EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{}) << "he has heard it at the end of the sector";
+    EXPECT_EQ(drive({30.6, 30.1, 30.2}), Keys{"lap.weakest_sector"});
+    sectors = {};
     tick.qualifying = true;
     EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.pace_summary"}) << "he waits for his time";
     EXPECT_EQ(lines.waiting()[0].line.trigger, coaching::Trigger::lap_time)
