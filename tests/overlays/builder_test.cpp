@@ -469,6 +469,23 @@ TEST_F(Feeds, nobody_gains_or_loses_on_a_lap_in_the_pits) {
     }
 }
 
+// It may count from the green light, long before the line.
+TEST_F(Feeds, a_races_first_lap_is_compared_with_none) {
+    std::vector<coaching::ReferenceTrace::Sample> lap;
+    for (float metres = 0; metres < 5000; metres += 10) lap.push_back({.distance = metres, .speed = 180});
+    driving::LiveTrack track = *state.live_track.get();
+    track.references.trace =
+        std::make_shared<const coaching::ReferenceTrace>(*coaching::ReferenceTrace::of_samples(lap, 5000, 1));
+    state.live_track.set(track);
+    frame.distance = 1000;
+    frame.current_lap_time_ms = 38'000;
+    for (const int number : {1, 2}) {
+        frame.lap_number = number;
+        run();
+        EXPECT_EQ(feed<LiveDeltaData>("delta").has_value(), number > 1);
+    }
+}
+
 TEST_F(Feeds, the_delta_says_in_which_piece_of_the_lap_the_time_went) {
     for (const auto& [fraction, ms] : {std::pair(0.01F, 100), {0.1F, 400}, {0.15F, 300}}) {
         frame.normalized_position = fraction;

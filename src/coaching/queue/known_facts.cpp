@@ -83,7 +83,9 @@ constexpr std::array facts{
     // How wet the track is
     Fact{120, {"weather.rain_start_*"}, {"trackcond.trans_greasy_onset"}},
     Fact{300, {"conditions.enter_damp"}, {"trackcond.trans_damp"}},
-    Fact{300, {"conditions.enter_wet"}, {"weather.track_wet"}},
+    Fact{120,
+         {"conditions.enter_wet", "weather.track_wet", "weather.wet_on_drys_pit_now"},
+         {"conditions.enter_wet", "weather.track_wet"}},
     Fact{600,
          {"trackcond.trans_drying", "weather.track_drying*"},
          {"trackcond.trans_drying", "trackcond.trans_cleaning", "weather.track_drying"}},

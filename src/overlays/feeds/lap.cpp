@@ -52,7 +52,10 @@ std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
         auto times = trace_ ? trace_->times() : std::nullopt;
         times_ = times ? std::make_shared<const coaching::ReferenceTimes>(std::move(*times)) : nullptr;
     }
-    if (!times_ || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0)) return std::nullopt;
+    // A race's first lap may count from the green light, long before the line.
+    const bool is_comparable = !frame.session.counts_laps() || frame.lap_number > 1;
+    if (!times_ || !is_comparable || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0))
+        return std::nullopt;
     const double behind = frame.current_lap_time_ms / 1000.0 - times_->at(frame.distance);
     // At the line, the lap's clock and its distance do not start again in the same frame.
     if (std::fabs(behind) > times_->points.back().time_s / 2) return ms_;

@@ -11,6 +11,7 @@ using coaching::Trigger;
 
 namespace {
 
+constexpr double old_news_s = 60;  // then he has seen it himself
 constexpr float raining = 0.2F, dry_air = 0.1F, heavy_rain = 0.6F, wet_track = 0.6F, dry_track = 0.3F;
 
 struct Change {
@@ -34,7 +35,9 @@ std::optional<Change> change_of_track(float before, float now) {
 }
 
 bool WeatherChanges::matters(const Tick& tick) {
-    return tick.race && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap);
+    constexpr float worth_a_word = 0.5F;  // laps
+    return tick.race && tick.laps_to_go.value_or(1) >= worth_a_word
+           && (tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap);
 }
 
 void WeatherChanges::judge(const Tick& tick, Lines& lines) {
@@ -42,7 +45,12 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
         if (!level || !std::isfinite(*level) || !watched.rest.is_due(tick.now)) return;
         if (!watched.told) watched.told = level;
         const auto change = change_of(*watched.told, *level);
-        if (!change) return;
+        if (!change) return watched.since.reset();
+        if (!watched.since) watched.since = tick.now;
+        if (tick.now - *watched.since > old_news_s) {
+            watched.told = level;
+            return;
+        }
         watched.offered = *level;
         watched.rest.start(tick.now);
         lines.add({.key = std::string(change->key),
@@ -57,6 +65,7 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
 void WeatherChanges::accepted(const coaching::CoachingMessage& line, double) {
     Watched& watched = line.trigger == Trigger::weather_rain ? rain_ : wetness_;
     watched.told = watched.offered;
+    watched.since.reset();
 }
 
 }

@@ -18,7 +18,8 @@ private:
     // goes by without a look at it: rain comes and goes.
     struct Watched {
         std::optional<float> told;
-        float offered = 0;  // until the queue has taken the line
+        float offered = 0;            // until the queue has taken the line
+        std::optional<double> since;  // when it changed
         Cooldown rest{30};
     };
     Watched rain_, wetness_;

@@ -44,6 +44,17 @@ TEST_F(Weather, a_shower_that_comes_and_goes_slowly_is_told_step_by_step) {
                                    "weather.track_wet", "weather.track_drying", "weather.rain_stop"));
 }
 
+TEST_F(Weather, is_no_news_when_nobody_could_be_told_for_a_minute) {
+    WeatherChanges weather;
+    session.wetness = 0;
+    ask(weather);
+    session.wetness = 0.8F;
+    for (const std::size_t lines : {1U, 1U, 0U, 0U}) {
+        EXPECT_EQ(ask(weather).size(), lines);
+        wait(31);
+    }
+}
+
 TEST_F(Weather, a_race_that_begins_in_the_rain_is_no_change) {
     WeatherChanges weather;
     session.rain_level = session.wetness = 0.8F;
