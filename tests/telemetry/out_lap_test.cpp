@@ -26,6 +26,7 @@ TEST_P(OutLap, ends_where_the_first_timed_lap_begins) {
         ASSERT_TRUE(frame) << game.time;
         if (frame->signs.laps_from_line != before.signs.laps_from_line) {
             timed.push_back(frame->lap_number);
+            EXPECT_FALSE(frame->is_in_pit_lane);
             EXPECT_LT(frame->distance, 10);
             EXPECT_LT(frame->current_lap_time_ms, 200);
             EXPECT_TRUE(frame->is_valid_lap);
@@ -38,6 +39,7 @@ TEST_P(OutLap, ends_where_the_first_timed_lap_begins) {
     EXPECT_EQ(before.signs.times_gone_back, 0U);
 }
 
-INSTANTIATE_TEST_SUITE_P(Games, OutLap, testing::Combine(testing::Values("f1", "ams2"), testing::Bool()));
+INSTANTIATE_TEST_SUITE_P(Games, OutLap,
+                         testing::Combine(testing::Values("f1", "ams2", "raceroom"), testing::Bool()));
 
 }
