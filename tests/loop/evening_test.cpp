@@ -95,7 +95,7 @@ TEST_P(Evening, is_a_practice_in_two_runs_a_qualifying_with_one_lap_and_a_race) 
         EXPECT_NEAR(store.lock()->row<double>("SELECT best_lap_time FROM personal_bests").value(),
                     std::ranges::min(played.lap_times()), 0.0011);
 
-        played.begin({.kind = Kind::qualifying, .cars = 4, .runs = {1}, .garage_before_line = true});
+        played.begin({.kind = Kind::qualifying, .cars = 4, .runs = {1, 1}, .garage_before_line = true});
         drive_to_the_end();
         EXPECT_EQ(heard_of("session_intro"), 2);
         expect_laps(played.lap_times());
