@@ -23,7 +23,7 @@ bool LapWatch::went_back(const Moment& before, const Moment& now) const {
 }
 
 bool LapWatch::begins_lap(const Moment& before, const Moment& now) const {
-    if (now.clock_ms == 0) return false;
+    if (now.clock_ms == 0 || now.in_pits) return false;
     if (comes_to_line_) return now.lap == before.lap;
     return goes_back_ == GoesBack::never && clock_fell(before, now);
 }

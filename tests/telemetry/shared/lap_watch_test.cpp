@@ -37,6 +37,7 @@ TEST(LapWatch, knows_the_first_lap_also_where_the_way_out_of_the_pits_has_a_time
     Watched game{LapWatch(LapWatch::GoesBack::never)};
     game.frame.is_in_pit_lane = true;
     game.expect(1, 60'000, 0, 0);
+    game.expect(1, 0, 0, 0);  // the line, in the pit lane
     game.expect(1, 10, 0, 0);
     game.frame.is_in_pit_lane = false;
     game.expect(1, 130'000, 0, 0);
