@@ -79,7 +79,7 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
 
     const Comparison sectors = compare(*tick.lap);
     constexpr std::int64_t no_pace = 5000;  // a stop or a spin, where no sector tells
-    if (tick.held_up || sectors.has_accident() || (!tick.lap->sectors && loss > no_pace)
+    if ((tick.held_up && !tick.qualifying) || sectors.has_accident() || (!tick.lap->sectors && loss > no_pace)
         || damage_score(tick.frame) >= damaged_from)
         return;
     const NamedValues pace{

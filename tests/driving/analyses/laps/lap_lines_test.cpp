@@ -121,8 +121,9 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{}) << "he has heard it at the end of the sector";
     EXPECT_EQ(drive({30.6, 30.1, 30.2}), Keys{"lap.weakest_sector"});
     sectors = {};
-    tick.qualifying = true;
+    tick.qualifying = tick.held_up = true;
     EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.pace_summary"}) << "he waits for his time";
+    tick.held_up = false;
     EXPECT_EQ(lines.waiting()[0].line.trigger, coaching::Trigger::lap_time)
         << "or the next lap would hush it";
     tick.qualifying = false;
