@@ -6,6 +6,7 @@
 #include "race_timing.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace simulator {
 namespace {
@@ -47,6 +48,24 @@ std::uint8_t driver_status(const CarState& car, Kind kind) {
 enum Result : std::uint8_t { inactive = 1, active, finished };
 std::uint8_t result_of(const CarState& car) {
     return car.has_left ? inactive : car.has_finished ? finished : active;
+}
+
+// From the third lap on, who is within a second of the car ahead may open his wing on the two long straights.
+constexpr std::array<std::array<double, 2>, 2> drs_zones{{{1'150, 2'150}, {6'800, 7'004}}};
+struct Drs {
+    bool is_allowed = false;
+    double ahead = 0;  // m to the next zone
+};
+Drs drs_of(const CarState& car, const Moment& moment) {
+    if (moment.kind != Kind::race || moment.choices.rain > 0 || car.completed_laps < 2 || car.position == 1
+        || car.place != Place::track
+        || std::fabs(seconds_behind(car, at_position(moment, car.position - 1))) > 1)
+        return {};
+    for (const auto& [from, to] : drs_zones) {
+        if (car.metres >= from && car.metres < to) return {true, 0};
+        if (car.metres < from && from - car.metres < 400) return {false, from - car.metres};
+    }
+    return {};
 }
 
 std::uint8_t pit_status(const CarState& car) {
@@ -179,7 +198,12 @@ void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) 
     entry.set(c::tyre_age, byte(static_cast<int>(car.laps_in_stint)));
     entry.set(f1_only::status::engine_power, as_float(600'000 * car.throttle));
     entry.set(f1_only::status::hybrid_power, as_float(120'000 * car.throttle));
-    entry.set(c::hybrid_charge, 3e6F);
+    const Drs drs = drs_of(car, moment);
+    entry.set(c::drs_allowed, drs.is_allowed);
+    entry.set(c::drs_distance, static_cast<std::uint16_t>(drs.ahead));
+    // Deployed on the way to Les Combes, and won back on the brakes
+    entry.set(c::hybrid_charge,
+              as_float(4e6 * (0.52 + 0.42 * std::cos(2 * std::numbers::pi * (car.lap_fraction + 0.1)))));
     entry.set(c::hybrid_mode, 1);
     entry.set(f1_only::status::harvested, 1e6F);
     entry.set(c::hybrid_deployed.in(packet.format), 1e6F);

@@ -77,7 +77,12 @@ std::string_view OvertakingAids::about_drs(const Tick& tick, Battle battle) {
     if (drs_ == Drs::available && battle == Battle::attacking && before <= Drs::approaching)
         key = "drs.attack";
     if (drs_ == Drs::available && battle == Battle::sandwiched) key = "drs.sandwich";
-    return key.empty() || std::exchange(has_told_of_zone_, true) ? "" : key;
+    if (key.empty() || std::exchange(has_told_of_zone_, true)) return {};
+    // A fight may last for many laps, each with two or three zones.
+    if (key == told_at_zone_ && !same_zone_line_.is_due(tick.now)) return {};
+    told_at_zone_ = key;
+    same_zone_line_.start(tick.now);
+    return key;
 }
 
 std::string_view OvertakingAids::about_battery(const Tick& tick, Battle battle) {
@@ -85,8 +90,12 @@ std::string_view OvertakingAids::about_battery(const Tick& tick, Battle battle) 
     const float* charge = tick.frame.ers_store_energy.if_told();
     if (!charge || !battery_line_.is_due(tick.now)) return {};
     const float percent = 100 * *charge;
-    if (percent < 15 && std::exchange(told_charge_, Charge::low) != Charge::low) return "drs.ers_low";
-    if (percent > 90 && std::exchange(told_charge_, Charge::full) != Charge::full)
+    // A driver who uses it well empties and fills it on each lap.
+    if (percent < 15 && std::exchange(told_charge_, Charge::low) != Charge::low
+        && low_line_.start_if_due(tick.now))
+        return "drs.ers_low";
+    if (percent > 90 && std::exchange(told_charge_, Charge::full) != Charge::full
+        && full_line_.start_if_due(tick.now))
         return battle == Battle::attacking   ? "drs.ers_full_attack"
                : battle == Battle::defending ? "drs.ers_full_defend"
                                              : "drs.ers_full_clear";

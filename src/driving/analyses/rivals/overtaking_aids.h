@@ -33,7 +33,9 @@ private:
     bool has_told_of_zone_ = false, has_told_of_last_pushes_ = false;
     std::optional<std::int32_t> defended_lap_;
     Charge told_charge_ = Charge::unknown;
-    Cooldown drs_line_{15}, battery_line_{30}, push_line_{120};
+    std::string_view told_at_zone_;
+    Cooldown drs_line_{15}, same_zone_line_{240}, battery_line_{30}, low_line_{240}, full_line_{240},
+        push_line_{120};
 };
 
 }

@@ -57,6 +57,22 @@ TEST_F(Aids, the_battery_is_low_and_full_in_turn) {
     EXPECT_EQ(later(), Keys{}) << "a game that does not tell it";
 }
 
+TEST_F(Aids, what_comes_back_on_every_lap_is_told_once_in_a_while) {
+    frame.hybrid_mode = telemetry::HybridMode::on;
+    tick.place = {.ahead = Neighbour{1, 0.8F}, .behind = Neighbour{2, 0.8F}};
+    Keys heard;
+    for (int lap = 0; lap < 3; ++lap)
+        for (const float charge : {0.1F, 0.95F}) {
+            frame.ers_store_energy = charge;
+            for (const bool in_zone : {false, true, true}) {
+                frame.drs_available = in_zone;
+                for (const std::string& key : later(17)) heard.push_back(key);
+            }
+        }
+    EXPECT_EQ(std::ranges::count(heard, "drs.sandwich"), 2);
+    EXPECT_EQ(std::ranges::count(heard, "drs.ers_low"), 1);
+}
+
 TEST_F(Aids, push_to_pass_goes_by_what_is_left) {
     frame.lap_number = 3;
     for (const auto& [left, keys] : std::vector<std::pair<int, Keys>>{{0, {}},
