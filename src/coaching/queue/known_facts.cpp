@@ -67,8 +67,12 @@ constexpr std::array facts{
     Fact{120, {"warmup.*"}, {"tire.all_cold", "tire.cold_single"}},
     // There is something to drive better, so he is not in the flow.
     Fact{120,
-         {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*"},
+         {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*", "diff.big_*",
+          "diff.mod_*"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+    // That he is
+    Fact{300, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}, {"mental.flow"}},
+    Fact{300, {"mental.flow"}, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // ... nor on the wrong tires.
     Fact{300,
          {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"},

@@ -155,6 +155,7 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
     const double loss = best ? sector.time - *best : 0;
     if (loss > 0 && tick.takes_it_easy) return;
     if (is_held_up(tick) && best && loss > threshold) {
+        if (is_odd(sector.index, sector.time, *best)) return;  // they are all on their way home
         if (!traffic_line_.is_due(tick.now))
             return log_info("[TRAFFIC] {} reframe not spoken (ack gate or queue declined)", sector.name);
         traffic_line_.start(tick.now);

@@ -76,6 +76,7 @@ TEST_F(SectorLines, blame_the_traffic) {
     frame.opponents.gap_to_ahead = 0.5F;
     tick.held_up = TrafficHold().step(frame, 5000, tick.at);
     comparison.observe(tick);
+    EXPECT_EQ(drive(36'000), Keys{}) << "so slow are those on their way home";
     EXPECT_EQ(drive(31'200), Keys{"traffic.reframe"});
     tick.now -= 60;
     EXPECT_EQ(drive(31'200), Keys{}) << "once a minute";
