@@ -222,6 +222,14 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
     EXPECT_THAT(lines("loop_"), IsEmpty());
 }
 
+TEST_F(CornerCoach, what_went_wrong_once_is_no_lesson_for_the_next_visit) {
+    begin();
+    drive(early_lap);
+    leave();
+    begin();
+    EXPECT_THAT(lines("loop_briefing"), IsEmpty());
+}
+
 TEST_F(CornerCoach, a_gain_is_stored_as_worked) {
     constexpr Lap better{.brake_m = 580, .slow_m = 70};
     begin();

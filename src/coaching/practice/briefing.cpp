@@ -15,7 +15,9 @@ struct Lesson {
 };
 
 // What showed in a few passes only was chance, even where nothing showed more often.
-bool was_a_habit(const database::CauseLossRow& row) { return 3 * row.ranked_first_count >= row.pass_count; }
+bool was_a_habit(const database::CauseLossRow& row) {
+    return row.ranked_first_count >= 2 && 3 * row.ranked_first_count >= row.pass_count;
+}
 
 // None: the row is damaged, or about a corner or a matter that is gone.
 std::optional<Lesson> lesson_of(const database::CauseLossRow& row, LoopState& loop, const LoopTick& tick) {

@@ -33,7 +33,7 @@ void GripUse::judge(const Tick& tick, Lines& lines) {
     float& best = best_[corner.corner_number];
     if (tick.corner->lap_valid && best >= a_corner) shares_.add(std::min(used / best, 1.0F));
     if (tick.corner->lap_valid) best = std::max(best, used);
-    if (best < a_corner || used >= enough * best) return;
+    if (best < a_corner || used >= enough * best || tick.may_be_race()) return;  // there may be a car ahead
     // Once, he may only be on his way home.
     const std::int32_t lap = tick.frame.lap_number,
                        before = std::exchange(low_on_[corner.corner_number], lap);

@@ -2,6 +2,7 @@
 #include "driving/analyses/car/weight_transfer.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 using namespace driving;
 using Keys = std::vector<std::string>;
@@ -14,6 +15,7 @@ struct Grip : testing::Test, TickMaker {
     Grip() {
         frame.speed = 150;
         frame.lap_number = 2;
+        frame.session.session_type = telemetry::session_type::practice;
         tick.in_corner = &corner;
     }
 };
@@ -58,6 +60,9 @@ TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
     EXPECT_EQ(drive(1.0F), Keys{}) << "not on every lap";
     EXPECT_EQ(drive(1.0F), Keys{"grip.high"});
     EXPECT_EQ(lines.waiting()[0].line.values[1].value, "67");
+    wait(90);
+    frame.session.session_type.reset();
+    EXPECT_EQ(drive(1.0F), Keys{}) << "in what may be a race, a car may have been in the way";
     EXPECT_EQ(drive(0.6F), Keys{}) << "the driver drove slowly there";
 }
 
