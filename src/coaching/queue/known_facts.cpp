@@ -65,10 +65,10 @@ constexpr std::array facts{
     Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
     // ... or have not yet.
     Fact{120, {"warmup.*"}, {"tire.all_cold", "tire.cold_single"}},
-    // There is something to drive better, so he is not in the flow.
+    // There is something to drive better, or it has just gone wrong, so he is not in the flow.
     Fact{120,
          {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*", "diff.big_*",
-          "diff.mod_*"},
+          "diff.mod_*", "recovery.*", "incident.*"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // That he is
     Fact{300, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}, {"mental.flow"}},
