@@ -339,8 +339,8 @@ TEST_F(Choosing, starts_afresh_after_a_reset) {
 
 }
 TEST_F(Choosing, drops_what_another_line_has_told_meanwhile) {
-    EXPECT_TRUE(coach.offer({.key = "gap.ahead_stable", .priority = low, .category = "gap_analysis"}));
-    EXPECT_TRUE(coach.offer({.key = "gapmgmt.close_push", .priority = high, .category = "race_craft"}));
+    EXPECT_TRUE(coach.offer({.key = "lap.weakest_sector", .priority = low, .category = "one"}));
+    EXPECT_TRUE(coach.offer({.key = "sector.recurring_loss", .priority = high, .category = "another"}));
     EXPECT_EQ(coach.drive_until(coach.now + 20).size(), 1U);
     EXPECT_EQ(coach.last_reason(), "known_already");
 }
