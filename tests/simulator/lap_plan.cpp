@@ -59,8 +59,9 @@ std::vector<int> stops_of(const Plan& plan, int car) {
 // Out of the garage and back into it, once for each run.
 std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Profile()>& flying,
                               const std::function<double()>& pace, const SpeedProfiles& profiles) {
-    constexpr double first_leaves = 5, next_leaves = 2, between_runs = 30, for_good = 1e6;  // s
-    const double easy = plan.habits ? 1.1 : 1;  // nobody hurries home
+    constexpr double first_leaves = 5, between_runs = 30, for_good = 1e6;  // s
+    const double next_leaves = plan.habits ? 7 : 2;  // a driver who practises has the road to himself
+    const double easy = plan.habits ? 1.1 : 1;       // nobody hurries home
     std::vector<Lap> laps;
     const auto stand = [&](double seconds) {
         const SpeedProfile& way = plan.garage_before_line ? profiles.into_pit : profiles.through_garage;

@@ -42,6 +42,13 @@ void Flow::judge(const Tick& tick, Lines& lines) {
     handling_.lap_done(lap);
     const double racing_line_offset = std::exchange(racing_line_offset_sum_, 0);
     const int samples = std::exchange(racing_line_samples_, 0);
+    // A stop, a lap home or a spin ends it, and the driver knows.
+    constexpr double slowest = 1.1;  // of a normal lap
+    if (lap.driven.visited_pit_lane || (lap.pace > 0 && lap.driven.lap_time > slowest * lap.pace)) {
+        laps_.clear();
+        state_ = State::none;
+        return;
+    }
     if (lap.driven.lap_time > 0)
         laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
                          .is_valid = lap.notes.is_valid,

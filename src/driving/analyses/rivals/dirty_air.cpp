@@ -23,7 +23,9 @@ std::string metres_behind(const Tick& tick, float gap) {
 }
 
 bool DirtyAir::matters(const Tick& tick) {
-    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
+    // On the way home nobody cares, whoever drives there before him.
+    const bool pushes = tick.race || (!tick.qualifying && !tick.takes_it_easy && !tick.held_up);
+    return tick.analysis_enabled && pushes && !tick.in_pits && tick.frame.speed > 5
            && !is_behind_safety_car(tick);
 }
 

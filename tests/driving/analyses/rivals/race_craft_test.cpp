@@ -109,12 +109,15 @@ TEST_F(CarAhead, that_is_caught_again_is_no_news) {
     }
 }
 
-TEST_F(CarAhead, is_a_topic_in_races_alone) {
+TEST_F(CarAhead, is_no_topic_in_qualifying_nor_on_the_way_home) {
     tick.analysis_enabled = true;
-    for (const bool race : {true, false}) {
-        tick.race = race;
-        EXPECT_EQ(DirtyAir::matters(tick), race);
-    }
+    tick.race = false;
+    EXPECT_TRUE(DirtyAir::matters(tick));
+    tick.takes_it_easy = true;
+    EXPECT_FALSE(DirtyAir::matters(tick));
+    tick.takes_it_easy = false;
+    tick.qualifying = true;
+    EXPECT_FALSE(DirtyAir::matters(tick));
 }
 
 TEST_F(CarAhead, side_by_side_there_is_nothing_to_say) {
