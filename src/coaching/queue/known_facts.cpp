@@ -46,7 +46,7 @@ constexpr std::array facts{
     // Where he has lost time
     Fact{20, {"sector.recurring_loss", "sector.slower_*"}, {"lap.weakest_sector"}},
     // How many laps he has to hold his place
-    Fact{120,
+    Fact{180,
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
           "position.podium_final_secure"},
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
@@ -98,7 +98,11 @@ constexpr std::array facts{
          {"fuel.critical_pit", "pitwin.critical", "pitwin.mandatory_last_lap", "radio.pit_call",
           "safetycar.deploy_pit_now", "safetycar.full_pit_now", "weather.dry_track_on_wets_pit_now",
           "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now", "compound.mismatch_*"},
-         {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical"}},
+         {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical",
+          "radio.strat.fuel_cannot_finish"}},
+    Fact{180,
+         {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
+         {"radio.strat.fuel_cannot_finish"}},
     // ... and need not fight any more. A place won or lost is still news.
     Fact{90,
          {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",

@@ -40,7 +40,7 @@ std::optional<std::string> round_gap_phrase(float seconds) {
 }
 
 std::int32_t whole_laps(float to_go) {
-    constexpr float as_good_as_over = 0.05F;
+    constexpr float as_good_as_over = 0.1F;
     return static_cast<std::int32_t>(std::ceil(std::clamp(to_go - as_good_as_over, 0.0F, 999.0F)));
 }
 

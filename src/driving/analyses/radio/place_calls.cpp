@@ -14,7 +14,7 @@ using coaching::Priority;
 
 namespace {
 
-CoachingMessage place_line(std::string_view key, std::int32_t place, Priority priority = Priority::low) {
+CoachingMessage place_line(std::string_view key, std::int32_t place, Priority priority = Priority::medium) {
     return {.key = std::string(key),
             .values = {{"pos", std::to_string(place)}},
             .priority = priority,

@@ -134,7 +134,7 @@ std::optional<Advice> advice_for(const Situation& now) {
 }
 
 std::optional<CoachingMessage> strategy_line(const Tick& tick) {
-    constexpr float too_late = 0.2F;  // laps, to win a place
+    constexpr float too_late = 0.3F;  // laps, to win a place
     if (tick.laps_to_go && *tick.laps_to_go < too_late) return std::nullopt;
     const Situation now(tick);
     const auto advice = advice_for(now);

@@ -80,6 +80,8 @@ Radio::Line Radio::find_call(const Tick& tick) {
     if (tick.place.position < 1) return std::nullopt;
     if (auto call = final_lap(tick)) return call;
     if (!engineer_may_talk(tick) || places_.is_place_old()) return std::nullopt;
+    constexpr float as_good_as_home = 0.04F;  // the result tells his place in a moment
+    if (tick.laps_to_go && *tick.laps_to_go < as_good_as_home) return std::nullopt;
     const std::int32_t told = places_.told();
     auto place_call = places_.step(tick);
     if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one

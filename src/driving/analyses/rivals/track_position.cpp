@@ -70,7 +70,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const bool tyres_are_done = now.tyres < spent;
     std::string_view key;
     Priority priority = Priority::medium;
-    if (stance != last_) {
+    if (stance != last_ && stances_[static_cast<std::size_t>(stance)].start_if_due(tick.now)) {
         key = key_for(stance, now);
         if (stance == Stance::careful) priority = Priority::low;
     } else if (tyres_are_done && now.behind < 1.5F && now.behind) {

@@ -3,6 +3,7 @@
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -25,6 +26,7 @@ private:
 
     std::optional<Stance> last_;
     std::int32_t position_ = 0;
+    std::array<Cooldown, 3> stances_{{{180}, {180}, {180}}};  // each is told so often at most
     Cooldown rest_{60}, change_{10};  // first he hears that he has won or lost the place
 };
 

@@ -8,15 +8,17 @@
 namespace driving {
 
 namespace {
-// Of what a lap takes. Near the end he has had his time to do it.
-float at_the_very_most(float laps) { return laps < 3 ? 0.33F : 0.4F; }
+// Of what a lap takes, for who has been told. With two laps to go he has had his time to do it; a little
+// later it is decided.
+constexpr float at_the_very_most = 0.4F;
+float still_possible(float laps) { return laps >= 2 || laps < 1.5F ? at_the_very_most : 0.2F; }
 }
 
 bool RaceFuel::can_be_saved() const {
-    return to_save() <= (saves ? at_the_very_most(laps) * burn : std::min(0.9F, burn / 4));
+    return to_save() <= (saves ? still_possible(laps) * burn : std::min(0.9F, burn / 4));
 }
 
-float RaceFuel::laps_to_save() const { return laps - missing / (at_the_very_most(laps) * burn); }
+float RaceFuel::laps_to_save() const { return laps - missing / (at_the_very_most * burn); }
 
 bool RaceFuel::gets_home_by_saving() const { return !energy_ends && !stops_anyway && can_be_saved(); }
 

@@ -1,5 +1,6 @@
 #include "driving/analyses/strategy/weather_strategy.h"
 
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/reference/references.h"
 
 #include <cmath>
@@ -38,7 +39,7 @@ constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3;  // lost per lap
 
 bool WeatherStrategy::matters(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    return tick.analysis_enabled
+    return tick.analysis_enabled && !pit_lane_is_closed(tick)
            && (session.is_raining() || session.rain_in_10min.value_or(0) >= 1
                || session.rain_in_30min.value_or(0) >= 1 || tick.frame.on_wet_compound());
 }

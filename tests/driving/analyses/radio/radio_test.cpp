@@ -61,6 +61,13 @@ TEST_F(RaceRadio, a_place_is_called_once_it_has_settled) {
     EXPECT_THAT(drive_at(4, 10, 18), IsEmpty()) << "two cars have gone home";
 }
 
+TEST_F(RaceRadio, the_result_tells_a_place_that_is_won_at_the_flag) {
+    frame.lap_number = 20;
+    EXPECT_THAT(drive_at(5), ElementsAre("radio.final_lap"));
+    tick.laps_to_go = 0.03F;
+    EXPECT_THAT(drive_at(4), IsEmpty());
+}
+
 TEST_F(RaceRadio, a_place_that_a_stop_has_given_is_no_merit) {
     auto& cars = tick.standings.opponents;
     cars[0].pit_status = CarLocation::InPitLane;

@@ -123,4 +123,19 @@ TEST(TrackPosition, depends_on_place_laps_and_tyres) {
     }
 }
 
+TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
+    TickMaker maker;
+    maker.tick.laps_to_go = 3;
+    TrackPosition advice;
+    const auto drive = [&](float behind) {
+        maker.wait(61);
+        maker.tick.place = {.position = 5, .behind = Neighbour{2, behind}};
+        return maker.ask(advice);
+    };
+    drive(2);
+    EXPECT_THAT(drive(2), ElementsAre("trackpos.protect_points"));
+    EXPECT_THAT(drive(0.4F), ElementsAre("trackpos.marginal_points"));
+    EXPECT_THAT(drive(2), IsEmpty());
+}
+
 }

@@ -259,6 +259,15 @@ TEST_F(FuelPlan, who_has_been_told_to_save_has_time_to_do_it) {
     EXPECT_TRUE(gets_home_by_saving(tick));
     at_lap(18, 5.2F);
     EXPECT_EQ(settle(), Keys{"fuel.impossible_now"});
+    const struct {
+        float laps, litres;
+        bool saves;
+    } last_ones[] = {{2.1F, 5.4F, true}, {1.9F, 4.8F, false}, {1.2F, 2.8F, true}};  // 0.3 laps are missing
+    for (const auto& [laps, litres, saves] : last_ones) {
+        tick.laps_to_go = laps;
+        frame.fuel = litres;
+        EXPECT_EQ(gets_home_by_saving(tick), saves) << laps;
+    }
 }
 
 TEST_F(FuelPlan, waits_until_the_estimate_has_settled) {

@@ -151,6 +151,14 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
     }
 }
 
+TEST_F(Weather, nobody_is_sent_into_a_closed_pit_lane) {
+    tick.race = true;
+    session.rain_level = 0.8F;
+    EXPECT_TRUE(WeatherStrategy::matters(tick));
+    session.pit_lane = telemetry::PitLaneRule::Closed;
+    EXPECT_FALSE(WeatherStrategy::matters(tick));
+}
+
 TEST_F(Weather, what_had_no_room_is_told_later) {
     WeatherChanges weather;
     WeatherStrategy strategy;
