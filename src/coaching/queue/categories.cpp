@@ -90,7 +90,7 @@ constexpr std::array categories{
     category("level4_suspension", 4, Family::dynamics),
     category("level4_*", 4),
     category("tire_management", 1, Lifetime{25}),
-    category("tire_warmup", 5, Family::strategy, Lifetime{25}, Topic::strategy),
+    category("tire_warmup", 5, Family::strategy, Lifetime{25}, Topic::strategy, each_run),
     category("fuel_management", 1, Family::strategy, Topic::strategy),
     category("brake_temp_cold", 4, Family::dynamics, SharedCooldown::brake_health),
     category("brake_temp_optimal", 4, Family::dynamics, SharedCooldown::brake_health),

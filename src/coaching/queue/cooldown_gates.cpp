@@ -37,7 +37,7 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
         cooldown *= 4;
     if (about_driving && queue.modes.surface.value_or(TrackSurface::dry) > TrackSurface::dry) cooldown *= 2;
 
-    if (memory.lines > 4) return longest;
+    if (memory.lines > 4 && !category.is(Mark::each_run)) return longest;
     if (!is_new(offer.line, memory)) {
         if (memory.unchanged > 2 && is_lap_gap_category(offer.line.category)) return longest;
         cooldown = std::min(std::ldexp(cooldown, std::min(memory.unchanged, 4)), longest_for_repetitions);

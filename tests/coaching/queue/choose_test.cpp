@@ -167,6 +167,14 @@ TEST_F(Choosing, waits_until_the_driver_has_his_hands_free) {
     EXPECT_THAT(coach.drive_until(106), ElementsAre("It rains."));
 }
 
+TEST_F(Choosing, tells_of_the_tires_on_the_third_way_out_too) {
+    for (int line_number = 0; line_number < 8; ++line_number) {
+        const std::string text = "Tires are at " + std::to_string(60 + line_number) + ".";
+        EXPECT_TRUE(coach.offer(line(text, medium, "tire_warmup"))) << text;
+        EXPECT_THAT(coach.drive_until(coach.now + 50), ElementsAre(text));
+    }
+}
+
 TEST_F(Choosing, holds_nothing_for_a_topic_that_will_still_be_quiet_then) {
     coach.offer(line("Tires are warming up.", medium, "tire_warmup"));
     coach.drive_until(101);
