@@ -15,6 +15,7 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
     constexpr auto least = [](auto a, auto b) { return std::min(a, b); };
     constexpr auto most = [](auto a, auto b) { return std::max(a, b); };
     is_valid &= frame.is_valid_lap;
+    if (!begins_at_ms) begins_at_ms = frame.current_lap_time_ms;
     keep(conditions.track_grip_min, frame.session.track_grip, least);
     keep(conditions.track_grip_max, frame.session.track_grip, most);
     keep(conditions.rain_intensity_max, frame.session.rain_intensity, most);

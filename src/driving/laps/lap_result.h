@@ -34,6 +34,7 @@ struct LapNotes {
 
     bool is_valid = true;
     bool has_flashback = false;
+    std::optional<std::int32_t> begins_at_ms;  // on the lap's clock
     database::LapConditions conditions;
     LapActivity activity;
     ChassisFigures chassis;
@@ -71,9 +72,11 @@ struct LapResult {
     bool is_clean = false;                              // good enough to learn from
     bool celebrated = false;                            // the driver has heard of it
 
-    // A lap without them was not seen from line to line, unless the game has none.
-    [[nodiscard]] bool has_its_sectors() const {
-        return sectors || frame->sectors == telemetry::Sectors::none;
+    // From line to line: its sectors tell, where the game has any.
+    [[nodiscard]] bool was_seen_whole() const {
+        constexpr std::int32_t at_line_ms = 5000;
+        return sectors
+               || (frame->sectors == telemetry::Sectors::none && notes.begins_at_ms.value_or(0) < at_line_ms);
     }
 };
 

@@ -95,7 +95,7 @@ std::optional<std::array<double, 3>> sectors_as_timed(const LapNotes& notes) {
 }
 
 bool may_be_best(const LapResult& lap) {
-    return !lap.exclusion && lap.notes.is_valid && lap.has_its_sectors() && lap.driven.start_speed >= 50
+    return !lap.exclusion && lap.notes.is_valid && lap.was_seen_whole() && lap.driven.start_speed >= 50
            && !lap.is_outlier;
 }
 

@@ -101,6 +101,21 @@ TEST_P(Flashback, leaves_every_lap_once_and_those_that_it_has_cut_are_no_referen
                 testing::Each(testing::Gt(3)));
 }
 
+struct JoinedLate : testing::Test, GameInStore {};
+
+TEST_F(JoinedLate, half_a_lap_is_no_best_one_though_the_game_tells_its_time) {
+    LockStep driven("forza", {.cars = 1, .laps = 5});
+    std::vector<double> lines;  // s
+    for (const simulator::Happening& happening : driven.drive.happenings())
+        if (happening.what == simulator::Happening::What::lap) lines.push_back(happening.at);
+    driven.time = lines[1] + 70;
+    get_in(driven);
+    for (const int bests : {0, 1}) {
+        drive(driven, lines[static_cast<std::size_t>(2 + bests)] + 5);
+        EXPECT_EQ(store.lock()->row<int>("SELECT COUNT(*) FROM personal_bests").value(), bests);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, Flashback, testing::Values("f1", "forza"));
 
 }

@@ -34,8 +34,7 @@ private:
     void all_in_window(const Tick& tick, const TyreTemperatures& window, Lines& lines);
 
     std::array<bool, 4> cold_{};
-    bool may_be_wets_ =
-        false;  // a set without a name, once it has rained and until it is as warm as slicks are
+    bool may_be_wets_ = false;  // a set without a name, from the rain until it is as warm as slicks are
     Warnings hot_warnings_, cold_warnings_;
     telemetry::Wheels offered_{};  // °C, until the queue has taken the line
     std::optional<double> last_line_;

@@ -108,6 +108,7 @@ void Formation::follow_position(const Tick& tick) {
 // The game may tell no place on the formation lap.
 void Formation::follow_way(const Tick& tick) {
     constexpr double longest_step_s = 2;
+    constexpr float longest_grid_m = 600;
     const double since = std::exchange(rolled_at_, tick.now);
     if (stage_ != Stage::formation_lap) {
         rolled_m_ = 0;
@@ -117,7 +118,8 @@ void Formation::follow_way(const Tick& tick) {
     rolled_m_ +=
         tick.frame.speed / 3.6F * static_cast<float>(std::clamp(tick.now - since, 0.0, longest_step_s));
     const float driven = tick.frame.normalized_position.value_or(rolled_m_ / tick.track.length_m);
-    has_been_away_ |= driven > 0.2F && driven < 0.8F;
+    const float near_line = std::min(longest_grid_m / tick.track.length_m, 0.2F);
+    has_been_away_ |= driven > near_line && driven < 1 - near_line;
 }
 
 // At the pace of the field. Whoever has only just left the line has a whole lap before him.
@@ -132,10 +134,9 @@ float Formation::seconds_to_line(const Tick& tick) const {
 // When the lights are about to go out, and not minutes before, with a lap still to roll. Nobody tells whether
 // the field will stop on the grid again.
 bool Formation::is_start_near(const Tick& tick) const {
-    // On the grid these two do not tell whether a formation lap comes first.
-    const bool may_roll_first = tick.game == names::GameKind::ACC || tick.game == names::GameKind::AMS2;
     if (stage_ != Stage::formation_lap)
-        return !may_roll_first && tick.frame.session.session_phase != telemetry::session_phase::pre_formation;
+        return tick.game != names::GameKind::ACC  // where a formation lap always comes first
+               && tick.frame.session.session_phase != telemetry::session_phase::pre_formation;
     const float to_line = seconds_to_line(tick);
     if (has_been_away_ && tick.frame.speed < 5) return to_line < 60 || tick.frame.normalized_position < 0.1F;
     if (tick.game == names::GameKind::F1) return false;              // it always does

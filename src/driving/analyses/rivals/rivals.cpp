@@ -58,7 +58,7 @@ void Rivals::observe(const Tick& tick) {
     for (const OpponentData& car : tick.standings.opponents) {
         if (!car.is_active) continue;
         Rival& rival = rivals_[car];
-        if (places_behind(car, tick) < 0) rival.ahead_at = tick.now;
+        if (places_behind(car, tick).value_or(0) < 0) rival.ahead_at = tick.now;
         follow_stop(rival, car, tick);
         rival.laps.follow(car, tick.now);
         rival.lap = car.lap_number;

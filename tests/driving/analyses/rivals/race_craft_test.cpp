@@ -162,9 +162,17 @@ TEST_F(StartOfRace, from_the_grid_to_the_first_corner) {
     EXPECT_EQ(drive(running, 50), Keys{}) << "now the driver has to drive";
 }
 
-TEST_F(StartOfRace, on_a_grid_that_may_be_that_of_a_formation_lap) {
-    tick.game = names::GameKind::AMS2;
+TEST_F(StartOfRace, on_a_grid_is_near_where_no_formation_lap_comes_first) {
+    tick.game = names::GameKind::ACC;
     EXPECT_EQ(drive(telemetry::session_phase::starting, 0), Keys{});
+    tick.game = names::GameKind::AMS2;
+    EXPECT_EQ(drive(telemetry::session_phase::starting, 0), Keys{"formation.grid_launch"});
+}
+
+TEST_F(StartOfRace, behind_a_formation_lap_of_the_last_corners_alone) {
+    tick.game = names::GameKind::ACC;
+    frame.normalized_position = 0.87F;
+    EXPECT_EQ(drive(telemetry::session_phase::formation_lap, 0), Keys{"formation.grid_launch"});
 }
 
 TEST_F(StartOfRace, behind_a_formation_lap) {

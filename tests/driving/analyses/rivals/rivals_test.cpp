@@ -59,6 +59,13 @@ TEST_F(RaceRivals, whose_stop_wins_a_place_is_told_with_that_place) {
     car(4).race_position = 5;
     tick.place.position = 4;
     EXPECT_THAT(move(4, CarLocation::InPitLane, 1), IsEmpty());
+
+    car(6).race_position.reset();
+    wait(30);
+    ask(rivals);
+    car(6).race_position = 6;
+    EXPECT_THAT(move(6, CarLocation::InPitLane, 1), ElementsAre("compintel.pitstop_dropped_behind"))
+        << "he was never ahead";
 }
 
 TEST_F(RaceRivals, who_still_has_to_stop) {
