@@ -70,13 +70,13 @@ constexpr std::array facts{
          {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*", "diff.big_*",
           "diff.mod_*", "recovery.*", "incident.*"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
-    // That he is
-    Fact{300, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}, {"mental.flow"}},
-    Fact{300, {"mental.flow"}, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // ... nor on the wrong tires.
     Fact{300,
          {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+    // That he is in it
+    Fact{300, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}, {"mental.flow"}},
+    Fact{300, {"mental.flow"}, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // He is on the wrong tires.
     Fact{120,
          {"compound.mismatch_wet", "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},

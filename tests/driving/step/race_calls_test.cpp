@@ -137,7 +137,7 @@ TEST_F(RaceEngineer, a_formation_lap_needs_no_phase) {
     frame.session.session_phase.reset();
     frame.session.safety_car_status = telemetry::safety_car::formation_or_start;
     frame.tyre_core_temp = telemetry::Wheels{40, 40, 40, 40};
-    lap_s = 80;
+    lap_s = 20;
     add_car(1, 6, -0.8F);
     race(12);
     EXPECT_THAT(keys("formation."), ElementsAre("formation.tire_warmup"));

@@ -108,7 +108,7 @@ void Formation::follow_position(const Tick& tick) {
 // The game may tell no place on the formation lap.
 void Formation::follow_way(const Tick& tick) {
     constexpr double longest_step_s = 2;
-    constexpr float longest_grid_m = 600;
+    constexpr float longest_grid_m = 800;
     const double since = std::exchange(rolled_at_, tick.now);
     if (stage_ != Stage::formation_lap) {
         rolled_m_ = 0;

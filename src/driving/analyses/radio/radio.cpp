@@ -39,6 +39,9 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
             .category = "level6_comms"};
 }
 
+// All other calls have a trigger of their own.
+bool is_from_pit_wall(const CoachingMessage& call) { return call.trigger == Trigger::none; }
+
 }
 
 bool Radio::is_on(const Tick& tick) {
@@ -49,8 +52,7 @@ bool Radio::is_on(const Tick& tick) {
 
 void Radio::judge(const Tick& tick, Lines& lines) {
     constexpr double settled_s = 2;
-    if (std::exchange(is_call_told_, false)) tick.radio_calls.told(*offered_call_);
-    offered_call_.reset();
+    if (const auto told = std::exchange(told_call_, std::nullopt)) tick.radio_calls.told(*told);
     if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) crossed_at_ = tick.now;
     place_ = tick.place.position;
     const bool has_settled = crossed_at_ && tick.now - *crossed_at_ >= settled_s;
@@ -58,13 +60,13 @@ void Radio::judge(const Tick& tick, Lines& lines) {
     auto call = find_call(tick);
     if (has_settled) car_ahead_ = tick.place.ahead;
     if (!call) return;
-    if (!offered_call_) pause_.start(tick.now);
+    if (!is_from_pit_wall(*call)) pause_.start(tick.now);
     lines.add(std::move(*call));
 }
 
 void Radio::accepted(const CoachingMessage& line, double now) {
-    if (offered_call_ && offered_call_->key == line.key) {
-        is_call_told_ = true;
+    if (is_from_pit_wall(line)) {
+        told_call_ = line;
         pause_.start(now);
     }
     if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
@@ -129,12 +131,11 @@ Radio::Line Radio::pit_wall_call(const Tick& tick) {
     const RadioCall* next = tick.radio_calls.next();
     if (!next || (!is_free && next->priority > Priority::high) || !pit_wall_line_.start_if_due(tick.now))
         return std::nullopt;
-    offered_call_ = CoachingMessage{.key = next->key,
-                                    .values = next->values,
-                                    .priority = next->priority,
-                                    .expiry_s = is_free ? 7.0 : 8.0,
-                                    .category = "level6_comms"};
-    return offered_call_;
+    return CoachingMessage{.key = next->key,
+                           .values = next->values,
+                           .priority = next->priority,
+                           .expiry_s = is_free ? 7.0 : 8.0,
+                           .category = "level6_comms"};
 }
 
 // How the gap to the same car has changed since it last crossed the line.

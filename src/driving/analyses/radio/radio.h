@@ -43,8 +43,7 @@ private:
     std::optional<double> final_lap_since_;
     Cooldown final_lap_line_{3}, final_lap_told_{45};  // whose number the game may count a moment late
     Cooldown pit_wall_line_{3};                        // it is offered until there is room for it
-    std::optional<coaching::CoachingMessage> offered_call_;
-    bool is_call_told_ = false;
+    std::optional<coaching::CoachingMessage> told_call_;
     std::int32_t lap_ = 0;
     std::optional<double> crossed_at_;    // the line, until the figures of all cars are of the same lap
     std::optional<Neighbour> car_ahead_;  // when this lap began
