@@ -322,6 +322,14 @@ TEST_F(CornerCoach, a_push_lap_is_told_of_when_it_is_over) {
     EXPECT_THAT(lines("loop_feedback"), IsEmpty());
 }
 
+TEST_F(CornerCoach, on_a_push_lap_each_advice_is_told_once_and_only_when_it_matters) {
+    begin(telemetry::session_type::qualifying);
+    for (int lap = 0; lap < 6; ++lap) drive({.brake_m = 580, .slow_m = 5});
+    EXPECT_THAT(lines("loop_action"), IsEmpty()) << "for a tenth";
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
+}
+
 TEST_F(CornerCoach, a_race_lap_is_summed_up_at_the_line_but_not_twice_running_for_one_corner) {
     begin(telemetry::session_type::race);
     for (int lap = 0; lap < 4; ++lap) drive({.slow_m = 100, .rolls_m = 30});

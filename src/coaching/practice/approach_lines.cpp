@@ -78,6 +78,12 @@ bool has_to_rest(const LoopState& loop, const Advice& advice, std::uint64_t lap_
     return lap_epoch < *told->second.rbegin() + rest;
 }
 
+// On a flying lap in qualifying a few hundredths are not worth a word.
+bool is_too_small(const LoopFocus& focus, const LoopTick& tick) {
+    constexpr double worth_it_s = 0.2;
+    return tick.push_lap && !is_lesson(tick) && focus.last_reference_delta_s < worth_it_s;
+}
+
 std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner) {
     constexpr int highest_with_a_word = 8;
     const auto gear = tick.timer.reference_of(corner.index)->observation.apex_gear;
@@ -164,7 +170,8 @@ std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick
 
     const std::optional<int> gear = gear_to_call(tick, corner);
     const LoopFocus* focus = focus_to_coach(loop, tick, corner, lap_epoch);
-    const bool rests = focus && has_to_rest(loop, focus->advice(), lap_epoch, tick);
+    const bool rests =
+        focus && (has_to_rest(loop, focus->advice(), lap_epoch, tick) || is_too_small(*focus, tick));
     auto line = focus && !rests ? approach.instruction(*focus) : std::nullopt;
     std::erase_if(corner.planned,
                   [&](const auto& old) { return old.first < loop.lap_epoch || old.first == lap_epoch; });

@@ -43,6 +43,8 @@ constexpr std::array facts{
          {"position.single_*", "position.multi_*", "position.podium", "position.took_lead"}},
     // How his lap compares with his best
     Fact{60, {"lap.pb_*", "lap.good_*", "lap.pace_summary"}, {"diff.matching", "diff.slight", "diff.big_*"}},
+    // What he is to work on
+    Fact{300, {"loop.*"}, {"weakness.coaching"}},
     // Where he has lost time
     Fact{20, {"sector.recurring_loss", "sector.slower_*"}, {"lap.weakest_sector"}},
     // How many laps he has to hold his place
