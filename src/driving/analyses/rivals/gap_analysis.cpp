@@ -72,16 +72,14 @@ void GapAnalysis::judge(const Tick& tick, Lines& lines) {
     if (leader_car && leader_line_.is_due(tick.now)) say(leader(tick), leader_car->gap, leader_line_, false);
 }
 
-// That the same car is still there is none, nor is the next one of a pack; that it comes or goes is, when the
+// That a car is there is none for a while, be it the next one of a pack; that it comes or goes is, when the
 // gap is another one than he heard.
 bool GapAnalysis::is_news(const Call& call, const Neighbour& car, const Told& told, double now) {
-    constexpr double known_for_s = 120, in_a_pack_s = 60, gap_known_for_s = 300;
+    constexpr double known_for_s = 120, gap_known_for_s = 300;
     constexpr float another_gap_s = 0.5F;
-    const bool is_same = told.car == car.id;
-    if (call.category == "gap_analysis")
-        return Cooldown{is_same ? known_for_s : in_a_pack_s, told.at}.is_due(now);
+    if (call.category == "gap_analysis") return Cooldown{known_for_s, told.at}.is_due(now);
     const float changed = call.key.ends_with("opening") ? car.gap - told.gap : told.gap - car.gap;
-    return !is_same || changed >= another_gap_s || Cooldown{gap_known_for_s, told.at}.is_due(now);
+    return told.car != car.id || changed >= another_gap_s || Cooldown{gap_known_for_s, told.at}.is_due(now);
 }
 
 void GapAnalysis::follow(const Tick& tick) {
