@@ -60,6 +60,7 @@ void IssueAggregator::add_sample(const SetupMetrics& sample) {
 
 bool IssueAggregator::follow_lap(std::int32_t lap, std::optional<float> wetness, bool at_pace) {
     was_at_pace_ &= at_pace;
+    laps_.samples_at_pace = at_pace ? laps_.samples_at_pace + 1 : 0;
     if (lap == laps_.current) return false;
     const bool has_grown = lap > laps_.current;
     if (has_grown && samples_of_lap_ > 0) remember_lap();

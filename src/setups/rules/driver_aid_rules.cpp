@@ -42,19 +42,19 @@ struct Use {
     bool is_a_matter_of_balance = false;
 };
 
-const Verdict* verdict_on(const Aid& aid, const Use& use) {
+const Verdict* verdict_on(const Aid& aid, const Use& use, bool at_pace) {
     if (use.per_lap > aid.leaned_on_above) {
         if (use.faults[0] + use.faults[1] + use.faults[2] >= 3) return &aid.opportunity;
         return use.is_a_matter_of_balance ? nullptr : &aid.refinement;
     }
     const auto is_idle = [](float per_lap) { return per_lap < 3; };
-    return is_idle(use.per_lap) && use.level >= 3 && std::ranges::any_of(use.earlier_laps, is_idle)
+    return at_pace && is_idle(use.per_lap) && use.level >= 3 && std::ranges::any_of(use.earlier_laps, is_idle)
                ? &aid.can_lower
                : nullptr;
 }
 
 IssueList judge(const Window& window, const Aid& aid, const Use& use) {
-    const Verdict* verdict = verdict_on(aid, use);
+    const Verdict* verdict = verdict_on(aid, use, window.laps.samples_at_pace >= window.sample_count);
     if (!verdict) return {};
     return {{.kind = verdict->kind,
              .category = Category::electronics,

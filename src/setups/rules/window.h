@@ -28,7 +28,8 @@ struct Laps {
     std::optional<float> samples_per_lap;
     PerAxle<LastFew<3>> brake_peaks, tire_temps;  // of the window at the end of each
     LastFew<3> tc_rates, abs_rates;
-    PerWheel<float> hottest_brakes{};  // ever, with this car
+    std::uint32_t samples_at_pace = 0;  // the last ones, without one on the way out of the pits or into them
+    PerWheel<float> hottest_brakes{};   // ever, with this car
 };
 
 enum class Band : std::uint8_t { overall, low, high };  // of speed

@@ -210,6 +210,15 @@ TEST_F(Rules, neither_bias_nor_duct_is_sent_back_at_once) {
     EXPECT_THAT(in_short(d.pass()), testing::Contains("rear_locking high 80 BrakeBias+1"));
 }
 
+TEST_F(Rules, who_drives_out_of_the_pits_shows_no_need_of_the_aids) {
+    d.sample.tc_level = 3;
+    d.drive(150);
+    EXPECT_THAT(in_short(d.pass()), ElementsAre("tc_can_lower low 65 TcLevel-1"));
+    d.at_pace = false;
+    d.drive(40);
+    EXPECT_THAT(d.pass(), IsEmpty());
+}
+
 TEST_F(Rules, a_new_session_does_not_find_what_was_wrong_in_the_one_before) {
     d.brakes(760);
     d.drive(100);
