@@ -12,7 +12,7 @@ using coaching::Priority;
 
 namespace {
 
-constexpr double worth_a_word = 0.05;  // s
+constexpr double worth_a_word = 0.05, hardly_another = 0.01;  // s
 
 // Some games split a lap wrongly: a sector of nothing, or one that repeats the last.
 bool are_plausible(const std::array<double, 3>& sectors, double lap_time) {
@@ -57,7 +57,10 @@ void OptimalLap::judge(const Tick& tick, Lines& lines) {
     for (std::size_t i = 0; i < best_sectors_->size(); ++i)
         (*best_sectors_)[i] = std::min((*best_sectors_)[i], (*lap.sectors)[i]);
     const double gain = best_lap_->time - *time();
-    if (gain > worth_a_word && rest_.start_if_due(tick.now, tick.cooldown_factor())) tell(tick, lines, gain);
+    const bool is_news = gain > worth_a_word && std::fabs(gain - told_gain_) > hardly_another;
+    if (!is_news || !rest_.start_if_due(tick.now, tick.cooldown_factor())) return;
+    told_gain_ = gain;
+    tell(tick, lines, gain);
 }
 
 void OptimalLap::tell(const Tick& tick, Lines& lines, double gain) const {

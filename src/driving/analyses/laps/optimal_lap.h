@@ -29,6 +29,7 @@ private:
     std::optional<Sectors> best_sectors_;
     std::optional<BestLap> best_lap_;
     Cooldown rest_{600};
+    double told_gain_ = 0;  // s
 };
 
 }

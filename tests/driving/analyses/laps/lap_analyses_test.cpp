@@ -68,6 +68,7 @@ TEST_F(LapAnalyses, the_best_sectors_together_are_a_faster_lap) {
     wait(600);
     EXPECT_EQ(drive(optimal, {30.1, 40.2, 30.0}), Keys{"optimal.tier1_close"}) << "put together";
     wait(600);
+    EXPECT_EQ(drive(optimal, {31, 41, 31}), Keys{}) << "nothing has changed";
     EXPECT_EQ(drive(optimal, {1.5, 40, 29}), Keys{}) << "a split that went wrong";
     EXPECT_NEAR(*optimal.time(), 100.2, 1e-9);
     OptimalLap another;
