@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
+#include "coaching/trigger.h"
 
 #include <array>
 
@@ -42,10 +43,19 @@ bool comes_after_start(const CoachingMessage& line, const Situation& situation) 
     return situation.start_is_over && has(line, Trait::until_start);
 }
 
-bool tells_old_place(const CoachingMessage& line, const Situation& situation) {
-    if (situation.place == 0 || !has(line, Trait::position)) return false;
+bool tells_place(const CoachingMessage& line) {
+    return has(line, Trait::position) || line.trigger == Trigger::radio_finallap;
+}
+
+std::string_view place_in(const CoachingMessage& line) {
     const auto place = std::ranges::find(line.values, "pos", &NamedValue::name);
-    return place != line.values.end() && place->value != std::to_string(situation.place);
+    return place == line.values.end() ? std::string_view() : place->value;
+}
+
+bool tells_old_place(const CoachingMessage& line, const Situation& situation) {
+    const std::string_view place = place_in(line);
+    return situation.place > 0 && has(line, Trait::position) && !place.empty()
+           && place != std::to_string(situation.place);
 }
 
 bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation) {

@@ -1,14 +1,10 @@
 #include "coaching/queue/lines.h"
-#include "coaching/trigger.h"
 
 namespace coaching {
 
 namespace {
 
 bool is_position_line(const CoachingMessage& line) { return has(line, Trait::position); }
-bool tells_place(const CoachingMessage& line) {
-    return is_position_line(line) || line.trigger == Trigger::radio_finallap;
-}
 
 void outlive(CoachingMessage& newest, const CoachingMessage& old) {
     newest.wait_limit_s =

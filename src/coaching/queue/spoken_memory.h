@@ -53,10 +53,12 @@ struct SpokenMemory {
     std::map<SharedCooldown, SharedMemory> shared;
     std::map<std::uint64_t, double> fingerprints;  // played at
     ByText<double> keys;                           // of texts, played at
-    std::deque<Family> families;                   // of the last five lines, newest last
-    std::deque<StartedLine> started;               // within the last minute
-    bool technique_line = false;                   // of this lap
-    int dynamic_lines = 0;                         // of this lap
+    std::string place;                             // that he was told last
+    double place_told_at = never;
+    std::deque<Family> families;      // of the last five lines, newest last
+    std::deque<StartedLine> started;  // within the last minute
+    bool technique_line = false;      // of this lap
+    int dynamic_lines = 0;            // of this lap
 
     // A line begins to be spoken.
     void record_played(const CoachingMessage& line, double now, std::optional<int> lap_number);

@@ -12,9 +12,10 @@ PaceReference::PaceReference(std::optional<float> track_length)
     // At 45 m/s, until a lap has shown better
     : seconds_(track_length > 500.0F ? std::clamp(*track_length / 45, 30.0F, 600.0F) : 120) {}
 
-std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bool is_valid) {
+std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bool is_valid,
+                                             double before_line) {
     constexpr float standing_start_s = 6, longest_first_lap = 1.15F;
-    const auto time = static_cast<float>(lap.lap_time);
+    const auto time = static_cast<float>(lap.lap_time - before_line);
     if (lap.visited_pit_lane) {
         log_info("[PACE] Rejecting in/out lap {:.1f}s - pit lane visited", time);
         return std::nullopt;

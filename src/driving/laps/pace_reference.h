@@ -13,7 +13,8 @@ public:
     explicit PaceReference(std::optional<float> track_length);
 
     // The new pace, when the lap was one that counts.
-    std::optional<float> lap_done(const telemetry::DrivenLap& lap, bool is_valid);
+    // `before_line`: s that its clock had run when he came to the line
+    std::optional<float> lap_done(const telemetry::DrivenLap& lap, bool is_valid, double before_line = 0);
     // The laps before it were driven on another fuel load: they only give the pace to start from.
     void race_entered();
     [[nodiscard]] float seconds() const { return seconds_; }

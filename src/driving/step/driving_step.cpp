@@ -171,12 +171,19 @@ void follow_sectors(DrivingState& state, Tick& tick) {
         state.lap_rows().record_sector(*tick.sector, tick);
 }
 
-void measure_lap(PerTrack& track, LapResult& lap) {
+// s. Some games time a race's first lap from the green light, also for who comes to the line on the move.
+double clock_at_line(const LapResult& lap, bool race) {
+    constexpr double last_one_comes = 30;
+    const double seconds = lap.notes.begins_at_ms.value_or(0) / 1000.0;
+    return race && lap.driven.lap_number <= 1 && seconds < last_one_comes ? seconds : 0;
+}
+
+void measure_lap(PerTrack& track, LapResult& lap, bool race) {
     if (lap.driven.visited_pit_lane)
         track.fuel.begin_lap(*lap.frame);  // he may have refuelled
     else
         lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time);
-    track.pace.lap_done(lap.driven, lap.notes.is_valid);
+    track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, race));
     lap.pace = track.pace.seconds();
     lap.is_outlier = track.pace.is_outlier(lap.driven.lap_time);
 }
@@ -185,7 +192,7 @@ void follow_lap(DrivingState& state, const Tick& tick) {
     const telemetry::DriveEvents& events = tick.frame_tick.events;
     if (events.crossed_line) state.track.corners.begin_lap(tick.race);
     if (auto lap = state.connection.timing.step(tick, state.lap_rows())) {
-        measure_lap(state.track, *lap);
+        measure_lap(state.track, *lap, tick.race);
         state.segments.lap_ended(*lap);
         tick.coaching_state.fuel.set(state.track.fuel);
         state.finished.push_back(std::move(*lap));

@@ -252,13 +252,17 @@ TEST_F(Choosing, says_no_place_that_has_changed_again_and_none_twice) {
     coach.offer(place("4"));
     EXPECT_THAT(coach.drive_until(101), IsEmpty());
     EXPECT_EQ(coach.last_reason(), "place_changed");
-    coach.offer(line("Defend now.", high, "race_craft"));
     coach.offer(place("3"));
+    EXPECT_THAT(coach.drive_until(110), ElementsAre("P3 now."));
+    coach.offer(place("3"));
+    EXPECT_THAT(coach.drive_until(150), IsEmpty()) << "in between he was second for a moment";
+    coach.queue.situation.place = 2;
+    coach.offer(place("2"));
     coach.offer({.priority = Priority::critical,
                  .trigger = Trigger::radio_finallap,
                  .category = "race_awareness:final_lap",
-                 .text = "Last lap, P3."});
-    EXPECT_THAT(coach.drive_until(130), ElementsAre("Last lap, P3.", "Defend now."));
+                 .text = "Last lap, P2."});
+    EXPECT_THAT(coach.drive_until(180), ElementsAre("Last lap, P2."));
 }
 
 // Whatever is offered, the driver never hears more than the settings allow.

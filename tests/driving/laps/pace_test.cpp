@@ -192,7 +192,8 @@ TEST(Pace, comes_from_laps_at_speed) {
     EXPECT_EQ(pace.seconds(), 100) << "a standing start is better than a guess";
     EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 180}, false));
     EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 180, .visited_pit_lane = true}, true));
-    EXPECT_EQ(pace.lap_done({.lap_time = 110, .start_speed = 180}, true), 110);
+    EXPECT_EQ(pace.lap_done({.lap_time = 118, .start_speed = 180}, true, 8), 110)
+        << "its clock has run since the green light";
     EXPECT_EQ(pace.lap_done({.lap_time = 100, .start_speed = 180}, true), 105);
     EXPECT_TRUE(pace.is_outlier(211));
 
