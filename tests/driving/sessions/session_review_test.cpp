@@ -61,6 +61,11 @@ TEST_F(Review, an_evening_in_the_rain_has_its_lesson_too) {
     EXPECT_TRUE(coaching_state.training_plan.get()->has_value());
     noted.analyses.get<Weaknesses>().accepted(words.at(0), 0);
     EXPECT_EQ(say(parting_words()), "") << "he has heard it on the track";
+    noted.analyses.get<Weaknesses>().accepted({}, 0);
+    EXPECT_NE(say(parting_words()), "");
+    noted.tick.is_coached = true;
+    noted.analyses.get<Weaknesses>().lap_done(noted.tick);
+    EXPECT_EQ(say(parting_words()), "") << "the corner coach has told him what to work on";
 }
 
 TEST_F(Review, from_the_third_session_on_the_driver_hears_where_he_is_going) {

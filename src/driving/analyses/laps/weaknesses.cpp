@@ -70,6 +70,7 @@ void Weaknesses::follow_corners(const Tick& tick) {
 }
 
 void Weaknesses::lap_done(const Tick& tick) {
+    is_coached_ |= tick.is_coached;
     follow_corners(tick);
     ++tracks_[tick.track.key].laps;
     rank(tick.track.key);
@@ -129,9 +130,10 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
 
 bool Weaknesses::was_told(const CoachingMessage& line) const {
     const auto is_of_the_moment = [](const NamedValue& value) { return value.name == "time"; };
-    return !told_.empty() && std::ranges::all_of(line.values, [&](const NamedValue& value) {
+    const auto is_known = [&](const NamedValue& value) {
         return is_of_the_moment(value) || std::ranges::count(told_, value) > 0;
-    });
+    };
+    return is_coached_ || (!told_.empty() && std::ranges::all_of(line.values, is_known));
 }
 
 void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {

@@ -55,7 +55,7 @@ public:
     // The three that cost most. Together they promise no more than the driver has shown can be gained.
     [[nodiscard]] std::vector<Weakness> worst(const std::string& track,
                                               std::optional<double> shown_gain) const;
-    // The driver has heard of the same weakness, at the same place.
+    // The driver has heard of the same weakness, at the same place, or what to work on from the corner coach.
     [[nodiscard]] bool was_told(const coaching::CoachingMessage& line) const;
 
 private:
@@ -79,7 +79,8 @@ private:
 
     std::map<std::string, Seen> tracks_;
     Cooldown rest_{300};
-    NamedValues told_;  // in this session
+    NamedValues told_;         // in this session
+    bool is_coached_ = false;  // the same
 };
 
 }
