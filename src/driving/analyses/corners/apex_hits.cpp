@@ -103,8 +103,9 @@ void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses
         tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming);
     if (by_kerb) return judge_by_kerb(pass);
     if (!reference || is_at_edge) return;
-    const Sample& slowest = slowest_near(reference->distance, pass.samples, apex->speed);
-    const float later = slowest.distance - reference->distance;
+    const float at = reference.value().distance;
+    const Sample& slowest = slowest_near(at, pass.samples, apex->speed);
+    const float later = slowest.distance - at;
     judge_by_speed(pass, slowest, later, tick, lines);
     if (std::fabs(later) > hit_m)
         all.get<CornerChains>().note(pass.corner.corner_number, {coaching::FaultKind::missed_apex, slowest.at,

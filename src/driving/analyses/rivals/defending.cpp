@@ -75,7 +75,7 @@ void Defending::judge(const Tick& tick, Lines& lines) {
     if (!call && now == Mode::defensive_line && pause_.started && told_gap_ - behind->gap > worth_a_word_s)
         call = Call{"def.closing", Priority::high};
     if (!call && critical_ >= long_enough && !std::exchange(has_reminded_, true))
-        call = Call{"def.critical_reminder", Priority::high};
+        call = Call{told_gap_ > 0 ? "def.critical_reminder" : "def.mode_critical", Priority::high};
     if (!call) return;
     told_gap_ = behind->gap;
     pause_.start(tick.now);

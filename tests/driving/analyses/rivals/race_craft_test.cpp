@@ -61,6 +61,11 @@ TEST_F(CarBehind, is_compared_with_itself_only) {
     EXPECT_EQ(ask(analysis), Keys{}) << "it has not dropped back";
     tick.place.behind->gap = 1.2F;
     EXPECT_EQ(ask(analysis), Keys{"def.trans_defensive"});
+
+    tick.place.behind = Neighbour{9, 0.4F};  // whom he has just passed
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(ask(analysis), Keys{});
+    wait(46);
+    EXPECT_EQ(ask(analysis), Keys{"def.mode_critical"}) << "he is not \"still\" there";
 }
 
 struct CarAhead : testing::Test, InARace {
