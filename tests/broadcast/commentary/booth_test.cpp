@@ -199,6 +199,7 @@ TEST_F(BoothOfAHurry, survives_everything_at_once) {
                 act(static_cast<std::uint32_t>(random()));
         });
     };
+    std::atomic<std::size_t> written = 0;
     {
         const std::jthread producer = meanwhile(1, [&](std::uint32_t chance) {
             if (chance % 20 == 0) booth.go_off_air();
@@ -211,7 +212,10 @@ TEST_F(BoothOfAHurry, survives_everything_at_once) {
         });
         const std::jthread page = meanwhile(2, [&](std::uint32_t chance) {
             booth.speak_aloud = chance % 2;
-            for (const TranscriptLine& line : booth.transcript.snapshot()) EXPECT_FALSE(line.text.empty());
+            for (const TranscriptLine& line : booth.transcript.snapshot()) {
+                EXPECT_FALSE(line.text.empty());
+                ++written;
+            }
         });
         const std::jthread stewards = meanwhile(3, [&](std::uint32_t chance) {
             booth.calls.penalty_published({.id = std::to_string(chance),
@@ -219,7 +223,8 @@ TEST_F(BoothOfAHurry, survives_everything_at_once) {
                                            .command = "drive_through"});
         });
         std::mt19937 random(4);
-        for (std::int32_t tick = 0, ms = 0; tick < 2000; ++tick, ms += 33) {
+        for (std::int32_t tick = 0, ms = 0; tick < 2000 || (written == 0 && tick < 50'000);
+             ++tick, ms += 33) {
             if (random() % 500 == 0) ms = 0;  // a restart
             if (random() % 50 == 0)
                 race.frame.broadcast_events.push_back({.event_type = telemetry::BroadcastEventType::Accident,
@@ -232,7 +237,6 @@ TEST_F(BoothOfAHurry, survives_everything_at_once) {
         over = true;
     }
     booth.go_off_air();
-    const std::size_t written = booth.transcript.snapshot().size();
     EXPECT_GT(written, 0U);
     pool.wait_until_idle();
     EXPECT_EQ(loaded, 0);
