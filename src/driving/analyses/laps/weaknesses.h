@@ -80,7 +80,7 @@ private:
     std::map<std::string, Seen> tracks_;
     Cooldown rest_{300};
     NamedValues told_;         // in this session
-    bool is_coached_ = false;  // the same
+    bool is_coached_ = false;  // the corner coach has found something to work on
 };
 
 }
