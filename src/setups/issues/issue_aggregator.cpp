@@ -54,16 +54,20 @@ void IssueAggregator::add_sample(const SetupMetrics& sample) {
     samples_.add(sample);
     ++samples_of_lap_;
     has_new_samples_ = true;
+    laps_.tc.see(sample.tc_level, sample.events[Event::tc_activation]);
+    laps_.abs.see(sample.abs_level, sample.events[Event::abs_activation]);
     for (std::size_t wheel = 0; wheel < 4; ++wheel)
         laps_.hottest_brakes[wheel] = std::fmax(laps_.hottest_brakes[wheel], sample.brake_temps[wheel]);
 }
 
 bool IssueAggregator::follow_lap(std::int32_t lap, std::optional<float> wetness, bool at_pace) {
     was_at_pace_ &= at_pace;
-    laps_.samples_at_pace = at_pace ? laps_.samples_at_pace + 1 : 0;
     if (lap == laps_.current) return false;
     const bool has_grown = lap > laps_.current;
-    if (has_grown && samples_of_lap_ > 0) remember_lap();
+    if (has_grown && samples_of_lap_ > 0 && !samples_.is_empty())
+        remember_lap();
+    else
+        for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->lose_lap();
     samples_of_lap_ = 0;
     was_at_pace_ = at_pace;
     laps_.current = lap;
@@ -72,16 +76,13 @@ bool IssueAggregator::follow_lap(std::int32_t lap, std::optional<float> wetness,
 }
 
 void IssueAggregator::remember_lap() {
+    if (laps_.current == 0) return;  // that was no lap, only the first sight of one
     const rules::Window window = window_on(samples_.metrics());
     for (const std::size_t axle : both_axles) {
         laps_.brake_peaks[axle].add(axle_mean(window.brake_temp_peaks, axle));
-        laps_.tire_temps[axle].add(axle_mean(window.tire_temps, axle));
+        if (was_at_pace_) laps_.tire_temps[axle].add(axle_mean(window.tire_temps, axle));
     }
-    const auto tc = window.per_lap(window.events[Event::tc_activation]),
-               abs = window.per_lap(window.events[Event::abs_activation]);
-    if (tc && was_at_pace_) laps_.tc_rates.add(*tc);
-    if (abs && was_at_pace_) laps_.abs_rates.add(*abs);
-    if (laps_.current == 0) return;  // that was no lap, only the first sight of one
+    for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->crossed_line(was_at_pace_);
     const auto samples = static_cast<float>(samples_of_lap_);
     laps_.samples_per_lap = laps_.samples_per_lap ? 0.7F * *laps_.samples_per_lap + 0.3F * samples : samples;
 }
@@ -89,8 +90,21 @@ void IssueAggregator::remember_lap() {
 void IssueAggregator::new_session() {
     setup_log.info("[SETUP] CVX-5104: session change, cleared the lap stamps and pressure cooldowns");
     samples_ = {};  // what was wrong in the last minute may be mended by now
+    for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->lose_lap();
     pressures.new_session();
     brake_heat_.new_session();
+}
+
+void IssueAggregator::new_run() {
+    samples_ = {};
+    laps_.tire_temps = {};
+    pressures.new_tyres();
+}
+
+void IssueAggregator::lap_begins_anew() {
+    samples_of_lap_ = 0;
+    was_at_pace_ = true;
+    for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->crossed_line(false);
 }
 
 }

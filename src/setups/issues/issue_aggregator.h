@@ -16,6 +16,8 @@ public:
     // of the pits or into them.
     bool follow_lap(std::int32_t lap, std::optional<float> wetness = {}, bool at_pace = true);
     void new_session();
+    void new_run();          // the car has left its box
+    void lap_begins_anew();  // at the line, where the way out of the pits shares its number
 
     // None without a sample.
     [[nodiscard]] std::optional<Findings> analyse(Instant now, const rules::Stint& stint = {});

@@ -35,51 +35,51 @@ constexpr Aid anti_lock{"ABS",
                         {Kind::abs_can_lower, 65, "abs_can_lower", "abs_lower_levels"}};
 
 struct Use {
-    float per_lap;
+    const LastFew<4>& laps;
     std::int32_t level;
     const std::array<std::uint32_t, 3>& faults;  // of the foot
-    const LastFew<3>& earlier_laps;
     bool is_a_matter_of_balance = false;
+
+    [[nodiscard]] float on_last_lap() const { return *(laps.end() - 1); }
 };
 
-const Verdict* verdict_on(const Aid& aid, const Use& use, bool at_pace) {
-    if (use.per_lap > aid.leaned_on_above) {
+const Verdict* verdict_on(const Aid& aid, const Use& use) {
+    if (use.on_last_lap() > aid.leaned_on_above) {
         if (use.faults[0] + use.faults[1] + use.faults[2] >= 3) return &aid.opportunity;
         return use.is_a_matter_of_balance ? nullptr : &aid.refinement;
     }
-    const auto is_idle = [](float per_lap) { return per_lap < 3; };
-    return at_pace && is_idle(use.per_lap) && use.level >= 3 && std::ranges::any_of(use.earlier_laps, is_idle)
+    const auto is_idle = [](float activations) { return activations < 3; };
+    return use.level >= 3 && is_idle(use.on_last_lap()) && std::ranges::count_if(use.laps, is_idle) >= 2
                ? &aid.can_lower
                : nullptr;
 }
 
 IssueList judge(const Window& window, const Aid& aid, const Use& use) {
-    const Verdict* verdict = verdict_on(aid, use, window.laps.samples_at_pace >= window.sample_count);
+    const Verdict* verdict = use.laps.size() > 0 ? verdict_on(aid, use) : nullptr;
     if (!verdict) return {};
-    return {{.kind = verdict->kind,
-             .category = Category::electronics,
-             .severity = Severity::low,
-             .confidence = verdict->confidence,
-             .affected_area = std::string(aid.area),
-             .description = window.describe(verdict->description,
-                                            {{std::string(aid.value_name), decimals(use.per_lap, 0)},
-                                             {"level", std::to_string(use.level)}}),
-             .recommendation = window.advise(verdict->recommendation),
-             .action = verdict == &aid.can_lower ? std::optional(decrease(aid.lever)) : std::nullopt,
-             .evidence = {{aid.rate_key, use.per_lap}, {aid.level_key, static_cast<float>(use.level)}}}};
+    return {
+        {.kind = verdict->kind,
+         .category = Category::electronics,
+         .severity = Severity::low,
+         .confidence = verdict->confidence,
+         .affected_area = std::string(aid.area),
+         .description = window.describe(verdict->description,
+                                        {{std::string(aid.value_name), decimals(use.on_last_lap(), 0)},
+                                         {"level", std::to_string(use.level)}}),
+         .recommendation = window.advise(verdict->recommendation),
+         .action = verdict == &aid.can_lower ? std::optional(decrease(aid.lever)) : std::nullopt,
+         .evidence = {{aid.rate_key, use.on_last_lap()}, {aid.level_key, static_cast<float>(use.level)}}}};
 }
 
 }
 
 IssueList driver_aids(const Window& window) {
-    const auto tc = window.per_lap(window.events[Event::tc_activation]),
-               abs = window.per_lap(window.events[Event::abs_activation]);
-    if (window.sample_count <= 4 || !tc || !abs) return {};
+    if (window.sample_count <= 4) return {};
     const std::uint64_t front = window.events[Event::front_lockup], rear = window.events[Event::rear_lockup];
     IssueList issues = judge(window, traction_control,
-                             {*tc, window.tc_level, window.tc_technique_events, window.laps.tc_rates});
+                             {window.laps.tc.activations(), window.tc_level, window.tc_technique_events});
     issues += judge(window, anti_lock,
-                    {*abs, window.abs_level, window.abs_technique_events, window.laps.abs_rates,
+                    {window.laps.abs.activations(), window.abs_level, window.abs_technique_events,
                      front > 2 * rear || rear > 2 * front});
     return issues;
 }

@@ -41,10 +41,11 @@ bool pressure_is_stable(std::size_t wheel, const LastFew<5>& history, bool advis
     return deviation < steady_psi;
 }
 
-// Fresh tyres are low until they are hot.
 bool is_still_rising(const LastFew<5>& history) {
-    constexpr float noticeable_psi = 0.3F;
-    return history.size() > 0 && *(history.end() - 1) - *history.begin() > noticeable_psi;
+    constexpr float noticeable_psi = 0.02F;  // from one pass to the next; they are means of a minute
+    return history.size() > 1
+           && *(history.end() - 1) - *history.begin()
+                  > noticeable_psi * static_cast<float>(history.size() - 1);
 }
 
 IssueList front_against_rear(const Window& window) {
@@ -79,6 +80,7 @@ IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instan
     }
     if (has_new_samples)
         for (std::size_t i = 0; i < 4; ++i) wheels_[i].history.add(hot[i]);
+    if (!are_hot()) return {};
     const auto target = hot_pressure_target(window.car, window.compound_class);
     if (!target) {
         setup_log.info(
@@ -122,6 +124,15 @@ bool PressureRule::can_be_judged(const Window& window) const {
             "required: {:.0f}°C, compound: {})",
             window.mean_tire_temp(), window.warm_from(), compound_word(window));
     return window.tires_warm();
+}
+
+// Fresh tyres are low until they are, and that says nothing of the setup.
+bool PressureRule::are_hot() {
+    constexpr std::size_t least_passes = 3;
+    for (Wheel& wheel : wheels_)
+        wheel.is_cold =
+            wheel.is_cold && (wheel.history.size() < least_passes || is_still_rising(wheel.history));
+    return std::ranges::none_of(wheels_, &Wheel::is_cold);
 }
 
 void PressureRule::mark_settled(Wheel& wheel, std::int32_t lap) const {
@@ -204,6 +215,14 @@ void PressureRule::lap_began(std::int32_t lap, std::optional<float> wetness) {
 
 void PressureRule::new_session() {
     for (Wheel& wheel : wheels_) wheel.session = {};
+}
+
+void PressureRule::new_tyres() {
+    for (Wheel& wheel : wheels_) {
+        wheel.history = {};
+        wheel.is_cold = true;
+        if (!wheel.session.cold) discard(wheel.session.hot);  // in the garage he may have changed it
+    }
 }
 
 }

@@ -26,6 +26,7 @@ public:
     [[nodiscard]] IssueList judge(const Window& window, bool has_new_samples, Instant now);
     void lap_began(std::int32_t lap, std::optional<float> wetness);
     void new_session();
+    void new_tyres();
 
     [[nodiscard]] const HotPressures& hot_pressures(std::size_t wheel) const {
         return wheels_[wheel].session.hot;
@@ -35,7 +36,8 @@ public:
 
 private:
     struct Wheel {
-        LastFew<5> history;  // since it was last spoken of
+        LastFew<5> history;  // of this set of tyres, since it was last spoken of
+        bool is_cold = false;
         std::optional<SetupDirection> advised;
         struct {
             HotPressures hot;
@@ -47,6 +49,7 @@ private:
     };
 
     [[nodiscard]] bool can_be_judged(const Window& window) const;
+    [[nodiscard]] bool are_hot();
     void mark_settled(Wheel& wheel, std::int32_t lap) const;
     void collect(const Window& window, std::size_t index, float excess, bool has_new_samples);
     [[nodiscard]] bool may_advise(std::size_t index, SetupDirection direction, std::int32_t lap,

@@ -2,6 +2,19 @@
 
 namespace setups::rules {
 
+void AidLaps::see(std::int32_t level, std::uint32_t activations) {
+    activations_ = activations;
+    if (std::exchange(level_, level) == level) return;
+    laps_ = {};
+    lose_lap();
+}
+
+void AidLaps::crossed_line(bool was_at_pace) {
+    if (was_at_pace && at_line_ && activations_ >= *at_line_)
+        laps_.add(static_cast<float>(activations_ - *at_line_));
+    at_line_ = activations_;
+}
+
 std::optional<float> Window::per_lap(std::uint32_t count) const {
     if (!(laps.samples_per_lap > 0.0F) || !std::isfinite(*laps.samples_per_lap)) return std::nullopt;
     return static_cast<float>(count) / static_cast<float>(std::max(sample_count, 1U)) * *laps.samples_per_lap;

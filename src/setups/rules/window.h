@@ -22,14 +22,30 @@ struct Car {
     std::int32_t wing_above_baseline = 0;  // clicks
 };
 
+// How often a driver aid stepped in on each of the last laps at pace, from line to line and with one level. A
+// minute of a long lap may have no corner that needs it.
+class AidLaps {
+public:
+    void see(std::int32_t level, std::uint32_t activations);
+    void crossed_line(bool was_at_pace);
+    void lose_lap() { at_line_.reset(); }
+
+    [[nodiscard]] const LastFew<4>& activations() const { return laps_; }
+
+private:
+    std::int32_t level_ = 0;
+    std::uint32_t activations_ = 0;
+    std::optional<std::uint32_t> at_line_;  // where the lap began; none: amid it
+    LastFew<4> laps_;
+};
+
 // What outlasts the window.
 struct Laps {
     std::int32_t current = 0;
     std::optional<float> samples_per_lap;
-    PerAxle<LastFew<3>> brake_peaks, tire_temps;  // of the window at the end of each
-    LastFew<3> tc_rates, abs_rates;
-    std::uint32_t samples_at_pace = 0;  // the last ones, without one on the way out of the pits or into them
-    PerWheel<float> hottest_brakes{};   // ever, with this car
+    PerAxle<LastFew<3>> brake_peaks, tire_temps;  // of the window at the end of each; of this set of tyres
+    AidLaps tc, abs;
+    PerWheel<float> hottest_brakes{};  // ever, with this car
 };
 
 enum class Band : std::uint8_t { overall, low, high };  // of speed

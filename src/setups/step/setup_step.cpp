@@ -168,6 +168,11 @@ void heavy_tick(StepState& state, const FrameTick& tick) {
     if (is_on_track) work_on_track(state, tick);
 }
 
+void follow_laps(Seated& car, const telemetry::DriveEvents& events) {
+    if (std::exchange(car.run, events.run) != events.run) car.aggregator.new_run();
+    if (events.lap_begins_anew && !events.flashback) car.aggregator.lap_begins_anew();
+}
+
 // Leaving the box may begin a new session, and then the queue forgets all that it was given.
 bool has_settled_on_track(StepState& state, const FrameTick& tick) {
     if (tick.frame->is_in_pit || tick.frame->is_in_pit_lane)
@@ -203,6 +208,7 @@ void run(StepState& state, const FrameTick& tick) {
     state.race_clock.step(tick.frame->session);
     if (tick.tick % sample_every == 0) heavy_tick(state, tick);
     if (!state.car || !is_in(state.car->seat, tick)) return;
+    follow_laps(*state.car, tick.events);
     take_answers(state);
     speak(state, tick);
 }

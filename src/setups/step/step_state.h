@@ -35,6 +35,7 @@ struct Seated {
     driving::KerbFigures kerbs_before_lap;
     SessionWatch watch;
     TyreSets tyre_sets;
+    std::uint32_t run = 0;  // as the events of the drive count them
     std::optional<std::int64_t> seeded_session;
     bool baseline_is_fresh = true;  // no session has ended since the setup was built from it
 };

@@ -128,10 +128,17 @@ TEST_F(Rules, a_pressure_is_spoken_of_with_the_third_pass_and_then_not_for_ten_m
 }
 
 TEST_F(Rules, fresh_tyres_that_get_warm_are_not_too_low) {
-    for (const float psi : {24.0F, 24.6F, 25.2F, 25.8F, 26.4F}) {
-        d.sample.tire_pressures.fill(psi);
-        EXPECT_THAT(d.pass_ten_seconds_later(), IsEmpty()) << psi;
+    constexpr float slow_lap = 150, passes_a_lap = slow_lap / 10;
+    for (int run = 1; run <= 2; ++run) {
+        d.aggregator.new_run();
+        for (float pass = 0; pass < 3 * passes_a_lap; ++pass) {
+            const float warmth = 1 - std::exp(-pass / passes_a_lap / 0.6F);
+            d.sample.tire_temps.fill(60 + 25 * warmth);
+            d.sample.tire_pressures.fill(24.4F + 2.6F * warmth);
+            EXPECT_THAT(d.pass_ten_seconds_later(), IsEmpty()) << run << ' ' << pass;
+        }
     }
+    EXPECT_NEAR(d.aggregator.pressures.hot_pressures(0).mean(), 27, 0.1);
 }
 
 TEST_F(Rules, nothing_is_planned_for_a_car_whose_pressures_and_brakes_nobody_knows) {
@@ -210,13 +217,19 @@ TEST_F(Rules, neither_bias_nor_duct_is_sent_back_at_once) {
     EXPECT_THAT(in_short(d.pass()), testing::Contains("rear_locking high 80 BrakeBias+1"));
 }
 
-TEST_F(Rules, who_drives_out_of_the_pits_shows_no_need_of_the_aids) {
-    d.sample.tc_level = 3;
-    d.drive(150);
-    EXPECT_THAT(in_short(d.pass()), ElementsAre("tc_can_lower low 65 TcLevel-1"));
-    d.at_pace = false;
-    d.drive(40);
+TEST_F(Rules, driver_aids_are_judged_by_two_whole_laps_on_one_level) {
+    d.sample.tc_level = d.sample.abs_level = 4;
+    d.changes.emplace_back([this] { d.sample.events[abs_activation] += d.taken % 50 < 5 ? 1 : 0; });
+    const Lines idle_tc{"tc_can_lower low 65 TcLevel-1"};
+    d.drive(148);
     EXPECT_THAT(d.pass(), IsEmpty());
+    d.drive(10);
+    EXPECT_EQ(in_short(d.pass()), idle_tc) << "ABS was busy, but not in the last minute";
+    d.sample.tc_level = 3;
+    d.drive(100);
+    EXPECT_THAT(d.pass(), IsEmpty()) << "what was idle was level 4";
+    d.drive(50);
+    EXPECT_EQ(in_short(d.pass()), idle_tc);
 }
 
 TEST_F(Rules, a_new_session_does_not_find_what_was_wrong_in_the_one_before) {
