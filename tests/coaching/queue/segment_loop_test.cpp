@@ -298,6 +298,16 @@ TEST_F(SegmentLoop, says_as_much_as_there_is_time_for) {
     EXPECT_THAT(hear_before_corner_1(500), ElementsAre("Brake later.")) << "for drivers who want no more";
 }
 
+TEST_F(SegmentLoop, makes_a_line_short_once_a_lap) {
+    begin_at(850);
+    for (const std::string metres : {"20", "21", "22"}) {
+        CoachingMessage instruction = before_corner(1);
+        instruction.values = {{"m", metres}};
+        queue.lock()->prepare_approach_lines({instruction});
+    }
+    EXPECT_EQ(log.count("[LOOP] CVX-6263 short before-line segment=1 epoch=4"), 1U);
+}
+
 TEST_F(SegmentLoop, takes_the_words_that_there_is_time_for) {
     CoachingMessage faster = before_corner(1);
     faster.key = "loop.action.carry_speed";

@@ -46,6 +46,7 @@ struct SegmentMemory {
     std::map<std::string, int, std::less<>> requested_whys;                 // the same
     std::map<std::string, std::set<std::size_t>, std::less<>> variant_history;  // wordings heard lately
     std::map<std::int16_t, std::string> last_text;                              // of each segment
+    std::map<std::int16_t, std::uint64_t> shortened;  // segment, lap without time for its full line
     double speech_s = 0, dynamic_speech_s = 0;
 };
 

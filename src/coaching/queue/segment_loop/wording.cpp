@@ -125,6 +125,12 @@ std::vector<double> short_form_seconds(const QueueCore& queue, const CoachingMes
     return seconds;
 }
 
+bool is_to_be_short(const QueueCore& queue, const ApproachTarget& corner) {
+    const auto& shortened = queue.segment_loop.memory.shortened;
+    const auto lap = shortened.find(corner.segment);
+    return lap != shortened.end() && lap->second == corner.lap_epoch;
+}
+
 void word_waiting_lines_anew(QueueCore& queue) {
     for (CoachingMessage& line : queue.waiting)
         if (is_segment_line(line) && !line.segment_loop->wordings.empty()) word_segment_line(queue, line);
@@ -136,7 +142,8 @@ void word_waiting_lines_anew(QueueCore& queue) {
 void word_segment_line(QueueCore& queue, CoachingMessage& line, const std::vector<Wording>& keep) {
     if (is_instruction(line)) {
         const std::string full = key_in_form(full_form, line.key);
-        const bool in_full = queue.segment_loop.explains_why && has_words(queue, full);
+        const bool in_full = queue.segment_loop.explains_why && has_words(queue, full)
+                             && !is_to_be_short(queue, *line.segment_loop->target);
         line.key = in_full ? full : key_in_form(short_form, line.key);
     }
     choose_words(queue, line, keep);
@@ -162,6 +169,7 @@ void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
     if (loop_form(line.key) != full_form || available_s >= full_s) return;
     log_info("[LOOP] CVX-6263 short before-line segment={} epoch={} full_s={:.1f} available_s={:.1f}",
              corner.segment, corner.lap_epoch, full_s, available_s);
+    queue.segment_loop.memory.shortened[corner.segment] = corner.lap_epoch;
     line.key = key_in_form(short_form, line.key);
     choose_words(queue, line);
 }
