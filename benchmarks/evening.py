@@ -75,16 +75,10 @@ class Evening:
         return wait_until(lambda: time.sleep(0.5) or re.search(pattern, self.truth()), seconds, pattern)
 
     def hurry_to(self, pattern):
-        """Where a game has little to tell: on the way home, or behind the pace car."""
+        """Behind the pace car, where a game has little to tell."""
         tell(self.game, f"set speed_up {4 * SPEED_UP}")
         self.wait_for(pattern)
         tell(self.game, f"set speed_up {SPEED_UP}")
-
-    def drive_home(self, pattern):
-        """He brakes for the pits at the game's own pace: four times as hard looks like a spin."""
-        self.wait_for("on the in lap")
-        self.hurry_to("[56]... m.*on the in lap")
-        self.wait_for(pattern)
 
     # The program
 
@@ -153,12 +147,12 @@ def practise(evening, program):
     evening.wait_for("lap 3, 4... m")  # he has taken it twice since it is known
     program.radio(TURN_5)
     evening.note(f"asked for turn 5: {program.command('test_ai_coach_command', command={'kind': 'Corner', 'value': 5})}")
-    evening.drive_home("in the garage")
+    evening.wait_for("in the garage")
     evening.note("---- a look at the setup")
     evening.read_pages(program, "between_runs")
     evening.wait_for("lap 5, [2-6]... m.*left$")
     evening.look(program, "second_run")
-    evening.drive_home("in the garage")
+    evening.wait_for("in the garage")
     time.sleep(10 / SPEED_UP)
 
 
@@ -180,7 +174,7 @@ def spend(evening):
         tell(evening.game, f"new-session {QUALIFYING}")
         evening.wait_for("lap 1, [3-6]... m.*left$")
         evening.look(program, "qualifying")
-        evening.drive_home("lap 3, .*in the garage")
+        evening.wait_for("lap 3, .*in the garage")
         time.sleep(10 / SPEED_UP)
 
         evening.note("==== race")

@@ -69,6 +69,8 @@ constexpr std::array facts{
     // The tires have come up to temperature.
     Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
     Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
+    // ... so he has been told to push.
+    Fact{30, {"warmup.init_ready*", "warmup.trans_ready*"}, {"lap.outlap_done"}},
     // ... or have not yet.
     Fact{120, {"warmup.*"}, {"tire.all_cold", "tire.cold_single"}},
     // There is something to drive better, or it has just gone wrong, so he is not in the flow.
