@@ -8,6 +8,7 @@
 #include "broadcast/commentary/replays.h"
 
 #include <algorithm>
+#include <array>
 
 namespace commentary {
 namespace {
@@ -160,12 +161,11 @@ std::optional<Phrase> commentary_reply_lines(BoothMemory& memory, const BoothIte
 }
 
 Phrase follow_up_lines(const BoothItem& item, const FieldLooks& looks, settings::CarNaming naming) {
-    Phrase agreement = phrase("follow_up", {});
     const auto subject = subject_of(item);
     const FieldLook* look = looks.near(item_event_time(item));
-    if (!subject || !look || look->at < item_event_time(item)) return agreement;
+    if (!subject || !look || look->at < item_event_time(item)) return phrase(agreement, {});
     const StandingsEntry* car = find_on_track(*look, *subject);
-    if (!car) return agreement;
+    if (!car) return phrase(agreement, {});
     const std::string name = standings_driver_reference(*car, naming);
     const auto place_behind = static_cast<std::uint16_t>(car->race_position + 1);
     if (const StandingsEntry* behind = find_standings_row_by_position(*look, place_behind);
@@ -176,6 +176,14 @@ Phrase follow_up_lines(const BoothItem& item, const FieldLooks& looks, settings:
                        {"seconds", gap_seconds_text(static_cast<std::int32_t>(*behind->gap_ms))}});
     return phrase("follow_up_position",
                   {{"car", name}, {"position", english_ordinal_words(car->race_position)}});
+}
+
+bool is_an_opinion(std::string_view line) {
+    constexpr std::array others{
+        "I ",        "I'",        "We'll",           "Let's",   "Hope",     "Good luck",  "Fingers crossed",
+        "Well done", "Thanks",    "Congratulations", "No word", "Hats off", "Take a bow", "Stay out",
+        "Keep",      "Watch for", "Here we go",      "?"};
+    return std::ranges::none_of(others, [&](const char* words) { return line.find(words) != line.npos; });
 }
 
 bool analyst_may_answer(const BoothMemory& memory, const BoothItem& item, settings::BanterLevel banter) {

@@ -53,7 +53,7 @@ std::string_view name_of(SessionKind session) {
 }
 
 // "1:47.203", alone or within the game's message
-std::optional<std::string> lap_time_in(std::string_view detail) {
+std::optional<std::int32_t> lap_time_in(std::string_view detail) {
     static const Pattern time(R"((?<!\d)(\d{1,3}):([0-5]\d)\.(\d{3})(?!\d))");
     const std::string text = repair_utf8(detail);
     const auto found = time.matches(text);
@@ -62,7 +62,7 @@ std::optional<std::string> lap_time_in(std::string_view detail) {
         return number_from<std::int32_t>(found.front()[group]).value_or(0);
     };
     const std::int32_t ms = (figure(1) * 60 + figure(2)) * 1000 + figure(3);
-    return ms > 0 ? std::optional(driving::lap_time_phrase(ms)) : std::nullopt;
+    return ms > 0 ? std::optional(ms) : std::nullopt;
 }
 
 // "P9->P8", with either arrow
@@ -273,8 +273,13 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
         session_.fastest_lap = {report.time(),
                                 car ? car_entry(*car) : CarEntry{"", report.driver, report.car}};
     }
-    tick.add(FastestLap{report.driver, lap_time_in(report.detail()), report.car}, report.time(),
-             of_the_moment);
+    const auto lap_ms = lap_time_in(report.detail());
+    // On the first lap of a race somebody always is the fastest, from the start and with cold tyres.
+    if (lap_ms && session_.green_at && report.time() - *session_.green_at < std::int64_t{*lap_ms} * 3 / 2)
+        return;
+    tick.add(FastestLap{report.driver,
+                        lap_ms ? std::optional(driving::lap_time_phrase(*lap_ms)) : std::nullopt, report.car},
+             report.time(), of_the_moment);
 }
 
 void EventSelector::overtake(Tick& tick, const Report& report) {
@@ -468,6 +473,7 @@ void EventSelector::race_start(Tick& tick, EventTime now) {
     }
     tick.add(std::move(start), now, of_the_course);
     session_.start_called = true;
+    session_.green_at = now;
 }
 
 void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {

@@ -68,6 +68,7 @@ private:
     };
     struct Session {
         std::optional<EventTime> latest;    // newest session time
+        std::optional<EventTime> green_at;  // of a race
         std::optional<std::uint8_t> phase;  // of the tick before
         CarList grid;
         std::map<std::uint16_t, CarMemory> cars;

@@ -89,7 +89,8 @@ ExchangeResult Exchange::run(const BoothItem& asked) {
     if (result.lead.status != TurnOutcome::Status::spoken) return result;
     const auto reply = commentary_reply_lines(memory, item, newest_looks(), knows.naming);
     remember(item);
-    if (reply && analyst_answers(item, *reply, result)) lead_has_the_last_word(item, result);
+    if (const auto answer = reply ? analysts_answer(item, *reply, result) : std::nullopt)
+        lead_has_the_last_word(item, *answer, result);
     return result;
 }
 
@@ -115,15 +116,16 @@ ExchangeResult Exchange::speak_colour_line(const Discussion& talk) const {
     return result;
 }
 
-// Whether he was heard
-bool Exchange::analyst_answers(const BoothItem& item, const Phrase& reply, ExchangeResult& result) {
+// None: he was not heard.
+std::optional<std::string> Exchange::analysts_answer(const BoothItem& item, const Phrase& reply,
+                                                     ExchangeResult& result) {
     using enum TurnOutcome::Status;
-    if (!analyst_can_speak || !analyst_may_answer(memory, item, banter)) return false;
-    auto text = memory.picker.pick_fresh_line(reply);
-    if (!text || !may_continue(false)) return false;
+    if (!analyst_can_speak || !analyst_may_answer(memory, item, banter)) return std::nullopt;
+    const auto text = memory.picker.pick_fresh_line(reply);
+    if (!text || !may_continue(false)) return std::nullopt;
     const milliseconds before = result.delivery;
     const TurnOutcome answer =
-        speak_booth_line(line_about(item, *std::move(text), Speaker::analyst, delivery_after(item)), result);
+        speak_booth_line(line_about(item, *text, Speaker::analyst, delivery_after(item)), result);
     result.analyst_delivery = result.delivery - before;
     if (!std::holds_alternative<Replay>(item) && answer.status != skipped)
         memory.last_analyst_turn = item_event_time(item);
@@ -133,12 +135,15 @@ bool Exchange::analyst_answers(const BoothItem& item, const Phrase& reply, Excha
     } else if (answer.status == skipped) {
         booth_log.info("[COMMENTARY] analyst turn skipped: {}", answer.text);
     }
-    return answer.status == spoken;
+    return answer.status == spoken ? text : std::nullopt;
 }
 
-void Exchange::lead_has_the_last_word(const BoothItem& item, ExchangeResult& result) {
+void Exchange::lead_has_the_last_word(const BoothItem& item, std::string_view answer,
+                                      ExchangeResult& result) {
     if (!lead_has_last_word(memory, item, banter)) return;
-    auto text = memory.picker.pick_fresh_line(follow_up_lines(item, newest_looks(), knows.naming));
+    const Phrase phrase = follow_up_lines(item, newest_looks(), knows.naming);
+    if (phrase.key == agreement && !is_an_opinion(answer)) return;
+    auto text = memory.picker.pick_fresh_line(phrase);
     if (!text || !may_continue(true)) return;
     memory.turns_without_follow_up = 0;
     const TurnOutcome word =

@@ -32,7 +32,8 @@ void FieldLooks::record_field_look(EventTime now, const overlays::Field& field) 
                              .gap_ms = gap_of(car, field),
                              .car_id = *index,
                              .race_position = static_cast<std::uint16_t>(*car.race_position),
-                             .on_track = overlays::is_on_track(car)});
+                             .on_track = overlays::is_on_track(car),
+                             .stands = car.speed && *car.speed < 5});
     }
     std::erase_if(looks_, [&](const Look& old) { return std::int64_t{now} - old->at > kept; });
     looks_.push_back(std::make_shared<const FieldLook>(std::move(look)));

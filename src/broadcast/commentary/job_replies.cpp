@@ -64,6 +64,9 @@ constexpr Reply replies[] = {
     reply<SessionStart>("session_start_reply"),
     reply<FormationLap>("formation_lap_reply"),
     reply<StartingGrid>("starting_grid_reply"),
+    reply<GridWalk>(
+        "grid_walk_reply", {"grid_walk_reply", "grid_walk_reply_behind"},
+        [](const GridWalk& walk) { return walk.position > 1; }, nothing),
     reply<GridWalk>("grid_walk_reply"),
     reply<LeaderOnCamera>("leader_on_camera_reply", always, driver),
 

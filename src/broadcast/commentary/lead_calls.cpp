@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "broadcast/commentary/lines/english.h"
 #include "broadcast/commentary/names.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <fmt/ranges.h>
 
@@ -138,8 +139,13 @@ private:
     [[nodiscard]] Phrase call(const FormationLap&) const { return one_pool("formation_lap"); }
 
     [[nodiscard]] Phrase call(const GridWalk& walk) const {
-        return one_pool("grid_walk",
-                        {{"driver", walk.driver}, {"position", english_ordinal_words(walk.position)}});
+        constexpr std::uint16_t far_back = 10;
+        Phrase phrase = one_pool(
+            "grid_walk", {{"driver", walk.driver}, {"position", english_ordinal_words(walk.position)}});
+        if (job_.session_phase > telemetry::session_phase::pre_formation) return phrase;  // they drive
+        phrase.pools.emplace_back("grid_walk_standing");
+        if (walk.position > far_back) phrase.pools.emplace_back("grid_walk_far_back");
+        return phrase;
     }
 
     [[nodiscard]] Phrase call(const RaceStart& start) const {

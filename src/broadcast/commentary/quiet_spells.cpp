@@ -33,7 +33,7 @@ std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLo
     return {};
 }
 
-// Those who were ahead of it and are behind it now, without a stop
+// Those who were ahead of it and are behind it now, without a stop and not broken down
 std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then, const FieldLooks& looks) {
     return std::ranges::count_if(then.field->cars, [&](const StandingsEntry& other) {
         if (other.race_position >= then.car->race_position) return false;
@@ -41,7 +41,8 @@ std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then, con
         const auto was_off = [&](const CarRecord& look) {
             return look.field->at >= then.field->at && !look.car->on_track;
         };
-        return !history.empty() && history.back().car->race_position > car.race_position
+        return !history.empty() && !history.back().car->stands
+               && history.back().car->race_position > car.race_position
                && std::ranges::none_of(history, was_off);
     });
 }

@@ -111,6 +111,14 @@ TEST_F(Analyst, adds_a_fact_only_from_a_newer_look) {
     EXPECT_EQ(last_word(in_practice), "follow_up: Well said.");
 }
 
+TEST_F(Analyst, is_told_that_he_is_right_only_when_he_can_be) {
+    for (const char* line : {"I can't wait to see how this unfolds.", "Who can stop DriverC?",
+                             "Good luck to them.", "We'll keep an eye on DriverC."})
+        EXPECT_FALSE(is_an_opinion(line)) << line;
+    for (const char* line : {"Steady laps win races.", "What a race that was."})
+        EXPECT_TRUE(is_an_opinion(line)) << line;
+}
+
 TEST_F(Analyst, is_as_talkative_as_asked) {
     const auto penalty = [](EventTime at) { return job(Penalty{driver_of(2), 2, {}}, at); };
     EXPECT_TRUE(analyst_may_answer(memory, penalty(0), BanterLevel::low));

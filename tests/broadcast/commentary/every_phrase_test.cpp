@@ -3,6 +3,7 @@
 #include "broadcast/commentary/made_up_field.h"
 #include "broadcast/commentary/quiet_spells.h"
 #include "broadcast/commentary/replays.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gmock/gmock.h>
 
@@ -134,7 +135,8 @@ std::vector<Answer> every_answer_by_kind() {
         {"session_start_reply", 20, plain(SessionStart{})},
         {"formation_lap_reply", 20, plain(FormationLap{})},
         {"starting_grid_reply", 20, plain(StartingGrid{})},
-        {"grid_walk_reply", 20, plain(GridWalk{"Ann", "7", 0, 1})},
+        {"grid_walk_reply", 20, plain(GridWalk{"Ann", "7", 0, 2})},
+        {"grid_walk_reply", 18, plain(GridWalk{"Ann", "7", 0, 1})},
         {"leader_on_camera_reply", 20, plain(LeaderOnCamera{"Ann", 0})},
         {"overtake_lead_reply", 20, plain(Overtake{"Ann", "Bea", 0, 2, 1})},
         {"overtake_loss_reply", 20, plain(Overtake{"Ann", "Bea", 0, 5, 8})},
@@ -231,6 +233,16 @@ TEST_F(EveryPhrase, is_put_together_from_its_parts) {
     EXPECT_EQ(line("fastest_lap_time", 4), "A 1:23.4 from Ann, and that's the best lap so far.");
 }
 
+TEST_F(EveryPhrase, of_a_look_at_the_grid_is_true_of_that_car) {
+    CommentaryJob look = plain(GridWalk{"Ann", "7", 0, 12});
+    const auto has = [&](const std::string& line) { return std::ranges::count(lines(look), line) == 1; };
+    EXPECT_TRUE(has("Here we see Ann, waiting in twelfth."));
+    look.session_phase = telemetry::session_phase::formation_lap;
+    EXPECT_FALSE(has("Here we see Ann, waiting in twelfth."));
+    look = plain(GridWalk{"Ann", "7", 0, 1});
+    EXPECT_FALSE(has("Down the grid to Ann, in first."));
+}
+
 TEST_F(EveryPhrase, names_cars_as_the_settings_say) {
     const CommentaryJob job = plain(Accident{.driver = "Fay", .other = "Bea", .car = 5});
     EXPECT_EQ(lines(job, settings::CarNaming::numbers).front(),
@@ -294,7 +306,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
     check(follow_up_lines(at(31'000, TrackCut{driver_of(2), 2}), race, names), "follow_up_position");
     check(follow_up_lines(at(31'000, FormationLap{}), race, names), "follow_up");
 
-    EXPECT_EQ(asked_for.size(), 125U);
+    EXPECT_EQ(asked_for.size(), 128U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

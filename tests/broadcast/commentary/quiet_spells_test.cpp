@@ -96,6 +96,13 @@ TEST_F(QuietRace, a_climb_is_told_once_in_two_minutes) {
     EXPECT_FALSE(next<PositionsGained>(75));
 }
 
+TEST_F(QuietRace, who_has_broken_down_was_not_passed) {
+    run_until(10'000);
+    put_in_place({1, 2, 5, 4, 6, 3});
+    field.cars.back().speed = 0;
+    EXPECT_FALSE(next<PositionsGained>());
+}
+
 TEST_F(QuietRace, a_chase_has_the_same_two_cars_and_a_smaller_gap) {
     struct Case {
         std::int32_t gap_before, gap_now;

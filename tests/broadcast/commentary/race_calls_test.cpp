@@ -291,6 +291,16 @@ TEST_F(Calls, are_few_in_practice) {
     EXPECT_THAT(lead_line(1).text, HasSubstr("1:47.2"));
 }
 
+TEST_F(Calls, the_fastest_lap_from_the_second_one_on) {
+    start_race();
+    run_until(110);
+    report(Type::BestSessionLap, 0, "1:48.000");
+    run_until(210);
+    report(Type::BestSessionLap, 0, "1:40.000");
+    run_until(215);
+    EXPECT_EQ(count("fastest_lap"), 1);
+}
+
 TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
     start_race();
     run_until(20);
