@@ -217,6 +217,16 @@ TEST_F(Gaps, of_the_driver_to_the_leader_are_the_games_like_all_others) {
     }
 }
 
+TEST_F(Gaps, are_none_until_the_race_has_begun) {
+    for (const auto& [place, behind] : {std::pair(1, 0), {2, 800}, {3, 1600}})
+        add_car(place, place).delta_to_leader_ms = behind;
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::formation_lap;
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"- -", "- -", "- -"}));
+    EXPECT_FALSE(feed<DriverComparisonData>("driver_comparison")) << "nobody fights";
+}
+
 TEST_F(Gaps, to_the_leader_with_which_a_car_came_into_the_pits_are_old) {
     for (const auto& [place, behind] : {std::pair(1, 0), {2, 8'000}, {3, 400}, {4, 9'000}})
         add_car(place, place).delta_to_leader_ms = behind;

@@ -96,6 +96,15 @@ void compare_best_laps(Field& field) {
     }
 }
 
+// On the grid and on the formation lap nobody races, and only some games tell how far apart the cars are.
+void forget_gaps(Field& field) {
+    for (Car& car : field.cars) {
+        car.delta_to_leader_ms.reset();
+        car.gap_to_front_ms.reset();
+        car.laps_behind_leader.reset();
+    }
+}
+
 // Some games tell only the gap to the car in front. 0 is none: right after the start nobody has measured yet.
 // For a car in the pits some go on telling the gap that it came in with.
 void add_up_gaps(Field& field) {
@@ -186,6 +195,8 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
     }
     if (field.on_best_laps) {
         compare_best_laps(field);
+    } else if (frame.before_race_start()) {
+        forget_gaps(field);
     } else {
         add_up_gaps(field);
         count_laps_down(field, finished);
