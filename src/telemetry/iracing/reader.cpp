@@ -1,6 +1,7 @@
 #include "telemetry/iracing/reader.h"
 
 #include "base/guarded.h"
+#include "telemetry/iracing/car_speeds.h"
 #include "telemetry/iracing/frame.h"
 #include "telemetry/iracing/log_target.h"
 #include "telemetry/iracing/session.h"
@@ -69,6 +70,7 @@ private:
         std::int32_t last_tick = -1;
         StaleTimer stale_timer;
         RaceOrder order;
+        CarSpeeds speeds;
         SessionOpponents standings;
         std::optional<Instant> standings_made_at;
         std::int32_t standings_lap = 0;
@@ -230,6 +232,7 @@ void Reader::follow_session(const Row& row) {
     if (!is_another) ++session.restarts;
     memory_.car.begin_session();
     memory_.order = {};
+    memory_.speeds = {};
     memory_.standings_made_at.reset();  // the grid is read out from the first frame
 }
 
@@ -251,6 +254,10 @@ const SessionOpponents& Reader::standings_at(Instant now, const Row& row) {
     const bool has_crossed = std::exchange(memory_.standings_lap, lap) != lap;
     if (!memory_.standings_made_at || has_crossed || now - *memory_.standings_made_at >= lifetime) {
         memory_.standings = standings(row, memory_.text ? &*memory_.text : nullptr, memory_.order);
+        const auto track_length = memory_.text ? memory_.text->track_length() : std::nullopt;
+        if (track_length) memory_.speeds.step(Cars(row), *track_length, row.wide_real("SessionTime"));
+        for (OpponentData& car : memory_.standings.opponents)
+            car.speed = memory_.speeds.kmh(static_cast<std::size_t>(car.id));
         memory_.standings_made_at = now;
     }
     return memory_.standings;

@@ -35,6 +35,29 @@ TEST(IracingReader, begins_a_session_with_its_own_order) {
     EXPECT_EQ(game.step(0.02)->opponents.player_position, 5 - before);
 }
 
+TEST(IracingReader, works_out_how_fast_the_others_drive) {
+    constexpr std::size_t breaks_down = 1;
+    LockStep game("iracing", {.cars = 4, .laps = 1});
+    game.moment_at = [&](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        moment.cars[breaks_down] = game.drive.at(std::min(at, 40.0)).cars[breaks_down];
+        return moment;
+    };
+    ASSERT_TRUE(game.connect());
+    while (game.time < 60) {
+        const auto frame = game.step();
+        ASSERT_TRUE(frame);
+        if (game.time < 20) continue;
+        const simulator::Moment now = game.drive.at(game.time - 0.3);  // it takes half a second to measure
+        for (const OpponentData& car : frame->opponents.opponents) {
+            const auto index = static_cast<std::size_t>(car.id);
+            const bool stands = index == breaks_down && game.time > 41;
+            if (index == breaks_down && !stands && game.time > 39) continue;
+            ASSERT_NEAR(car.speed.value(), stands ? 0 : now.cars[index].speed * 3.6, 60) << game.time;
+        }
+    }
+}
+
 TEST(IracingReader, says_now_and_then_that_a_block_stands_still) {
     LockStep game("iracing", {.cars = 2, .laps = 1});
     game.go_on(0);
