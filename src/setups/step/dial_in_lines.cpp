@@ -80,8 +80,13 @@ void HeldLines::withdraw_needless(const LiveCar& car, coaching::MessageQueue& qu
 }
 
 void HeldLines::hold_rest_of(HeldLine& held) {
-    if (auto rest = std::exchange(held.rest, std::nullopt))
-        lines_.push_back({std::move(*rest), held.variant});
+    auto rest = std::exchange(held.rest, std::nullopt);
+    if (!rest) return;
+    const bool can_be_loaded = held.variant.session != SessionKind::race;
+    lines_.push_back({.line = std::move(*rest),
+                      .variant = held.variant,
+                      .is_owed = can_be_loaded,
+                      .is_for_box = can_be_loaded});
 }
 
 std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,

@@ -55,6 +55,7 @@ std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
         return describe_setup_change(all, seat, is_race, texts);
     };
     HeldLine held{*describe(targets), order.variant, targets, describe};
+    held.is_owed = held.is_for_box = targets.empty() && order.variant.session != SessionKind::race;
     if (!targets.empty()) held.rest = describe({});
     for (const AppliedChange& change : changes)
         if (change.is_for_the_driver()) held.line.in_car_rows.push_back({change.issue_id, order.session_id});
@@ -110,8 +111,10 @@ void announce_pressures(StepState& state, const ExportOrder& order) {
     const auto changes = corrected_wheels(order.correction);
     HeldLine held = changes.size() == 1
                         ? line_for(state, order, changes).value()
-                        : HeldLine{engineers_line("session.pressures_adjusted", Priority::high,
-                                                  Trigger::pressure_correction)};
+                        : HeldLine{.line = engineers_line("session.pressures_adjusted", Priority::high,
+                                                          Trigger::pressure_correction),
+                                   .is_owed = true,
+                                   .is_for_box = true};
     state.session.lines.hold(std::move(held));
 }
 
