@@ -114,7 +114,7 @@ constexpr std::array categories{
     category("tc_recommender", 4),
     // Its setup
     category("setup_engineer", 4, SharedCooldown::setup),
-    category("setup_export_notification", 4, SharedCooldown::setup_notification),
+    category("setup_export_notification", 4, SharedCooldown::setup_notification, Lifetime{60}),
     category("setup_auto_apply_notification", 4, SharedCooldown::setup_notification),
     category("setup_evolution_notification", 4, SharedCooldown::setup_notification),
     // The driver over many laps

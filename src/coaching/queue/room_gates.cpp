@@ -47,7 +47,7 @@ double waiting_speech(const LineList& waiting, auto&& left_out) {
 
 bool has_speaking_time(const QueueCore& queue, const CoachingMessage& line) {
     constexpr std::array<double, 4> limits{0, 10, 5, 3};
-    if (line.priority == Priority::critical) return true;
+    if (line.priority == Priority::critical || has(line, Trait::introduction)) return true;
     const double seconds = waiting_speech(queue.waiting, [&](const CoachingMessage& waiting) {
         return makes_way_for(waiting, line) || (is_segment_line(waiting) && is_pb_line(line));
     });

@@ -126,6 +126,21 @@ TEST_F(Choosing, lets_the_engineer_say_hello_first) {
     EXPECT_THAT(coach.drive_until(120), ElementsAre("Car stopped ahead!"));
 }
 
+TEST_F(Choosing, says_what_help_there_will_be_before_it_speaks_of_setups) {
+    const std::string setup = "I have no base setup for this car, so I cannot write you one.",
+                      hello = "Hello, I am your engineer. Drive a few laps, and I will get to know you.",
+                      help = "Practice. I will watch your lines and tell you where the time is.";
+    coach.queue.greeting_is_due = true;
+    coach.offer(line(setup, high, "setup_export_notification"));
+    CoachingMessage greeting = line(hello, high, "tev_intro"), intro = line(help, medium, "session_intro");
+    greeting.trigger = Trigger::tev_intro;
+    intro.trigger = Trigger::session_intro;
+    coach.offer(greeting);
+    coach.offer(intro);
+    coach.queue.greeting_is_due = false;
+    EXPECT_THAT(coach.drive_until(140), ElementsAre(hello, help, setup));
+}
+
 TEST_F(Choosing, keeps_the_briefing_through_a_long_welcome) {
     coach.queue.greeting_is_due = true;
     coach.offer({.key = "loop.briefing.first",
