@@ -158,13 +158,19 @@ TEST(HeldLines, a_driver_who_has_done_his_part_still_hears_of_the_file) {
     lines.hold({.line = {.key = "all of it"},
                 .targets = {{BrakeBias, 78, 76}},
                 .rest = coaching::CoachingMessage{.key = "the file"}});
-    const LiveCar car{.brake_bias = 76, .is_driving = true};
+    LiveCar car{.brake_bias = 76, .is_driving = true};
     std::vector<std::string> said;
-    while (!lines.is_empty() && said.size() < 3)
-        std::ignore = lines.step(car, clock.now(), [&](const auto& line) {
-            said.push_back(line.key);
-            return true;
-        });
+    const auto wait = [&] {
+        for (int tick = 0; tick < 3; ++tick)
+            std::ignore = lines.step(car, clock.now(), [&](const auto& line) {
+                said.push_back(line.key);
+                return true;
+            });
+    };
+    wait();
+    EXPECT_EQ(said, std::vector<std::string>()) << "he can load it in the box alone";
+    car = {.in_pits = true, .is_parked = true};
+    wait();
     EXPECT_EQ(said, std::vector<std::string>{"the file"});
 }
 
