@@ -105,8 +105,7 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
             const double metres = place + (from_grid ? grid : 0);
             const double error = std::remainder(read->distance - metres, lap_length);
             // Le Mans Ultimate counts laps five times a second: until then the car waits at the line.
-            const bool waits_at_line = std::fabs(read->distance - lap_length) < 0.1;
-            ASSERT_NEAR(error, 0, waits_at_line ? 0.2 * truth.speed : GetParam().distance_error) << game.time;
+            ASSERT_NEAR(error, 0, GetParam().distance_error) << game.time;
         }
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
         if (truth.forward < -5) {  // m/s²: the driver brakes

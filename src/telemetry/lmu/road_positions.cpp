@@ -14,19 +14,24 @@ double RoadPositions::metres(const Scene& scene, const Fields& standing, const C
     const double since =
         std::clamp((*motion)[motion::time] - scene.session[scoring::now], 0.0, longest_silence);
     const double speed = (kmh(standing[scoring::velocity]) + kmh((*motion)[motion::velocity])) / 2 / 3.6;
-    const double now = std::min(told + speed * since, lap_length);
+    const double now = told + speed * since;
     // Who brakes has not come quite so far after all; only the game itself may say that a car goes back.
-    return told >= before.told ? std::max(now, before.place.metres) : now;
+    const bool new_lap = before.told - told > lap_length / 2;
+    const double least = before.metres - (new_lap ? lap_length : 0);
+    return new_lap || told >= before.told ? std::max(now, least) : now;
 }
 
 void RoadPositions::step(const Scene& scene) {
     const bool before_green = scene.is_race() && scene.phase < green_flag;
+    const double lap_length = scene.session[scoring::lap_length];
     for (std::size_t i = 0; i < scene.cars(); ++i) {
         const Fields standing = scene.standing_of(i);
         Car& car = cars_[standing[scoring::id]];
-        car.place.metres = metres(scene, standing, car);
+        car.metres = metres(scene, standing, car);
         car.told = standing[scoring::lap_distance];
-        const float fraction = lap_fraction(car.place.metres, scene.session[scoring::lap_length]).value_or(0);
+        const bool is_ahead = car.told <= lap_length && car.metres >= lap_length;  // of the news
+        car.place.metres = car.metres - (is_ahead ? lap_length : 0);
+        const float fraction = lap_fraction(car.place.metres, lap_length).value_or(0);
         car.place.lap = car.lap.step(scene.laps_done(standing), fraction, before_green);
     }
 }

@@ -20,7 +20,8 @@ public:
 private:
     struct Car {
         Place place;
-        double told = 0;  // m, by the game
+        double told = 0;    // m, by the game
+        double metres = 0;  // the same lap's: beyond its end until the game tells the next
         LapOnRoad lap;
     };
     [[nodiscard]] static double metres(const Scene& scene, const Fields& standing, const Car& before);

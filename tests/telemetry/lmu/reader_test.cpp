@@ -59,10 +59,7 @@ TEST(LmuReader, knows_at_every_moment_where_the_cars_are) {
         const simulator::Moment truth = game.drive.at(game.time);
         const simulator::CarState& own = truth.cars[static_cast<std::size_t>(truth.player)];
         const double metres = own.metres - between_lines;
-        if (std::fabs(metres) > 20) {
-            ASSERT_NEAR(frame.distance, metres < 0 ? metres + simulator::spa().length() : metres, 2)
-                << game.time;
-        }
+        ASSERT_NEAR(std::remainder(frame.distance - metres, simulator::spa().length()), 0, 2) << game.time;
         for (const OpponentData& other : frame.opponents.opponents) {
             const float apart = laps(other.lap_number, other.lap_distance)
                                 - laps(*frame.opponents.player_lap, *frame.normalized_position);
