@@ -36,6 +36,14 @@ telemetry::FrameDivisors divisors_of(settings::PerformanceMode mode) {
     }
 }
 
+bool is_driver_there(const FrameTick& tick) {
+    const GameSessionStatus status = tick.frame->game_session_status;
+    // Its garage is a menu; but he hears of his setup there, and a hello first.
+    const bool sits_in_garage = tick.game == names::GameKind::LMU && tick.frame->is_in_pit;
+    return status != GameSessionStatus::Replay
+           && (status != GameSessionStatus::MenuOrInactive || sits_in_garage);
+}
+
 float lap_position(const TelemetryData& frame, float lap_length) {
     return frame.distance > 0 && lap_length > 0 ? std::fmod(frame.distance, lap_length) / lap_length : 0;
 }
@@ -123,9 +131,7 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     if (frozen) return steps_.call_all(&Step::frozen, tick);
     steps_.call(&Steps::setup_evidence, &Step::frame, tick);
     follow_session(tick);
-    const GameSessionStatus status = tick.frame->game_session_status;
-    if (status != GameSessionStatus::MenuOrInactive && status != GameSessionStatus::Replay)
-        run(LoopStage::driving_processing, &Steps::driving, tick);
+    if (is_driver_there(tick)) run(LoopStage::driving_processing, &Steps::driving, tick);
 }
 
 void TelemetryLoop::greet_connection() {

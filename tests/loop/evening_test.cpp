@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "loop/coached_drive.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
@@ -124,6 +125,22 @@ TEST_P(Evening, is_a_practice_in_two_runs_a_qualifying_with_one_lap_and_a_race) 
     EXPECT_TRUE(said.starts_with(fmt::format("P{}", place))
                 || (place == 1 && said.starts_with("You have won")))
         << place << ": " << said;
+}
+
+TEST_P(Evening, begins_with_a_hello_also_where_a_setup_waits_in_the_garage) {
+    if (!names::is_setup_export_game(played.kind)) return;
+    played.moment_at = [&](double at) { return played.drive.at(std::min(at, 5.0)); };
+    go_on(3);
+    queue.lock()->push({.key = "session.setup_ready_pits",
+                        .priority = coaching::Priority::critical,
+                        .expiry_s = 8,
+                        .trigger = coaching::Trigger::setup_ready,
+                        .category = "setup_export_notification"},
+                       connection.session_seconds);
+    go_on(40);
+    std::vector<std::string> said;
+    for (const Heard& line : heard) said.push_back(line.category);
+    EXPECT_THAT(said, testing::ElementsAre("tev_intro", "session_intro", "setup_export_notification"));
 }
 
 TEST_P(Evening, may_end_a_lap_behind_the_leader) {

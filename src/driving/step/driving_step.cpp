@@ -110,6 +110,11 @@ void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
     if (!opened || state.unsaved.is_empty()) state.health.note(store->files().main, opened);
 }
 
+bool knows_session(const DrivingState& state, const FrameTick& tick) {
+    return state.session_id() && state.connection.game_session == tick.events.session
+           && !state.settle.is_open();
+}
+
 void keep_session_and_lap(DrivingState& state, Tick& tick) {
     keep_session_and_lap_rows(state, tick);
     load_references(state, tick);
@@ -405,7 +410,11 @@ void DrivingStep::run(const FrameTick& frame) {
         state.topics.emplace(frame.settings->coaching);
     }
     if (state.context.step(*frame.frame, frame.game)) reset_track(state);
+    const bool is_out_of_car =
+        frame.frame->game_session_status == telemetry::GameSessionStatus::MenuOrInactive;
+    if (is_out_of_car && knows_session(state, frame)) return;
     Tick tick = make_tick(state, frame);
+    if (is_out_of_car) return keep_session_and_lap_rows(state, tick);
     for (const Stage& stage : stages) {
         if (!stage.is_due(state, tick)) continue;
         telemetry::mark(state.parts.profiler, stage.name);
