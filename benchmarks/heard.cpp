@@ -7,6 +7,8 @@
 //         [--port 1, where nobody is]
 //         [--kerb METRES,FIRST,LAST ...]
 //         [--at SECONDS,rain,3 ...]  changes what the game tells from then on, if it knows of it
+//         [--at SECONDS,spin,10 ...]  ... or what happens to the driver: see simulator/mishaps.h
+//         [--at SECONDS,pause,120 ...]  ... or to the game, for so many seconds: see Interruption
 // Two that run side by side without tools/isolated read each other's game.
 #include "base/log.h"
 #include "base/text.h"
@@ -17,6 +19,7 @@
 #include "setups/steam_library.h"
 #include "setups/step/setup_step.h"
 #include "simulator/lmu_blocks.h"
+#include "simulator/mishaps.h"
 #include "simulator/plan_arguments.h"
 #include "simulator/truth.h"
 #include "telemetry/lmu/garage/garage.h"
@@ -27,9 +30,52 @@ namespace {
 
 using namespace simulator;
 
-struct Change {
-    double at = 0, value = 0;
-    std::string what;
+using Change = Mishap;
+
+// For so many seconds the driver pauses, watches a replay, or looks into the menus. `restart`: the session
+// begins anew. `close`: the game is gone for so long, and then the session begins anew. Each happens once.
+struct Interruption {
+    static bool is_one(const Change& change) {
+        constexpr std::array<std::string_view, 5> all{"pause", "replay", "menu", "restart", "close"};
+        return std::ranges::find(all, change.what) != all.end();
+    }
+    std::vector<Change> to_come;
+    double seconds_left = 0;
+    bool is_closed = false;
+
+    void step(LockStep& game, Cockpit& cockpit, const std::function<void()>& open) {
+        if (seconds_left > 0) {
+            seconds_left -= Cockpit::tick_s;
+            if (seconds_left > 0) return;
+            fmt::print("------------ goes on\n");
+            game.screen = Screen::driving;
+            if (std::exchange(is_closed, false)) {
+                open();
+                game.is_publishing = true;
+                game.restart();
+            }
+            if (*cockpit.connection.reader.lock()) return;
+            fmt::print("------------ the program connects again\n");
+            if (!game.connect()) throw std::runtime_error("no connection to the stand-in");
+            cockpit.connect(std::move(*game.active));
+            return;
+        }
+        const auto now =
+            std::ranges::find_if(to_come, [&](const Change& change) { return game.time >= change.at; });
+        if (now == to_come.end()) return;
+        const Change change = *now;
+        to_come.erase(now);
+        fmt::print("{:6.1f} s ---- {} {}\n", game.time, change.what, change.value);
+        if (change.what == "restart") return game.restart();
+        seconds_left = change.value;
+        is_closed = change.what == "close";
+        game.screen = change.what == "replay" ? Screen::replay
+                      : change.what == "menu" ? Screen::menu
+                                              : Screen::pause;
+        if (!is_closed) return;
+        game.is_publishing = false;
+        game.game.reset();
+    }
 };
 
 // He takes the kerb there, on these laps.
@@ -133,13 +179,13 @@ double water_at(double time, const std::vector<Change>& changes) {
 void apply(const Change& change, Moment& moment) {
     CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
     if (change.what == "yellow") moment.flag = change.value > 0 ? TrackFlag::yellow : TrackFlag::none;
+    if (change.what == "red") moment.is_stopped = change.value > 0;
     if (change.what == "rain") moment.choices.rain = change.value;
     if (change.what == "wets" && change.value > 0) moment.fit_wets();
     if (change.what == "air") moment.choices.air = change.value;
     if (change.what == "wear") car.tyre_wear = change.value;
     if (change.what == "tyres") car.tyre_temp.fill(change.value);
     if (change.what == "brakes") car.brake_temp.fill(change.value);
-    if (change.what == "damage") car.front_damage = change.value;
     if (change.what == "fuel") car.fuel = change.value;
     if (change.what == "psi") car.tyre_pressure.fill(change.value);
     if (change.what == "time_left") moment.time_left = change.value - (moment.time - change.at);
@@ -181,11 +227,21 @@ int main(int count, char** words) {
     for (int evening = 0; evening < evenings; ++evening) {
         if (evening > 0) cockpit.clock.advance(std::chrono::hours(24));
         LockStep game(id, plan);
-        game.game.reset();  // its sockets are free again
-        game.game = game_of(id).make({.folder = game.folder, .track = track, .car = car});
+        const auto open = [&] {
+            game.game.reset();  // its sockets are free again
+            game.game = game_of(id).make({.folder = game.folder, .track = track, .car = car});
+        };
+        open();
+        std::vector<Change> mishaps;
+        std::ranges::copy_if(changes, std::back_inserter(mishaps),
+                             [](const Change& change) { return Mishaps::knows(change.what); });
+        const Mishaps drive(game.drive, std::move(mishaps));
+        Interruption interruption;
+        std::ranges::copy_if(changes, std::back_inserter(interruption.to_come), Interruption::is_one);
+        cockpit.before_tick = [&](LockStep& now) { interruption.step(now, cockpit, open); };
         if (port > 0) game.options.acc_broadcasting_port = port;
         game.moment_at = [&](double at) {
-            Moment moment = game.drive.at(at);
+            Moment moment = drive.at(at);
             CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
             if (!std::isnan(spare))  // laps of fuel at the end; below 0: it does not last
                 own.fuel = std::max(0.0, 2.9 * (plan.laps - own.completed_laps - own.lap_fraction + spare));

@@ -14,6 +14,8 @@ struct Cockpit : CoachedDrive {
         std::optional<std::size_t> about;  // of its braking corners
     };
 
+    std::function<void(LockStep&)> before_tick = [](LockStep&) {};
+
     // A new user has the first level on, which speaks only of the brakes.
     explicit Cockpit(int levels, MoreSteps more = {})
         : CoachedDrive(tracks::built_in_section_data(), std::move(more)) {
@@ -42,6 +44,7 @@ struct Cockpit : CoachedDrive {
         connect(std::move(*game.active));
         std::vector<Line> lines;
         while (game.time < game.drive.end()) {
+            before_tick(game);
             game.go_on(tick_s);
             // What is sent as packets has to arrive.
             if (game.kind == names::GameKind::F1 || game.kind == names::GameKind::Forza)

@@ -3,6 +3,7 @@
 #include "game.h"
 #include "late.h"
 #include "physics_page.h"
+#include "race_timing.h"
 #include "telemetry/ac/pages.h"
 
 #include <fmt/core.h>
@@ -76,7 +77,7 @@ public:
             graphics_.set(graphics::packet, packet_);
             set_session(moment, car);
             set_lap(moment, car);
-            set_car(car);
+            set_car(car, moment.time);
             statics_.set(statics::cars, static_cast<std::int32_t>(moment.cars.size()));
             statics_.set(statics::one_more_lap, moment.laps_after_zero > 0);
             statics_.publish();
@@ -107,7 +108,15 @@ private:
         graphics_.set(graphics::race_laps, by_laps ? moment.laps : 0);
         const bool finished = race ? car.has_finished && car.place != Place::box
                                    : moment.kind == Kind::qualifying && moment.is_over;
-        graphics_.set(graphics::flag, finished ? 5 : moment.flag == TrackFlag::yellow ? 2 : 0);
+        using enum Penalty;
+        const bool owes = car.penalty != none && car.penalty != no_best_lap;
+        graphics_.set(graphics::flag, finished                           ? 5
+                                      : car.penalty == disqualified      ? 3
+                                      : owes                             ? 6
+                                      : is_being_lapped(moment, car)     ? 1
+                                      : moment.flag == TrackFlag::yellow ? 2
+                                                                         : 0);
+        graphics_.set(graphics::penalty_time, car.penalty == seconds ? 5 : 0);
         graphics_.set(graphics::tyre_compound, u"Soft");
         graphics_.set(graphics::surface_grip, 0.98F);
         graphics_.set(graphics::wind_speed, 10.8F);  // km/h
@@ -143,7 +152,7 @@ private:
         graphics_.set(graphics::last_sector_time, counted.last_sector);
     }
     // The game writes nothing behind byte 592.
-    void set_car(const CarState& car) {
+    void set_car(const CarState& car, double time) {
         set_physics(physics_, car, {.packet = packet_});
         physics_.set(physics::clutch, 1);  // the pedal is released
         physics_.set(physics::wheel_load, all_wheels(3500));
@@ -155,12 +164,15 @@ private:
         physics_.set(physics::traction_control, 0.08F);  // the slip that they allow
         physics_.set(physics::abs, 0.1F);
         physics_.set(physics::max_rpm, 9250);
+        const bool cuts = !lap_was_lost_.step(car.lap_is_lost, time) && car.lap_is_lost;
+        physics_.set(physics::wheels_off_track, car.is_off_road || cuts ? 4 : 0);
         physics_.publish();
     }
 
     PublishedBlock physics_, graphics_, statics_;
     std::int32_t packet_ = 0, best_ = 0;
     Late<Counted> counted_{0.04};
+    Late<bool> lap_was_lost_{1};
 };
 
 }

@@ -70,7 +70,7 @@ private:
         constexpr std::array codes{2, 0, 1};
         constexpr Byte by_time{85}, is_last_lap{2421};
         constexpr Whole end_flag{2564};
-        constexpr int chequered = 8, yellow = 5;
+        constexpr int chequered = 8, black = 6, yellow = 5, blue = 4;
         constexpr double until_results = 5;  // s behind the finish
         const auto kind = static_cast<std::size_t>(moment.kind);
         const bool race = moment.kind == Kind::race, by_laps = race && !moment.by_time;
@@ -84,9 +84,11 @@ private:
         graphics_.set(graphics::clock, static_cast<std::int32_t>(moment.time));
         graphics_.set(graphics::time_left, std::max(milliseconds(moment.time_left), 0));
         graphics_.set(graphics::race_laps, by_laps ? moment.laps : 0);
-        graphics_.set(graphics::flag, moment.is_over                     ? chequered
-                                      : moment.flag == TrackFlag::yellow ? yellow
-                                                                         : 0);
+        graphics_.set(graphics::flag, moment.is_over                         ? chequered
+                                      : car.penalty == Penalty::disqualified ? black
+                                      : is_being_lapped(moment, car)         ? blue
+                                      : moment.flag == TrackFlag::yellow     ? yellow
+                                                                             : 0);
         graphics_.set(end_flag, moment.is_over);
         graphics_.set(is_last_lap, by_laps && car.completed_laps == moment.laps - 1);
     }
@@ -139,7 +141,7 @@ private:
                       milliseconds(goes_out ? moment.time - *went_out_at_
                                    : car.completed_laps < 0 && !moment.has_started ? 0
                                                                                    : car.lap_time));
-        graphics_.set(graphics::lap_is_valid, !in_garage);
+        graphics_.set(graphics::lap_is_valid, !in_garage && !car.lap_is_lost);
         if (car.last_lap) graphics_.set(graphics::last_lap, milliseconds(car.last_lap));
         graphics_.set(graphics::best_lap, milliseconds(car.best_lap));
         graphics_.set(graphics::delta_to_best, milliseconds(car.to_best));
@@ -176,7 +178,8 @@ private:
         physics_.set(physics::abs, car.abs_works ? 0.4F : 0);
         physics_.set(physics::traction_control_acts, car.tc_works);
         physics_.set(physics::abs_acts, car.abs_works);
-        physics_.set(physics::water_temp, 88);
+        physics_.set(physics::water_temp, as_float(car.water_temp));
+        physics_.set(physics::wheels_off_track, car.is_off_road ? 4 : 0);
         physics_.set(physics::engine_runs, car.place != Place::box);
     }
 

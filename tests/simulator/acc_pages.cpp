@@ -4,6 +4,7 @@
 #include "consumption.h"
 #include "floats.h"
 #include "physics_page.h"
+#include "race_timing.h"
 #include "telemetry/acc/pages.h"
 
 #include <fmt/core.h>
@@ -38,6 +39,20 @@ std::int32_t flag_code(TrackFlag flag) {
     using namespace telemetry::acc;
     if (flag == TrackFlag::yellow) return yellow_flag;
     return flag == TrackFlag::chequered ? chequered_flag : no_flag;
+}
+
+std::int32_t flag_for(const Moment& moment, const CarState& car) {
+    constexpr std::int32_t penalty_flag = 6;
+    using enum Penalty;
+    if (car.penalty == disqualified) return telemetry::acc::black_flag;
+    if (car.penalty != none && car.penalty != no_best_lap) return penalty_flag;
+    return is_being_lapped(moment, car) ? std::int32_t{telemetry::acc::blue_flag} : flag_code(moment.flag);
+}
+
+// For cutting
+std::int32_t penalty_code(Penalty penalty) {
+    constexpr std::array codes{0, 1, 2, 14, 6, 5};
+    return codes[static_cast<std::size_t>(penalty)];
 }
 
 std::int32_t grip_of(double water) {
@@ -107,7 +122,10 @@ void AccPages::set_session(const Moment& moment, int session) {
     graphics_.set(graphics::session_time_left, static_cast<float>(std::max(moment.time_left, 0.0) * 1000));
     constexpr double afternoon = 14 * 3600, step = 5;  // the time of day, as coarse as in the broadcast
     graphics_.set(graphics::clock, static_cast<float>(afternoon + std::floor(moment.time / step) * step));
-    graphics_.set(graphics::flag, flag_code(moment.flag));
+    const CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
+    graphics_.set(graphics::flag, flag_for(moment, car));
+    graphics_.set(graphics::penalty, penalty_code(car.penalty));
+    graphics_.set(graphics::penalty_time, car.penalty == Penalty::seconds ? 30 : 0);
     graphics_.set(graphics::global_yellow, moment.flag == TrackFlag::yellow);
     graphics_.set(graphics::tyre_compound, choices.wets > 0 ? u"wet_compound" : u"dry_compound");
     graphics_.set(graphics::surface_grip, 0.98F);
@@ -131,7 +149,7 @@ void AccPages::set_lap(const CarState& car) {
     if (std::exchange(sector_, car.sector) != car.sector) graphics_.set(graphics::position, car.position);
     graphics_.set(graphics::sector, car.sector);
     graphics_.set(graphics::lap_fraction, as_float(track_.place(car.lap_fraction)));
-    graphics_.set(graphics::lap_is_valid, true);
+    graphics_.set(graphics::lap_is_valid, !car.lap_is_lost);
     graphics_.set(graphics::in_pit, car.place == Place::box);
     graphics_.set(graphics::in_pit_lane, car.place != Place::track);
     graphics_.set(graphics::fuel_per_lap, static_cast<float>(fuel_per_lap));
@@ -182,7 +200,7 @@ void AccPages::set_car(const CarState& car, const Choices& choices) {
     physics_.set(physics::abs, car.abs_works ? 0.4F : 0);
     physics_.set(physics::slip_ratio, slip.ratio);
     physics_.set(physics::slip_angle, slip.angle);
-    physics_.set(physics::water_temp, 88);
+    physics_.set(physics::water_temp, as_float(car.water_temp));
     physics_.set(physics::brake_pressure, all_wheels(as_float(car.brake)));
     physics_.set(physics::pad_life, all_wheels(29));
     physics_.set(physics::disc_life, all_wheels(32));

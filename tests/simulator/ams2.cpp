@@ -50,6 +50,7 @@ Count pit_mode_of(const CarState& car) {
 
 // Behind the end of a practice all have finished, those in the garage, too.
 Count race_state_of(const CarState& car, const Moment& moment) {
+    if (car.penalty == Penalty::disqualified) return ams2::disqualified;
     if (car.has_finished || (moment.kind != Kind::race && moment.is_over)) return ams2::finished;
     const bool has_begun = moment.kind == Kind::race ? moment.has_started : car.laps_in_stint > 0;
     return has_begun ? ams2::racing : ams2::not_started;
@@ -78,7 +79,7 @@ public:
     }
 
     void publish(const Moment& moment, Screen screen) override {
-        constexpr Count front_end = 1, replay = 7;
+        constexpr Count front_end = 1, replay = 6;
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];
         const bool is_out_of_car = player.stage == Stage::garage || moment.is_watched;
         const Count at_the_wheel = is_out_of_car ? ams2::time_running_in_menu : ams2::playing;
@@ -104,7 +105,7 @@ private:
         page_.set(page::rain, as_float(moment.choices.rain / 5));
         page_.set(page::tyre_compound, moment.choices.wets > 0 ? "Wet" : "Slick");
         constexpr std::array<Count, 3> states{1, 3, 5};
-        constexpr Count formation_lap = 4, time_attack = 6, blue = 2, last_lap = 4, yellow = 6,
+        constexpr Count formation_lap = 4, time_attack = 6, blue = 2, last_lap = 4, yellow = 6, black = 10,
                         chequered = 11;
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];
         const bool is_race = moment.kind == Kind::race;
@@ -122,7 +123,12 @@ private:
         page_.set(page::time_left, laps > 0               ? as_float(-1 - laps_left)
                                    : moment.time_left > 0 ? as_float(moment.time_left)
                                                           : -1);
-        page_.set(page::flag, moment.flag == TrackFlag::yellow                     ? yellow
+        constexpr Count drive_through = 5, stop_and_go = 6;
+        page_.set(page::pit_schedule, player.penalty == Penalty::drive_through ? drive_through
+                                      : player.penalty == Penalty::stop_and_go ? stop_and_go
+                                                                               : 0);
+        page_.set(page::flag, player.penalty == Penalty::disqualified              ? black
+                              : moment.flag == TrackFlag::yellow                   ? yellow
                               : player.has_finished && player.position > 1         ? chequered
                               : is_being_lapped(moment, player)                    ? blue
                               : laps > 0 && laps_left == 1 && !player.has_finished ? last_lap
@@ -134,7 +140,7 @@ private:
         const bool is_timed = simulator::is_timed(car, moment);
         const auto lap_time = car.has_finished ? car.last_lap.value_or(0) : car.lap_time;
         page_.set(page::lap_time, is_timed ? as_float(lap_time) : no_time);
-        page_.set(page::lap_is_invalid, !is_timed || is_on_his_way_to_the_line(car));
+        page_.set(page::lap_is_invalid, !is_timed || is_on_his_way_to_the_line(car) || car.lap_is_lost);
         page_.set(page::last_lap,
                   last_lap_of(static_cast<std::size_t>(moment.player), moment).value_or(no_time));
         page_.set(only::best_lap, as_float(car.best_lap.value_or(no_time)));
@@ -162,7 +168,11 @@ private:
         page_.set(page::car_flags, (car.place == Place::box ? Count{0} : Count{ams2::engine_runs})
                                        | (car.tc_works ? Count{ams2::traction_control_on} : Count{0}));
         page_.set(page::abs_acts, car.abs_works);
-        page_.set(page::water_temp, 88);
+        constexpr std::int32_t grass = 7;
+        const std::int32_t ground = car.is_off_road ? grass : 0;
+        page_.set(page::terrain, {ground, ground, ground, ground});
+        page_.set(page::aero_damage, as_float(car.front_damage));
+        page_.set(page::water_temp, as_float(car.water_temp));
         page_.set(page::oil_temp, 102);
         page_.set(page::fuel_level, as_float(car.fuel / 120));
         page_.set(page::speed, as_float(car.speed));

@@ -50,6 +50,9 @@ constexpr auto description(Of<TrackFlag>) {
     return enumeration("TrackFlag", "none", "green", "yellow", "chequered");
 }
 
+// What the stewards have given him, until it is served, or for good. Each game knows only some of them.
+enum class Penalty : std::uint8_t { none, drive_through, stop_and_go, seconds, no_best_lap, disqualified };
+
 // Wheels: front left, front right, rear left, rear right.
 using Wheels = std::array<double, 4>;
 
@@ -97,7 +100,13 @@ struct CarState {
     double laps_in_stint = 0;
     Wheels tyre_temp{}, tyre_pressure{}, brake_temp{};  // °C, psi, °C
     double tyre_wear = 0;                               // 0 to 1
-    double front_damage = 0;                            // 0 to 1; the three Assetto Corsas tell it
+    double front_damage = 0;                            // 0 to 1
+    double water_temp = 88;                             // °C
+
+    // What no plan has in it: see mishaps.h
+    Penalty penalty = Penalty::none;
+    bool lap_is_lost = false;  // beside the track
+    bool is_off_road = false;  // with all wheels
 };
 
 // What the driver or the server has chosen. Of the first four only Assetto Corsa Competizione tells, of the

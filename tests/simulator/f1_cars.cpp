@@ -45,8 +45,9 @@ std::uint8_t driver_status(const CarState& car, Kind kind) {
     }
 }
 
-enum Result : std::uint8_t { inactive = 1, active, finished };
+enum Result : std::uint8_t { inactive = 1, active, finished, disqualified = 5 };
 std::uint8_t result_of(const CarState& car) {
+    if (car.penalty == Penalty::disqualified) return disqualified;
     return car.has_left ? inactive : car.has_finished ? finished : active;
 }
 
@@ -118,6 +119,10 @@ void write_f1_lap(F1Packet& packet, std::size_t index, const Moment& moment) {
     entry.set(l::sector, byte(car.sector));
     entry.set(f1_only::lap::driver_status, driver_status(car, moment.kind));
     entry.set(l::result, result_of(car));
+    entry.set(l::is_invalid, car.lap_is_lost);
+    entry.set(l::penalties, car.penalty == Penalty::seconds ? 5 : 0);
+    entry.set(l::drive_throughs, car.penalty == Penalty::drive_through);
+    entry.set(l::stop_gos, car.penalty == Penalty::stop_and_go);
     if (moment.kind != Kind::race || car.position == 1) return;
     const auto behind = [&](int position) {
         return std::max(0.0, seconds_behind(car, at_position(moment, position)));
@@ -155,7 +160,7 @@ void write_f1_setup(F1Packet& packet, std::size_t index, const CarState& car) {
 
 void write_f1_telemetry(F1Packet& packet, std::size_t index, const CarState& car) {
     namespace c = f1::car_telemetry;
-    constexpr int engine_temp = 105;
+    const std::uint8_t engine_temp = byte(static_cast<int>(car.water_temp) + 17);
     WrittenFields entry = packet.car(index);
     entry.set(c::speed, static_cast<std::uint16_t>(std::lround(car.speed * 3.6)));
     entry.set(c::throttle, as_float(car.throttle));
@@ -212,7 +217,11 @@ void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) 
 void write_f1_damage(F1Packet& packet, std::size_t index, const CarState& car, bool has_crashed) {
     WrittenFields entry = packet.car(index);
     entry.set(f1::car_damage::tyre_wear, all_wheels(as_float(car.tyre_wear * 100)));
-    if (has_crashed) entry.set(f1::car_damage::body.in(packet.format), {10, 20, 30, 0, 0, 0});
+    const std::uint8_t wing = byte(static_cast<int>(car.front_damage * 100));
+    if (has_crashed)
+        entry.set(f1::car_damage::body.in(packet.format), {10, 20, 30, 0, 0, 0});
+    else
+        entry.set(f1::car_damage::body.in(packet.format), {wing, wing, 0, 0, 0, 0});
 }
 
 void write_f1_result(F1Packet& packet, std::size_t index, const CarState& car) {
@@ -220,7 +229,7 @@ void write_f1_result(F1Packet& packet, std::size_t index, const CarState& car) {
     WrittenFields entry = packet.car(index);
     entry.set(r::position, byte(car.position));
     entry.set(r::laps, byte(std::max(car.completed_laps, 0)));
-    entry.set(r::result, finished);
+    entry.set(r::result, car.penalty == Penalty::disqualified ? disqualified : finished);
     entry.set(r::best_lap.in(packet.format), milliseconds(car.best_lap.value_or(0)));
 }
 

@@ -202,7 +202,8 @@ private:
     }
 
     void set_session(const Moment& moment, bool drives) {
-        constexpr std::int32_t chequered_flag = 0x1, yellow = 0x8, can_drive = 0x40000;
+        constexpr std::int32_t chequered_flag = 0x1, yellow = 0x8, blue = 0x20, black = 0x10000,
+                               disqualified = 0x20000, can_drive = 0x40000, repair = 0x100000;
         const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
         const State state = state_of(moment);
         const auto rain = as_float(moment.choices.rain);  // to 5
@@ -212,6 +213,9 @@ private:
         row_.set("SessionUniqueID", unique_id_);
         row_.set("SessionState", static_cast<std::int32_t>(state));
         row_.set("SessionFlags", can_drive | (moment.flag == TrackFlag::yellow ? yellow : 0)
+                                     | (is_being_lapped(moment, own) ? blue : 0)
+                                     | (own.penalty == Penalty::disqualified ? disqualified : 0)
+                                     | (owes(own.penalty) ? black : 0) | (own.front_damage > 0.7 ? repair : 0)
                                      | (own.has_finished ? chequered_flag : 0));
         row_.set("SessionTimeRemain", time_left(moment, state));
         row_.set("PlayerCarIdx", iracing_own_entry(moment));
@@ -226,6 +230,10 @@ private:
         row_.set("TrackWetness", 1 + static_cast<std::int32_t>(std::lround(moment.choices.on_road())));
         row_.set("PlayerTireCompound", moment.choices.wets > 0 ? 1 : 0);
         row_.set("WindVel", 3.0F);
+    }
+
+    static bool owes(Penalty penalty) {
+        return penalty >= Penalty::drive_through && penalty <= Penalty::seconds;
     }
 
     // Out of it, the game knows nothing of the car but its lap times.
@@ -263,8 +271,10 @@ private:
         row_.set("Yaw", as_float(-car.direction));
         row_.set("FuelLevel", as_float(car.fuel));
         row_.set("FuelLevelPct", as_float(car.fuel / iracing_tank));
-        row_.set("EngineWarnings", 0);
-        row_.set("WaterTemp", 88.0F);
+        constexpr std::int32_t too_hot = 0x1, can_be_repaired = 0x100;
+        row_.set("EngineWarnings",
+                 (car.water_temp > 115 ? too_hot : 0) | (car.front_damage > 0.1 ? can_be_repaired : 0));
+        row_.set("WaterTemp", as_float(car.water_temp));
         row_.set("OilTemp", 102.0F);
         row_.set("dcBrakeBias", when_driving(57.0F));
         row_.set("dcABS", when_driving(5.0F));
@@ -274,7 +284,7 @@ private:
     }
 
     static Surface surface_of(const CarState& car) {
-        if (car.place == Place::track) return on_track;
+        if (car.place == Place::track) return car.is_off_road ? off_track : on_track;
         return car.place == Place::box ? pit_stall : approaching_pits;
     }
 

@@ -144,7 +144,12 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     row.set(driven_by, is_driven_here ? 0 : 1);
     row.set(scoring::laps, static_cast<std::int16_t>(car.lines_crossed));
     row.set(scoring::sector, static_cast<std::int8_t>((car.sector + 1) % 3));
-    row.set(scoring::finish, car.has_finished ? finished : still_racing);
+    row.set(scoring::finish, car.penalty == Penalty::disqualified ? disqualified
+                             : car.has_finished                   ? finished
+                                                                  : still_racing);
+    const bool owes = car.penalty >= Penalty::drive_through && car.penalty <= Penalty::seconds;
+    row.set(scoring::penalties, owes);
+    row.set(scoring::path_lateral, car.is_off_road ? 12 : 0);
     row.set(scoring::lap_distance, std::fmod(car.metres - distance_line + spa().length(), spa().length()));
     row.set(scoring::best_lap, clock.best_lap.value_or(-1));
     row.set(scoring::last_lap, clock.last_lap.value_or(-1));
@@ -171,7 +176,7 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     row.set(scoring::position, car.coordinates);
     row.set(scoring::velocity, {0, 0, -car.speed});
     row.set(scoring::orientation, orientation_of(car.direction));
-    row.set(scoring::counting, 2);
+    row.set(scoring::counting, car.lap_is_lost ? 1 : 2);
 }
 
 void LmuBlocks::set_motion(const Moment& moment, std::size_t index) {
@@ -190,7 +195,9 @@ void LmuBlocks::set_motion(const Moment& moment, std::size_t index) {
     row.set(motion::gear, car.gear);
     row.set(motion::rpm, car.rpm);
     row.set(motion::max_rpm, 9250);
-    row.set(motion::water_temp, 88);
+    row.set(motion::water_temp, car.water_temp);
+    row.set(motion::overheating, car.water_temp > 115);
+    row.set(motion::dents, {static_cast<std::uint8_t>(std::lround(2 * car.front_damage))});
     row.set(motion::oil_temp, 102);
     row.set(motion::throttle, car.throttle);
     row.set(motion::applied_throttle, car.throttle);

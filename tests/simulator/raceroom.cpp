@@ -45,6 +45,12 @@ Whole phase_of(const Moment& moment) {
     return std::ranges::all_of(moment.cars, stands_on_grid) ? raceroom::grid_walk : raceroom::formation;
 }
 
+Whole finish_status_of(const CarState& car) {
+    constexpr Whole disqualified = 5;
+    if (car.penalty == Penalty::disqualified) return disqualified;
+    return car.has_finished ? raceroom::finished : raceroom::still_racing;
+}
+
 Whole pit_state_of(Place place) {
     using namespace raceroom;
     constexpr std::array states{no_stop, entering, entering, stopped, leaving};
@@ -77,7 +83,6 @@ public:
         page_.set(page::traction_control_level, 3);
         page_.set(page::traction_control, 1);
         page_.set(penalties_by_kind, {-1, -1, -1, -1});
-        page_.set(page::penalty_time, -1);
         page_.set(page::pit_window_begin, -1);
         page_.set(page::pit_window_end, -1);
         for (const auto& condition : {page::engine, page::transmission, page::aerodynamics, page::suspension})
@@ -117,6 +122,8 @@ private:
                   moment.time_left > 0 && !by_laps ? as_float(moment.time_left) : -1);
         if (moment.by_time) set_pit_window(moment);
         page_.set(page::yellow_flag, moment.flag == TrackFlag::yellow);
+        page_.set(page::blue_flag,
+                  is_being_lapped(moment, moment.cars[static_cast<std::size_t>(moment.player)]));
         page_.set(page::cars, static_cast<Whole>(moment.cars.size()));
     }
 
@@ -147,8 +154,9 @@ private:
         page_.set(page::player_position, car.position);
         page_.set(page::player_class_position, car.position);
         page_.set(page::completed_laps, laps_done(moment.kind, car));
-        page_.set(page::finish_status, car.has_finished);
-        page_.set(page::lap_is_valid, 1);
+        page_.set(page::finish_status, finish_status_of(car));
+        page_.set(page::lap_is_valid, !car.lap_is_lost);
+        set_penalties(car.penalty);
         page_.set(page::sector, published_sector(car.sector));
         page_.set(page::last_sectors, sums(car.last_lap_sectors));
         if (car.sector == 1)
@@ -162,6 +170,15 @@ private:
         page_.set(page::lap_time, car.completed_laps < 0 ? -1 : as_float(car.lap_time));
         page_.set(page::is_in_pit_lane, car.place != Place::track);
         page_.set(page::pit_state, pit_state_of(car.place));
+    }
+
+    // How many there are, and of each kind its seconds
+    void set_penalties(Penalty penalty) {
+        constexpr Whole none = -1, seconds = 10;
+        const auto of = [&](Penalty kind, Whole time) { return penalty == kind ? time : none; };
+        page_.set(penalties_by_kind, {of(Penalty::drive_through, 0), of(Penalty::stop_and_go, seconds), none,
+                                      of(Penalty::seconds, seconds)});
+        page_.set(page::penalties, penalty >= Penalty::drive_through && penalty <= Penalty::seconds);
     }
 
     void set_car(const CarState& car) {
@@ -179,6 +196,11 @@ private:
         page_.set(page::brake, as_float(car.brake));
         page_.set(page::steering, as_float(car.wheel_angle / 240));
         page_.set(page::abs, car.abs_works ? 5 : 1);
+        constexpr Whole tarmac = 1, grass = 2;
+        const Whole ground = car.is_off_road ? grass : tarmac;
+        page_.set(page::surfaces, {ground, ground, ground, ground});
+        page_.set(page::aerodynamics, as_float(1 - car.front_damage));
+        page_.set(page::water_temp, as_float(car.water_temp));
         page_.set(page::suspension_deflection, {0.04, 0.04, 0.04, 0.04});
         page_.set(page::ride_height, {0.055, 0.055, 0.07, 0.07});
         page_.set(page::traction_control, car.tc_works ? 5 : 1);
@@ -215,7 +237,7 @@ private:
         entry.set(d::model, aquila);
         entry.set(d::team, -1);
         entry.set(d::slot, static_cast<Whole>(index));
-        entry.set(d::finish_status, car.has_finished ? raceroom::finished : raceroom::still_racing);
+        entry.set(d::finish_status, finish_status_of(car));
         entry.set(d::position, car.position);
         entry.set(d::class_position, car.position);
         entry.set(d::lap_distance, as_float(car.metres));

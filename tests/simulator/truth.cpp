@@ -46,6 +46,13 @@ std::string truth_of(const Moment& moment) {
     add(true, stages[static_cast<std::size_t>(car.stage)]);
     add(true, places[static_cast<std::size_t>(car.place)]);
     add(true, flags[static_cast<std::size_t>(moment.flag)]);
+    constexpr std::array penalties{"",          "owes a drive-through", "owes a stop", "has a time penalty",
+                                   "lost best", "disqualified"};
+    add(true, penalties[static_cast<std::size_t>(car.penalty)]);
+    add(car.lap_is_lost, "lap lost");
+    add(car.is_off_road, "off the road");
+    add(car.front_damage > 0, fmt::format("damage {:.1f}", car.front_damage));
+    add(car.speed < 1, "stands");
     add(car.has_finished, "home");
     add(moment.choices.rain > 0, fmt::format("rain {}", moment.choices.rain));
     add(moment.choices.on_road() > 0, fmt::format("road {:.1f} wet", moment.choices.on_road() / 5));
