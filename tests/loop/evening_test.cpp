@@ -151,13 +151,17 @@ TEST_P(Evening, may_end_a_lap_behind_the_leader) {
     EXPECT_EQ(heard_of("race_result"), GetParam().tells_finish);
 }
 
-TEST_P(Evening, goes_on_behind_a_pause_and_a_flashback_and_begins_anew_with_a_restart) {
+TEST_P(Evening, goes_on_behind_a_pause_a_replay_and_a_flashback_and_begins_anew_with_a_restart) {
     played.begin({.cars = 4, .laps = 3});
     const std::vector<double> times = played.lap_times();
     const double lap_s = times[1];
     drive_until(1.5 * lap_s);
     played.screen = Screen::pause;
     go_on(180);
+    played.screen = Screen::driving;
+    drive_until(1.7 * lap_s);
+    played.screen = Screen::replay;
+    go_on(30);
     played.screen = Screen::driving;
     drive_until(2.2 * lap_s);
     if (GetParam().has_flashback) played.time -= 0.4 * lap_s;  // over the line

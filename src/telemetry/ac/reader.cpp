@@ -32,8 +32,10 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa"; }
+    // Behind a replay the driver goes on where he was.
     [[nodiscard]] bool is_paused() const override {
-        return pages_.graphics[graphics::status] == status_pause && !memory_.has_finished;
+        const std::int32_t status = pages_.graphics[graphics::status];
+        return (status == status_pause || status == status_replay) && !memory_.has_finished;
     }
 
 private:

@@ -27,11 +27,12 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] std::string_view game_name() const override { return "Assetto Corsa EVO"; }
-    // Who looks on from his garage goes on later.
+    // Who looks on from his garage, or watches a replay, goes on later.
     [[nodiscard]] bool is_paused() const override {
         const std::int32_t status = pages_.graphics[graphics::status];
         const bool looks_on = status == status_live && memory_.shown_car.is_another();
-        return (status == status_pause || looks_on) && !memory_.laps.has_finished();
+        return (status == status_pause || status == status_replay || looks_on)
+               && !memory_.laps.has_finished();
     }
 
 private:

@@ -23,8 +23,10 @@ public:
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
     [[nodiscard]] bool is_in_menus() const override { return memory_.stale_status == status_off; }
+    // Behind a replay the driver goes on where he was.
     [[nodiscard]] bool is_paused() const override {
-        return pages_.graphics[graphics::status] == status_pause && !memory_.session_ends;
+        const std::int32_t status = pages_.graphics[graphics::status];
+        return (status == status_pause || status == status_replay) && !memory_.session_ends;
     }
 
 private:

@@ -14,7 +14,7 @@ template <class T>
 using PerCar = std::array<T, most_cars>;
 using Count = std::uint32_t;
 
-enum GameState : Count { playing = 2, paused = 3, time_running_in_menu = 4, restarting = 5 };
+enum GameState : Count { playing = 2, paused = 3, time_running_in_menu = 4, restarting = 5, replay = 6 };
 enum RaceState : Count {
     not_started = 1,
     racing = 2,

@@ -127,7 +127,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const Instant now = clock_.now();
     if (auto taken = take_new_page(now); !taken) return tl::unexpected(std::move(taken).error());
     const Count state = page_[page::game_state];
-    memory_.is_paused = state == restarting || (state == paused && page_[page::race_state] != finished);
+    const bool goes_on_later = (state == paused || state == replay) && page_[page::race_state] != finished;
+    memory_.is_paused = state == restarting || goes_on_later;
     if (state != playing && state != paused && state != time_running_in_menu)
         return failed(Kind::GameInMenus);
     follow_session();

@@ -149,7 +149,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!page_.copy()) return failed(Kind::SharedMemoryNotFound);
     check_driver_size(now);
     follow_session();
-    memory_.is_paused = page_[page::is_paused] > 0;
+    memory_.is_paused = page_[page::is_paused] > 0 || page_[page::is_in_replay] > 0;
     for (const auto& away : {page::is_paused, page::is_in_menus, page::is_in_replay})
         if (page_[away] > 0) return tl::unexpected(TelemetryError{Kind::GameInMenus, {}, memory_.names});
     const double time = page_[page::simulation_time];
