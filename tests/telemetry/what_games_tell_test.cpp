@@ -1,3 +1,4 @@
+#include "telemetry/frame/penalty.h"
 #include "telemetry/stand_in/lock_step.h"
 
 #include <gtest/gtest.h>
@@ -147,6 +148,30 @@ TEST_P(WhatGamesTell, holds_what_is_promised_before_a_game_runs) {
     if (game.can.standings) {
         EXPECT_GT(frame.opponents.player_position, 0);
     }
+}
+
+// Each kind of penalty in its order: S is to be served, A costs time at the flag, B the best lap, D the race;
+// -: the game does not tell.
+constexpr std::array<std::string_view, names::games.size()> penalties{
+    "SSABD", "SSS-D", "----D", "SSS-D", "SSS-D", "SSS-D", "SSA-D", "SS--D", "-----"};
+
+TEST_P(WhatGamesTell, of_a_penalty_is_what_it_costs) {
+    LockStep drive(game.id, {.cars = 3, .laps = 2});
+    auto penalty = simulator::Penalty::none;
+    drive.moment_at = [&](double time) {
+        simulator::Moment moment = drive.drive.at(time);
+        moment.cars[static_cast<std::size_t>(moment.player)].penalty = penalty;
+        return moment;
+    };
+    ASSERT_TRUE(drive.connect());
+    drive.time = 60;
+    std::string told;
+    for (int kind = 0; kind <= static_cast<int>(simulator::Penalty::disqualified); ++kind) {
+        penalty = static_cast<simulator::Penalty>(kind);
+        const TelemetryData frame = drive.after(1);
+        told += "-SABD"[static_cast<std::size_t>(telemetry::penalty_of(frame, game.kind))];
+    }
+    EXPECT_EQ(told, "-" + std::string(penalties[static_cast<std::size_t>(game.kind)]));
 }
 
 INSTANTIATE_TEST_SUITE_P(, WhatGamesTell, testing::ValuesIn([] {

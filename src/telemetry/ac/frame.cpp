@@ -56,6 +56,9 @@ void fill_lap(TelemetryData& frame, const Page& page) {
     frame.is_in_pit_lane = page[g::in_pit_lane];
     frame.player_world_position = page.fields().as_published(g::car_position);
     frame.penalty_time_seconds = std::max(page[g::penalty_time], 0.0F);
+    // Seconds are given back on the track, anything else in the pits.
+    constexpr std::int32_t penalty_flag = 6;
+    frame.penalty_type = page[g::flag] == penalty_flag || frame.penalty_time_seconds > 0 ? 1 : 0;
     frame.opponents.player_position = page[g::position];
     frame.opponents.player_best_lap_time_ms = when_positive(page[g::best_lap_time]);
 

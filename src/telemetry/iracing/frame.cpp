@@ -62,7 +62,8 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.p2p_active = row.flag("PushToPass");
     constexpr std::int32_t black_flag = 0x10000, repair_flag = 0x100000;
     const std::int32_t flags = row.whole("SessionFlags");
-    frame.penalty_type = (flags & black_flag) != 0 ? 1 : 0;
+    constexpr std::int32_t disqualified = 0x20000;  // nothing is left to be served
+    frame.penalty_type = (flags & (black_flag | disqualified)) == black_flag ? 1 : 0;
     if ((flags & repair_flag) != 0 || (warnings & must_be_repaired) != 0)
         frame.repairs = Repairs::required;
     else if ((warnings & can_be_repaired) != 0)

@@ -168,7 +168,8 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.delta_to_best_positive = delta > 0;
     frame.penalties_add_up = true;
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
-    frame.penalty_time_seconds = available(page[page::penalty_time]);
+    // Some versions write whole numbers there, which read as next to nothing.
+    if (const float seconds = page[page::penalty_time]; seconds >= 1) frame.penalty_time_seconds = seconds;
     frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));
     frame.signs.has_finished = page[page::finish_status] == finished;
     const float fuel = page[page::fuel], tank = page[page::fuel_capacity], per_lap = page[page::fuel_per_lap];

@@ -4,6 +4,7 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/incidents/risk.h"
 #include "driving/readings/damage.h"
+#include "telemetry/frame/penalty.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,6 +17,7 @@ namespace driving {
 using coaching::CoachingMessage;
 using coaching::Priority;
 using coaching::Trigger;
+using telemetry::Penalty;
 
 namespace {
 
@@ -65,6 +67,7 @@ void Incidents::observe(const Tick& tick) {
     if (std::exchange(has_begun_, true)) return;
     // What the car brings along is no news.
     std::ignore = penalty_.step(tick.frame);
+    is_disqualified_ = penalty_of(tick.frame, tick.game) == Penalty::disqualification;
     front_damage_ = front_damage(tick);
     suspension_damage_ = suspension_damage(tick.frame);
     repairs_ = tick.frame.repairs;
@@ -142,18 +145,30 @@ void Incidents::look_at_dirt(const Tick& tick) {
 }
 
 void Incidents::look_at_penalty(const Tick& tick) {
+    const telemetry::TelemetryData& frame = tick.frame;
     const auto line = [](float seconds, std::string_view with_time, std::string_view without_time,
                          Priority priority) {
         if (!(seconds > 0)) return incident(std::string(without_time), priority);
         return incident(std::string(with_time), priority, 6, {{"secs", fmt::format("{:.0f}", seconds)}});
     };
-    if (const auto added = penalty_.step(tick.frame)) {
-        waiting_.push_back(line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high));
-        waiting_.back().trigger = Trigger::post_incident_penalty;
-    } else if (waiting_.empty() && tick.frame.penalty_type != 0 && is_past(last_line_at_, 60, tick.now)) {
-        waiting_.push_back(line(tick.frame.penalty_time_seconds, "incident.penalty_reminder_time",
-                                "incident.penalty_reminder_no_time", Priority::medium));
-    }
+    const auto tell = [&](CoachingMessage news) {
+        news.trigger = Trigger::post_incident_penalty;
+        waiting_.push_back(std::move(news));
+    };
+    const auto added = penalty_.step(frame);
+    const Penalty penalty = penalty_of(frame, tick.game);
+    const bool is_disqualified = penalty == Penalty::disqualification;
+    if (std::exchange(is_disqualified_, is_disqualified) != is_disqualified && is_disqualified)
+        return tell(incident("incident.disqualified", Priority::high));
+    if (is_disqualified) return;
+    if (added && penalty == Penalty::best_lap)
+        return tell(incident("incident.best_lap_deleted", Priority::high));
+    if (added) return tell(line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high));
+    if (!waiting_.empty() || penalty != Penalty::to_serve || !is_past(last_line_at_, 60, tick.now)) return;
+    // A sum holds seconds that nobody serves: they are added at the flag.
+    const float to_serve = frame.penalties_add_up ? 0 : frame.penalty_time_seconds;
+    waiting_.push_back(line(to_serve, "incident.penalty_reminder_time", "incident.penalty_reminder_no_time",
+                            Priority::medium));
 }
 
 void Incidents::say_next(const Tick& tick, Lines& lines) {
@@ -163,7 +178,9 @@ void Incidents::say_next(const Tick& tick, Lines& lines) {
     CoachingMessage line = std::move(*next);
     waiting_.erase(next);
     if (!is_urgent(line) && !pause_.start_if_due(tick.now)) return;
-    if (line.trigger != Trigger::post_incident_penalty && line.key == last_key_) {
+    const bool is_of_penalty =
+        line.trigger == Trigger::post_incident_penalty || line.key.starts_with("incident.penalty_");
+    if (!is_of_penalty && line.key == last_key_) {
         log_info("[POST_INCIDENT] Dedup: replaced repeated key {} with fallback", line.key);
         line.key = "incident.dedup_fallback";
     }

@@ -38,6 +38,7 @@ private:
     bool has_begun_ = false;
     SpinWatch spin_;
     PenaltyWatch penalty_;
+    bool is_disqualified_ = false;
     std::optional<double> off_since_;
     bool has_told_road_ = false;  // ... that the driver has left
     int dirt_lines_left_ = 0;

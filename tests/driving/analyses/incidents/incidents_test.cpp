@@ -102,6 +102,28 @@ TEST_F(AfterIncident, a_wheel_over_the_kerb_is_none) {
     EXPECT_EQ(drive(2), Keys{});
 }
 
+TEST_F(AfterIncident, only_a_penalty_that_can_be_served_is_told_again) {
+    tick.game = names::GameKind::ACC;
+    const struct {
+        std::uint8_t type;
+        Keys heard;
+    } cases[] = {{1, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
+                 {6, {"incident.best_lap_deleted"}},
+                 {14, {"incident.penalty_no_time"}},
+                 {5, {"incident.disqualified"}}};
+    drive(1);
+    for (const auto& [type, heard] : cases) {
+        frame.penalty_type = type;
+        EXPECT_EQ(drive(100), heard) << int{type};
+    }
+    tick.game = names::GameKind::F1;
+    frame.penalties_add_up = true;
+    frame.penalty_type = 6;
+    frame.penalty_time_seconds = 5;
+    EXPECT_EQ(drive(100), (Keys{"incident.penalty_time", "incident.penalty_reminder_no_time"}))
+        << "a drive-through, and seconds that are added at the flag";
+}
+
 TEST(Penalties, one_at_a_time_or_added_up) {
     const struct {
         bool add_up;
