@@ -82,6 +82,12 @@ constexpr std::array facts{
     Fact{300,
          {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+    // What has just gone wrong
+    Fact{30,
+         {"session.track_limits", "track.lap_invalidated", "track.wide_warning"},
+         {"risk.track_limits", "recovery.invalid_*", "recovery.pattern_invalid"}},
+    Fact{30, {"incident.offtrack"}, {"recovery.offtrack_*"}},
+    Fact{30, {"incident.contact_*", "risk.impact_*"}, {"recovery.impact_*"}},
     // That he is in it
     Fact{300, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}, {"mental.flow"}},
     Fact{300, {"mental.flow"}, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}},

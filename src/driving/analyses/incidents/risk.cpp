@@ -86,11 +86,15 @@ Risk::Line Risk::damage_line(const Tick& tick) {
     if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
     offered_damage_ = damage;
     const NamedValue repair{"repair", fmt::format("{:.0f}", damage)};
-    if (damage < 30) return risk_line("risk.damage_moderate", {repair}, Priority::low, Trigger::risk_damage);
+    const bool is_near_flag = tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F;
+    if (damage < 30)
+        return is_near_flag
+                   ? std::nullopt  // nobody comes in for that any more
+                   : Line(risk_line("risk.damage_moderate", {repair}, Priority::low, Trigger::risk_damage));
 
     const bool is_critical = damage >= 60;
     const Priority priority = is_critical ? Priority::high : Priority::medium;
-    if (tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F)
+    if (is_near_flag)
         return risk_line(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
                          {{"laps", std::to_string(std::max(whole_laps(*tick.laps_to_go), 1))}}, priority,
                          Trigger::risk_damage);

@@ -113,6 +113,7 @@ void MistakeRecovery::judge(const Tick& tick, Lines& lines) {
     ++today_[static_cast<std::size_t>(found->kind)];
     constexpr double fresh = 5;  // s: nobody is told on his out lap what went wrong on the way in
     if (tick.now - found->at > fresh) return;
+    if (tick.race && found->kind == Kind::lost_lap) return;  // there it counts all the same
     constexpr int most = 6;
     if (told_ == most)
         return log_info("[MISTAKE_RECOVERY] Session cap reached ({} messages), suppressing", told_);

@@ -59,6 +59,12 @@ TEST_F(RaceRisk, a_hit_and_its_damage) {
     EXPECT_EQ(text(), "Heavy damage, 3 to go. Nurse it home.");
 }
 
+TEST_F(RaceRisk, near_the_flag_nobody_has_a_dent_repaired) {
+    frame.suspension_damage[1] = 0.5F;
+    tick.laps_to_go = 2.4F;
+    EXPECT_EQ(hear(analysis), Keys{});
+}
+
 TEST_F(RaceRisk, a_repaired_car_can_be_damaged_again) {
     frame.suspension_damage[1] = 0.5F;
     EXPECT_EQ(hear(analysis), Keys{"risk.damage_moderate"});

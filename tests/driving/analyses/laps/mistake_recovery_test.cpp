@@ -44,6 +44,11 @@ TEST_F(RecoveryTest, a_mistake_gets_one_calm_sentence_and_a_bad_day_six) {
                            "recovery.encouragement", "recovery.backoff"}));
 }
 
+TEST_F(RecoveryTest, in_a_race_a_lap_counts_though_it_is_not_valid) {
+    tick.race = true;
+    EXPECT_EQ(lose_lap(), Keys{});
+}
+
 TEST_F(RecoveryTest, each_kind_of_mistake_has_its_own_words) {
     frame.is_off_track = true;
     EXPECT_EQ(ask(recovery), Keys{}) << "two wheels in the grass";
