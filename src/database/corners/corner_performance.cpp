@@ -118,8 +118,8 @@ Result<std::optional<std::int64_t>> insert_corner_performance(Database& db, cons
 Result<std::vector<CornerPerformance>> get_session_corner_performance(Database& db, std::int64_t session_id) {
     return db.rows<CornerPerformance>(
         {"SELECT", columns, "FROM", corner_performance_with_laps,
-         "WHERE l.session_id = ?1 AND cp.corner_number > 0 AND", corner_is_current, "AND", is_measured,
-         "ORDER BY cp.lap_id, cp.corner_number"},
+         "WHERE l.session_id = ?1 AND cp.corner_number > 0 AND l.visited_pit_lane = 0 AND", corner_is_current,
+         "AND", is_measured, "ORDER BY cp.lap_id, cp.corner_number"},
         session_id);
 }
 
@@ -132,7 +132,7 @@ Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, c
          corner_performance_with_laps, "WHERE cp.track_name = ?1 AND ?2 IN", names_of_the_car, "AND",
          corner_is_current, "AND (?3 IS NULL OR cp.game IS NULL OR cp.game = ?3) AND cp.corner_number > 0",
          "AND cp.entry_speed IS NOT NULL AND cp.apex_speed IS NOT NULL",
-         "GROUP BY cp.corner_number ORDER BY cp.corner_number"},
+         "AND IFNULL(l.visited_pit_lane, 0) = 0", "GROUP BY cp.corner_number ORDER BY cp.corner_number"},
         track.folded(), car.text, game);
 }
 

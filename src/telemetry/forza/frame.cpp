@@ -122,7 +122,19 @@ std::optional<float> Laps::distance(Fields datagram) const {
     return std::max(datagram[d::distance_travelled] - *began_at_, 0.0F);
 }
 
-TelemetryData car_frame(Fields datagram, const Laps& laps) {
+void PitStop::follow(Fields datagram) {
+    constexpr float standing = 1, fastest_in_lane = 28;  // m/s
+    constexpr float noticeable = 0.001F;
+    const float speed = datagram[d::speed];
+    const Seen now{datagram[d::race_time], datagram[d::fuel], mean(datagram[d::tyre_wear])};
+    const Seen before = std::exchange(before_, now).value_or(now);
+    const bool has_gone_back = now.race_time < before.race_time;
+    const bool was_served = now.fuel > before.fuel + noticeable || now.wear < before.wear - noticeable;
+    stands_ = speed < standing;
+    is_served_ = !has_gone_back && speed < fastest_in_lane && (is_served_ || (stands_ && was_served));
+}
+
+TelemetryData car_frame(Fields datagram, const Laps& laps, const PitStop& stop) {
     TelemetryData frame;
     frame.track = laps.track().key;
     frame.track_layout = laps.track().layout;
@@ -137,6 +149,8 @@ TelemetryData car_frame(Fields datagram, const Laps& laps) {
     fill_times(frame, datagram);
     frame.opponents.player_position = datagram[d::race_position];
     frame.opponents.player_best_lap_time_ms = driven_milliseconds(datagram[d::best_lap]);
+    frame.is_in_pit = stop.is_in_box();
+    frame.is_in_pit_lane = stop.is_in_lane();
     frame.game_session_status = GameSessionStatus::Active;
     return frame;
 }

@@ -32,6 +32,21 @@ private:
     std::optional<Track> track_;     // one and the same through a session
 };
 
-[[nodiscard]] TelemetryData car_frame(Fields datagram, const Laps& laps);
+// The game does not tell of its pits. A car that stands there gets fuel or tires.
+class PitStop {
+public:
+    void follow(Fields datagram);
+    [[nodiscard]] bool is_in_box() const { return is_served_ && stands_; }
+    [[nodiscard]] bool is_in_lane() const { return is_served_; }
+
+private:
+    struct Seen {
+        float race_time, fuel, wear;  // s, and fractions
+    };
+    std::optional<Seen> before_;
+    bool is_served_ = false, stands_ = false;
+};
+
+[[nodiscard]] TelemetryData car_frame(Fields datagram, const Laps& laps, const PitStop& stop = {});
 
 }

@@ -58,6 +58,7 @@ private:
         Instant heard_at;
         StaleTimer stale_timer;
         Laps laps;
+        PitStop stop;
     };
     const std::uint16_t port_;
     const Clock& clock_;
@@ -111,7 +112,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
         return failed(is_paused() ? Kind::NoNewData : Kind::ConnectionStale);
     if (memory_.newest.empty()) return failed(Kind::GameNotRunning);
     memory_.laps.follow(newest);
-    return car_frame(newest, memory_.laps);
+    memory_.stop.follow(newest);
+    return car_frame(newest, memory_.laps, memory_.stop);
 }
 
 void Reader::disconnect() {

@@ -56,6 +56,17 @@ protected:
     }
 };
 
+TEST_F(CornerPerformanceTest, a_lap_through_the_pits_costs_no_time_in_its_corners) {
+    drive(named({"La Source"}));
+    const auto shown = [&] {
+        return std::pair(get_session_corner_performance(db, 1).value().size(),
+                         get_corner_speed_summary(db, {"spa"}, {"a"}, "acc").value().size());
+    };
+    EXPECT_EQ(shown(), std::pair(std::size_t{1}, std::size_t{1}));
+    ASSERT_TRUE(db.run("UPDATE laps SET visited_pit_lane = 1"));
+    EXPECT_EQ(shown(), std::pair(std::size_t{0}, std::size_t{0}));
+}
+
 TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
     CornerPerformance corner{.track_name = "spa", .car_name = "a", .corner_number = 1, .apex_speed = 5};
     EXPECT_TRUE(insert_corner_performance(db, corner, {})->has_value());

@@ -128,6 +128,22 @@ TEST_F(ForzaFrame, has_a_place_on_the_lap_once_the_lap_was_seen_to_begin) {
     EXPECT_EQ(place_at(0, 10, 200), 200);
 }
 
+TEST(ForzaReader, tells_a_stop_by_what_it_brings) {
+    LockStep game("forza", {.kind = simulator::Kind::race, .cars = 5, .laps = 5});
+    ASSERT_TRUE(game.connect());
+    int stops = 0;
+    bool was_in_pit = false;
+    for (game.time = 400; game.time < 500;) {
+        const auto frame = game.step();
+        if (!frame) break;
+        const simulator::Moment truth = game.drive.at(game.time);
+        const simulator::CarState& car = truth.cars[static_cast<std::size_t>(truth.player)];
+        EXPECT_TRUE(!frame->is_in_pit || car.speed < 1) << game.time;
+        stops += !std::exchange(was_in_pit, frame->is_in_pit) && frame->is_in_pit;
+    }
+    EXPECT_EQ(stops, 1);
+}
+
 TEST(ForzaReader, hints_now_and_then_at_another_format) {
     ManualClock clock;
     ReaderOptions options;
