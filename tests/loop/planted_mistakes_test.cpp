@@ -84,6 +84,22 @@ INSTANTIATE_TEST_SUITE_P(
                              {brakes_early, 4505, 30, "brake_later"},
                              {brakes_early, 6735, 30, "brake_later"}}));
 
+TEST(PlantedMistake, is_named_in_a_race_too_where_no_straight_leads_to_its_corner) {
+    const LogCapture log;
+    LockStep game("acc", {.kind = simulator::Kind::race,
+                          .cars = 2,
+                          .laps = 7,
+                          .habits = simulator::Habits{0, {{brakes_turning, 4505, 0.5, 2}}}});
+    const std::vector<Cockpit::Line> lines = Cockpit(3).replay(game);
+    EXPECT_EQ(std::ranges::count_if(lines,
+                                    [](const Cockpit::Line& line) {
+                                        return line.is("loop_action")
+                                               && line.cause() == "loop.action.brake_before_lock";
+                                    }),
+              1)
+        << text_of(lines);
+}
+
 // Advice and explanation want the same straight: there is no time for the advice before its own corner.
 TEST(PlantedMistake, is_explained_although_its_advice_comes_on_each_lap) {
     const std::vector<Cockpit::Line> lines = drive({{brakes_turning, 4505, 0.54, "brake_before_lock"}});

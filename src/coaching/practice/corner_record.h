@@ -1,5 +1,6 @@
 #pragma once
 #include "coaching/practice/focus.h"
+#include "coaching/practice/scatter.h"
 
 namespace coaching {
 
@@ -33,6 +34,7 @@ struct CornerRecord {
     std::deque<std::optional<double>> onsets_m;     // three
     std::vector<double> deviations;                 // from each to the next, all of them
     double noise_s = on_pace_s;
+    Scatter scatter;
     FaultHistory fault_history;
     std::map<Advice, int> passes_since_fault;       // of those that are still fresh
     std::vector<SegmentCause> ranked_causes;        // that may be coached

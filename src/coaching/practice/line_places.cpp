@@ -116,7 +116,7 @@ void find_places(const LoopState& loop, const LoopTick& tick, std::vector<Coachi
     });
     std::vector<CoachingMessage> others(std::make_move_iterator(stay), std::make_move_iterator(lines.end()));
     lines.erase(stay, lines.end());
-    if (!has_time_to_listen(tick)) return;
+    if (tick.qualifying) return;
     const auto corner_of = [&](const CoachingMessage& line) -> const CornerRecord& {
         return *std::ranges::find(loop.corners, line.segment_loop->target->segment, &CornerRecord::id);
     };

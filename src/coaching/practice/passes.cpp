@@ -163,6 +163,9 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     corner.note_faults(pass.faults);
     corner.ranked_causes = rank_causes(result, std::move(faults), corner.fault_history,
                                        corner.focus ? std::optional(corner.focus->advice()) : std::nullopt);
+    std::erase_if(corner.ranked_causes,
+                  [&](const SegmentCause& cause) { return corner.scatter.explains(cause); });
+    corner.scatter.add(cause_evidence(result));
     loop.ledger.note_pass(corner, result.delta_s(), corner.ranked_causes);
     std::erase_if(corner.ranked_causes,
                   [&](const SegmentCause& cause) { return !may_be_coached(cause, corner, tick); });

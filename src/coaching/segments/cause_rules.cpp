@@ -11,36 +11,6 @@ using Event = SegmentObservation::Event;
 using Measure = std::optional<Event> SegmentObservation::*;
 using Seen = SegmentObservation;
 
-std::vector<CauseEvidence> cause_evidence(const SegmentResult& pass) {
-    constexpr struct {
-        std::string_view name, unit;
-        Measure measure;
-        double Event::*part;
-    } measures[] = {{"brake_onset", "m", &Seen::brake_onset, &Event::distance_m},
-                    {"brake_release", "m", &Seen::brake_release, &Event::distance_m},
-                    {"minimum_speed_location", "m", &Seen::min_speed, &Event::distance_m},
-                    {"throttle_pickup", "m", &Seen::throttle_pickup, &Event::distance_m},
-                    {"turn_in", "m", &Seen::turn_in, &Event::distance_m},
-                    {"minimum_speed", "km/h", &Seen::min_speed, &Event::value},
-                    {"peak_brake", "fraction", &Seen::max_brake, &Event::value},
-                    {"min_throttle", "fraction", &Seen::matched_min_throttle, &Event::value},
-                    {"max_brake", "fraction", &Seen::matched_max_brake, &Event::value}};
-    constexpr std::array<std::string_view, 3> to_right{"entry_right", "apex_right", "exit_right"},
-        to_outside{"entry_line", "apex_line", "exit_line"};
-    const Seen &lap = pass.lap->observation, &reference = pass.reference->observation;
-    std::vector<CauseEvidence> evidence{{"segment_delta", "s", pass.delta_s()}};
-    for (const auto& [name, unit, measure, part] : measures)
-        if (lap.*measure && reference.*measure)
-            evidence.push_back({name, unit, *(lap.*measure).*part, *(reference.*measure).*part});
-    if (lap.apex_gear && reference.apex_gear)
-        evidence.push_back({"apex_gear", "gear", static_cast<double>(*lap.apex_gear), *reference.apex_gear});
-    for (std::size_t i = 0; i < to_right.size(); ++i)
-        if (pass.to_right[i]) evidence.push_back({to_right[i], "m", *pass.to_right[i]});
-    for (std::size_t i = 0; i < to_outside.size(); ++i)
-        if (pass.to_outside[i]) evidence.push_back({to_outside[i], "m", *pass.to_outside[i]});
-    return evidence;
-}
-
 // The rules, in the order in which they give way to each other within a phase of the corner
 class Rules {
 public:
@@ -153,6 +123,36 @@ private:
     std::array<std::optional<SegmentCause>, 4> by_phase_;
 };
 
+}
+
+std::vector<CauseEvidence> cause_evidence(const SegmentResult& pass) {
+    constexpr struct {
+        std::string_view name, unit;
+        Measure measure;
+        double Event::*part;
+    } measures[] = {{"brake_onset", "m", &Seen::brake_onset, &Event::distance_m},
+                    {"brake_release", "m", &Seen::brake_release, &Event::distance_m},
+                    {"minimum_speed_location", "m", &Seen::min_speed, &Event::distance_m},
+                    {"throttle_pickup", "m", &Seen::throttle_pickup, &Event::distance_m},
+                    {"turn_in", "m", &Seen::turn_in, &Event::distance_m},
+                    {"minimum_speed", "km/h", &Seen::min_speed, &Event::value},
+                    {"peak_brake", "fraction", &Seen::max_brake, &Event::value},
+                    {"min_throttle", "fraction", &Seen::matched_min_throttle, &Event::value},
+                    {"max_brake", "fraction", &Seen::matched_max_brake, &Event::value}};
+    constexpr std::array<std::string_view, 3> to_right{"entry_right", "apex_right", "exit_right"},
+        to_outside{"entry_line", "apex_line", "exit_line"};
+    const Seen &lap = pass.lap->observation, &reference = pass.reference->observation;
+    std::vector<CauseEvidence> evidence{{"segment_delta", "s", pass.delta_s()}};
+    for (const auto& [name, unit, measure, part] : measures)
+        if (lap.*measure && reference.*measure)
+            evidence.push_back({name, unit, *(lap.*measure).*part, *(reference.*measure).*part});
+    if (lap.apex_gear && reference.apex_gear)
+        evidence.push_back({"apex_gear", "gear", static_cast<double>(*lap.apex_gear), *reference.apex_gear});
+    for (std::size_t i = 0; i < to_right.size(); ++i)
+        if (pass.to_right[i]) evidence.push_back({to_right[i], "m", *pass.to_right[i]});
+    for (std::size_t i = 0; i < to_outside.size(); ++i)
+        if (pass.to_outside[i]) evidence.push_back({to_outside[i], "m", *pass.to_outside[i]});
+    return evidence;
 }
 
 std::vector<SegmentCause> rule_causes(const SegmentResult& pass) { return Rules(pass).causes(); }

@@ -24,7 +24,9 @@ struct SegmentCause {
 };
 [[nodiscard]] const SegmentCause* find_cause(std::span<const SegmentCause> causes, const Advice& advice);
 
-// cause_rules.cpp: at most one for each phase of the corner, in their order
+// cause_rules.cpp: all that was measured, also where nothing is wrong
+[[nodiscard]] std::vector<CauseEvidence> cause_evidence(const SegmentResult& pass);
+// At most one for each phase of the corner, in their order
 [[nodiscard]] std::vector<SegmentCause> rule_causes(const SegmentResult& pass);
 
 // pedal_window.cpp: a stretch of braking where the reference only lifted, or of lifting where it did not

@@ -96,6 +96,23 @@ TEST_F(Judging, advice_that_failed_in_two_sessions_comes_last) {
     EXPECT_EQ(chosen_after("worked", 0, 3), brake_later);
 }
 
+TEST(Scatter, what_differs_no_more_than_one_pass_from_the_next_is_no_advice) {
+    Scatter scatter;
+    const auto is_advice = [&](double throttle_m) {  // the best pass: 320
+        const SegmentResult pass = compared({.throttle_m = throttle_m, .seconds = 10.5});
+        const auto causes = rank_causes(pass, {}, {});
+        const bool is_news = !causes.empty() && !scatter.explains(causes.front());
+        scatter.add(cause_evidence(pass));
+        return is_news;
+    };
+    EXPECT_TRUE(is_advice(326)) << "nobody knows him yet";
+    for (const double throttle_m : {322, 327}) (void)is_advice(throttle_m);
+    EXPECT_FALSE(is_advice(327));
+    EXPECT_TRUE(is_advice(345));
+    EXPECT_TRUE(is_advice(343)) << "a mistake stays one when it comes again";
+    EXPECT_TRUE(is_advice(346));
+}
+
 TEST(LoopLines, a_gear_that_a_truck_calls_the_same_is_no_advice) {
     const Gearbox truck{names::GameKind::RaceRoom, "Racing Truck"};
     NamedValues half_a_gear{{"gear", "7"}, {"loop_gear_from", "8"}},
