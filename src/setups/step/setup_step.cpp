@@ -182,9 +182,16 @@ bool has_settled_on_track(StepState& state, const FrameTick& tick) {
     return state.out_of_pits_since && tick.at - *state.out_of_pits_since >= std::chrono::seconds(5);
 }
 
+// Then no setup matters any more until the flag.
+bool is_on_last_lap(const StepState& state, const FrameTick& tick) {
+    const auto laps_to_go = state.parts.coaching_state.driving.get()->laps_to_go;
+    return laps_to_go && *laps_to_go < 1 && !tick.frame->signs.has_finished.value_or(false);
+}
+
 void speak(StepState& state, const FrameTick& tick) {
     const bool has_settled = has_settled_on_track(state, tick);
     if (state.session.lines.is_empty() && !state.queue_hears_of_session) return;
+    if (is_on_last_lap(state, tick)) return;
     const auto queue = state.parts.queue.try_lock();
     if (!queue) return;
     if (std::exchange(state.queue_hears_of_session, false)) queue->on_setup_session_change();
