@@ -187,7 +187,7 @@ void Drive::fill_times(CarState& state, const Car& car, const Lap& lap) {
     if (lap.best > 0) {
         const Lap& best = car.laps[lap.best];
         state.best_lap = best.duration();
-        state.to_best = state.lap_time - (best.time_at(state.metres) - best.start);
+        state.to_best = state.lap_time - (best.time_at(state.metres) - best.clock_start());
     }
     if (lap.best_but_first > 0) state.best_but_first = car.laps[lap.best_but_first].duration();
     if (lap.completed > 0) state.first_lap_end = std::ranges::find(car.laps, 0, &Lap::completed)->end();
