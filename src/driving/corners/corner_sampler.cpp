@@ -28,6 +28,7 @@ void CornerSampler::add(const telemetry::TelemetryData& frame) {
         entry_speed = frame.speed;
         entry_time = frame.timestamp;
     }
+    if (phase >= CornerPhase::apex && !apex_time) apex_time = frame.timestamp;
     if (phase == CornerPhase::exit) {
         exit_speed = frame.speed;
         if (!exit_time) exit_time = frame.timestamp;

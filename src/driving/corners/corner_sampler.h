@@ -18,17 +18,20 @@ struct CornerSampler {
     void add(const telemetry::TelemetryData& frame);
 
     [[nodiscard]] bool is_driven_through() const {
-        return entry_time && samples >= 5 && entry_speed > 0
+        return entry_time && apex_time && samples >= 5 && entry_speed > 0
                && lowest_speed < std::numeric_limits<float>::max();
     }
     [[nodiscard]] double seconds() const { return entry_time && exit_time ? *exit_time - *entry_time : 0; }
+    [[nodiscard]] double seconds_behind_apex() const {
+        return apex_time && exit_time ? *exit_time - *apex_time : 0;
+    }
 
     names::CornerDefinition corner;
     std::uint32_t samples = 0;
     bool lap_invalid = false;
     float entry_speed = 0, exit_speed = 0;
     float lowest_speed = std::numeric_limits<float>::max();
-    std::optional<double> entry_time, exit_time;
+    std::optional<double> entry_time, apex_time, exit_time;
     std::optional<float> brake_point, apex_distance;
     std::optional<std::uint8_t> gear_at_apex;
     std::uint32_t tc_samples = 0, abs_samples = 0;  // in which it was at work

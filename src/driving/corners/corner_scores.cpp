@@ -42,6 +42,16 @@ database::CornerPerformance row_of(const CornerSampler& corner, const CornerScor
 
 }
 
+std::optional<float> CornerScores::loss_against(std::map<std::uint8_t, double>& all, double time,
+                                                const CornerPass& pass) {
+    if (time <= 0) return std::nullopt;
+    const auto best = all.find(pass.corner.corner_number);
+    const auto loss =
+        best != all.end() ? std::optional(static_cast<float>(time - best->second)) : std::nullopt;
+    if (pass.lap_valid && loss.value_or(-1) < 0) all[pass.corner.corner_number] = time;
+    return loss;
+}
+
 CornerPass CornerScores::judge(const CornerSampler& corner, const Driven& driven) {
     const std::uint8_t number = corner.corner.corner_number;
     CornerPass pass{.corner = corner.corner,
@@ -49,9 +59,8 @@ CornerPass CornerScores::judge(const CornerSampler& corner, const Driven& driven
                     .measures = measures_of(corner),
                     .lap_valid = !corner.lap_invalid};
     const double time = corner.seconds();
-    const auto best = best_.find(number);
-    if (time > 0 && best != best_.end()) pass.loss = static_cast<float>(time - best->second);
-    if (time > 0 && pass.lap_valid && (best == best_.end() || time < best->second)) best_[number] = time;
+    pass.loss = loss_against(best_, time, pass);
+    pass.loss_behind_apex = loss_against(best_behind_apex_, corner.seconds_behind_apex(), pass);
     pass.row.time_loss_vs_pb = pass.loss.value_or(0);
     log_info(
         "[CORNER_SCORE] Corner pass complete: {} (T{}), entry={:.1f}, apex={:.1f}, exit={:.1f}, "

@@ -19,7 +19,8 @@ struct CornerPass {
     database::CornerPerformance row;
     database::CornerMeasures measures;
     bool lap_valid = false;
-    std::optional<float> loss;  // s, against the driver's best pass; absent for the first one
+    std::optional<float> loss;              // s, against the driver's best pass; absent for the first one
+    std::optional<float> loss_behind_apex;  // the same, from there to the exit
     std::optional<database::CornerPerformance> last_lap;
 };
 
@@ -56,8 +57,11 @@ private:
         [[nodiscard]] float mean() const { return sum / static_cast<float>(passes); }
     };
     void rank();
+    // None while there is nothing to compare with. What is better becomes the best.
+    static std::optional<float> loss_against(std::map<std::uint8_t, double>& best, double time,
+                                             const CornerPass& pass);
 
-    std::map<std::uint8_t, double> best_;  // s, of valid passes
+    std::map<std::uint8_t, double> best_, best_behind_apex_;  // s, of valid passes
     std::map<std::uint8_t, Losses> losses_;
     std::map<std::uint8_t, database::CornerPerformance> this_lap_, last_lap_;
     std::array<std::optional<CornerLoss>, 3> worst_three_;

@@ -33,6 +33,17 @@ TEST(CornerSampler, a_second_application_on_the_approach_moves_the_brake_point) 
     EXPECT_EQ(pass.brake_point, 260);
 }
 
+TEST(CornerSampler, a_corner_that_ends_before_its_apex_was_not_driven) {
+    CornerSampler pass(corner(1, 300, 420));
+    const auto drive = [&](float from, float to) {
+        for (float metres = from; metres < to; metres += 5) pass.add({.distance = metres, .speed = 150});
+    };
+    drive(250, 355);
+    EXPECT_FALSE(pass.is_driven_through()) << "a game takes the car away behind the flag";
+    drive(355, 430);
+    EXPECT_TRUE(pass.is_driven_through());
+}
+
 TEST(LearnedCorners, are_slow_below_80_and_fast_from_130) {
     using enum names::CornerType;
     for (const auto& [apex_speed, type] : {std::pair(79.0F, slow), {129.0F, medium}, {135.0F, fast}}) {

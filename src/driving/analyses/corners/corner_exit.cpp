@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/car/tyre_compound.h"
-#include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 #include "driving/tick/analyses.h"
@@ -57,6 +56,8 @@ bool CornerExit::can_be_compared(const Tick& tick) {
 void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int enough = 3;
     constexpr float good = 2, poor = 4, bad = 8;  // km/h below the best
+    for (const Weaknesses::Fault& fault : std::exchange(proven_, {}))
+        all.get<Weaknesses>().note(tick.track.key, fault);
     const CornerPass& pass = *tick.corner;
     const float speed = pass.row.exit_speed;
     if (!(speed > 0)) return;
@@ -74,11 +75,11 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
         return;
     }
     corner.latest = SlowExit{speed, lost, lost > bad ? 3 : lost > poor ? 2 : 1};
-    all.get<Weaknesses>().note(tick.track.key, {.kind = "corner_exit",
-                                                .severity = 0.7F,
-                                                .loss = std::max(pass.loss.value_or(0.25F), 0.0F),
-                                                .place = tracks::corner_label(tick.texts, pass.corner,
-                                                                              tick.coaching.corner_naming)});
+    slow_exits_.push_back(
+        {.kind = "corner_exit",
+         .severity = 0.7F,
+         .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
+         .place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming)});
     if (lost > poor) struggle(corner, tick);
 }
 
@@ -95,11 +96,13 @@ void CornerExit::struggle(Corner& corner, const Tick& tick) {
     struggles_.insert_or_assign(tick.corner->corner.corner_number, key_of(tick));
 }
 
-// Who takes it easy for a lap struggles nowhere.
+// Who takes it easy for a lap struggles nowhere, and is not weak either.
 void CornerExit::lap_done(const Tick& tick) {
     constexpr double slowest = 1.05;  // of a normal lap
     const LapResult& lap = *tick.lap;
     const bool pushed = lap.is_clean && lap.driven.lap_time < slowest * lap.pace;
+    if (pushed) proven_ = std::move(slow_exits_);
+    slow_exits_.clear();
     for (auto& [number, key] : std::exchange(struggles_, {})) {
         corners_[number].struggled = pushed;
         if (!pushed) continue;

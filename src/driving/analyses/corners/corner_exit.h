@@ -1,5 +1,6 @@
 #pragma once
 #include "database/coaching/struggles.h"
+#include "driving/analyses/laps/weaknesses.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
@@ -34,8 +35,11 @@ private:
     void struggle(Corner& corner, const Tick& tick);
     static void overcome(Corner& corner, const Tick& tick, Lines& lines);
 
-    std::map<std::uint8_t, Corner> corners_;                   // by number
-    std::map<std::uint8_t, database::StruggleKey> struggles_;  // of this lap, which may be one into the pits
+    std::map<std::uint8_t, Corner> corners_;  // by number
+    // Of this lap, which may be one into the pits
+    std::map<std::uint8_t, database::StruggleKey> struggles_;
+    std::vector<Weaknesses::Fault> slow_exits_;
+    std::vector<Weaknesses::Fault> proven_;  // of the last one, which was none
 };
 
 }

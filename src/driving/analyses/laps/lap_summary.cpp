@@ -86,13 +86,14 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
         lap_value, {"delta", fmt::format("{:.1f}", static_cast<double>(loss) / 1000)}, best_value};
     if (tick.qualifying) return lines.add(time_line(tick, "lap.pace_summary", pace));
     const std::size_t weakest = sectors.weakest();
-    if (by_sector.was_in_traffic(weakest) || by_sector.was_told_slow(weakest)) return;  // he has heard so
+    if (by_sector.was_in_traffic(weakest)) return;  // he has heard so
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
-    if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word)
+    if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word
+        && !by_sector.was_told_slow(weakest))
         return lines.add(line(
             "lap.weakest_sector", Priority::medium, 7,
             {{"sector_num", std::to_string(weakest + 1)}, {"delta", seconds_phrase(sectors.loss(weakest))}}));
-    if (tick.may_be_race()) lines.add(line("lap.pace_summary", Priority::low, 5, pace));
+    lines.add(line("lap.pace_summary", Priority::low, 5, pace));
 }
 
 }

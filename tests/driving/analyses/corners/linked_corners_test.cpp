@@ -131,6 +131,9 @@ TEST_F(TwoCorners, with_slow_exits_are_a_weakness_and_one_a_lap_is_told_in_a_rac
         const float speed = lap < 3 ? 100 : 97;
         EXPECT_EQ(behind(pass(0, 3, speed)), lap < 3 ? Keys{} : Keys{"postcorner.exit_late_throttle"});
         EXPECT_EQ(behind(pass(1, 3, speed)), Keys{});
+        const LapResult at_pace{.driven = {.lap_time = 90}, .pace = 90, .is_clean = true};
+        tick.lap = &at_pace;
+        analyses.get<CornerExit>().lap_done(tick);
     }
     EXPECT_EQ(analyses.get<Weaknesses>().worst(track.key, std::nullopt).at(0).places[0], "Turn 1");
 }

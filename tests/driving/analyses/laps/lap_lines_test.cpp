@@ -119,7 +119,8 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({30.1, 36, 30.2}), Keys{}) << "an accident";
     auto& sectors = analyses.get<SectorComparison>();
     sectors.accepted({.key = "sector.slower_med", .category = "sector_feedback:S2"}, 0);
-    EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{}) << "he has heard it at the end of the sector";
+    EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.pace_summary"})
+        << "he has heard of the sector at its end, and not how quick the lap was";
     EXPECT_EQ(drive({30.6, 30.1, 30.2}), Keys{"lap.weakest_sector"});
     sectors = {};
     tick.qualifying = tick.held_up = true;

@@ -70,6 +70,22 @@ TEST_F(WeaknessTest, who_takes_a_lap_easy_struggles_nowhere) {
     EXPECT_EQ(struggles().size(), 1U);
 }
 
+TEST_F(WeaknessTest, is_only_what_is_lost_behind_the_apex_on_laps_at_pace) {
+    const auto loss = [&] {
+        leave_corner(150);
+        const auto worst = analyses.get<Weaknesses>().worst(tick.track.key, {});
+        return worst.empty() ? 0 : worst[0].loss;
+    };
+    for (int i = 0; i < 3; ++i) leave_corner(150);
+    pass.loss = 0.9F;
+    pass.loss_behind_apex = 0.1F;
+    for (int i = 0; i < 3; ++i) leave_corner(140);
+    EXPECT_NEAR(loss(), 0.3, 1e-6);
+    lap.driven.lap_time = 115;
+    for (int i = 0; i < 3; ++i) leave_corner(120);
+    EXPECT_NEAR(loss(), 0.3, 1e-6) << "on his way home";
+}
+
 TEST_F(WeaknessTest, a_struggle_that_comes_back_can_be_overcome_again) {
     for (const float speed : {150.0F, 148.0F, 149.0F, 141.0F}) leave_corner(speed);
     coaching_state.session_context.set(DriverSessionContext{.struggles = struggles()});
@@ -100,6 +116,7 @@ TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
         leave_corner(140);
         EXPECT_EQ(end_lap(number), Keys{});
     }
+    leave_corner(150);
     EXPECT_EQ(end_lap(5), Keys{"weakness.coaching"});
     EXPECT_EQ(lines.waiting()[0].line.values,
               (NamedValues{{"name", "corner exits"}, {"time", "0.2s"}, {"loc", " Mostly at La Source."}}));
@@ -148,6 +165,7 @@ TEST_F(WeaknessTest, the_biggest_loss_is_at_the_corner_that_costs_the_most) {
         leave_corner(140);
         end_lap(number);
     }
+    leave_corner(150);
     EXPECT_EQ(end_lap(5), Keys{}) << "more is lost at Stavelot";
     for (int i = 0; i < 9; ++i) drive(0, 6);
     for (int number = 6; number <= 9; ++number) end_lap(number);
