@@ -106,7 +106,7 @@ TEST(Scatter, what_differs_no_more_than_one_pass_from_the_next_is_no_advice) {
         return is_news;
     };
     EXPECT_TRUE(is_advice(326)) << "nobody knows him yet";
-    for (const double throttle_m : {322, 327}) (void)is_advice(throttle_m);
+    for (const double throttle_m : {322, 327, 323, 328}) (void)is_advice(throttle_m);
     EXPECT_FALSE(is_advice(327));
     EXPECT_TRUE(is_advice(345));
     EXPECT_TRUE(is_advice(343)) << "a mistake stays one when it comes again";
