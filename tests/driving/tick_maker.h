@@ -56,6 +56,7 @@ struct TickMaker {
 
     void wait(double seconds) {
         tick.now += seconds;
+        tick.place_held_s += seconds;
         tick.at += std::chrono::duration_cast<Instant::duration>(Seconds(seconds));
     }
     // The keys of the lines that `rule` finds. They are left in `lines`.

@@ -256,6 +256,7 @@ Moment Drive::at(double time) const {
                   .laps = plan_.laps,
                   .by_time = by_time,
                   .laps_after_zero = plan_.laps_after_zero,
+                  .standing_start = plan_.standing_start,
                   .is_time_trial = plan_.time_trial,
                   .until_start = std::max(0.0, start_ - time),
                   .started_at = start_,

@@ -31,6 +31,7 @@ struct Plan {
     double on_grid = 10;  // s, before the formation lap, which ends with the green light
     bool formation_lap = false;
     bool standing_start = false;  // and the first lap is timed from the green light
+    double green_from = 0.97;     // of the formation lap: where the leader gets it, if that ends on the move
     // It ends with the lap on which its clock reaches 0; `laps` says which one that is.
     bool by_time = false;
     int laps_after_zero = 0;  // it goes on for so many laps more
@@ -134,6 +135,7 @@ struct Moment {
     int laps = 0;
     bool by_time = false;  // a race, and not by laps
     int laps_after_zero = 0;
+    bool standing_start = false;
     bool is_time_trial = false;
     double until_start = 0;  // s
     double started_at = 0;   // s: the green light

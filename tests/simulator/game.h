@@ -54,6 +54,7 @@ struct GameOf {
     std::unique_ptr<Game> (*make)(const Outlets& outlets);
     // How all its races are
     bool by_time = false, standing_start = false, has_formation_lap = true;
+    double green_from = Plan().green_from;
     bool first_lap_from_green = false;  // is timed so, though the cars come to the line on the move
     bool has_rain = true;               // and tyres for it
 
@@ -61,11 +62,12 @@ struct GameOf {
         wanted.by_time |= by_time;
         wanted.standing_start |= standing_start;
         wanted.formation_lap &= has_formation_lap;
+        wanted.green_from = green_from;
         return wanted;
     }
 };
 inline constexpr std::array games{
-    GameOf{.id = "acc", .make = acc, .by_time = true},
+    GameOf{.id = "acc", .make = acc, .by_time = true, .green_from = 0.93},
     GameOf{.id = "ac", .make = ac, .standing_start = true, .has_formation_lap = false, .has_rain = false},
     GameOf{.id = "ac_evo", .make = ac_evo, .standing_start = true, .has_formation_lap = false},
     GameOf{.id = "raceroom", .make = raceroom, .has_rain = false},

@@ -80,7 +80,7 @@ std::string iracing_text(const Moment& moment, const IracingWeekend& weekend) {
     return fmt::format(
         "---\nWeekendInfo:\n Encoding: UTF8\n TrackName: spa up\n TrackID: 163\n TrackLength: 7.00 km\n"
         " TrackDisplayName: Circuit de Spa-Francorchamps\n TrackConfigName: Grand Prix Pits\n"
-        " WeekendOptions:\n  NumStarters: {}\n  TimeOfDay: 2:10 pm\n\n"
+        " WeekendOptions:\n  NumStarters: {}\n  StandingStart: {}\n  TimeOfDay: 2:10 pm\n\n"
         "SessionInfo:\n Sessions:\n{}\n{}"
         "DriverInfo:\n DriverCarIdx: {}\n DriverCarFuelMaxLtr: {:.4f}\n DriverCarMaxFuelPct: {:.4f}\n"
         " DriverCarRedLine: {:.4f}\n DriverCarSLShiftRPM: 8600.0000\n"
@@ -89,9 +89,9 @@ std::string iracing_text(const Moment& moment, const IracingWeekend& weekend) {
         "SplitTimeInfo:\n Sectors:\n - SectorNum: 0\n   SectorStartPct: 0.000000\n"
         " - SectorNum: 1\n   SectorStartPct: 0.333333\n - SectorNum: 2\n   SectorStartPct: 0.666667\n\n"
         "CarSetup:\n UpdateCount: 1\n\n...\n",
-        moment.cars.size(), sessions_text(moment, weekend), grid_text(weekend.grid),
-        iracing_own_entry(moment), iracing_tank, iracing_tank_allowed, iracing_red_line,
-        drivers_text(moment));
+        moment.cars.size(), int{moment.standing_start}, sessions_text(moment, weekend),
+        grid_text(weekend.grid), iracing_own_entry(moment), iracing_tank, iracing_tank_allowed,
+        iracing_red_line, drivers_text(moment));
 }
 
 }

@@ -10,8 +10,6 @@
 namespace simulator {
 namespace {
 
-constexpr double opens_up = 0.93;  // of the formation lap: from there on it is a race
-
 double slot_of(int place) { return circuit().length() - 12 - 8 * place; }
 
 using Profile = std::shared_ptr<const SpeedProfile>;
@@ -109,6 +107,7 @@ Stage Lap::stage_at(double time) const {
 Grid::Grid(const Plan& plan)
     : formation_lap_(plan.formation_lap && plan.kind == Kind::race),
       standing_start_(plan.standing_start),
+      green_from_(plan.green_from),
       on_grid_(plan.on_grid),
       green_(plan.until_green) {
     constexpr double last_one_stands = 5;  // s
@@ -116,7 +115,7 @@ Grid::Grid(const Plan& plan)
     green_ = 0;
     const Way way = from(standing_start_ ? plan.cars - 1 : 0);
     green_ = standing_start_ ? way.laps.back().time_at(*way.laps.back().profile->stop) + last_one_stands
-                             : way.laps.back().time_at(opens_up * circuit().length());
+                             : way.laps.back().time_at(green_from_ * circuit().length());
 }
 
 Grid::Way Grid::from(int place) const {
@@ -145,7 +144,7 @@ Grid::Way Grid::from(int place) const {
     } else {
         const auto laps = drive_laps(
             std::array{limit(true, length),
-                       limit(standing_start_, standing_start_ ? slot : opens_up * length), free, free});
+                       limit(standing_start_, standing_start_ ? slot : green_from_ * length), free, free});
         stand(laps[0], on_grid_ + one_after_the_other * place);
         if (standing_start_) {
             stand(laps[1], green_);

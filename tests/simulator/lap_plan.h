@@ -54,7 +54,7 @@ public:
 
 private:
     bool formation_lap_, standing_start_;
-    double on_grid_, green_;
+    double green_from_, on_grid_, green_;
 };
 
 struct CarPlan {

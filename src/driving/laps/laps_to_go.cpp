@@ -42,6 +42,8 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     if (leader) laps_down_ = std::max(static_cast<std::int32_t>(laps_done(first) - laps_done(own)), 0);
 
     const float seconds = session.time_remaining_ms.value_or(NAN) / 1000;
+    const float leaders_lap_s = pace.value_or(0) * first.lap_time * (1 - first.driven);
+    is_time_up_ = seconds <= 0 || (leader && leaders_lap_s > 1.03F * seconds + 2);
     if (seconds > 0 && pace) {
         const float laps = seconds / (*pace * first.lap_time);
         time_up_on_ = lap_at(laps_done(first) + laps, time_up_on_, laps);

@@ -24,8 +24,11 @@ public:
     [[nodiscard]] std::optional<float> laps_to_go(const telemetry::TelemetryData& frame,
                                                   std::optional<float> pace,
                                                   const std::optional<PlaceInRace>& leader);
+    // The time will run out before the leader has ended his lap: no estimate can change that any more.
+    [[nodiscard]] bool is_time_up() const { return is_time_up_; }
 
 private:
+    bool is_time_up_ = false;
     std::int32_t laps_down_ = 0;              // when the leader was last seen
     std::optional<std::int32_t> time_up_on_;  // the leader's lap, as it was while the clock still ran
     std::optional<std::int32_t> own_last_;    // of who drives in a slower class

@@ -58,6 +58,8 @@ struct PerTrack {
 // Until the game begins another session, or is gone
 struct PerSession {
     Standings standings;
+    std::int32_t position = 0;  // in the race
+    double position_since = 0;
     RaceEnd race_end;
     SteadyLaps laps_to_go, laps_driven;
     std::optional<double> saves_fuel_since;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -102,8 +103,12 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     tick.held_up = state.traffic.step(frame, tick.track.length_m, tick.at);
     tick.pace = expected_pace(state.track);
     tick.place = race_place(tick.standings, frame.normalized_position, tick.pace);
+    if (std::exchange(state.session.position, tick.place.position) != tick.place.position)
+        state.session.position_since = tick.now;
+    tick.place_held_s = tick.now - state.session.position_since;
     tick.fuel_per_lap = state.track.fuel.shown_per_lap();
     tick.laps_to_go = state.session.race_end.laps_to_go(frame, tick.pace, leader_of(tick));
+    tick.is_time_up = state.session.race_end.is_time_up();
     if (tick.laps_to_go)
         tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
     tick.laps_driven = state.session.laps_driven.step(

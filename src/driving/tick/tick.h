@@ -51,6 +51,7 @@ struct Tick {
     const IdealPressure& ideal_pressure;    // the same
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;
+    double place_held_s = 0;  // since when he has had it; through a pass it goes to and fro
     PitVisits own_pits;
 
     std::shared_ptr<const CornerList> corners;
@@ -93,6 +94,7 @@ struct Tick {
     std::optional<float> pace;          // s, of a normal lap now
     std::optional<float> fuel_per_lap;  // l
     std::optional<float> laps_to_go;    // from here to the end of the race
+    bool is_time_up = false;            // of a race by time: at the latest when the leader ends this lap
     bool saves_fuel = false;  // the fuel gets home if he saves, and that has been the plan for a while
     float laps_driven = 0;    // the part of this one, too; steady where the game counts a lap late
 

@@ -146,6 +146,7 @@ SessionContext SessionMemory::context(const Pages& pages, const broadcasting::Cl
 
     SessionContext session;
     session.clocks_events = session.tells_results = true;
+    session.race_start = RaceStart{.is_rolling = true, .green_from = 0.89F};
     session.session_type = session_type_of(page[graphics::session_type]);
     session.session_phase = phase_of(status, chequered_flag_seen_);
     session.session_index = index;

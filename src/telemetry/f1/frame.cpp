@@ -175,6 +175,7 @@ SessionContext session_context(const Packets& packets) {
     context.session_elapsed_ms = packets.of(PacketId::lap_data)[header::session_time] * 1000;
     context.session_type = session_type_of(packets);
     context.session_phase = session_phase_of(packets);
+    context.race_start = RaceStart{.is_rolling = false};
     context.track_temp = whole_degrees(session[session::track_temp]);
     context.ambient_temp = whole_degrees(session[session::air_temp]);
     context.safety_car_status = safety_car_of(packets.safety_car());

@@ -49,6 +49,13 @@ constexpr auto description(Of<BroadcastEventType>) {
 enum class Rain : std::uint8_t { unknown, none, falls };
 enum class Road : std::uint8_t { unknown, dry, damp, wet };
 
+// Rolling, behind a formation lap that always comes first, or from the grid, to which a formation lap leads
+// back.
+struct RaceStart {
+    bool is_rolling = false;
+    float green_from = 0.97F;  // of the formation lap: where the leader may get the green light
+};
+
 // Absent and zero are different: what a game does not provide is absent. The codes stand in session_codes.h.
 struct SessionContext {
     // kind of session as a small code: below 4 a practice kind, 4 to 9 a qualifying kind, 10 and above a race
@@ -101,9 +108,10 @@ struct SessionContext {
     std::optional<float> ve_per_lap;
 
     // Not in the JSON form:
-    std::int32_t laps_after_zero = 0;  // that a race by time goes on for when its clock has reached 0
-    bool clocks_events = false;        // the frame's events carry the time of `session_elapsed_ms`
-    bool tells_results = false;        // `session_phase` says when the result is final
+    std::optional<RaceStart> race_start;  // none: the game has both, and does not tell
+    std::int32_t laps_after_zero = 0;     // that a race by time goes on for when its clock has reached 0
+    bool clocks_events = false;           // the frame's events carry the time of `session_elapsed_ms`
+    bool tells_results = false;           // `session_phase` says when the result is final
 
     // Questions that everybody asks of a session, answered once
     [[nodiscard]] std::optional<SessionKind> kind() const;  // none: the game names none

@@ -201,6 +201,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     TelemetryData frame = car_frame(row, text, memory_.sectors, memory_.car);
     frame.player_world_position = ground_.position(row);
     frame.session = session_context(row, entry);
+    if (text) frame.session.race_start = text->race_start();
     frame.game_session_status = game_session_status(row, watches_);
     frame.opponents = standings_at(now, row);
     frame.signs.session = memory_.session.sign();

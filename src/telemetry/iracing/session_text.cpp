@@ -100,6 +100,11 @@ std::optional<float> SessionText::track_length() const {
     return kilometres > 0.0F ? std::optional(*kilometres * 1000) : std::nullopt;
 }
 
+std::optional<RaceStart> SessionText::race_start() const {
+    if (!weekend || !weekend->options || !weekend->options->standing_start) return std::nullopt;
+    return RaceStart{.is_rolling = *weekend->options->standing_start == 0};
+}
+
 const SessionEntry* SessionText::session(std::int32_t number) const {
     return session_info ? find_in(session_info->sessions, &SessionEntry::number, number) : nullptr;
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/record/describe.h"
 #include "base/result.h"
+#include "telemetry/frame/session.h"
 
 #include <array>
 #include <optional>
@@ -13,15 +14,24 @@
 // anew whenever any of that changes.
 namespace telemetry::iracing {
 
+struct WeekendOptions {
+    std::optional<std::int32_t> standing_start;  // 0: a rolling one
+};
+constexpr auto description(Of<WeekendOptions>) {
+    return record("WeekendOptions", field<&WeekendOptions::standing_start>("StandingStart"));
+}
+
 struct WeekendInfo {
     std::optional<std::string> track_name, track_display_name, track_config_name;
     std::optional<std::string> track_length;  // "7.00 km"
+    std::optional<WeekendOptions> options;
 };
 constexpr auto description(Of<WeekendInfo>) {
     return record("WeekendInfo", field<&WeekendInfo::track_name>("TrackName"),
                   field<&WeekendInfo::track_display_name>("TrackDisplayName"),
                   field<&WeekendInfo::track_config_name>("TrackConfigName"),
-                  field<&WeekendInfo::track_length>("TrackLength"));
+                  field<&WeekendInfo::track_length>("TrackLength"),
+                  field<&WeekendInfo::options>("WeekendOptions"));
 }
 
 struct ResultsEntry {
@@ -146,6 +156,7 @@ struct SessionText {
 
     [[nodiscard]] std::string track() const;                  // "Unknown" when it is not named
     [[nodiscard]] std::optional<float> track_length() const;  // m
+    [[nodiscard]] std::optional<RaceStart> race_start() const;
     [[nodiscard]] const SessionEntry* session(std::int32_t number) const;
     [[nodiscard]] const DriverEntry* driver(std::int32_t car_index) const;
     // Of that session, or of the last one when there is no such.

@@ -169,6 +169,10 @@ TEST(LapsToGo, are_those_that_the_leader_has_time_for) {
     EXPECT_EQ(at(485, {3, 0.1F, 0.97F}, 3), 6) << "he is faster";
     end = {};
     EXPECT_EQ(at(1010, {11, 0.5F, 0.8F}, 9), 11) << "of a faster class, and laps him twice more";
+    EXPECT_EQ(at(68, {12, 0.3F}, 12), 1);
+    EXPECT_FALSE(end.is_time_up()) << "he may come round just in time";
+    EXPECT_EQ(at(14, {12, 0.3F}, 12), 1);
+    EXPECT_TRUE(end.is_time_up());
 }
 
 TEST(LapsToGo, go_on_while_nobody_has_finished) {

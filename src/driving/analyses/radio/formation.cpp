@@ -23,6 +23,7 @@ using telemetry::LapPhase;
 namespace {
 
 constexpr std::string_view launch = "formation.grid_launch";
+constexpr float longest_grid_m = 800;
 
 CoachingMessage line(std::string key, Priority priority, NamedValues values,
                      Trigger trigger = Trigger::formation) {
@@ -82,7 +83,6 @@ bool Formation::matters(const Tick& tick) {
 bool Formation::is_over(const Tick& tick) { return is_race_under_way(tick) && !may_be_waiting(tick.frame); }
 
 void Formation::judge(const Tick& tick, Lines& lines) {
-    follow_position(tick);
     follow(tick);
     follow_way(tick);
     Line found;
@@ -91,9 +91,9 @@ void Formation::judge(const Tick& tick, Lines& lines) {
     } else if (stage_ != Stage::racing && line_.is_due(tick.now) && !has_joined_late(tick)) {
         found = about_launch(tick);
         // What is said of the tyres now would keep the engineer from speaking of the start.
-        constexpr float soon_s = 70;
+        constexpr float soon_m = 1500;
         const bool is_awaited =
-            stage_ == Stage::formation_lap && !has_told_launch_ && seconds_to_line(tick) < soon_s;
+            stage_ == Stage::formation_lap && !has_told_launch_ && metres_to_line(tick) < soon_m;
         if (!found && !is_awaited)
             found = stage_ == Stage::grid ? about_cold_tyres(tick) : about_warming_tyres(tick);
         if (found) line_.start(tick.now);
@@ -101,14 +101,9 @@ void Formation::judge(const Tick& tick, Lines& lines) {
     if (found) lines.add(std::move(*found));
 }
 
-void Formation::follow_position(const Tick& tick) {
-    if (std::exchange(position_, tick.place.position) != tick.place.position) position_since_ = tick.now;
-}
-
 // The game may tell no place on the formation lap.
 void Formation::follow_way(const Tick& tick) {
     constexpr double longest_step_s = 2;
-    constexpr float longest_grid_m = 800;
     const double since = std::exchange(rolled_at_, tick.now);
     if (stage_ != Stage::formation_lap) {
         rolled_m_ = 0;
@@ -122,25 +117,28 @@ void Formation::follow_way(const Tick& tick) {
     has_been_away_ |= driven > near_line && driven < 1 - near_line;
 }
 
-// At the pace of the field. Whoever has only just left the line has a whole lap before him.
-float Formation::seconds_to_line(const Tick& tick) const {
-    constexpr float slowest = 40;  // km/h
+// Whoever has only just left the line has a whole lap before him.
+float Formation::metres_to_line(const Tick& tick) const {
     const float length = tick.track.length_m;
     const auto place = tick.frame.normalized_position;
     const float metres = !has_been_away_ ? length : place ? (1 - *place) * length : length - rolled_m_;
-    return std::max(metres, 0.0F) / (std::max(tick.frame.speed, slowest) / 3.6F);
+    return std::max(metres, 0.0F);
 }
 
-// When the lights are about to go out, and not minutes before, with a lap still to roll. Nobody tells whether
-// the field will stop on the grid again.
+// When the lights are about to go out, and not minutes before, with a lap still to roll.
 bool Formation::is_start_near(const Tick& tick) const {
+    constexpr float notice_s = 15, slowest = 40;  // km/h
+    const auto& start = tick.frame.session.race_start;
     if (stage_ != Stage::formation_lap)
-        return tick.game != names::GameKind::ACC  // where a formation lap always comes first
+        return !(start && start->is_rolling)
                && tick.frame.session.session_phase != telemetry::session_phase::pre_formation;
-    const float to_line = seconds_to_line(tick);
-    if (has_been_away_ && tick.frame.speed < 5) return to_line < 60 || tick.frame.normalized_position < 0.1F;
-    if (tick.game == names::GameKind::F1) return false;              // it always does
-    return to_line < (tick.game == names::GameKind::ACC ? 50 : 30);  // which goes green well before the line
+    const float to_line = metres_to_line(tick);
+    if (has_been_away_ && tick.frame.speed < 5)
+        return to_line < longest_grid_m || tick.frame.normalized_position < 0.1F;
+    if (start && !start->is_rolling) return false;
+    // Where nobody knows whether the field will stop on its grid, the line itself has to be near.
+    const float to_green = to_line - (start ? (1 - start->green_from) * tick.track.length_m : 0);
+    return to_green < notice_s * std::max(tick.frame.speed, slowest) / 3.6F;
 }
 
 void Formation::follow(const Tick& tick) {
@@ -202,16 +200,17 @@ Formation::Line Formation::about_warming_tyres(const Tick& tick) {
 
 // Once, when the places around the driver are settled
 Formation::Line Formation::about_restart(const Tick& tick) {
-    if (position_ <= 0 || tick.now - position_since_ < 4) return std::nullopt;
+    const std::int32_t position = tick.place.position;
+    if (position <= 0 || tick.place_held_s < 4) return std::nullopt;
     stage_ = Stage::racing;
     const TyreTemperatures wants = wanted(tick);
     const auto tyres = mean_tyre_temperature(tick.frame);
     const bool is_cold = tyres && *tyres < (wants.cold + wants.optimal_min) / 2;
-    const char* key = is_cold                              ? "formation.restart_cold"
-                      : position_ > 10                     ? "formation.restart_back"
-                      : position_ > 3 && tyres.has_value() ? "formation.restart_mid"
-                                                           : "formation.restart_front";
-    NamedValues values{{"pos", std::to_string(position_)}, {"ctx", about_first_corner(tick)}};
+    const char* key = is_cold                             ? "formation.restart_cold"
+                      : position > 10                     ? "formation.restart_back"
+                      : position > 3 && tyres.has_value() ? "formation.restart_mid"
+                                                          : "formation.restart_front";
+    NamedValues values{{"pos", std::to_string(position)}, {"ctx", about_first_corner(tick)}};
     if (tyres) values.push_back(degrees(*tyres));
     return line(key, Priority::high, std::move(values), Trigger::none);
 }

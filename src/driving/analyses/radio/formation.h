@@ -23,9 +23,8 @@ private:
     enum class Stage : std::uint8_t { racing, grid, formation_lap, restart };
     using Line = std::optional<coaching::CoachingMessage>;
     void follow(const Tick& tick);
-    void follow_position(const Tick& tick);
     void follow_way(const Tick& tick);
-    [[nodiscard]] float seconds_to_line(const Tick& tick) const;
+    [[nodiscard]] float metres_to_line(const Tick& tick) const;
     [[nodiscard]] bool is_start_near(const Tick& tick) const;
     Line about_launch(const Tick& tick);
     Line about_cold_tyres(const Tick& tick);
@@ -40,8 +39,7 @@ private:
     double rolled_at_ = 0;
 
     std::optional<float> told_temperature_;  // °C
-    std::int32_t position_ = 0;
-    double position_since_ = 0, restarted_at_ = 0;
+    double restarted_at_ = 0;
     Cooldown line_{8};
 };
 

@@ -168,27 +168,26 @@ TEST_F(StartOfRace, from_the_grid_to_the_first_corner) {
 }
 
 TEST_F(StartOfRace, on_a_grid_is_near_where_no_formation_lap_comes_first) {
-    tick.game = names::GameKind::ACC;
+    frame.session.race_start = telemetry::RaceStart{.is_rolling = true};
     EXPECT_EQ(drive(telemetry::session_phase::starting, 0), Keys{});
-    tick.game = names::GameKind::AMS2;
+    frame.session.race_start.reset();
     EXPECT_EQ(drive(telemetry::session_phase::starting, 0), Keys{"formation.grid_launch"});
 }
 
 TEST_F(StartOfRace, behind_a_formation_lap_of_the_last_corners_alone) {
-    tick.game = names::GameKind::ACC;
-    frame.normalized_position = 0.87F;
+    frame.normalized_position = 0.96F;
     EXPECT_EQ(drive(telemetry::session_phase::formation_lap, 0), Keys{"formation.grid_launch"});
 }
 
 TEST_F(StartOfRace, behind_a_formation_lap) {
     using namespace telemetry::session_phase;
     const struct {
-        names::GameKind game;
+        std::optional<telemetry::RaceStart> start;
         float nearly, near;  // at 80 km/h
-    } cases[] = {{names::GameKind::LMU, 0.9F, 0.91F}, {names::GameKind::ACC, 0.84F, 0.85F}};
-    for (const auto& [game, nearly, near] : cases) {
+    } cases[] = {{std::nullopt, 0.95F, 0.96F}, {telemetry::RaceStart{true, 0.89F}, 0.84F, 0.85F}};
+    for (const auto& [start, nearly, near] : cases) {
         analysis = {};
-        tick.game = game;
+        frame.session.race_start = start;
         frame.normalized_position = 0.99F;
         EXPECT_EQ(drive(pre_formation, 0), Keys{}) << "still minutes to go";
         for (const float place : {0.99F, 0.5F, nearly}) {
@@ -205,7 +204,7 @@ TEST_F(StartOfRace, behind_a_formation_lap) {
 
 TEST_F(StartOfRace, behind_a_formation_lap_that_ends_on_the_grid) {
     using namespace telemetry::session_phase;
-    tick.game = names::GameKind::F1;
+    frame.session.race_start = telemetry::RaceStart{.is_rolling = false};
     for (const float place : {0.99F, 0.5F, 0.98F}) {
         frame.normalized_position = place;
         EXPECT_EQ(drive(formation_lap, 0), Keys{}) << place;
@@ -219,7 +218,7 @@ TEST_F(StartOfRace, behind_a_formation_lap_without_a_place_on_it) {
     frame.normalized_position.reset();
     double rolled_s = 0;  // at 80 km/h, around 7004 m
     while (drive(telemetry::session_phase::formation_lap, 0, 1).empty() && rolled_s < 400) ++rolled_s;
-    EXPECT_NEAR(rolled_s, 7004 / (80 / 3.6) - 30, 10);
+    EXPECT_NEAR(rolled_s, 7004 / (80 / 3.6) - 15, 10);
 }
 
 TEST_F(StartOfRace, a_restart) {
@@ -236,6 +235,7 @@ TEST_F(StartOfRace, a_restart) {
     for (const auto& [position, tyres, expected] : cases) {
         analysis = {};
         tick.place.position = position;
+        tick.place_held_s = 0;
         frame.session.safety_car_status = telemetry::safety_car::full;
         EXPECT_EQ(drive(running, tyres, 0), Keys{});
         frame.session.safety_car_status = telemetry::safety_car::none;
