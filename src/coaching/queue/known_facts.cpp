@@ -60,12 +60,14 @@ constexpr std::array facts{
     // ... and whether he is to attack or to hold it: not both.
     Fact{90,
          {"position.points_mid_attack", "position.podium_mid_attack", "position.points_final_attack",
-          "position.podium_final_attack", "position.midfield_attack"},
-         {"trackpos.marginal_*", "trackpos.protect_*"}},
+          "position.podium_final_attack", "position.midfield_attack", "trackpos.worth_*", "gapmgmt.close_*"},
+         {"trackpos.marginal_*", "trackpos.protect_*", "gapmgmt.maintain_*", "gapmgmt.cruise"}},
     Fact{90,
-         {"trackpos.marginal_*", "trackpos.protect_*"},
+         {"trackpos.marginal_*", "trackpos.protect_*", "position.points_final_hold",
+          "position.podium_final_secure", "position.podium_final_defend", "gapmgmt.maintain_*",
+          "gapmgmt.cruise"},
          {"position.points_mid_attack", "position.podium_mid_attack", "position.points_final_attack",
-          "position.podium_final_attack", "position.midfield_attack"}},
+          "position.podium_final_attack", "position.midfield_attack", "trackpos.worth_*", "gapmgmt.close_*"}},
     // The tires have come up to temperature.
     Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
     Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},

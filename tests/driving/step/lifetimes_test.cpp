@@ -114,7 +114,7 @@ TEST(Lifetimes, the_queue_knows_of_this_frame_and_of_none_before) {
 struct PitWall {
     void judge(const Tick& tick, Lines& lines) {
         if (tick.frame.lap_number == 9) return tick.radio_calls.add({.key = "radio.pit_call", .kind = "pit"});
-        if (const auto call = tick.radio_calls.take())
+        if (const RadioCall* call = tick.radio_calls.next())
             lines.add({.category = "race_result", .text = call->key});
     }
 };

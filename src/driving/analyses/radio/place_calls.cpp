@@ -35,7 +35,8 @@ std::optional<CoachingMessage> PlaceCalls::step(const Tick& tick) {
     using enum PlaceChange::Cause;
     if (const auto place = changes_.step_after_stop(tick); place && std::exchange(told_, *place) != *place) {
         log_info("[RADIO] Rejoin position settled at P{}: announcing once", *place);
-        return place_line("radio.position_after_stop", told_);
+        return place_line(changes_.was_place_old() ? "radio.position_now" : "radio.position_after_stop",
+                          told_);
     }
     if (changes_.is_coming_out()) return std::nullopt;
     const auto change = changes_.step(tick);

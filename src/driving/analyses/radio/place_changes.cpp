@@ -20,9 +20,9 @@ void PlaceChanges::observe(const Tick& tick) {
     if (comes_out && std::exchange(has_driven_, false)) {
         rejoined_ = Place{};
         back_since_ = tick.now;
-        if (std::ranges::none_of(tick.standings.opponents,
-                                 [](const auto& car) { return car.race_position.has_value(); }))
-            old_place_sector_ = tick.frame.sector_index;
+        was_place_old_ = std::ranges::none_of(tick.standings.opponents,
+                                              [](const auto& car) { return car.race_position.has_value(); });
+        if (was_place_old_) old_place_sector_ = tick.frame.sector_index;
         if (explains_ && tick.race)
             log_info("[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s", tick.now,
                      others_pass_s);

@@ -28,6 +28,8 @@ public:
     std::optional<PlaceChange> step(const Tick& tick);
     // Where the driver's own stop has left him, once, as soon as that has settled. The others may still stop.
     std::optional<std::int32_t> step_after_stop(const Tick& tick);
+    // ... which was not until the end of a sector: he has long been back by then.
+    [[nodiscard]] bool was_place_old() const { return was_place_old_; }
     [[nodiscard]] bool is_coming_out() const { return rejoined_.has_value(); }
     // A game that tells no places of the others may count anew only where a sector ends: until then it shows
     // the place from before the stop.
@@ -58,6 +60,7 @@ private:
     bool has_driven_ = false;        // since then: a start from the pit lane is no stop
     std::optional<Place> rejoined_;  // until it is told
     std::optional<std::int32_t> old_place_sector_;
+    bool was_place_old_ = false;  // when he came out
     std::optional<double> back_since_;
 };
 

@@ -4,6 +4,7 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
+#include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
@@ -47,34 +48,39 @@ struct Advice {
 
 // The situation in the words of the table below
 struct Situation {
-    explicit Situation(const Tick& tick);
+    Situation(const Tick& tick, const Radio& radio);
 
     std::int32_t position;
     std::optional<float> ahead, behind;  // s
     std::int32_t laps = 0;               // to go, this one among them
-    bool has_to_stop = false;            // which costs places
+    // "Last lap, P5. Bring it home." Whoever is on it has heard that, and has no lap to go.
+    bool knows_laps = false;
+    bool can_attack = false;
+    bool is_last = false;
+    bool has_to_stop = false;  // which costs places
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
 
-Situation::Situation(const Tick& tick) : position(tick.place.position) {
+Situation::Situation(const Tick& tick, const Radio& radio)
+    : position(tick.place.position),
+      can_attack(may_attack(tick)),
+      is_last(tick.place.position == tick.place.field) {
     constexpr float last_laps = 3;
     const auto reach = fuel_laps(tick);
     has_to_stop = owes_stop(tick.frame.session) || (reach && tick.laps_to_go && *reach < *tick.laps_to_go);
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
     if (tick.place.behind) behind = tick.place.behind->gap;
     if (tick.laps_to_go) laps = whole_laps(*tick.laps_to_go);
+    knows_laps = laps <= 1 || !radio.are_laps_news(laps);
     if (tick.frame.lap_number < 3)
         phase = Phase::early;
     else if (tick.laps_to_go && *tick.laps_to_go <= last_laps)
         phase = Phase::closing;
 }
 
-// "Last lap, P5. Bring it home." Whoever is on it has heard that, and has no lap to go.
-bool is_told_by_radio(const Situation& now) { return now.laps <= 1; }
+constexpr std::string_view plain_attack = "position.points_mid_attack";  // without the laps to go
 
-constexpr std::string_view attack_on_last_lap = "position.points_mid_attack";
-
-constexpr float near_ahead_s = 2, near_behind_s = 1.5F;
+constexpr float near_behind_s = 1.5F;
 
 std::optional<Advice> leader_advice(const Situation& now) {
     constexpr float safe_s = 5;
@@ -91,7 +97,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
             if (!pressed && *now.behind <= safe_s) return std::nullopt;
             return advice("position.leader_mid_pressure", "position.leader_mid_comfortable");
         case Situation::Phase::closing:
-            if (!is_told_by_radio(now))
+            if (!now.knows_laps)
                 return advice("position.leader_final_pressure", "position.leader_final_comfortable");
             return pressed ? std::optional(Advice{"position.leader_mid_pressure", Priority::high})
                            : std::nullopt;
@@ -102,24 +108,21 @@ std::optional<Advice> leader_advice(const Situation& now) {
 std::optional<Advice> podium_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::high}; };
     if (!now.ahead) return std::nullopt;
-    const bool can_attack = *now.ahead < near_ahead_s;
     if (now.phase == Situation::Phase::middle)
-        return can_attack ? std::optional(advice("position.podium_mid_attack")) : std::nullopt;
-    if (can_attack)
-        return advice(is_told_by_radio(now) ? attack_on_last_lap : "position.podium_final_attack");
-    if (!now.behind || now.has_to_stop || is_told_by_radio(now)) return std::nullopt;
-    return advice(*now.behind < near_behind_s ? "position.podium_final_defend"
-                                              : "position.podium_final_secure");
+        return now.can_attack ? std::optional(advice("position.podium_mid_attack")) : std::nullopt;
+    if (now.can_attack) return advice(now.knows_laps ? plain_attack : "position.podium_final_attack");
+    if (!now.behind || now.has_to_stop || now.laps <= 1) return std::nullopt;
+    if (*now.behind < near_behind_s) return advice("position.podium_final_defend");
+    return now.knows_laps ? std::nullopt : std::optional(advice("position.podium_final_secure"));
 }
 
 std::optional<Advice> points_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::medium}; };
     if (!now.ahead) return std::nullopt;
-    const bool can_attack = *now.ahead < near_ahead_s;
-    if (!can_attack && (now.has_to_stop || is_told_by_radio(now))) return std::nullopt;
-    if (now.phase == Situation::Phase::closing && !is_told_by_radio(now))
-        return advice(can_attack ? "position.points_final_attack" : "position.points_final_hold");
-    return can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;
+    if (!now.can_attack && (now.has_to_stop || now.knows_laps || now.is_last)) return std::nullopt;
+    if (now.phase == Situation::Phase::closing && !now.knows_laps)
+        return advice(now.can_attack ? "position.points_final_attack" : "position.points_final_hold");
+    return now.can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;
 }
 
 std::optional<Advice> advice_for(const Situation& now) {
@@ -128,20 +131,23 @@ std::optional<Advice> advice_for(const Situation& now) {
     if (now.phase == Situation::Phase::early) return std::nullopt;
     if (now.position <= last_podium_fighter) return podium_advice(now);
     if (now.position <= last_points) return points_advice(now);
-    if (now.phase == Situation::Phase::closing && now.ahead && *now.ahead < near_ahead_s)
-        return Advice{is_told_by_radio(now) ? attack_on_last_lap : "position.midfield_attack", Priority::low};
+    if (now.phase == Situation::Phase::closing && now.can_attack)
+        return Advice{now.knows_laps ? plain_attack : "position.midfield_attack", Priority::low};
     return std::nullopt;
 }
 
-std::optional<CoachingMessage> strategy_line(const Tick& tick) {
+std::optional<CoachingMessage> strategy_line(const Tick& tick, Radio& radio) {
     constexpr float too_late = 0.3F;  // laps, to win a place
-    if (tick.laps_to_go && *tick.laps_to_go < too_late) return std::nullopt;
-    const Situation now(tick);
+    if ((tick.laps_to_go && *tick.laps_to_go < too_late) || is_news_near(tick)) return std::nullopt;
+    const Situation now(tick, radio);
     const auto advice = advice_for(now);
     if (!advice) return std::nullopt;
     const auto ahead = gap_phrase(now.ahead.value_or(0)), behind = gap_phrase(now.behind.value_or(0));
     const auto gap = now.position == 1 ? behind : ahead;
     if (!gap) return std::nullopt;  // side by side
+    const bool tells_laps = now.phase == Situation::Phase::closing && !now.knows_laps
+                            && advice->key != "position.podium_final_defend";
+    if (tells_laps) radio.laps_told(now.laps);
     return CoachingMessage{.key = std::string(advice->key),
                            .values = {{"pos", std::to_string(now.position)},
                                       {"p1", std::to_string(now.position - 1)},
@@ -164,6 +170,7 @@ bool PositionStrategy::is_on(const Tick& tick) {
 }
 
 void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
+    constexpr double settled_s = 4;  // by then the radio has told him of a new place
     const auto change = changes_.step(tick);
     const bool is_no_news = change && change->cause != PlaceChange::Cause::fight;
     if (is_no_news)
@@ -176,11 +183,12 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (is_first_lap && tick.allows(6, "level6_comms")) return void(announced_ = changes_.place());
     if (changes_.place() != announced_)
         line = announcement(tick, all);
-    else if (tick.place.position == announced_ && tick.frame.lap_number > 1 && wants_strategy(tick)
-             && !is_behind_safety_car(tick) && !all.get<Radio>().has_place_news(tick.now))
-        line = strategy_line(tick);
+    else if (tick.place.position == announced_ && tick.place_held_s >= settled_s && tick.frame.lap_number > 1
+             && wants_strategy(tick) && !is_behind_safety_car(tick)
+             && !all.get<Radio>().has_place_news(tick.now))
+        line = strategy_line(tick, all.get<Radio>());
     if (!line) return;
-    const Advised now{line->key, changes_.place(), tick.frame.lap_number};
+    const Advised now{line->key.substr(line->key.rfind('_') + 1), changes_.place(), tick.frame.lap_number};
     if (std::exchange(advised_, now) == now) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));

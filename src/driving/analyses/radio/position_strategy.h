@@ -24,7 +24,7 @@ private:
     std::int32_t announced_ = 0;  // the last place that the driver knows of
     Cooldown rest_{30};
     struct Advised {
-        std::string key;
+        std::string what;  // "attack", "hold"
         std::int32_t position = 0, lap = 0;
         bool operator==(const Advised&) const = default;
     } advised_;  // the same is told once a lap

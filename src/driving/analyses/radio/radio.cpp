@@ -82,8 +82,7 @@ Radio::Line Radio::find_call(const Tick& tick) {
     if (tick.place.position < 1) return std::nullopt;
     if (auto call = final_lap(tick)) return call;
     if (!engineer_may_talk(tick) || places_.is_place_old()) return std::nullopt;
-    constexpr float as_good_as_home = 0.04F;  // the result tells his place in a moment
-    if (tick.laps_to_go && *tick.laps_to_go < as_good_as_home) return std::nullopt;
+    if (is_as_good_as_home(tick)) return std::nullopt;
     const std::int32_t told = places_.told();
     auto place_call = places_.step(tick);
     if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one
@@ -99,7 +98,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     constexpr double news_for_s = 40;
     const telemetry::SessionContext& session = tick.frame.session;
     const std::int32_t lap = tick.frame.lap_number;
-    const bool is_by_time = !(session.total_race_laps > 0) && session.time_remaining_ms <= 0.0F;
+    const bool is_by_time = !(session.total_race_laps > 0) && tick.is_time_up;
     // Who is lapped has a lap less; at the line itself that is not sure yet.
     const bool is_lapped_home = lap < session.total_race_laps && tick.laps_to_go <= 0.95F && tick.laps_to_go;
     const bool is_last = is_by_time

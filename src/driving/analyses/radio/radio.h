@@ -6,6 +6,7 @@
 #include "driving/tick/tick.h"
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 
@@ -25,6 +26,9 @@ struct Radio {
     [[nodiscard]] bool has_place_news(double now) const {
         return places_.is_settling() || !place_call_.is_due(now);
     }
+    // "2 laps to go": each number is told once, whoever has something to say with it.
+    [[nodiscard]] bool are_laps_news(std::int32_t laps) const { return laps < told_laps_; }
+    void laps_told(std::int32_t laps) { told_laps_ = laps; }
     // The driver's place, when the radio has called it.
     [[nodiscard]] std::int32_t called_place() const { return called_place_; }
 
@@ -39,6 +43,7 @@ private:
 
     PlaceCalls places_;
     Cooldown pause_{45}, place_call_{10};
+    std::int32_t told_laps_ = std::numeric_limits<std::int32_t>::max();
     std::int32_t final_lap_ = 0, gap_lap_ = 0;  // of the last such call
     std::optional<double> final_lap_since_;
     Cooldown final_lap_line_{3}, final_lap_told_{45};  // whose number the game may count a moment late

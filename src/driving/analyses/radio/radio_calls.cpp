@@ -28,14 +28,6 @@ const RadioCall* RadioCalls::next() const {
     return most_urgent == waiting_.end() ? nullptr : &*most_urgent;
 }
 
-std::optional<RadioCall> RadioCalls::take() {
-    const auto most_urgent = std::ranges::min_element(waiting_, {}, &RadioCall::priority);
-    if (most_urgent == waiting_.end()) return std::nullopt;
-    RadioCall call = std::move(*most_urgent);
-    waiting_.erase(most_urgent);
-    return call;
-}
-
 void RadioCalls::told(const coaching::CoachingMessage& line) {
     const auto call = std::ranges::find_if(waiting_, [&](const RadioCall& each) {
         return each.key == line.key && each.values == line.values && each.priority == line.priority;

@@ -26,7 +26,6 @@ public:
     // Once a tick: what has waited for a minute is no news any more.
     void step(double now);
     [[nodiscard]] const RadioCall* next() const;
-    std::optional<RadioCall> take();
     void told(const coaching::CoachingMessage& line);
 
 private:

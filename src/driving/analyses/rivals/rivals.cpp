@@ -85,27 +85,31 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
 }
 
 void Rivals::judge(const Tick& tick, Lines& lines) {
-    if (std::exchange(position_, tick.place.position) != tick.place.position) change_.start(tick.now);
-    if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)) return;
+    constexpr double just_passed_s = 10;  // who has, or has been, hears nothing of the other's pace
+    if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)
+        || is_news_near(tick))
+        return;
     Line line = stop_line(tick);
     const bool races = !is_behind_safety_car(tick);
     if (!line && races) line = train_line(tick);
     if (!line) line = must_stop_line(tick);
-    if (!line && races && change_.is_due(tick.now)) line = pace_line(tick);
+    if (!line && races && tick.place_held_s >= just_passed_s) line = pace_line(tick);
     if (!line) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));
 }
 
-// Whose stop wins the driver a place is told with that place.
+// Whose stop wins the driver a place is told with that place, which he has won or will have in a moment.
 Rivals::Line Rivals::stop_line(const Tick& tick) {
     constexpr std::int32_t next_to = 2, near = 5;  // places
     constexpr double just_passed_s = 15;
+    constexpr float right_ahead_s = 5;
     for (const Stop& stop : std::exchange(stops_, {})) {
         const OpponentData* car = find_car(stop.id, tick);
         const auto name = car ? rival_name(*car) : std::nullopt;
         const auto places = car ? places_behind(*car, tick) : std::nullopt;
         if (!name || !places || std::abs(*places) > (stop.is_over ? next_to : near)) continue;
+        if (!stop.is_over && *places < 0 && car->gap_to_player_seconds < right_ahead_s) continue;
         const auto ahead_at = rivals_[*car].ahead_at;
         if (!stop.is_over && *places > 0 && ahead_at && tick.now - *ahead_at < just_passed_s) continue;
         if (stop.is_over)

@@ -47,8 +47,6 @@ private:
     std::optional<double> stops_until_;  // s of the race; a game may tell the window until his own stop
     std::optional<double> train_seen_at_;
     Cooldown rest_{20};
-    std::int32_t position_ = 0;
-    Cooldown change_{10};  // who has just been passed, or has passed him, hears nothing of the other's pace
 };
 
 }

@@ -2,8 +2,8 @@
 
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
+#include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/strategy/pit_advice.h"
-#include "driving/readings/tyre_temperatures.h"
 #include "driving/tick/analyses.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -18,16 +18,7 @@ using coaching::Priority;
 namespace {
 
 constexpr std::int32_t last_podium = 3, last_points = 10;
-constexpr float spent = 0.6F, tired = 0.75F, fit = 0.8F;  // tyres
-
-// 1: all that they can do
-float tyre_fitness(const Tick& tick) {
-    const auto temperature = mean_tyre_temperature(tick.frame);
-    const TyreTemperatures window = tyre_temperatures_now(tick.frame, tick.game);
-    if (!temperature || (*temperature >= window.cold && *temperature <= window.optimal_max)) return 1;
-    if (*temperature < window.cold) return 0.7F;
-    return *temperature <= window.critical ? 0.85F : *temperature <= window.critical + 10 ? 0.7F : 0.5F;
-}
+constexpr float tired = 0.75F, fit = 0.8F;  // tyres
 
 // Who is about to be lapped has no place to fight for just now.
 bool is_being_lapped(const Tick& tick) {
@@ -38,23 +29,30 @@ bool is_being_lapped(const Tick& tick) {
               });
 }
 
+bool tells_laps(std::string_view key) {
+    return key == "trackpos.worth_podium" || key == "trackpos.marginal_points"
+           || key == "trackpos.protect_consistency" || key == "trackpos.protect_podium"
+           || key == "trackpos.protect_points";
+}
+
 }
 
 struct TrackPosition::Situation {
     std::int32_t position, laps;
     std::optional<float> ahead, behind;  // s
     float tyres;
+    bool may_attack;
 };
 
 bool TrackPosition::matters(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5 && tick.laps_to_go
            && !is_last_lap(tick) && !is_behind_safety_car(tick) && tick.place.position > 1
-           && !is_being_lapped(tick);
+           && !is_being_lapped(tick) && !is_news_near(tick);
 }
 
 void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
-    if (std::exchange(position_, tick.place.position) != tick.place.position) change_.start(tick.now);
-    if (!rest_.is_due(tick.now) || !change_.is_due(tick.now) || all.get<Radio>().has_place_news(tick.now))
+    constexpr double news_s = 10;  // first he hears that he has won or lost the place
+    if (!rest_.is_due(tick.now) || tick.place_held_s < news_s || all.get<Radio>().has_place_news(tick.now))
         return;
     const auto gap_to = [](const std::optional<Neighbour>& car) {
         return car ? std::optional(car->gap) : std::nullopt;
@@ -63,15 +61,22 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                         .laps = whole_laps(*tick.laps_to_go),
                         .ahead = gap_to(tick.place.ahead),
                         .behind = gap_to(tick.place.behind),
-                        .tyres = tyre_fitness(tick)};
+                        .tyres = tyre_fitness(tick),
+                        .may_attack = may_attack(tick)};
     if (!now.ahead && !now.behind) return;  // nobody to fight
     if (now.laps <= 1) return;              // the radio tells the last one
+    constexpr float in_sight_s = 5;
     const Stance stance = stance_for(now);
-    const bool tyres_are_done = now.tyres < spent;
+    const bool tyres_are_done = now.tyres < spent_tyres;
+    if (stance != Stance::attack && tick.place.position == tick.place.field) return;  // nothing to lose
+    if (stance == Stance::attack && !(now.ahead && *now.ahead < in_sight_s)) return;
+    Radio& radio = all.get<Radio>();
+    const std::string_view opinion = key_for(stance, now);
+    if (stance != last_ && tells_laps(opinion) && !radio.are_laps_news(now.laps)) return;
     std::string_view key;
     Priority priority = Priority::medium;
     if (stance != last_ && stances_[static_cast<std::size_t>(stance)].start_if_due(tick.now)) {
-        key = key_for(stance, now);
+        key = opinion;
         if (stance == Stance::careful) priority = Priority::low;
     } else if (tyres_are_done && now.behind < 1.5F && now.behind) {
         key = "trackpos.tire_yield";
@@ -84,6 +89,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const auto gap = gap_phrase((is_about_ahead ? now.ahead : now.behind).value_or(0));
     if (key.empty() || (!gap && (key.find("gap") != key.npos || key.starts_with("trackpos.tire")))) return;
     rest_.start(tick.now);
+    if (tells_laps(key)) radio.laps_told(now.laps);
     lines.add({.key = std::string(key),
                .values = {{"pos", std::to_string(now.position)},
                           {"target", std::to_string(now.position - 1)},
@@ -98,13 +104,13 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
 
 // The last place with points and the first one without are worth the most.
 TrackPosition::Stance TrackPosition::stance_for(const Situation& now) {
-    if (now.tyres < spent) return Stance::protect;
+    if (now.tyres < spent_tyres) return Stance::protect;
     const bool has_points = now.position <= last_points, is_next_to_points = now.position == last_points + 1;
     if (now.laps < 4) {
-        if (has_points) return now.behind && *now.behind < 0.5F ? Stance::careful : Stance::protect;
-        return is_next_to_points ? Stance::attack : Stance::careful;
+        if (now.may_attack || is_next_to_points) return Stance::attack;
+        return !has_points || (now.behind && *now.behind < 0.5F) ? Stance::careful : Stance::protect;
     }
-    if (now.laps < 6) return has_points ? Stance::careful : Stance::attack;
+    if (now.laps < 6) return has_points && !now.may_attack ? Stance::careful : Stance::attack;
     if (now.position == last_points || is_next_to_points) return Stance::attack;
     return now.tyres <= fit ? Stance::careful : Stance::attack;
 }
@@ -126,7 +132,7 @@ std::string_view TrackPosition::key_for(Stance stance, const Situation& now) {
         case Stance::protect:
             if (now.laps < 4 && has_points)
                 return has_podium ? "trackpos.protect_podium" : "trackpos.protect_points";
-            if (now.tyres < spent) return "trackpos.protect_tires";
+            if (now.tyres < spent_tyres) return "trackpos.protect_tires";
             if (!now.behind) return "trackpos.protect_general";
             return *now.behind > 3 ? "trackpos.protect_gap_comfortable" : "trackpos.protect_consistency";
     }

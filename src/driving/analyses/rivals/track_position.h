@@ -25,9 +25,8 @@ private:
     static std::string_view key_for(Stance stance, const Situation& now);
 
     std::optional<Stance> last_;
-    std::int32_t position_ = 0;
     std::array<Cooldown, 3> stances_{{{180}, {180}, {180}}};  // each is told so often at most
-    Cooldown rest_{60}, change_{10};  // first he hears that he has won or lost the place
+    Cooldown rest_{60};
 };
 
 }

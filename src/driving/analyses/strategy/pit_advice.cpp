@@ -20,6 +20,12 @@ bool is_last_lap(const Tick& tick) {
     return tick.laps_to_go ? *tick.laps_to_go <= 1 : tick.frame.is_finished();
 }
 
+bool is_as_good_as_home(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 0.04F; }
+
+bool is_news_near(const Tick& tick) {
+    return is_as_good_as_home(tick) || (tick.laps_to_go > 1.0F && tick.laps_to_go < 1.04F);
+}
+
 bool is_race_under_way(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
     return tick.race && !frame.before_race_start() && !frame.in_start_procedure()

@@ -18,6 +18,11 @@ struct PitAdvice {
 // The driver crosses the line only once more: not even an empty tank can be filled on the way.
 [[nodiscard]] bool is_last_lap(const Tick& tick);
 
+// He sees the flag: the result tells his place in a moment.
+[[nodiscard]] bool is_as_good_as_home(const Tick& tick);
+// ... or the line behind which he hears of the last lap. What is said of the cars around would be in the way.
+[[nodiscard]] bool is_news_near(const Tick& tick);
+
 // From the lights on, the first lap too
 [[nodiscard]] bool is_race_under_way(const Tick& tick);
 // In its first seconds and behind a safety car the field is close together. Its gaps say nothing then.

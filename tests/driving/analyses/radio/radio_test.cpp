@@ -106,7 +106,7 @@ TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
     frame.lap_number = 20;
     EXPECT_THAT(drive_on(16), ElementsAre("radio.final_lap_alone")) << "that cannot wait";
     frame.sector_index = 1;
-    EXPECT_THAT(drive_on(17), ElementsAre("radio.position_after_stop"));
+    EXPECT_THAT(drive_on(17), ElementsAre("radio.position_now")) << "and he has long been back";
 }
 
 TEST_F(RaceRadio, after_his_own_stop_the_final_lap_tells_his_place) {
@@ -164,7 +164,7 @@ TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {
 
 TEST_F(RaceRadio, the_final_lap_is_told_once_though_its_number_comes_late) {
     frame.session.total_race_laps.reset();
-    frame.session.time_remaining_ms = 0;
+    tick.is_time_up = true;
     frame.normalized_position = 0.001F;
     tick.laps_to_go = 0.999F;
     frame.lap_number = 6;
@@ -232,7 +232,7 @@ TEST_F(RaceRadio, of_too_many_calls_the_oldest_goes) {
     radio_calls.add({.priority = high, .kind = "urgent"});
     for (const char* kind : {"fifth", "sixth"}) radio_calls.add({.kind = kind});
     std::vector<std::string> kinds;
-    while (auto call = radio_calls.take()) kinds.push_back(call->kind);
+    while (const RadioCall* call = radio_calls.next()) radio_calls.forget(kinds.emplace_back(call->kind));
     EXPECT_THAT(kinds, ElementsAre("urgent", "second", "third", "fifth", "sixth"));
 }
 

@@ -2,6 +2,7 @@
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/gap_management.h"
 #include "driving/analyses/rivals/race_pace.h"
+#include "driving/analyses/rivals/track_position.h"
 #include "driving/tick_maker.h"
 
 #include <gmock/gmock.h>
@@ -97,6 +98,45 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
     }
 }
 
+// "Protect the points" and "Attack" come from two analyses.
+TEST_F(RacePlan, one_engineer_has_one_opinion) {
+    const auto opinion_of = [](const std::vector<std::string>& keys) {
+        const auto has = [&](std::string_view word) { return keys.at(0).find(word) != std::string::npos; };
+        if (keys.empty() || has("leader")) return 0;
+        return has("attack") || has("worth") ? 1 : -1;
+    };
+    for (const std::int32_t position : {2, 4, 6, 10, 11, 14})
+        for (const float laps : {1.9F, 3.0F, 5.0F, 8.0F})
+            for (const float ahead : {0.8F, 3.0F})
+                for (const float behind : {0.3F, 1.2F, 9.0F}) {
+                    tick.laps_to_go = laps;
+                    tick.place = {.position = position,
+                                  .field = 20,
+                                  .ahead = Neighbour{1, ahead},
+                                  .behind = Neighbour{2, behind}};
+                    PositionStrategy strategy;
+                    TrackPosition advice;
+                    analyses.get<Radio>() = {};
+                    const int first = opinion_of(ask(strategy));
+                    analyses.get<Radio>() = {};
+                    EXPECT_GE(first * opinion_of(ask(advice)), 0)
+                        << "P" << position << ", " << laps << " laps, " << ahead << ", " << behind;
+                }
+}
+
+TEST_F(RacePlan, the_laps_to_go_are_counted_once) {
+    PositionStrategy strategy;
+    TrackPosition advice;
+    tick.laps_to_go = 2.5F;
+    tick.place = {.position = 6, .field = 20, .ahead = Neighbour{1, 3.1F}, .behind = Neighbour{2, 9}};
+    EXPECT_THAT(drive(strategy, 60), ElementsAre("position.points_final_hold"));
+    EXPECT_THAT(drive(advice, 60), IsEmpty());
+    tick.place.ahead->gap = 1.9F;
+    EXPECT_THAT(drive(strategy, 60), ElementsAre("position.points_mid_attack")) << "that is news";
+    tick.laps_to_go = 2.04F;
+    EXPECT_THAT(drive(strategy, 60), IsEmpty()) << "2 to go, and so it will be behind the line";
+}
+
 TEST_F(RacePlan, nobody_holds_his_place_who_has_still_to_refuel) {
     tick.laps_to_go = 2.5F;
     tick.place = {.position = 8, .ahead = Neighbour{1, 5}, .behind = Neighbour{2, 9}};
@@ -106,6 +146,10 @@ TEST_F(RacePlan, nobody_holds_his_place_who_has_still_to_refuel) {
         PositionStrategy strategy;
         EXPECT_EQ(ask(strategy).size(), litres > 7) << litres;
     }
+    analyses.get<Radio>() = {};
+    tick.place.field = 8;
+    PositionStrategy strategy;
+    EXPECT_THAT(ask(strategy), IsEmpty()) << "nor who is last";
 }
 
 TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
@@ -135,6 +179,10 @@ TEST_F(RacePlan, a_car_on_his_bumper_is_no_good_gap) {
         tick.place.behind = Neighbour{6, gap};
         EXPECT_EQ(drive(management, 10).size(), gap > 1) << gap;
     }
+    tick.laps_to_go = 0.03F;
+    EXPECT_FALSE(GapManagement::matters(tick)) << "he sees the flag";
+    tick.laps_to_go = 1.02F;
+    EXPECT_FALSE(GapManagement::matters(tick)) << "he is about to hear of the last lap";
 }
 
 TEST_F(RacePlan, whoever_is_faster_gets_there) {

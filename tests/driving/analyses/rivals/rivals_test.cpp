@@ -1,5 +1,6 @@
 #include "driving/analyses/rivals/rivals.h"
 
+#include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/track_position.h"
 #include "driving/tick_maker.h"
 
@@ -59,6 +60,10 @@ TEST_F(RaceRivals, whose_stop_wins_a_place_is_told_with_that_place) {
     car(4).race_position = 5;
     tick.place.position = 4;
     EXPECT_THAT(move(4, CarLocation::InPitLane, 1), IsEmpty());
+    wait(30);
+    ask(rivals);
+    car(3).gap_to_player_seconds = 0.3F;
+    EXPECT_THAT(move(3, CarLocation::InPitLane, 1), IsEmpty()) << "it will be his in a moment";
 
     car(6).race_position.reset();
     wait(30);
@@ -136,10 +141,10 @@ TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
     TrackPosition advice;
     const auto drive = [&](float behind) {
         maker.wait(61);
+        maker.analyses.get<Radio>().laps_told(99);
         maker.tick.place = {.position = 5, .behind = Neighbour{2, behind}};
         return maker.ask(advice);
     };
-    drive(2);
     EXPECT_THAT(drive(2), ElementsAre("trackpos.protect_points"));
     EXPECT_THAT(drive(0.4F), ElementsAre("trackpos.marginal_points"));
     EXPECT_THAT(drive(2), IsEmpty());

@@ -116,7 +116,7 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     EXPECT_EQ(drive(full, 31), Keys{"safetycar.prepare_restart"});
     EXPECT_EQ(drive(full, 31), Keys{});
     EXPECT_EQ(drive(none), Keys{"safetycar.green_flag_laps"});
-    EXPECT_EQ(radio_calls.take()->values[0].value, "Safety car. We are looking at a stop.");
+    EXPECT_EQ(radio_calls.next()->values[0].value, "Safety car. We are looking at a stop.");
     EXPECT_EQ(drive(none, 100), Keys{});
 }
 

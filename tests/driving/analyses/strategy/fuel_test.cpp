@@ -12,6 +12,12 @@ using Keys = std::vector<std::string>;
 
 namespace {
 
+std::string tell_next(RadioCalls& calls) {
+    const RadioCall call = *calls.next();
+    calls.told({.key = call.key, .values = call.values, .priority = call.priority});
+    return call.key;
+}
+
 // 20 laps, 3 litres each
 struct Race : TickMaker {
     Race() {
@@ -170,7 +176,7 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     }
     EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 16.");
     ASSERT_NE(radio_calls.next(), nullptr) << "in case that he did not hear it";
-    EXPECT_EQ(radio_calls.take()->key, "radio.strat.fuel_cannot_finish");
+    EXPECT_EQ(radio_calls.next()->key, "radio.strat.fuel_cannot_finish");
     radio_calls = {};
     analysis = {};
     drive(6);
@@ -206,8 +212,9 @@ TEST_F(FuelPlan, tells_again_what_there_was_no_room_for) {
     EXPECT_EQ(hear(analysis), Keys{"fuel.impossible_splash"});
     wait(20);
     EXPECT_EQ(hear(analysis), Keys{});
-    ASSERT_TRUE(radio_calls.take());
-    EXPECT_FALSE(radio_calls.take()) << "one is enough";
+    ASSERT_TRUE(radio_calls.next());
+    tell_next(radio_calls);
+    EXPECT_FALSE(radio_calls.next()) << "one is enough";
 }
 
 TEST_F(FuelPlan, a_saving_that_nobody_can_drive_is_no_advice) {
@@ -350,7 +357,7 @@ TEST(RadioCalls, urgent_ones_go_first) {
     for (int i = 0; i < 5; ++i) calls.add({.key = std::to_string(i)});
     calls.add({.key = "box", .priority = coaching::Priority::high});
     Keys order;
-    while (const auto call = calls.take()) order.push_back(call->key);
+    while (calls.next()) order.push_back(tell_next(calls));
     EXPECT_EQ(order, (Keys{"box", "1", "2", "3", "4"}));
 
     calls.add({.key = "box"});
