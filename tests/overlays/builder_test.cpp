@@ -233,6 +233,12 @@ TEST_F(Gaps, to_the_leader_with_which_a_car_came_into_the_pits_are_old) {
     cars()[2].pit_status = CarLocation::InPitBox;
     run();
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "8000 8000", "- -", "9000 -"}));
+    cars()[2].pit_status = CarLocation::OnTrack;  // iRacing measures only at the line
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "8000 8000", "- -", "9000 -"}));
+    cars()[2].delta_to_leader_ms = 7'900;  // he has just lost the place
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "8000 8000", "8000 0", "9000 1000"}));
 }
 
 TEST_F(Gaps, and_laps_stay_as_they_were_at_the_finish) {
@@ -262,6 +268,10 @@ TEST_F(Gaps, and_laps_stay_as_they_were_at_the_finish) {
     run();
     EXPECT_EQ(laps_down(), 1);
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "2000 2000", "250000 248000"}));
+    EXPECT_FALSE(feed<DriverComparisonData>("driver_comparison")) << "nobody fights any more";
+    cars()[0].best_lap_time_ms = 90'000;
+    run();
+    EXPECT_EQ(feed<TimingTowerData>("timing_tower")->entries.at(0).best_lap, "1:40.000");
 }
 
 TEST_F(Feeds, the_car_in_the_picture_is_itself_when_another_has_given_up) {
@@ -518,6 +528,26 @@ TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
     const auto stops = feed<PitTrackerData>("pit_tracker")->recent;
     ASSERT_EQ(stops.size(), 1U);
     EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
+}
+
+TEST_F(Feeds, nobody_is_expected_in_the_pits_on_the_last_lap) {
+    add_car(1, 1).best_lap_time_ms = 100'000;
+    frame.session.session_elapsed_ms = 700'000;
+    frame.session.pit_window_start_seconds = 600;
+    frame.session.pit_window_end_seconds = 1200;
+    const auto expected = [&] {
+        run();
+        return feed<PitTrackerData>("pit_tracker")->predicted.size();
+    };
+    for (const auto& [left_ms, cars_expected] : {std::pair(101'000.F, 1U), {99'000.F, 0U}}) {
+        frame.session.time_remaining_ms = left_ms;
+        EXPECT_EQ(expected(), cars_expected);
+    }
+    frame.session.total_race_laps = 5;
+    for (const auto& [lap, cars_expected] : {std::pair(4, 1U), {5, 0U}}) {
+        cars()[0].lap_number = lap;
+        EXPECT_EQ(expected(), cars_expected);
+    }
 }
 
 TEST_F(Feeds, nobody_makes_a_stop_in_practice) {

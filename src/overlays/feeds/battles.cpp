@@ -70,7 +70,9 @@ std::optional<DriverComparisonData> driver_comparison(const Moment& now) {
     std::int32_t closest = 60'001;
     for (const Car& car : now.field.cars) {
         const Car* ahead = now.field.at(*car.race_position - 1);
-        if (!ahead || car.name.empty() || ahead->name.empty() || !is_on_track(car) || !is_on_track(*ahead))
+        const bool are_home = ahead && car.has_finished == true && ahead->has_finished == true;
+        if (!ahead || are_home || car.name.empty() || ahead->name.empty() || !is_on_track(car)
+            || !is_on_track(*ahead))
             continue;
         const auto interval = now.field.interval(car);
         if (!(interval >= 100 && interval < closest)) continue;

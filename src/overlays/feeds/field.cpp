@@ -106,12 +106,18 @@ void forget_gaps(Field& field) {
 }
 
 // Some games tell only the gap to the car in front. 0 is none: right after the start nobody has measured yet.
-// For a car in the pits some go on telling the gap that it came in with.
+// For a car in the pits some go on telling the gap that it came in with, and one until it crosses the line.
 void add_up_gaps(Field& field) {
+    constexpr std::int32_t just_passed = 2000;  // ms
     const Car* front = nullptr;
     std::int32_t longest = 0;
     for (Car& car : field.cars) {
-        if (!is_on_track(car) && car.delta_to_leader_ms < longest) car.delta_to_leader_ms.reset();
+        // Some leave whole laps out of the time.
+        if (front && front->laps_behind_leader != car.laps_behind_leader) longest = 0;
+        if (car.delta_to_leader_ms && *car.delta_to_leader_ms < longest) {
+            const bool is_old = !is_on_track(car) || longest - *car.delta_to_leader_ms >= just_passed;
+            car.delta_to_leader_ms = is_old ? std::nullopt : std::optional(longest);
+        }
         for (auto* gap : {&car.gap_to_front_ms, &car.delta_to_leader_ms})
             if (*gap == 0) gap->reset();
         const bool follows = front && car.race_position == *front->race_position + 1;
@@ -198,8 +204,8 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
     } else if (frame.before_race_start()) {
         forget_gaps(field);
     } else {
-        add_up_gaps(field);
         count_laps_down(field, finished);
+        add_up_gaps(field);
     }
     return field;
 }

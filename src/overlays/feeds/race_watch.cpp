@@ -89,6 +89,8 @@ void FinishTracker::step(Field& field, Instant now) {
         car.delta_to_leader_ms = home->delta_to_leader_ms;
         car.gap_to_front_ms = home->gap_to_front_ms;
         car.laps_behind_leader = home->laps_behind_leader;
+        car.last_lap_time_ms = home->last_lap_time_ms;
+        car.best_lap_time_ms = home->best_lap_time_ms;
     }
     std::ranges::stable_sort(field.cars, {}, &Car::race_position);
 }

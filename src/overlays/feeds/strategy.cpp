@@ -135,6 +135,16 @@ bool PitStops::is_expected(const Car& car, bool window_open, std::optional<doubl
     return usual_laps && double(car.lap_number) - stints.first_lap >= *usual_laps;
 }
 
+// Of a race. By time, the lap on which the clock runs out is taken for it.
+bool PitStops::is_last_lap(const Moment& now) {
+    const telemetry::SessionContext& session = now.frame.session;
+    const Car* leader = now.field.at(1);
+    if (!leader) return false;
+    if (session.total_race_laps > 0) return leader->lap_number >= *session.total_race_laps;
+    const auto lap_ms = plausible(leader->best_lap_time_ms);
+    return lap_ms && session.time_remaining_ms && *session.time_remaining_ms < static_cast<float>(*lap_ms);
+}
+
 std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {
     if (now.field.cars.empty()) return std::nullopt;
     PitTrackerData data;
@@ -144,7 +154,7 @@ std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {
         const float left = window->opens > 0 ? window->opens : window->closes;
         if (left > 0) data.window_left_ms = saturated<std::int32_t>(left * 1000);
     }
-    if (now.frame.session.session_phase >= telemetry::session_phase::over)
+    if (now.frame.session.session_phase >= telemetry::session_phase::over || is_last_lap(now))
         return data;  // nobody stops any more
     const auto usual_laps = median(stint_laps_);
     for (const Car& car : now.field.cars)
