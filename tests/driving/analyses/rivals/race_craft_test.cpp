@@ -175,7 +175,8 @@ TEST_F(StartOfRace, on_a_grid_is_near_where_no_formation_lap_comes_first) {
 }
 
 TEST_F(StartOfRace, behind_a_formation_lap_of_the_last_corners_alone) {
-    frame.normalized_position = 0.96F;
+    frame.session.race_start = telemetry::RaceStart{.is_rolling = true, .green_from = 0.89F};
+    frame.normalized_position = 0.87F;
     EXPECT_EQ(drive(telemetry::session_phase::formation_lap, 0), Keys{"formation.grid_launch"});
 }
 

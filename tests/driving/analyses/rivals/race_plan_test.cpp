@@ -92,6 +92,7 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
         tick.laps_to_go = now.laps_to_go;
         tick.place = {
             .position = now.position, .ahead = Neighbour{1, now.ahead}, .behind = Neighbour{2, now.behind}};
+        analyses.get<Radio>() = {};
         PositionStrategy strategy;
         const auto heard = ask(strategy);
         EXPECT_EQ(heard.empty() ? "" : heard.front(), now.heard);
