@@ -68,14 +68,15 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr float in_sight_s = 5;
     const Stance stance = stance_for(now);
     const bool tyres_are_done = now.tyres < spent_tyres;
-    if (stance != Stance::attack && tick.place.position == tick.place.field) return;  // nothing to lose
-    if (stance == Stance::attack && !(now.ahead && *now.ahead < in_sight_s)) return;
-    Radio& radio = all.get<Radio>();
     const std::string_view opinion = key_for(stance, now);
-    if (stance != last_ && tells_laps(opinion) && !radio.are_laps_news(now.laps)) return;
+    Radio& radio = all.get<Radio>();
+    const bool is_pointless = stance == Stance::attack ? !(now.ahead && *now.ahead < in_sight_s)
+                                                       : tick.place.position == tick.place.field;
+    const bool has_to_wait = is_pointless || (tells_laps(opinion) && !radio.are_laps_news(now.laps));
     std::string_view key;
     Priority priority = Priority::medium;
-    if (stance != last_ && stances_[static_cast<std::size_t>(stance)].start_if_due(tick.now)) {
+    if (stance != last_ && !has_to_wait
+        && stances_[static_cast<std::size_t>(stance)].start_if_due(tick.now)) {
         key = opinion;
         if (stance == Stance::careful) priority = Priority::low;
     } else if (tyres_are_done && now.behind < 1.5F && now.behind) {
@@ -84,7 +85,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
         key = "trackpos.tire_manage";
         priority = Priority::low;
     }
-    last_ = stance;
+    if (!has_to_wait) last_ = stance;
     const bool is_about_ahead = stance == Stance::attack || key == "trackpos.tire_manage";
     const auto gap = gap_phrase((is_about_ahead ? now.ahead : now.behind).value_or(0));
     if (key.empty() || (!gap && (key.find("gap") != key.npos || key.starts_with("trackpos.tire")))) return;

@@ -150,4 +150,15 @@ TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
     EXPECT_THAT(drive(2), IsEmpty());
 }
 
+TEST(TrackPosition, who_knows_how_many_laps_are_left_still_hears_of_spent_tires) {
+    TickMaker maker;
+    maker.frame.tyre_core_temp = telemetry::Wheels{118, 118, 118, 118};
+    maker.tick.laps_to_go = 3;
+    maker.tick.place = {.position = 5, .behind = Neighbour{2, 1.2F}};
+    maker.analyses.get<Radio>().laps_told(3);
+    maker.wait(10);
+    TrackPosition advice;
+    EXPECT_THAT(maker.ask(advice), ElementsAre("trackpos.tire_yield"));
+}
+
 }
