@@ -108,12 +108,13 @@ void MistakeRecovery::judge(const Tick& tick, Lines& lines) {
         if (auto line = warning(driver, tick)) lines.add(std::move(*line));
 
     const auto found = std::exchange(found_, std::nullopt);
-    if (!found || !pause_.start_if_due(tick.now)) return;
+    if (!found || !pause_.is_due(tick.now)) return;
+    const bool lap_counts = tick.race && found->kind == Kind::lost_lap;  // valid or not
+    if (!lap_counts) pause_.start(tick.now);
     record(*found, tick);
     ++today_[static_cast<std::size_t>(found->kind)];
     constexpr double fresh = 5;  // s: nobody is told on his out lap what went wrong on the way in
-    if (tick.now - found->at > fresh) return;
-    if (tick.race && found->kind == Kind::lost_lap) return;  // there it counts all the same
+    if (lap_counts || tick.now - found->at > fresh) return;
     constexpr int most = 6;
     if (told_ == most)
         return log_info("[MISTAKE_RECOVERY] Session cap reached ({} messages), suppressing", told_);
@@ -182,7 +183,9 @@ CoachingMessage MistakeRecovery::answer(const Found& found, const Tick& tick,
     }
     const int in_a_row = mistakes_.in_a_row(tick.now);
     if (in_a_row >= 4) return say("backing_off", facts.reason);
-    return say(fmt::format("{}_{}", tick.wet ? "wet" : facts.word, in_a_row < 2 ? "first" : "repeat"),
+    // "Off again": whoever has spun before was not off.
+    const bool is_again = in_a_row >= 2 && (tick.wet || today_[static_cast<std::size_t>(found.kind)] >= 2);
+    return say(fmt::format("{}_{}", tick.wet ? "wet" : facts.word, is_again ? "repeat" : "first"),
                facts.reason);
 }
 

@@ -47,6 +47,19 @@ TEST_F(RecoveryTest, a_mistake_gets_one_calm_sentence_and_a_bad_day_six) {
 TEST_F(RecoveryTest, in_a_race_a_lap_counts_though_it_is_not_valid) {
     tick.race = true;
     EXPECT_EQ(lose_lap(), Keys{});
+    const auto leave_track = [&] {
+        wait(20);
+        ask(recovery);
+        frame.is_off_track = true;
+        ask(recovery);
+        wait(2);
+        const Keys keys = ask(recovery);
+        frame.is_off_track = false;
+        return keys;
+    };
+    EXPECT_EQ(leave_track(), Keys{"recovery.offtrack_first"});
+    wait(20);
+    EXPECT_EQ(leave_track(), Keys{"recovery.offtrack_repeat"});
 }
 
 TEST_F(RecoveryTest, each_kind_of_mistake_has_its_own_words) {
