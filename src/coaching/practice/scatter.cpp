@@ -31,10 +31,14 @@ std::string_view measure_behind(LoopAction action) {
 }
 
 void Scatter::add(std::span<const CauseEvidence> pass) {
+    constexpr std::size_t most = 20;  // how he drove while he was learning the corner says nothing any more
     for (const CauseEvidence& evidence : pass) {
         const auto [measure, is_first] = measures_.try_emplace(evidence.name, Measure{evidence.value});
         const double last = std::exchange(measure->second.last, evidence.value);
-        if (!is_first) measure->second.steps.push_back(std::fabs(evidence.value - last));
+        if (is_first) continue;
+        std::vector<double>& steps = measure->second.steps;
+        if (steps.size() == most) steps.erase(steps.begin());
+        steps.push_back(std::fabs(evidence.value - last));
     }
 }
 

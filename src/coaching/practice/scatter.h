@@ -15,7 +15,7 @@ public:
 private:
     struct Measure {
         double last = 0;
-        std::vector<double> steps;  // from each pass to the next
+        std::vector<double> steps;  // from each of the last passes to the next
     };
     std::map<std::string_view, Measure> measures_;  // by the evidence's name
 };

@@ -111,6 +111,12 @@ TEST(Scatter, what_differs_no_more_than_one_pass_from_the_next_is_no_advice) {
     EXPECT_TRUE(is_advice(345));
     EXPECT_TRUE(is_advice(343)) << "a mistake stays one when it comes again";
     EXPECT_TRUE(is_advice(346));
+
+    scatter = {};
+    for (int pass = 0; pass < 30; ++pass) (void)is_advice(pass % 2 == 0 ? 325 : 345);
+    EXPECT_FALSE(is_advice(340));
+    for (int pass = 0; pass < 15; ++pass) (void)is_advice(pass % 2 == 0 ? 339 : 341);
+    EXPECT_TRUE(is_advice(340)) << "he has become steady";
 }
 
 TEST(LoopLines, a_gear_that_a_truck_calls_the_same_is_no_advice) {
