@@ -104,7 +104,6 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
             const bool from_grid = GetParam().counts_from_grid && truth.completed_laps == 0;
             const double metres = place + (from_grid ? grid : 0);
             const double error = std::remainder(read->distance - metres, lap_length);
-            // Le Mans Ultimate counts laps five times a second: until then the car waits at the line.
             ASSERT_NEAR(error, 0, GetParam().distance_error) << game.time;
         }
         ASSERT_NEAR(read->speed, truth.speed * 3.6, 1) << game.time;
