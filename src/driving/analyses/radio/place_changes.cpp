@@ -15,23 +15,38 @@ constexpr double others_pass_s = 60;
 
 void PlaceChanges::observe(const Tick& tick) {
     rivals_.observe(tick);
+    follow_count(tick);
     if (tick.race && tick.frame.lap_number <= 1) follow_first_lap(tick);
     const bool comes_out = std::exchange(was_in_pits_, tick.in_pits) && !tick.in_pits;
     if (comes_out && std::exchange(has_driven_, false)) {
         rejoined_ = Place{};
         back_since_ = tick.now;
-        was_place_old_ = std::ranges::none_of(tick.standings.opponents,
-                                              [](const auto& car) { return car.race_position.has_value(); });
+        was_place_old_ =
+            !is_counted_now_ && std::ranges::none_of(tick.standings.opponents, [](const auto& car) {
+                return car.race_position.has_value();
+            });
         if (was_place_old_) old_place_sector_ = tick.frame.sector_index;
         if (explains_ && tick.race)
             log_info("[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s", tick.now,
                      others_pass_s);
     }
     if (!comes_out && !tick.in_pits && tick.frame.speed > 50) has_driven_ = true;
-    if (old_place_sector_ && *old_place_sector_ == tick.frame.sector_index)
+    if (old_place_sector_ && *old_place_sector_ == tick.frame.sector_index && !is_counted_now_)
         back_since_ = tick.now;
     else
         old_place_sector_.reset();
+}
+
+// A place that changes far from the end of a sector was not counted there.
+void PlaceChanges::follow_count(const Tick& tick) {
+    constexpr double at_its_end_s = 2;
+    const std::int32_t position = tick.place.position;
+    if (std::exchange(sector_, tick.frame.sector_index) != tick.frame.sector_index) {
+        in_sector_since_ = tick.now;
+        is_counted_now_ = false;
+    }
+    const bool is_new = std::exchange(shown_, position) != position;
+    is_counted_now_ |= is_new && tick.now - in_sector_since_ > at_its_end_s;
 }
 
 // Nobody counts places through the first corners. Behind them he hears what has become of his grid place; but

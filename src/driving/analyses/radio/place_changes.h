@@ -43,6 +43,7 @@ private:
         double since = 0;
         std::int32_t field = 0;  // cars
     };
+    void follow_count(const Tick& tick);
     void follow_first_lap(const Tick& tick);
     [[nodiscard]] bool is_back_from_stop(double now) const;
     PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick);
@@ -59,6 +60,10 @@ private:
     bool was_in_pits_ = false;
     bool has_driven_ = false;        // since then: a start from the pit lane is no stop
     std::optional<Place> rejoined_;  // until it is told
+    std::int32_t shown_ = 0;         // place, as the game has it
+    std::int32_t sector_ = -1;
+    double in_sector_since_ = 0;
+    bool is_counted_now_ = false;  // and not at the end of this sector
     std::optional<std::int32_t> old_place_sector_;
     bool was_place_old_ = false;  // when he came out
     std::optional<double> back_since_;

@@ -56,15 +56,13 @@ struct Situation {
     // "Last lap, P5. Bring it home." Whoever is on it has heard that, and has no lap to go.
     bool knows_laps = false;
     bool can_attack = false;
-    bool is_last = false;
+    bool is_chased = false;    // by somebody who can still take his place
     bool has_to_stop = false;  // which costs places
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
 
 Situation::Situation(const Tick& tick, const Radio& radio)
-    : position(tick.place.position),
-      can_attack(may_attack(tick)),
-      is_last(tick.place.position == tick.place.field) {
+    : position(tick.place.position), can_attack(may_attack(tick)), is_chased(has_chaser(tick)) {
     constexpr float last_laps = 3;
     const auto reach = fuel_laps(tick);
     has_to_stop = owes_stop(tick.frame.session) || (reach && tick.laps_to_go && *reach < *tick.laps_to_go);
@@ -119,7 +117,7 @@ std::optional<Advice> podium_advice(const Situation& now) {
 std::optional<Advice> points_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::medium}; };
     if (!now.ahead) return std::nullopt;
-    if (!now.can_attack && (now.has_to_stop || now.knows_laps || now.is_last)) return std::nullopt;
+    if (!now.can_attack && (now.has_to_stop || now.knows_laps || !now.is_chased)) return std::nullopt;
     if (now.phase == Situation::Phase::closing && !now.knows_laps)
         return advice(now.can_attack ? "position.points_final_attack" : "position.points_final_hold");
     return now.can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;

@@ -21,4 +21,9 @@ bool may_attack(const Tick& tick) {
            && tyre_fitness(tick) >= spent_tyres;
 }
 
+bool has_chaser(const Tick& tick) {
+    constexpr float within_reach_s = 5;
+    return tick.place.behind && tick.place.behind->gap < within_reach_s;
+}
+
 }

@@ -11,4 +11,7 @@ inline constexpr float spent_tyres = 0.6F;
 // has one opinion.
 [[nodiscard]] bool may_attack(const Tick& tick);
 
+// Somebody behind who could take his place in the last laps: without one, there is nothing to hold.
+[[nodiscard]] bool has_chaser(const Tick& tick);
+
 }

@@ -70,8 +70,11 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const bool tyres_are_done = now.tyres < spent_tyres;
     const std::string_view opinion = key_for(stance, now);
     Radio& radio = all.get<Radio>();
-    const bool is_pointless = stance == Stance::attack ? !(now.ahead && *now.ahead < in_sight_s)
-                                                       : tick.place.position == tick.place.field;
+    const bool has_to_hold = stance == Stance::protect && !tyres_are_done;
+    const bool has_nothing_to_lose =
+        tick.place.position == tick.place.field || (has_to_hold && !has_chaser(tick));
+    const bool is_pointless =
+        stance == Stance::attack ? !(now.ahead && *now.ahead < in_sight_s) : has_nothing_to_lose;
     const bool has_to_wait = is_pointless || (tells_laps(opinion) && !radio.are_laps_news(now.laps));
     std::string_view key;
     Priority priority = Priority::medium;

@@ -92,6 +92,8 @@ TEST_F(RaceRadio, after_his_own_stop_he_hears_his_place_once) {
 
 TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
     tick.in_pits = true;
+    tick.place.position = 16;
+    frame.sector_index = 2;
     radio.observe(tick);
     tick.in_pits = false;
     tick.standings = {.total_cars = 20};
@@ -107,6 +109,21 @@ TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
     EXPECT_THAT(drive_on(16), ElementsAre("radio.final_lap_alone")) << "that cannot wait";
     frame.sector_index = 1;
     EXPECT_THAT(drive_on(17), ElementsAre("radio.position_now")) << "and he has long been back";
+}
+
+TEST_F(RaceRadio, a_place_that_changes_while_he_stands_is_told_as_he_comes_out) {
+    tick.standings = {.total_cars = 20};
+    tick.in_pits = true;
+    for (const std::int32_t position : {5, 16}) {
+        tick.place.position = position;
+        radio.observe(tick);
+        wait(10);
+    }
+    tick.in_pits = false;
+    std::vector<std::string> heard;
+    for (int second = 0; second < 7; ++second, wait(1))
+        for (std::string& key : hear(radio)) heard.push_back(std::move(key));
+    EXPECT_THAT(heard, ElementsAre("radio.position_after_stop"));
 }
 
 TEST_F(RaceRadio, after_his_own_stop_the_final_lap_tells_his_place) {

@@ -82,7 +82,8 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
                               {3, 2.5F, 4, 1, "position.podium_final_defend"},
                               {3, 2.5F, 4, 9, "position.podium_final_secure"},
                               {8, 10, 1.5F, 9, "position.points_mid_attack"},
-                              {8, 2, 5, 9, "position.points_final_hold"},
+                              {8, 2, 5, 4, "position.points_final_hold"},
+                              {8, 2, 5, 9, ""},
                               {8, 0.9F, 1, 9, "position.points_mid_attack"},
                               {8, 0.1F, 1, 9, ""},
                               {15, 10, 1, 1, ""},
@@ -129,7 +130,7 @@ TEST_F(RacePlan, the_laps_to_go_are_counted_once) {
     PositionStrategy strategy;
     TrackPosition advice;
     tick.laps_to_go = 2.5F;
-    tick.place = {.position = 6, .field = 20, .ahead = Neighbour{1, 3.1F}, .behind = Neighbour{2, 9}};
+    tick.place = {.position = 6, .field = 20, .ahead = Neighbour{1, 3.1F}, .behind = Neighbour{2, 4}};
     EXPECT_THAT(drive(strategy, 60), ElementsAre("position.points_final_hold"));
     EXPECT_THAT(drive(advice, 60), IsEmpty());
     tick.place.ahead->gap = 1.9F;
@@ -140,7 +141,7 @@ TEST_F(RacePlan, the_laps_to_go_are_counted_once) {
 
 TEST_F(RacePlan, nobody_holds_his_place_who_has_still_to_refuel) {
     tick.laps_to_go = 2.5F;
-    tick.place = {.position = 8, .ahead = Neighbour{1, 5}, .behind = Neighbour{2, 9}};
+    tick.place = {.position = 8, .ahead = Neighbour{1, 5}, .behind = Neighbour{2, 4}};
     tick.fuel_per_lap = 3;
     for (const float litres : {6.0F, 9.0F}) {
         frame.fuel = litres;
@@ -148,7 +149,7 @@ TEST_F(RacePlan, nobody_holds_his_place_who_has_still_to_refuel) {
         EXPECT_EQ(ask(strategy).size(), litres > 7) << litres;
     }
     analyses.get<Radio>() = {};
-    tick.place.field = 8;
+    tick.place.behind.reset();
     PositionStrategy strategy;
     EXPECT_THAT(ask(strategy), IsEmpty()) << "nor who is last";
 }

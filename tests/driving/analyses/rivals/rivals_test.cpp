@@ -113,6 +113,7 @@ TEST(TrackPosition, depends_on_place_laps_and_tyres) {
                               {5, 3, 0.4F, 85, "trackpos.marginal_points"},
                               {5, 3, 0.6F, 85, "trackpos.protect_points"},
                               {2, 3, 2, 85, "trackpos.protect_podium"},
+                              {2, 3, 9, 85, ""},
                               {6, 12, 9, 118, "trackpos.protect_tires"},
                               {6, 12, 9, 85, "trackpos.worth_gap_chase"},
                               {6, 12, 0.7F, 110, "trackpos.marginal_tires"},
@@ -129,7 +130,10 @@ TEST(TrackPosition, depends_on_place_laps_and_tyres) {
         TrackPosition advice;
         EXPECT_THAT(maker.ask(advice), IsEmpty()) << "he has just come there";
         maker.wait(10);
-        EXPECT_THAT(maker.ask(advice), ElementsAre(now.heard));
+        if (now.heard.empty())
+            EXPECT_THAT(maker.ask(advice), IsEmpty());
+        else
+            EXPECT_THAT(maker.ask(advice), ElementsAre(now.heard));
         maker.wait(61);
         EXPECT_THAT(maker.ask(advice), IsEmpty());
     }
