@@ -103,6 +103,7 @@ constexpr std::array facts{
     // How wet the track is
     Fact{120, {"weather.rain_start_*"}, {"trackcond.trans_greasy_onset"}},
     Fact{300, {"conditions.enter_damp"}, {"trackcond.trans_damp"}},
+    Fact{60, {"compound.mismatch_wet"}, {"conditions.enter_wet"}},
     Fact{120,
          {"conditions.enter_wet", "weather.track_wet", "weather.wet_on_drys_pit_now"},
          {"conditions.enter_wet", "weather.track_wet"}},
@@ -132,7 +133,9 @@ constexpr std::array facts{
         {"radio.pit_call"}},
     Fact{60, {"radio.pit_call"}, {"fuel.critical_pit", "fuel.energy_critical_pit"}},
     // Until when he has to stop
-    Fact{900, {"pitwin.open"}, {"fuel.impossible_splash", "radio.strat.fuel_cannot_finish"}},
+    Fact{900,
+         {"pitwin.open"},
+         {"fuel.impossible_splash", "fuel.marginal", "fuel.critical_save", "radio.strat.fuel_cannot_finish"}},
     // What he has to save
     Fact{300, {"fuel.post_sc_save"}, {"fuel.marginal", "fuel.critical_save"}},
     // Without a stop the car does not get home.

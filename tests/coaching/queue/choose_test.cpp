@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "coaching/queue/coach.h"
+#include "coaching/queue/known_facts.h"
 #include "coaching/trigger.h"
 
 #include <gmock/gmock.h>
@@ -370,6 +371,12 @@ TEST_F(Choosing, drops_what_another_line_has_told_meanwhile) {
     EXPECT_TRUE(coach.offer({.key = "sector.recurring_loss", .priority = high, .category = "another"}));
     EXPECT_EQ(coach.drive_until(coach.now + 20).size(), 1U);
     EXPECT_EQ(coach.last_reason(), "known_already");
+}
+
+// "Your pit window is lap 3 to 5", and then "Save half a liter a lap"
+TEST(KnownFacts, who_is_to_stop_need_not_save_and_who_is_to_change_tires_knows_that_it_is_wet) {
+    EXPECT_GT(known_for_s("fuel.marginal", "pitwin.open"), 600);
+    EXPECT_GT(known_for_s("conditions.enter_wet", "compound.mismatch_wet"), 30);
 }
 
 }
