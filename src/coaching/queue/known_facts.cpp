@@ -78,7 +78,7 @@ constexpr std::array facts{
     // There is something to drive better, or it has just gone wrong, so he is not in the flow.
     Fact{120,
          {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*", "diff.big_*",
-          "diff.mod_*", "recovery.*", "incident.*"},
+          "diff.mod_*", "recovery.*", "incident.*", "racepace.trend_declining"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // ... nor on the wrong tires.
     Fact{300,
