@@ -54,18 +54,32 @@ coaching::CoachingMessage critical_line(const telemetry::TelemetryData& frame) {
 }
 
 void EngineTemperature::judge(const Tick& tick, Lines& lines) {
-    switch (heat_of(tick.frame)) {
+    if (tick.has_finished()) return;
+    const Heat heat = heat_of(tick.frame);
+    if (heat > Heat::normal) cool_since_.reset();
+    switch (heat) {
         case Heat::critical: return tell_critical(tick, lines);
         case Heat::hot: return tell_hot(tick, lines);
         case Heat::warm: return;
         case Heat::cold: tell_cold(tick, lines); [[fallthrough]];
-        case Heat::normal: was_critical_ = was_hot_ = false;
+        case Heat::normal: return cool_down(tick.now);
     }
 }
 
+// Some games only have a warning light, which may go out for a moment on a straight.
+void EngineTemperature::cool_down(double now) {
+    constexpr double for_good_s = 20;
+    if (!cool_since_) cool_since_ = now;
+    if (Cooldown{for_good_s, cool_since_}.is_due(now)) told_excess_.reset();
+    was_hot_ = false;
+}
+
 void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
+    constexpr float worse = 5;
+    const float excess = std::max(tick.frame.water_temp - water.critical, tick.frame.oil_temp - oil.critical);
+    if (told_excess_ && excess < *told_excess_ + worse) return;
     if (!critical_line_.start_if_due(tick.now)) return;
-    was_critical_ = true;
+    offered_excess_ = excess;
     auto warning = critical_line(tick.frame);
     warning.priority = Priority::critical;
     warning.expiry_s = 12;
@@ -73,7 +87,7 @@ void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
 }
 
 void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
-    if (was_critical_ || was_hot_ || !hot_line_.start_if_due(tick.now)) return;
+    if (told_excess_ || was_hot_ || !hot_line_.start_if_due(tick.now)) return;
     const bool is_water = tick.frame.water_temp >= water.hot;
     auto warning = is_water ? line("engine.hot_water", tick.frame.water_temp)
                             : line("engine.hot_oil", tick.frame.oil_temp);
@@ -84,6 +98,7 @@ void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
 }
 
 void EngineTemperature::accepted(const coaching::CoachingMessage& line, double) {
+    if (line.priority == Priority::critical) told_excess_ = offered_excess_;
     was_hot_ |= line.trigger == Trigger::hot_water || line.trigger == Trigger::hot_oil;
 }
 

@@ -28,13 +28,19 @@ TEST_F(Engine, a_race_in_the_slipstream) {
     EXPECT_EQ(at(117, 100), Keys{}) << "the driver knows";
     EXPECT_EQ(at(126, 100), Keys{"engine.critical_coolant"});
     EXPECT_EQ(text().substr(0, 20), "Water at 126 degrees");
-    wait(14);
-    EXPECT_EQ(at(127, 100), Keys{});
-    wait(1);
-    EXPECT_EQ(at(127, 100), Keys{"engine.critical_coolant"});
+    wait(60);
+    EXPECT_EQ(at(130, 100), Keys{}) << "he knows that, too";
+    EXPECT_EQ(at(131, 100), Keys{"engine.critical_coolant"}) << "it becomes worse";
+    wait(60);
     EXPECT_EQ(at(120, 100), Keys{}) << "better already";
     EXPECT_EQ(at(95, 100), Keys{});
+    EXPECT_EQ(at(126, 100), Keys{}) << "cool for a moment";
+    EXPECT_EQ(at(95, 100), Keys{});
+    wait(20);
+    EXPECT_EQ(at(90, 100), Keys{});
     EXPECT_EQ(at(90, 141), Keys{"engine.hot_oil"});
+    frame.signs.has_finished = true;
+    EXPECT_EQ(at(126, 141), Keys{}) << "the race is over";
 }
 
 TEST_F(Engine, is_cold_once) {
