@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace driving {
 
@@ -95,6 +96,7 @@ void TyreHeat::judge(const Tick& tick, Lines& lines) {
     const bool is_known = !tick.frame.runs_wet() || tick.frame.on_wet_compound();
     may_be_wets_ |= !is_known;
     const bool can_help = !tick.in_pits && !tick.takes_it_easy && tick.frame.speed >= driving;
+    if (!can_help) outside_since_ = {};
     if (!temperatures || !is_known || !can_help) return;
     const TyreTemperatures window = window_of(tick);
     may_be_wets_ &= std::ranges::min(*temperatures) < window.optimal_min;
@@ -105,6 +107,9 @@ void TyreHeat::judge(const Tick& tick, Lines& lines) {
         const float temperature = (*temperatures)[wheel];
         if (temperature < window.cold) cold_[wheel] = true;
         if (temperature >= window.cold + 5) cold_[wheel] = false;
+        const bool is_outside = temperature > window.hot || temperature < window.cold;
+        outside_since_[wheel] =
+            is_outside ? outside_since_[wheel].value_or(tick.now) : std::optional<double>();
         if (temperature > window.hot)
             hot.push_back(wheel);
         else if (temperature < window.cold)
@@ -115,19 +120,31 @@ void TyreHeat::judge(const Tick& tick, Lines& lines) {
     // Cold tyres are no news on the way out of the pits, nor slicks in the rain.
     const bool expects_cold =
         tick.phase == telemetry::LapPhase::OutLap || (tick.wet && !tick.frame.runs_wet());
-    if (!hot.empty() && may_warn(tick, hot_warnings_))
+    const auto has_lasted = [&](const Wheels& wheels) {
+        return std::ranges::any_of(wheels, [&](std::size_t wheel) { return lasts(wheel, tick.now); });
+    };
+    if (has_lasted(hot) && may_warn(tick, hot_warnings_))
         warn(tick, *temperatures, true, hot, window, lines);
-    else if (!cold.empty() && !expects_cold && may_warn(tick, cold_warnings_))
+    else if (has_lasted(cold) && !expects_cold && may_warn(tick, cold_warnings_))
         warn(tick, *temperatures, false, cold, window, lines);
     else if (in_window == cold_.size())
         all_in_window(tick, window, lines);
 }
 
+// In a corner a tyre is hotter or colder for a moment.
+bool TyreHeat::lasts(std::size_t wheel, double now) const {
+    constexpr double a_long_corner_s = 10;
+    return outside_since_[wheel] && Cooldown{a_long_corner_s, outside_since_[wheel]}.is_due(now);
+}
+
 void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
                     const TyreTemperatures& window, Lines& lines) {
     const auto temperature_of = [&](std::size_t wheel) { return temperatures[wheel]; };
-    const std::size_t worst = hot ? *std::ranges::max_element(wheels, {}, temperature_of)
-                                  : *std::ranges::min_element(wheels, {}, temperature_of);
+    Wheels lasting;
+    std::ranges::copy_if(wheels, std::back_inserter(lasting),
+                         [&](std::size_t wheel) { return lasts(wheel, tick.now); });
+    const std::size_t worst = hot ? *std::ranges::max_element(lasting, {}, temperature_of)
+                                  : *std::ranges::min_element(lasting, {}, temperature_of);
     const Warnings& warnings = hot ? hot_warnings_ : cold_warnings_;
     if (warnings.is_repetition(wheels, temperatures)) return;
 

@@ -29,11 +29,13 @@ private:
     };
 
     [[nodiscard]] bool may_warn(const Tick& tick, const Warnings& warnings) const;
+    [[nodiscard]] bool lasts(std::size_t wheel, double now) const;
     void warn(const Tick& tick, const telemetry::Wheels& temperatures, bool hot, const Wheels& wheels,
               const TyreTemperatures& window, Lines& lines);
     void all_in_window(const Tick& tick, const TyreTemperatures& window, Lines& lines);
 
     std::array<bool, 4> cold_{};
+    std::array<std::optional<double>, 4> outside_since_{};  // its window
     bool may_be_wets_ = false;  // a set without a name, from the rain until it is as warm as slicks are
     Warnings hot_warnings_, cold_warnings_;
     telemetry::Wheels offered_{};  // °C, until the queue has taken the line

@@ -17,9 +17,13 @@ struct HotAndColdTyres : testing::Test, TickMaker {
         frame.car = "porsche_992_gt3_r";
         frame.tyre_compound_name = "dry_compound";
     }
+    // For longer than a corner lasts
     Keys drive(telemetry::Wheels temperatures) {
         frame.tyre_core_temp = temperatures;
-        return TyreHeat::matters(tick) ? hear(analysis) : Keys{};
+        if (!TyreHeat::matters(tick)) return {};
+        const Keys at_once = hear(analysis);
+        wait(10);
+        return at_once.empty() ? hear(analysis) : at_once;
     }
     Keys next_lap(telemetry::Wheels temperatures) {
         wait(100);
@@ -78,6 +82,18 @@ TEST_F(HotAndColdTyres, nobody_can_ease_off_in_the_pits) {
     }
 }
 
+TEST_F(HotAndColdTyres, one_corner_says_nothing_of_them) {
+    for (int corner = 0; corner < 5; ++corner) {
+        frame.tyre_core_temp = telemetry::Wheels{85, 64, 85, 102};
+        EXPECT_EQ(hear(analysis), Keys{});
+        wait(6);
+        EXPECT_EQ(hear(analysis), Keys{});
+        frame.tyre_core_temp = telemetry::Wheels{85, 74, 85, 98};
+        EXPECT_EQ(hear(analysis), Keys{});
+        wait(6);
+    }
+}
+
 TEST_F(HotAndColdTyres, nobody_works_them_on_the_way_home) {
     tick.takes_it_easy = true;
     EXPECT_EQ(drive({50, 50, 50, 50}), Keys{});
@@ -95,8 +111,10 @@ TEST_F(HotAndColdTyres, a_wheel_stays_cold_until_it_is_clearly_warmer) {
 }
 
 TEST_F(HotAndColdTyres, what_the_queue_refused_was_not_said) {
+    frame.tyre_core_temp = telemetry::Wheels{110, 110, 110, 110};
+    ask(analysis);
+    wait(10);
     for (int lap = 0; lap < 4; ++lap) {
-        frame.tyre_core_temp = telemetry::Wheels{110, 110, 110, 110};
         EXPECT_EQ(ask(analysis), Keys{"tire.all_hot"}) << lap;
         wait(31);
         ++frame.lap_number;
