@@ -297,6 +297,22 @@ TEST_F(Gaps, to_the_front_alone_add_up_as_far_as_they_are_told) {
     EXPECT_EQ(feed<DriverComparisonData>("driver_comparison")->back.position, 5);
 }
 
+TEST_F(Gaps, add_up_to_the_last_car_home_though_others_roll_past_each_other) {
+    std::int32_t place = 0;
+    for (const std::int32_t to_front : {0, 1200, 800, 500}) {
+        ++place;
+        Car& car = add_car(place, place);
+        car.gap_to_front_ms = to_front;
+        car.has_finished = place < 4;
+    }
+    run(100);
+    cars()[1].gap_to_front_ms = 40'000;
+    cars()[2].gap_to_front_ms.reset();
+    cars()[3].has_finished = true;
+    run(100);
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "1200 1200", "2000 800", "2500 500"}));
+}
+
 TEST_F(Gaps, of_nothing_were_not_measured_yet) {
     for (const int place : {1, 2, 3}) {
         Car& car = add_car(place, place);

@@ -107,8 +107,13 @@ void forget_gaps(Field& field) {
 
 // Some games tell only the gap to the car in front. 0 is none: right after the start nobody has measured yet.
 // For a car in the pits some go on telling the gap that it came in with, and one until it crosses the line.
-void add_up_gaps(Field& field) {
+// Behind the flag the cars swap places on the road: those still out are behind them as they finished.
+void add_up_gaps(Field& field, const std::vector<Car>& finished) {
     constexpr std::int32_t just_passed = 2000;  // ms
+    const auto behind_leader = [&](const Car& car) {
+        const auto home = std::ranges::find(finished, car.id, &Car::id);
+        return home == finished.end() ? car.delta_to_leader_ms : home->delta_to_leader_ms;
+    };
     const Car* front = nullptr;
     std::int32_t longest = 0;
     for (Car& car : field.cars) {
@@ -123,9 +128,9 @@ void add_up_gaps(Field& field) {
         const bool follows = front && car.race_position == *front->race_position + 1;
         if (car.race_position == 1)
             car.delta_to_leader_ms = 0;
-        else if (!car.delta_to_leader_ms && follows && front->delta_to_leader_ms && car.gap_to_front_ms)
-            car.delta_to_leader_ms = *front->delta_to_leader_ms + *car.gap_to_front_ms;
-        longest = std::max(longest, car.delta_to_leader_ms.value_or(0));
+        else if (!car.delta_to_leader_ms && follows && behind_leader(*front) && car.gap_to_front_ms)
+            car.delta_to_leader_ms = *behind_leader(*front) + *car.gap_to_front_ms;
+        longest = std::max(longest, behind_leader(car).value_or(0));
         front = &car;
     }
 }
@@ -205,7 +210,7 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         forget_gaps(field);
     } else {
         count_laps_down(field, finished);
-        add_up_gaps(field);
+        add_up_gaps(field, finished);
     }
     return field;
 }
