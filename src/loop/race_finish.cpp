@@ -55,6 +55,14 @@ void RaceFinish::announced() {
     log_info("[SESSION] Race finish announced (stabilized): P{} of {}", stable_position_, field_size_);
 }
 
+bool RaceFinish::follow_disqualification(bool is_disqualified) {
+    const bool has_result = announced_ && !is_disqualified_;
+    if (has_result || is_disqualified == is_disqualified_) return false;
+    is_disqualified_ = announced_ = is_disqualified;
+    pending_since_.reset();
+    return true;
+}
+
 void RaceFinish::reset() {
     if (pending_since_ && !announced_) log_dropped();
     *this = RaceFinish();

@@ -23,6 +23,9 @@ public:
 
     Decision step(const telemetry::TelemetryData& frame, bool spectator, Instant now);
     void announced();
+    // Whoever is disqualified has no result, and nothing to be advised of. True when it has changed: a game
+    // may take its black flag back.
+    bool follow_disqualification(bool is_disqualified);
 
     [[nodiscard]] bool was_in_race() const { return race_started_at_.has_value(); }
     [[nodiscard]] bool is_announced() const { return announced_; }
@@ -42,7 +45,7 @@ private:
     std::deque<Sample> samples_;  // of the last five seconds, and behind the flag of the last one
     std::int32_t stable_position_ = 0, field_size_ = 0;
     std::optional<Instant> race_started_at_, pending_since_;
-    bool was_home_ = false, announced_ = false;
+    bool was_home_ = false, announced_ = false, is_disqualified_ = false;
 };
 
 }

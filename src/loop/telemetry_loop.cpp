@@ -6,6 +6,7 @@
 #include "loop/lmu_garage.h"
 #include "names/track_identity.h"
 #include "settings/overlay_layouts.h"
+#include "telemetry/frame/penalty.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <cmath>
@@ -42,6 +43,11 @@ bool is_driver_there(const FrameTick& tick) {
     const bool sits_in_garage = tick.game == names::GameKind::LMU && tick.frame->is_in_pit;
     return status != GameSessionStatus::Replay
            && (status != GameSessionStatus::MenuOrInactive || sits_in_garage);
+}
+
+bool is_disqualified(const FrameTick& tick) {
+    return !tick.spectator && tick.frame->session.counts_laps()
+           && penalty_of(*tick.frame, tick.game) == telemetry::Penalty::disqualification;
 }
 
 float lap_position(const TelemetryData& frame, float lap_length) {
@@ -214,6 +220,9 @@ void TelemetryLoop::follow_session(const FrameTick& tick) {
     reset_session_while_pending();
     publish_phase(tick);
 
+    const bool is_out = is_disqualified(tick);
+    if (race_finish_.follow_disqualification(is_out))
+        with_coach([&](Coach& coach) { is_out ? coach.close(true) : coach.reopen(); });
     const RaceFinish::Decision finish = race_finish_.step(frame, tick.spectator, now_);
     with_coach([&](Coach& coach) { coach.follow(tick, race_finish_); });
     if (finish.coaching == RaceFinish::Coaching::closed)

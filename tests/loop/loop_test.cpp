@@ -337,6 +337,26 @@ TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {
     EXPECT_EQ(voice.delivery_epoch, epoch_of_last_line) << "or the voice would discard the result";
 }
 
+TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->session.session_type = telemetry::session_type::race;
+    game.frame->opponents.player_position = 12;
+    run(1900);
+    spoken.clear();
+    constexpr int disqualified = 5;
+    game.frame->penalty_type = disqualified;
+    run(10);
+    EXPECT_TRUE(queue.lock()->is_closed());
+    game.frame->signs.has_finished = true;
+    run(200);
+    EXPECT_EQ(log.count("Race finish announced"), 0U);
+    EXPECT_TRUE(spoken.empty());
+    game.frame->penalty_type = 0;
+    run(1);
+    EXPECT_FALSE(queue.lock()->is_closed());
+}
+
 TEST_F(Loop, a_game_that_opens_in_its_menus_does_not_end_the_session_before_it) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(180);
@@ -487,6 +507,23 @@ TEST_F(Loop, who_stays_for_the_next_session_is_not_told_the_same_again) {
     EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
     EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 3U);
     EXPECT_EQ(std::ranges::count(spoken, texts.translate("tevintro.familiar_learning")), 0);
+}
+
+TEST_F(Loop, who_begins_the_same_session_once_more_is_not_greeted_again) {
+    driving::DriverSessionContext driver{.intro = driving::IntroType::FirstEver};
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    game.frame->signs.session = 1;
+    coaching_state.session_context.set(driver);
+    run(1900);
+    driver = {
+        .intro = driving::IntroType::Familiar, .familiarity = 1, .has_been_here = true, .track_laps = 3};
+    game.frame->signs.session = 2;
+    run(60);
+    coaching_state.session_context.set(driver);
+    run(1900);
+    EXPECT_EQ(log.count("[TEV_INTRO] Generated"), 1U);
+    EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 2U);
 }
 
 TEST_F(Loop, the_greeting_opens_the_session_though_nobody_drives_yet) {

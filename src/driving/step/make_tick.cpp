@@ -3,6 +3,7 @@
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/laps/laps_to_go.h"
 #include "settings/settings.h"
+#include "telemetry/frame/penalty.h"
 
 #include <algorithm>
 #include <cmath>
@@ -111,6 +112,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     tick.is_time_up = state.session.race_end.is_time_up();
     if (tick.laps_to_go)
         tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
+    if (penalty_of(frame, tick.game) == telemetry::Penalty::disqualification) tick.laps_to_go = 0;
     tick.laps_driven = state.session.laps_driven.step(
         static_cast<float>(frame.lap_number - 1) + lap_fraction(frame, tick.pace), tick.now);
     follow_saving(tick, state.session.saves_fuel_since);

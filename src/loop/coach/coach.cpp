@@ -184,6 +184,10 @@ void Coach::close(bool result_pending) {
     });
 }
 
+void Coach::reopen() {
+    with_queue([](MessageQueue& queue) { queue.reopen(); });
+}
+
 void Coach::announce(const RaceFinish::Result& result) {
     CoachingMessage line{.priority = Priority::high,
                          .expiry_s = 10,
@@ -315,6 +319,10 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     const auto driver = parts_.coaching_state.session_context.get();
     greeted_driver_ = driver;
     const TelemetryData& frame = *tick.frame;
+    // Who begins the same session once more has not come anew.
+    const std::string session = fmt::format("{} {}", session_name(frame), (*driver)->track);
+    const bool is_same = std::exchange(greeted_in_, session) == session;
+    if (is_same && (*driver)->has_been_here) return;
     const bool is_lesson =
         frame.session.kind().value_or(telemetry::SessionKind::practice) == telemetry::SessionKind::practice;
     const bool has_an_aim =

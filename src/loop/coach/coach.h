@@ -54,6 +54,7 @@ public:
     void react(Liveness::Change change, bool race_finish_announced);
     void follow(const telemetry::FrameTick& tick, const RaceFinish& race);
     void close(bool result_pending);
+    void reopen();
     void announce(const RaceFinish::Result& result);
     void reset(telemetry::SessionBreak why);
     void introduce_anew();
@@ -92,7 +93,8 @@ private:
     bool plan_is_due_ = false;   // once the car is out of the pits
     std::string told_plan_;      // ... and not again on every way out
     std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
-    std::string greeting_;  // the last one
+    std::string greeting_;    // the last one
+    std::string greeted_in_;  // ... and in what session on which track
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;
 };

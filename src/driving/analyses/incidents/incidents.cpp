@@ -159,7 +159,7 @@ void Incidents::look_at_penalty(const Tick& tick) {
     const Penalty penalty = penalty_of(frame, tick.game);
     const bool is_disqualified = penalty == Penalty::disqualification;
     if (std::exchange(is_disqualified_, is_disqualified) != is_disqualified && is_disqualified)
-        return tell(incident("incident.disqualified", Priority::high));
+        return tell(incident("incident.disqualified", Priority::critical));  // nothing else is said any more
     if (is_disqualified) return;
     if (added && penalty == Penalty::best_lap)
         return tell(incident("incident.best_lap_deleted", Priority::high));
