@@ -77,7 +77,8 @@ void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
     samples_.push_back({now, spoken.position});
     while (now - samples_.front().at > looked_back) samples_.pop_front();
     stable_position_ = most_frequent_position();
-    field_size_ = std::max(spoken.field, stable_position_);  // who has left counts no longer
+    // Who has left counts no longer. 0: the game does not tell.
+    field_size_ = spoken.field > 0 ? std::max(spoken.field, stable_position_) : 0;
     if (race_started_at_) return;
     race_started_at_ = now;
     log_info("[SESSION] Race detected via session_type={}, tracking position P{}",

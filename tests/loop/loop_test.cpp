@@ -313,22 +313,28 @@ TEST_F(Loop, a_line_that_waits_for_its_place_has_its_speech_made) {
     EXPECT_TRUE(spoken.empty());
 }
 
-TEST_F(Loop, a_race_ends_with_its_result_and_then_silence) {
-    connection.reader.lock()->emplace(reader());
-    game.frame = practice(180);
-    game.frame->session.session_type = telemetry::session_type::race;
-    game.frame->opponents.player_position = 12;
-    game.frame->opponents.total_cars = 20;
-    game.frame->opponents.player_best_lap_time_ms = 65'432;
-    game.frame->lap_number = 10;
-    run(1899);
-    spoken.clear();
-    game.frame->session.session_phase = telemetry::session_phase::over;
-    run(100);
-    game.frame->lap_number = 11;
-    run(61);
-    EXPECT_TRUE(spoken.empty());
-    run(5);
+struct RaceToTheFlag : Loop {
+    void finish(std::int32_t position, std::int32_t cars) {
+        connection.reader.lock()->emplace(reader());
+        game.frame = practice(180);
+        game.frame->session.session_type = telemetry::session_type::race;
+        game.frame->opponents.player_position = position;
+        game.frame->opponents.total_cars = cars;
+        game.frame->opponents.player_best_lap_time_ms = 65'432;
+        game.frame->lap_number = 10;
+        run(1899);
+        spoken.clear();
+        game.frame->session.session_phase = telemetry::session_phase::over;
+        run(100);
+        game.frame->lap_number = 11;
+        run(61);
+        EXPECT_TRUE(spoken.empty());
+        run(5);
+    }
+};
+
+TEST_F(RaceToTheFlag, ends_with_its_result_and_then_silence) {
+    finish(12, 20);
     ASSERT_EQ(spoken.size(), 1U);
     EXPECT_EQ(spoken[0], "You finish P12 of 20. Your best lap was 1:05.432.");
     run(300);
@@ -355,6 +361,11 @@ TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {
     game.frame->penalty_type = 0;
     run(1);
     EXPECT_FALSE(queue.lock()->is_closed());
+}
+
+TEST_F(RaceToTheFlag, is_no_success_for_the_last_of_a_small_field) {
+    finish(7, 7);
+    EXPECT_THAT(spoken, testing::ElementsAre("You finish P7 of 7. Your best lap was 1:05.432."));
 }
 
 TEST_F(Loop, a_game_that_opens_in_its_menus_does_not_end_the_session_before_it) {

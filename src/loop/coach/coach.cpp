@@ -35,8 +35,9 @@ std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
     const NamedValue position{"p", std::to_string(result.position)};
     const auto place = [&]() -> std::string {
         if (result.position <= 3) return texts.translate(fmt::format("racefinish.p{}", result.position));
-        if (result.position <= 5) return texts.translate("racefinish.top5", {position});
-        if (result.position <= 10) return texts.translate("racefinish.top10", {position});
+        const bool is_last = result.position == result.field;
+        if (result.position <= 5 && !is_last) return texts.translate("racefinish.top5", {position});
+        if (result.position <= 10 && !is_last) return texts.translate("racefinish.top10", {position});
         if (result.field < 1) return texts.translate("racefinish.plain", {position});
         return texts.translate("racefinish.of_total", {position, {"t", std::to_string(result.field)}});
     }();
