@@ -56,13 +56,15 @@ private:
         return car.has_finished && now > car.finish_time + last_words;
     }
 
-    // There are only races: the first lap is number 0, and driven from the grid.
+    // The first lap is number 0: in a race from the grid, else out of the pits. Each crossing counts.
     void set_car(WrittenFields& fields, const CarState& car, const Moment& moment) {
         constexpr std::int32_t spa_of_the_game = 530, s1 = 4;
         constexpr double race_clock_ahead = 1.7;
         const auto pedal = [](double value) { return static_cast<std::uint8_t>(std::lround(value * 255)); };
-        const int laps = std::max(car.completed_laps, 0);
-        const double driven = laps * spa().length() + (car.run_up > 0 ? -car.run_up : car.metres);
+        const bool is_race = moment.kind == Kind::race;
+        const int laps = is_race ? std::max(car.completed_laps, 0) : car.lines_crossed;
+        const std::optional<double> last_lap = is_race ? car.last_lap : car.last_round;
+        const double driven = laps * spa().length() + (is_race && car.run_up > 0 ? -car.run_up : car.metres);
         if (!moment.has_started || !grid_) grid_ = driven;
         fields.set(d::is_race_on, 1);
         fields.set(d::track, spa_of_the_game);
@@ -89,8 +91,8 @@ private:
         fields.set(d::tyre_temp, fahrenheit);
         fields.set(d::fuel, as_float(car.fuel / 120));
         fields.set(d::distance_travelled, as_float(driven - *grid_));
-        fields.set(d::best_lap, as_float(car.best_lap.value_or(0)));
-        fields.set(d::last_lap, as_float(car.last_lap.value_or(0)));
+        fields.set(d::best_lap, as_float(car.best_lap.value_or(last_lap.value_or(0))));
+        fields.set(d::last_lap, as_float(last_lap.value_or(0)));
         fields.set(d::lap_time, as_float(moment.has_started ? car.lap_time : 0));
         fields.set(d::race_time, as_float(moment.time + race_clock_ahead));
         fields.set(d::lap, static_cast<std::uint16_t>(laps));

@@ -122,6 +122,14 @@ std::optional<float> Laps::distance(Fields datagram) const {
     return std::max(datagram[d::distance_travelled] - *began_at_, 0.0F);
 }
 
+bool PitStop::comes_home(Fields datagram) {
+    const std::int32_t lap = datagram[d::lap];
+    if (const auto before = std::exchange(lap_, lap); !before || lap != *before + 1) return false;
+    const float speed = datagram[d::speed];
+    fastest_at_line_ = std::max(fastest_at_line_, speed);
+    return speed < fastest_at_line_ / 2;
+}
+
 void PitStop::follow(Fields datagram) {
     constexpr float standing = 1, fastest_in_lane = 28;  // m/s
     constexpr float noticeable = 0.001F;
@@ -131,7 +139,8 @@ void PitStop::follow(Fields datagram) {
     const bool has_gone_back = now.race_time < before.race_time;
     const bool was_served = now.fuel > before.fuel + noticeable || now.wear < before.wear - noticeable;
     stands_ = speed < standing;
-    is_served_ = !has_gone_back && speed < fastest_in_lane && (is_served_ || (stands_ && was_served));
+    const bool comes_in = comes_home(datagram) || (stands_ && was_served);
+    is_in_lane_ = !has_gone_back && speed < fastest_in_lane && (is_in_lane_ || comes_in);
 }
 
 TelemetryData car_frame(Fields datagram, const Laps& laps, const PitStop& stop) {

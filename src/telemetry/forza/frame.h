@@ -32,19 +32,24 @@ private:
     std::optional<Track> track_;     // one and the same through a session
 };
 
-// The game does not tell of its pits. A car that stands there gets fuel or tires.
+// The game does not tell of its pits. A car that stands there gets fuel or tires, and one that comes home
+// crosses the line much slower than before.
 class PitStop {
 public:
     void follow(Fields datagram);
-    [[nodiscard]] bool is_in_box() const { return is_served_ && stands_; }
-    [[nodiscard]] bool is_in_lane() const { return is_served_; }
+    [[nodiscard]] bool is_in_box() const { return is_in_lane_ && stands_; }
+    [[nodiscard]] bool is_in_lane() const { return is_in_lane_; }
 
 private:
     struct Seen {
         float race_time, fuel, wear;  // s, and fractions
     };
+    [[nodiscard]] bool comes_home(Fields datagram);
+
     std::optional<Seen> before_;
-    bool is_served_ = false, stands_ = false;
+    std::optional<std::int32_t> lap_;
+    float fastest_at_line_ = 0;  // m/s
+    bool is_in_lane_ = false, stands_ = false;
 };
 
 [[nodiscard]] TelemetryData car_frame(Fields datagram, const Laps& laps, const PitStop& stop = {});

@@ -128,6 +128,23 @@ TEST_F(ForzaFrame, has_a_place_on_the_lap_once_the_lap_was_seen_to_begin) {
     EXPECT_EQ(place_at(0, 10, 200), 200);
 }
 
+TEST_F(ForzaFrame, knows_who_comes_home_by_his_speed_at_the_line) {
+    PitStop stop;
+    const auto is_in_lane = [&](std::uint16_t lap, float speed) {
+        fields.set(datagram::lap, lap);
+        fields.set(datagram::speed, speed);
+        stop.follow(Fields(bytes));
+        return stop.is_in_lane();
+    };
+    EXPECT_FALSE(is_in_lane(0, 10));
+    EXPECT_FALSE(is_in_lane(1, 60));
+    EXPECT_FALSE(is_in_lane(1, 15)) << "a slow corner";
+    EXPECT_FALSE(is_in_lane(2, 35));
+    EXPECT_TRUE(is_in_lane(3, 22));
+    EXPECT_TRUE(is_in_lane(3, 5));
+    EXPECT_FALSE(is_in_lane(3, 30)) << "on the next lap";
+}
+
 TEST(ForzaReader, tells_a_stop_by_what_it_brings) {
     LockStep game("forza", {.kind = simulator::Kind::race, .cars = 5, .laps = 5});
     ASSERT_TRUE(game.connect());
