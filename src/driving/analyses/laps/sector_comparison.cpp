@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -143,6 +144,28 @@ bool SectorComparison::repeats_loss(std::size_t sector, double loss, double thre
 }
 
 void SectorComparison::judge(const Tick& tick, Lines& lines) {
+    constexpr double just_now = 5;  // s
+    const bool ends_lap = tick.sector->index + 1 == std::ssize(best_);
+    const bool waits = ends_lap && !(lap_done_at_ && seconds_between(*lap_done_at_, tick.at) < just_now);
+    Lines found;
+    judge_sector(tick, found);
+    until_lap_is_done_.reset();
+    for (const Lines::Found& each : found.waiting())
+        if (waits)
+            until_lap_is_done_ = each.line;
+        else
+            lines.add(each.line);
+}
+
+void SectorComparison::lap_done(const Tick& tick, Lines& lines) {
+    lap_done_at_ = tick.at;
+    auto line = std::exchange(until_lap_is_done_, std::nullopt);
+    if (!line) return;
+    line->priority = Priority::low;
+    lines.add(*std::move(line));
+}
+
+void SectorComparison::judge_sector(const Tick& tick, Lines& lines) {
     if (is_of_out_lap_ || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_)
         || !tick.frame.is_valid_lap)
         return;

@@ -15,6 +15,7 @@ struct DrivingSnapshot;
 struct SectorComparison {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void lap_done(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
     void accepted(const coaching::CoachingMessage& line, double now);
     // When it was last driven
@@ -25,6 +26,7 @@ struct SectorComparison {
 private:
     static constexpr std::size_t sectors = 3;
     [[nodiscard]] bool is_held_up(const Tick& tick) const;
+    void judge_sector(const Tick& tick, Lines& lines);
     struct Sector;
     [[nodiscard]] std::optional<double> reference(const Tick& tick, const Sector& sector) const;
     static void compare(const Tick& tick, const Sector& sector, double best, Lines& lines);
@@ -39,6 +41,9 @@ private:
     bool comes_from_out_lap_ = false;  // and no sector has ended since
     bool is_of_out_lap_ = false;       // the one that has just ended
     Cooldown traffic_line_{60};
+    // The time of the lap says more than that of its last sector, and some games tell it later.
+    std::optional<coaching::CoachingMessage> until_lap_is_done_;
+    std::optional<Instant> lap_done_at_;
 };
 
 }

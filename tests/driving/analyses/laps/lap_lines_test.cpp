@@ -52,6 +52,15 @@ TEST_F(SectorLines, begin_with_the_flying_lap_although_the_out_laps_last_one_com
     EXPECT_EQ(drive(40'000, 2), Keys{}) << "the time of the lap says it";
 }
 
+TEST_F(SectorLines, let_the_time_of_the_lap_go_first) {
+    references.best->best_sector_3 = references.best_of_type->best_sector_3 = 30;
+    EXPECT_EQ(drive(30'500, 2), Keys{});
+    Lines lines;
+    comparison.lap_done(tick, lines);
+    ASSERT_EQ(lines.waiting().size(), 1U);
+    EXPECT_EQ(lines.waiting().front().line.priority, coaching::Priority::low);
+}
+
 TEST_F(SectorLines, name_a_loss_that_repeats_itself) {
     set_best(30);
     EXPECT_EQ(drive(31'200), Keys{"sector.slower_big"});
