@@ -5,6 +5,7 @@
 //     tools/isolated build/release/benchmark_heard --game acc --kind race --cars 20 --laps 6
 //         [--levels 6] [--log RADIO] [--evenings 2] [--spare 0.2] [--track silverstone] [--car NAME]
 //         [--port 1, where nobody is]
+//         [--from SECONDS]  the program is started in the middle of the session
 //         [--kerb METRES,FIRST,LAST ...]
 //         [--at SECONDS,rain,3 ...]  changes what the game tells from then on, if it knows of it
 //         [--at SECONDS,spin,10 ...]  ... or what happens to the driver: see simulator/mishaps.h
@@ -208,6 +209,7 @@ int main(int count, char** words) {
     if (!simulator::game_of(id).has_rain)
         std::erase_if(changes, [](const Change& each) { return each.what == "rain" || each.what == "wets"; });
     const double spare = arguments.number("--spare", double{NAN});
+    const double from = arguments.number("--from", 0.0);
     const std::string track = arguments.text("--track", "spa"), car = arguments.text("--car", "");
     std::vector<Kerb> kerbs;
     while (arguments.has("--kerb")) {
@@ -227,6 +229,7 @@ int main(int count, char** words) {
     for (int evening = 0; evening < evenings; ++evening) {
         if (evening > 0) cockpit.clock.advance(std::chrono::hours(24));
         LockStep game(id, plan);
+        game.time = from;
         const auto open = [&] {
             game.game.reset();  // its sockets are free again
             game.game = game_of(id).make({.folder = game.folder, .track = track, .car = car});
