@@ -1,6 +1,7 @@
 #include "loop/race_finish.h"
 
 #include "base/log.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
 #include <utility>
@@ -55,9 +56,12 @@ void RaceFinish::announced() {
     log_info("[SESSION] Race finish announced (stabilized): P{} of {}", stable_position_, field_size_);
 }
 
-bool RaceFinish::follow_disqualification(bool is_disqualified) {
+bool RaceFinish::follow_disqualification(const TelemetryData& frame, bool is_disqualified) {
     const bool has_result = announced_ && !is_disqualified_;
     if (has_result || is_disqualified == is_disqualified_) return false;
+    // Another flag may only hide the black one.
+    const bool shows_flag = frame.session.flag_status.value_or(0) != telemetry::flag_status::none;
+    if (!is_disqualified && (shows_flag || frame.signs.has_finished.value_or(false))) return false;
     is_disqualified_ = announced_ = is_disqualified;
     pending_since_.reset();
     return true;

@@ -25,7 +25,7 @@ public:
     void announced();
     // Whoever is disqualified has no result, and nothing to be advised of. True when it has changed: a game
     // may take its black flag back.
-    bool follow_disqualification(bool is_disqualified);
+    bool follow_disqualification(const telemetry::TelemetryData& frame, bool is_disqualified);
 
     [[nodiscard]] bool was_in_race() const { return race_started_at_.has_value(); }
     [[nodiscard]] bool is_announced() const { return announced_; }

@@ -221,7 +221,7 @@ void TelemetryLoop::follow_session(const FrameTick& tick) {
     publish_phase(tick);
 
     const bool is_out = is_disqualified(tick);
-    if (race_finish_.follow_disqualification(is_out))
+    if (race_finish_.follow_disqualification(frame, is_out))
         with_coach([&](Coach& coach) { is_out ? coach.close(true) : coach.reopen(); });
     const RaceFinish::Decision finish = race_finish_.step(frame, tick.spectator, now_);
     with_coach([&](Coach& coach) { coach.follow(tick, race_finish_); });

@@ -359,8 +359,13 @@ TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {
     EXPECT_EQ(log.count("Race finish announced"), 0U);
     EXPECT_TRUE(spoken.empty());
     game.frame->penalty_type = 0;
+    game.frame->signs.has_finished = false;
+    game.frame->session.flag_status = telemetry::flag_status::chequered;
     run(1);
-    EXPECT_FALSE(queue.lock()->is_closed());
+    EXPECT_TRUE(queue.lock()->is_closed()) << "another flag hides the black one";
+    game.frame->session.flag_status = telemetry::flag_status::none;
+    run(1);
+    EXPECT_FALSE(queue.lock()->is_closed()) << "it was taken back";
 }
 
 TEST_F(RaceToTheFlag, is_no_success_for_the_last_of_a_small_field) {

@@ -157,10 +157,10 @@ void Incidents::look_at_penalty(const Tick& tick) {
     };
     const auto added = penalty_.step(frame);
     const Penalty penalty = penalty_of(frame, tick.game);
-    const bool is_disqualified = penalty == Penalty::disqualification;
-    if (std::exchange(is_disqualified_, is_disqualified) != is_disqualified && is_disqualified)
+    if (penalty == Penalty::disqualification) {
+        if (std::exchange(is_disqualified_, true)) return;  // another flag had hidden the black one
         return tell(incident("incident.disqualified", Priority::critical));  // nothing else is said any more
-    if (is_disqualified) return;
+    }
     if (added && penalty == Penalty::best_lap)
         return tell(incident("incident.best_lap_deleted", Priority::high));
     if (added) return tell(line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high));

@@ -110,7 +110,9 @@ TEST_F(AfterIncident, only_a_penalty_that_can_be_served_is_told_again) {
     } cases[] = {{1, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
                  {6, {"incident.best_lap_deleted"}},
                  {14, {"incident.penalty_no_time"}},
-                 {5, {"incident.disqualified"}}};
+                 {5, {"incident.disqualified"}},
+                 {0, {}},
+                 {5, {}}};
     drive(1);
     for (const auto& [type, heard] : cases) {
         frame.penalty_type = type;
