@@ -26,10 +26,13 @@ bool has_passed(std::optional<EventTime> since, std::int64_t ms, EventTime now) 
 
 // ---- what a car has done since an older look --------------------------------------------------------------
 
-// The oldest record of the car on track
-std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLooks& looks, EventTime now) {
+// The oldest record of the car on track. Before the race has begun, it has no gap.
+std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLooks& looks, EventTime now,
+                                        bool with_gap = false) {
     for (const CarRecord& then : car_history(looks, car.car_id, car.name))
-        if (then.car->on_track && has_passed(then.field->at, quiet_ms, now)) return then;
+        if (then.car->on_track && (then.car->gap_ms || !with_gap)
+            && has_passed(then.field->at, quiet_ms, now))
+            return then;
     return {};
 }
 
@@ -120,8 +123,8 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
         if (then->car->race_position >= car.race_position + places_worth_telling
             && cars_passed(car, *then, looks) >= places_worth_telling)
             story = {PositionsGained{car, then->car->race_position}, now};
-        else if (const auto chase = closing_in(car, field, *then))
-            story = {*chase, now};
+        else if (const auto apart = oldest_look_at(car, looks, now, true))
+            if (const auto chase = closing_in(car, field, *apart)) story = {*chase, now};
         if (!story) continue;
         told_.cars[car.car_id] = now;
         return story;

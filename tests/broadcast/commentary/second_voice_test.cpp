@@ -79,10 +79,12 @@ struct Chase : SecondVoice {
         start_race();
         run_until(20);
         car(4).gap_to_front_ms = 1400;
-        run_until(31);
+        run_until(70);  // at first there was no gap that could have shrunk
+        said.clear();
+        run_until(76);
         EXPECT_EQ(said.size(), 2U);
         chase = said;
-        run_until(30 + seconds);
+        run_until(75 + seconds);
         set_order({0, 1, 2, 4, 3, 5});
         said.clear();
         report(Overtake, 4, "P5->P4");
