@@ -141,7 +141,8 @@ PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
     const std::int32_t now = tick.frame.lap_number;
     if (stint_.told_critical_lap && std::abs(now - *stint_.told_critical_lap) <= 2) return std::nullopt;
     stint_.told_critical_lap = now;
-    const long laps = std::lround(reach.laps);
+    // With this one. He has to come in at the end of the last, and not half a lap later.
+    const std::int32_t laps = last_lap_with(tick, reach.laps) - now + 1;
     const std::string how_long =
         tick.texts.translate(laps > 1 ? "pitwin.laps_many" : "pitwin.laps_one",
                              {{"laps", std::to_string(laps)}, {"pit", way_to_pits(tick)}});

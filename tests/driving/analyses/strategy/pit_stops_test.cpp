@@ -59,7 +59,7 @@ TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(text(), "Your pit window is lap 12 to 14.");
     EXPECT_EQ(at_lap(11, 4.2F), Keys{}) << "the driver knows";
     EXPECT_EQ(at_lap(13, 1.6F), Keys{"pitwin.critical"});
-    EXPECT_EQ(text(), "Box very soon, fuel is nearly gone. 2 laps left.");
+    EXPECT_EQ(text(), "Box very soon, fuel is nearly gone. One lap left.");
     EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");
     EXPECT_EQ(at_lap(14, 0.6F), Keys{});
     frame.is_in_pit = true;
