@@ -84,6 +84,11 @@ constexpr std::array facts{
     Fact{300,
          {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"},
          {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+    // ... nor told to "just keep driving" when he is to come in.
+    Fact{180,
+         {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",
+          "fuel.critical_pit", "fuel.energy_critical_pit"},
+         {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
     // What has just gone wrong
     Fact{30,
          {"session.track_limits", "track.lap_invalidated", "track.wide_warning"},

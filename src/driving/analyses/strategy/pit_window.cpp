@@ -127,6 +127,8 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
     if (saves || reach.laps > window_laps || stint_.told_open || is_told_his_stop(tick)) return std::nullopt;
+    // Until his first lap has been reckoned, nobody knows whether saving would do.
+    if (!reach.by_energy && tick.frame.fuel.if_told() && !tick.fuel_per_lap) return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     const telemetry::SessionContext& session = tick.frame.session;

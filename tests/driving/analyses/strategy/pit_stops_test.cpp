@@ -69,6 +69,14 @@ TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(29, 2), Keys{}) << "it lasts to the flag";
 }
 
+TEST_F(PitCalls, wait_until_it_is_known_whether_saving_would_do) {
+    frame.fuel_estimated_laps = 4.5F;  // by the game
+    tick.fuel_per_lap.reset();
+    EXPECT_EQ(at_lap(2, 4.5F), Keys{});
+    tick.fuel_per_lap = 3;
+    EXPECT_EQ(at_lap(2, 4.5F), Keys{"pitwin.open"});
+}
+
 TEST_F(PitCalls, tell_the_way_to_a_pit_lane_that_is_known) {
     tick.own_pits.entry = 5000;
     frame.distance = 3551;
