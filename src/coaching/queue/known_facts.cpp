@@ -30,7 +30,7 @@ constexpr std::array facts{
     Fact{30,
          {"gap.behind_*", "def.*"},
          {"gap.behind_*", "def.mode_awareness", "def.mode_defensive", "def.trans_awareness",
-          "def.trans_defensive"}},
+          "def.trans_defensive", "def.closing"}},
     Fact{30,
          {"position.podium_final_defend", "position.leader_early_pressure", "position.leader_mid_pressure",
           "position.leader_final_pressure"},
