@@ -128,7 +128,7 @@ constexpr std::array facts{
     // ... and need not fight any more. A place won or lost is still news.
     Fact{90,
          {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",
-          "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
+          "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now", "pressure.loss_high"},
          {"position.leader_*", "position.podium_*", "position.points_*", "position.midfield_attack", "def.*",
           "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
     // In other words: this lap

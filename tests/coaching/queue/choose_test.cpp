@@ -379,4 +379,10 @@ TEST(KnownFacts, who_is_to_stop_need_not_save_and_who_is_to_change_tires_knows_t
     EXPECT_GT(known_for_s("conditions.enter_wet", "compound.mismatch_wet"), 30);
 }
 
+// "Front left tire is losing pressure fast! Come in.", and then "Go and get the car ahead"
+TEST(KnownFacts, who_has_a_puncture_does_not_attack) {
+    EXPECT_GT(known_for_s("gapmgmt.close_push", "pressure.loss_high"), 60);
+    EXPECT_EQ(known_for_s("radio.position_lost", "pressure.loss_high"), 0) << "a place lost is still news";
+}
+
 }
