@@ -95,7 +95,7 @@ void Formation::judge(const Tick& tick, Lines& lines) {
         const bool is_awaited =
             stage_ == Stage::formation_lap && !has_told_launch_ && metres_to_line(tick) < soon_m;
         if (!found && !is_awaited)
-            found = stage_ == Stage::grid ? about_cold_tyres(tick) : about_warming_tyres(tick);
+            found = tick.frame.speed < 5 ? about_cold_tyres(tick) : about_warming_tyres(tick);
         if (found) line_.start(tick.now);
     }
     if (found) lines.add(std::move(*found));

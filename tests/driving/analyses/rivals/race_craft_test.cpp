@@ -203,6 +203,14 @@ TEST_F(StartOfRace, behind_a_formation_lap) {
     }
 }
 
+TEST_F(StartOfRace, nobody_weaves_on_the_grid) {
+    frame.session.race_start = telemetry::RaceStart{.is_rolling = true};
+    frame.session.session_phase = telemetry::session_phase::formation_lap;
+    frame.tyre_core_temp = telemetry::Wheels{60, 60, 60, 60};
+    frame.speed = 0;
+    EXPECT_EQ(ask(analysis), Keys{"formation.cold_tires"});
+}
+
 TEST_F(StartOfRace, behind_a_formation_lap_that_ends_on_the_grid) {
     using namespace telemetry::session_phase;
     frame.session.race_start = telemetry::RaceStart{.is_rolling = false};
