@@ -5,7 +5,7 @@ import { ownSamples } from "../../parts/along";
 import { secondsOf } from "../../parts/figures";
 import { against, allCorners, bestPasses, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
-import { adviceFor, cornerSaid, cornersOf, type Report } from "./session/report";
+import { adviceFor, cornerSaid, cornersOf, type Report, spreadOf } from "./session/report";
 
 test.each([
   ["2:17.5", 137.5],
@@ -25,6 +25,8 @@ test("neither a first pass nor an abandoned lap counts for a corner's loss", () 
   const corners = cornersOf({ ...report, corner_performance: [pass(1, 0), pass(2, 0.4), pass(3, 0), pass(99, 30)] });
   expect(corners.map(({ loss }) => loss)).toEqual([0.2]);
 });
+
+test("one lap has no spread", () => expect([spreadOf([149]), spreadOf([149, 151])]).toEqual([undefined, 1]));
 
 test("a speed that was not measured is left out of the mean", () => {
   const pass = (exit_speed: number) => ({ ...(report.corner_performance[0] as unknown as object), exit_speed }) as never;

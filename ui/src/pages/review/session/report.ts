@@ -8,6 +8,12 @@ export type Lap = Report["laps"][number];
 export const timedLaps = (report: Report) => report.laps.filter((lap) => lap.lap_time > 0);
 export const sectorsOf = (lap: Lap) => [lap.sector_1, lap.sector_2, lap.sector_3];
 export const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
+// Of one lap there is none.
+export function spreadOf(times: number[]): number | undefined {
+  if (times.length < 2) return undefined;
+  const average = mean(times);
+  return Math.sqrt(mean(times.map((time) => (time - average) ** 2)));
+}
 
 // Why a lap is neither the best nor part of the average; nothing for one that counts.
 export function whyNot(lap: Lap): string {
