@@ -373,6 +373,15 @@ TEST_F(Choosing, drops_what_another_line_has_told_meanwhile) {
     EXPECT_EQ(coach.last_reason(), "known_already");
 }
 
+TEST_F(Choosing, tells_him_to_save_fuel_behind_the_stop_that_he_was_told_to_make) {
+    coach.offer({.key = "pitwin.open", .priority = high, .category = "window"});
+    coach.drive_until(coach.now + 20);
+    const CoachingMessage save{.key = "fuel.critical_save", .priority = high, .category = "fuel"};
+    EXPECT_FALSE(coach.offer(save));
+    for (const bool in_pits : {true, false}) coach.queue.see({.race = true, .in_pits = in_pits});
+    EXPECT_TRUE(coach.offer(save)) << coach.last_reason();
+}
+
 // "Your pit window is lap 3 to 5", and then "Save half a liter a lap"
 TEST(KnownFacts, who_is_to_stop_need_not_save_and_who_is_to_change_tires_knows_that_it_is_wet) {
     EXPECT_GT(known_for_s("fuel.marginal", "pitwin.open"), 600);
