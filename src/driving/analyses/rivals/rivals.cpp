@@ -103,7 +103,7 @@ void Rivals::judge(const Tick& tick, Lines& lines) {
 Rivals::Line Rivals::stop_line(const Tick& tick) {
     constexpr std::int32_t next_to = 2, near = 5;  // places
     constexpr double just_passed_s = 15;
-    constexpr float right_ahead_s = 5;
+    constexpr float right_ahead_s = 10;
     for (const Stop& stop : std::exchange(stops_, {})) {
         const OpponentData* car = find_car(stop.id, tick);
         const auto name = car ? rival_name(*car) : std::nullopt;

@@ -44,14 +44,14 @@ struct RaceRivals : testing::Test, TickMaker {
 
 TEST_F(RaceRivals, who_stops_is_told_at_once_or_not_at_all) {
     using enum CarLocation;
-    EXPECT_THAT(move(4, InPitLane, 30), ElementsAre("compintel.pitstop_still_ahead"));
-    EXPECT_THAT(text(), testing::HasSubstr("#24"));
-    EXPECT_THAT(move(4, OnTrack, 30), ElementsAre("compintel.fresh_tires"));
+    EXPECT_THAT(move(3, InPitLane, 30), ElementsAre("compintel.pitstop_still_ahead"));
+    EXPECT_THAT(text(), testing::HasSubstr("#23"));
+    EXPECT_THAT(move(3, OnTrack, 30), ElementsAre("compintel.fresh_tires"));
     EXPECT_THAT(move(9, InPitLane, 30), ElementsAre("compintel.pitstop_dropped_behind"));
     EXPECT_THAT(move(9, OnTrack, 30), IsEmpty()) << "too far behind for its tyres to matter";
-    car(3).pit_status = InPitLane;
+    car(2).pit_status = InPitLane;
     rivals.observe(tick);  // the coach may not speak
-    EXPECT_THAT(move(3, OnTrack, 12), IsEmpty()) << "old news, and a drive through";
+    EXPECT_THAT(move(2, OnTrack, 12), IsEmpty()) << "old news, and a drive through";
 }
 
 TEST_F(RaceRivals, whose_stop_wins_a_place_is_told_with_that_place) {
@@ -62,7 +62,7 @@ TEST_F(RaceRivals, whose_stop_wins_a_place_is_told_with_that_place) {
     EXPECT_THAT(move(4, CarLocation::InPitLane, 1), IsEmpty());
     wait(30);
     ask(rivals);
-    car(3).gap_to_player_seconds = 0.3F;
+    car(3).gap_to_player_seconds = 8;
     EXPECT_THAT(move(3, CarLocation::InPitLane, 1), IsEmpty()) << "it will be his in a moment";
 
     car(6).race_position.reset();
