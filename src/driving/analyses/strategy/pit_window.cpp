@@ -63,6 +63,7 @@ std::optional<float> worn_pads(const Tick& tick) {
 }
 
 void PitWindow::observe(const Tick& tick) {
+    if (!tick.fuel_per_lap) first_reckoned_.start(tick.now);
     const telemetry::TelemetryData& frame = tick.frame;
     const float* fuel = frame.fuel.if_told();
     const bool was_refuelled = fuel && last_fuel_ > 0 && *fuel > last_fuel_ + 5;
@@ -82,7 +83,9 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     const auto stop = mandatory_stop(tick);
     Line line = about_rules(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick, stop);
-    if (!line && pause_.is_due(tick.now)) line = about_refuelling(tick, stop);
+    // First he hears that he has to stop.
+    if (!line && pause_.is_due(tick.now) && first_reckoned_.is_due(tick.now))
+        line = about_refuelling(tick, stop);
     if (!line) return;
     pause_ = {line->trigger == Trigger::pit_window_tire_deg ? 90.0 : 60.0, tick.now};
     if (line->priority == Priority::critical) stint_.owes_call = true;

@@ -46,6 +46,7 @@ private:
     MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;
     std::int32_t told_stage_lap_ = 0;
     Cooldown pause_;
+    Cooldown first_reckoned_{60};  // what a lap takes
 
     float last_fuel_ = 0;
 };

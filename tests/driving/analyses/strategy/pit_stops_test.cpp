@@ -158,6 +158,16 @@ TEST_F(PitCalls, a_dry_tank_behind_a_leader_who_has_another_lap) {
     EXPECT_EQ(hear(analysis), Keys{}) << "the next way into the pits is behind the flag";
 }
 
+TEST_F(PitCalls, the_amount_of_fuel_comes_behind_the_stop_that_it_is_for) {
+    for (auto& [name, level] : config.levels) level.enabled = true;  // FuelStrategy names the lap
+    frame.mfd_fuel_to_add = 0;
+    tick.fuel_per_lap.reset();
+    EXPECT_EQ(at_lap(2, 4.5F), Keys{});
+    tick.fuel_per_lap = 3;
+    EXPECT_EQ(hear(analysis), Keys{});
+    EXPECT_EQ(at_lap(2, 4.5F), Keys{"pitwin.fuel_add_mfd"});
+}
+
 TEST_F(PitCalls, the_amount_of_fuel_that_is_set_in_the_car) {
     tick.game = names::GameKind::ACC;
     frame.mfd_fuel_to_add = 20;
