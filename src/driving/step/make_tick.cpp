@@ -112,7 +112,8 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     tick.is_time_up = state.session.race_end.is_time_up();
     if (tick.laps_to_go)
         tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
-    if (penalty_of(frame, tick.game) == telemetry::Penalty::disqualification) tick.laps_to_go = 0;
+    if (tick.laps_to_go && penalty_of(frame, tick.game) == telemetry::Penalty::disqualification)
+        tick.laps_to_go = 0;
     tick.laps_driven = state.session.laps_driven.step(
         static_cast<float>(frame.lap_number - 1) + lap_fraction(frame, tick.pace), tick.now);
     follow_saving(tick, state.session.saves_fuel_since);

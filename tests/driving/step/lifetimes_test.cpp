@@ -3,6 +3,7 @@
 #include "driving/driven_step.h"
 #include "driving/driving_snapshot.h"
 #include "driving/tick/analysis.h"
+#include "telemetry/frame/session_codes.h"
 #include "tracks/track_data.h"
 
 #include <gmock/gmock.h>
@@ -142,6 +143,18 @@ TEST_F(DrivenStep, what_others_read_ends_with_the_connection) {
     step.reset(SessionBreak::disconnected);
     EXPECT_FALSE(coaching_state.driving.get()->at);
     EXPECT_FALSE(*coaching_state.corner_score.get());
+}
+
+TEST_F(DrivenStep, who_is_disqualified_has_no_lap_to_go_but_only_in_a_race) {
+    game = names::GameKind::ACC;
+    frame.penalty_type = 5;
+    for (const auto& [session, laps] : {std::pair(telemetry::session_type::practice, std::optional<float>()),
+                                        {telemetry::session_type::race, 0}}) {
+        frame.session.session_type = session;
+        frame.session.total_race_laps = 20;
+        drive(0.2);
+        EXPECT_EQ(coaching_state.driving.get()->laps_to_go, laps);
+    }
 }
 
 TEST_F(DrivenStep, a_lap_gets_its_time_behind_its_samples_unless_their_file_is_held_for_long) {
