@@ -54,8 +54,9 @@ void PlaceChanges::follow_count(const Tick& tick) {
 void PlaceChanges::follow_first_lap(const Tick& tick) {
     constexpr double a_moment_s = 3;
     const Place now{tick.place.position, tick.now, tick.place.field};
-    if (held_.position == 0) held_ = now;
-    if (now.position == first_lap_.position) return;
+    const bool is_on_grid = tick.frame.before_race_start();
+    if (held_.position == 0 || is_on_grid) held_ = now;
+    if (is_on_grid || now.position == first_lap_.position) return;
     if (tick.now - first_lap_.since >= a_moment_s) first_lap_before_ = first_lap_.position;
     first_lap_ = now;
 }

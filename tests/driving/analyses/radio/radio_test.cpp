@@ -165,6 +165,21 @@ TEST_F(RaceRadio, places_of_the_first_corners_are_told_behind_them) {
         << "better than on the grid, but he was second";
 }
 
+TEST_F(RaceRadio, a_pole_from_qualifying_is_no_place_on_the_grid) {
+    radio = {};
+    frame.lap_number = 1;
+    frame.session.session_phase = telemetry::session_phase::formation_lap;
+    for (const std::int32_t place : {1, 6}) {
+        order_cars(place, 20);
+        tick.place = race_place(tick.standings);
+        radio.observe(tick);
+        wait(20);
+    }
+    frame.session.session_phase = telemetry::session_phase::running;
+    EXPECT_THAT(drive_at(6), IsEmpty()) << "some games still tell the old one for a moment";
+    EXPECT_THAT(drive_at(7), ElementsAre("radio.position_lost"));
+}
+
 TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {
     frame.lap_number = 5;
     EXPECT_THAT(drive_at(5), IsEmpty());
