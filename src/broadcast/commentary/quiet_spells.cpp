@@ -56,16 +56,18 @@ const StandingsEntry* car_ahead_of(const StandingsEntry& car, const FieldLook& l
     return ahead != look.cars.end() && ahead->on_track ? &*ahead : nullptr;
 }
 
-std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLook& now, const CarRecord& then) {
-    if (!car.gap_ms || !then.car->gap_ms || car.race_position != then.car->race_position) return {};
-    const StandingsEntry *ahead = car_ahead_of(car, now), *ahead_then = car_ahead_of(*then.car, *then.field);
+std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks& looks, EventTime now) {
+    const auto then = oldest_look_at(car, looks, now, true);
+    if (!car.gap_ms || !then || car.race_position != then->car->race_position) return {};
+    const StandingsEntry *ahead = car_ahead_of(car, *looks.latest()),
+                         *ahead_then = car_ahead_of(*then->car, *then->field);
     if (!ahead || !ahead_then || ahead->car_id != ahead_then->car_id || ahead->name != ahead_then->name)
         return {};
     if (*car.gap_ms < closest_gap_ms || *car.gap_ms > widest_gap_ms
-        || *then.car->gap_ms < *car.gap_ms + least_closing_ms
-        || *then.car->gap_ms > *car.gap_ms + most_closing_ms)
+        || *then->car->gap_ms < *car.gap_ms + least_closing_ms
+        || *then->car->gap_ms > *car.gap_ms + most_closing_ms)
         return {};
-    return ClosingIn{car, *ahead, *then.car->gap_ms};
+    return ClosingIn{car, *ahead, *then->car->gap_ms};
 }
 
 // ---- racing in general ------------------------------------------------------------------------------------
@@ -123,8 +125,8 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
         if (then->car->race_position >= car.race_position + places_worth_telling
             && cars_passed(car, *then, looks) >= places_worth_telling)
             story = {PositionsGained{car, then->car->race_position}, now};
-        else if (const auto apart = oldest_look_at(car, looks, now, true))
-            if (const auto chase = closing_in(car, field, *apart)) story = {*chase, now};
+        else if (const auto chase = closing_in(car, looks, now))
+            story = {*chase, now};
         if (!story) continue;
         told_.cars[car.car_id] = now;
         return story;

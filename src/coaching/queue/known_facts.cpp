@@ -17,6 +17,15 @@ struct Fact {
     Keys only_that;  // these lines tell nothing else
 };
 
+constexpr Keys attack{"position.points_mid_attack",
+                      "position.podium_mid_attack",
+                      "position.points_final_attack",
+                      "position.podium_final_attack",
+                      "position.midfield_attack",
+                      "trackpos.worth_*",
+                      "gapmgmt.close_*"};
+constexpr Keys in_the_flow{"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"};
+
 constexpr std::array facts{
     // Who is near, and how far away
     Fact{120,
@@ -58,16 +67,12 @@ constexpr std::array facts{
          {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
           "position.podium_final_secure"}},
     // ... and whether he is to attack or to hold it: not both.
-    Fact{90,
-         {"position.points_mid_attack", "position.podium_mid_attack", "position.points_final_attack",
-          "position.podium_final_attack", "position.midfield_attack", "trackpos.worth_*", "gapmgmt.close_*"},
-         {"trackpos.marginal_*", "trackpos.protect_*", "gapmgmt.maintain_*", "gapmgmt.cruise"}},
+    Fact{90, attack, {"trackpos.marginal_*", "trackpos.protect_*", "gapmgmt.maintain_*", "gapmgmt.cruise"}},
     Fact{90,
          {"trackpos.marginal_*", "trackpos.protect_*", "position.points_final_hold",
           "position.podium_final_secure", "position.podium_final_defend", "gapmgmt.maintain_*",
           "gapmgmt.cruise"},
-         {"position.points_mid_attack", "position.podium_mid_attack", "position.points_final_attack",
-          "position.podium_final_attack", "position.midfield_attack", "trackpos.worth_*", "gapmgmt.close_*"}},
+         attack},
     // The tires have come up to temperature.
     Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
     Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
@@ -79,16 +84,14 @@ constexpr std::array facts{
     Fact{120,
          {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*", "diff.big_*",
           "diff.mod_*", "recovery.*", "incident.*", "racepace.trend_declining"},
-         {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+         in_the_flow},
     // ... nor on the wrong tires.
-    Fact{300,
-         {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"},
-         {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+    Fact{300, {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"}, in_the_flow},
     // ... nor told to "just keep driving" when he is to come in.
     Fact{180,
          {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",
           "fuel.critical_pit", "fuel.energy_critical_pit"},
-         {"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
+         in_the_flow},
     // What has just gone wrong
     Fact{30,
          {"session.track_limits", "track.lap_invalidated", "track.wide_warning"},

@@ -32,20 +32,12 @@ void QueueCore::apply_settings(const settings::CoachingConfig& config) {
     if (segment_loop.plan.empty()) segment_loop.settings = segment_loop.next_settings;
 }
 
-// What he had to stop for is done, and what he hears of fuel and tires from now on is news.
-static void forget_stop(SpokenMemory& memory) {
-    std::erase_if(memory.keys, [](const auto& told) {
-        return told.first.starts_with("pitwin.") || told.first.starts_with("fuel.")
-               || told.first.starts_with("compound.");
-    });
-}
-
 void QueueCore::see(Situation now) {
     if (now.damaged != situation.damaged)
         log_info("[COACHING] CVX-5466: damage mute {}", now.damaged ? "on" : "off");
     if (now.in_pits != situation.in_pits && !now.race)
         log_info("[COACHING] CVX-4736: non-race pit gate {}", now.in_pits ? "closed" : "open");
-    if (situation.in_pits && !now.in_pits) forget_stop(memory);
+    if (situation.in_pits && !now.in_pits) memory.forget_stop();
     modes.set_tire_wear(now.tyre_wear);
     situation = std::move(now);
 }

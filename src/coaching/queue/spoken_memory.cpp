@@ -12,6 +12,13 @@ bool says_something_new(const CoachingMessage& line, const CategoryMemory& memor
     return !only_the_first_counts && *memory.fingerprint != line.fingerprint;
 }
 
+void SpokenMemory::forget_stop() {
+    std::erase_if(keys, [](const auto& told) {
+        return told.first.starts_with("pitwin.") || told.first.starts_with("fuel.")
+               || told.first.starts_with("compound.");
+    });
+}
+
 void SpokenMemory::record_played(const CoachingMessage& line, double now, std::optional<int> lap_number) {
     constexpr std::size_t remembered_families = 5;
     constexpr double corner_run_s = 180;

@@ -62,6 +62,8 @@ struct SpokenMemory {
 
     // A line begins to be spoken.
     void record_played(const CoachingMessage& line, double now, std::optional<int> lap_number);
+    // What he had to stop for is done, and what he hears of fuel and tires from now on is news.
+    void forget_stop();
     void record_started(const StartedLine& line);
     void begin_lap();
 };

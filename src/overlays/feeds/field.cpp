@@ -115,6 +115,7 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
         return home == finished.end() ? car.delta_to_leader_ms : home->delta_to_leader_ms;
     };
     const Car* front = nullptr;
+    std::optional<std::int32_t> front_behind_leader;
     std::int32_t longest = 0;
     for (Car& car : field.cars) {
         // Some leave whole laps out of the time.
@@ -128,9 +129,10 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
         const bool follows = front && car.race_position == *front->race_position + 1;
         if (car.race_position == 1)
             car.delta_to_leader_ms = 0;
-        else if (!car.delta_to_leader_ms && follows && behind_leader(*front) && car.gap_to_front_ms)
-            car.delta_to_leader_ms = *behind_leader(*front) + *car.gap_to_front_ms;
-        longest = std::max(longest, behind_leader(car).value_or(0));
+        else if (!car.delta_to_leader_ms && follows && front_behind_leader && car.gap_to_front_ms)
+            car.delta_to_leader_ms = *front_behind_leader + *car.gap_to_front_ms;
+        front_behind_leader = behind_leader(car);
+        longest = std::max(longest, front_behind_leader.value_or(0));
         front = &car;
     }
 }

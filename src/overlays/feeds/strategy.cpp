@@ -50,6 +50,16 @@ std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
     return driving::fuel_needed_for_race(per_lap, "baseline", *laps * pace, pace);
 }
 
+// Of a race. By time, the lap on which the clock runs out is taken for it.
+bool is_last_lap(const Moment& now) {
+    const telemetry::SessionContext& session = now.frame.session;
+    const Car* leader = now.field.at(1);
+    if (!leader) return false;
+    if (session.total_race_laps > 0) return leader->lap_number >= *session.total_race_laps;
+    const auto lap_ms = plausible(leader->best_lap_time_ms);
+    return lap_ms && session.time_remaining_ms && *session.time_remaining_ms < static_cast<float>(*lap_ms);
+}
+
 }
 
 std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
@@ -133,16 +143,6 @@ bool PitStops::is_expected(const Car& car, bool window_open, std::optional<doubl
     const Stints& stints = found->second;
     if (window_open && !stints.has_stopped && !(car.pit_stops > 0)) return true;
     return usual_laps && double(car.lap_number) - stints.first_lap >= *usual_laps;
-}
-
-// Of a race. By time, the lap on which the clock runs out is taken for it.
-bool PitStops::is_last_lap(const Moment& now) {
-    const telemetry::SessionContext& session = now.frame.session;
-    const Car* leader = now.field.at(1);
-    if (!leader) return false;
-    if (session.total_race_laps > 0) return leader->lap_number >= *session.total_race_laps;
-    const auto lap_ms = plausible(leader->best_lap_time_ms);
-    return lap_ms && session.time_remaining_ms && *session.time_remaining_ms < static_cast<float>(*lap_ms);
 }
 
 std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {

@@ -91,7 +91,6 @@ private:
         std::int32_t first_lap = 1;  // of this stint
     };
     bool has_fresh_tyres(const telemetry::TelemetryData& frame);
-    [[nodiscard]] static bool is_last_lap(const Moment& now);
     [[nodiscard]] bool is_expected(const Car& car, bool window_open, std::optional<double> usual_laps) const;
 
     std::map<std::int32_t, Stints> cars_;

@@ -67,7 +67,7 @@ bool IssueAggregator::follow_lap(std::int32_t lap, std::optional<float> wetness,
     if (has_grown && samples_of_lap_ > 0 && !samples_.is_empty())
         remember_lap();
     else
-        for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->lose_lap();
+        laps_.aids_lose_lap();
     samples_of_lap_ = 0;
     was_at_pace_ = at_pace;
     laps_.current = lap;
@@ -82,7 +82,7 @@ void IssueAggregator::remember_lap() {
         laps_.brake_peaks[axle].add(axle_mean(window.brake_temp_peaks, axle));
         if (was_at_pace_) laps_.tire_temps[axle].add(axle_mean(window.tire_temps, axle));
     }
-    for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->crossed_line(was_at_pace_);
+    laps_.aids_crossed_line(was_at_pace_);
     const auto samples = static_cast<float>(samples_of_lap_);
     laps_.samples_per_lap = laps_.samples_per_lap ? 0.7F * *laps_.samples_per_lap + 0.3F * samples : samples;
 }
@@ -90,7 +90,7 @@ void IssueAggregator::remember_lap() {
 void IssueAggregator::new_session() {
     setup_log.info("[SETUP] CVX-5104: session change, cleared the lap stamps and pressure cooldowns");
     samples_ = {};  // what was wrong in the last minute may be mended by now
-    for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->lose_lap();
+    laps_.aids_lose_lap();
     pressures.new_session();
     brake_heat_.new_session();
 }
@@ -104,7 +104,7 @@ void IssueAggregator::new_run() {
 void IssueAggregator::lap_begins_anew() {
     samples_of_lap_ = 0;
     was_at_pace_ = true;
-    for (rules::AidLaps* aid : {&laps_.tc, &laps_.abs}) aid->crossed_line(false);
+    laps_.aids_crossed_line(false);
 }
 
 }

@@ -46,6 +46,15 @@ struct Laps {
     PerAxle<LastFew<3>> brake_peaks, tire_temps;  // of the window at the end of each; of this set of tyres
     AidLaps tc, abs;
     PerWheel<float> hottest_brakes{};  // ever, with this car
+
+    void aids_crossed_line(bool was_at_pace) {
+        tc.crossed_line(was_at_pace);
+        abs.crossed_line(was_at_pace);
+    }
+    void aids_lose_lap() {
+        tc.lose_lap();
+        abs.lose_lap();
+    }
 };
 
 enum class Band : std::uint8_t { overall, low, high };  // of speed

@@ -136,7 +136,7 @@ std::optional<Advice> advice_for(const Situation& now) {
 
 std::optional<CoachingMessage> strategy_line(const Tick& tick, Radio& radio) {
     constexpr float too_late = 0.3F;  // laps, to win a place
-    if ((tick.laps_to_go && *tick.laps_to_go < too_late) || is_news_near(tick)) return std::nullopt;
+    if ((tick.laps_to_go && *tick.laps_to_go < too_late) || nears_last_lap_or_flag(tick)) return std::nullopt;
     const Situation now(tick, radio);
     const auto advice = advice_for(now);
     if (!advice) return std::nullopt;

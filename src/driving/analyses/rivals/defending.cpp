@@ -45,7 +45,7 @@ std::optional<Call> call_for_change(std::optional<Mode> before, Mode now) {
 
 bool Defending::matters(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
-           && tick.frame.lap_number >= 3 && !is_behind_safety_car(tick) && !is_news_near(tick);
+           && tick.frame.lap_number >= 3 && !is_behind_safety_car(tick) && !nears_last_lap_or_flag(tick);
 }
 
 void Defending::judge(const Tick& tick, Lines& lines) {

@@ -26,7 +26,7 @@ bool DirtyAir::matters(const Tick& tick) {
     // On the way home nobody cares, whoever drives there before him.
     const bool pushes = tick.race || (!tick.qualifying && !tick.takes_it_easy && !tick.held_up);
     return tick.analysis_enabled && pushes && !tick.in_pits && tick.frame.speed > 5
-           && !is_behind_safety_car(tick) && !is_news_near(tick);
+           && !is_behind_safety_car(tick) && !nears_last_lap_or_flag(tick);
 }
 
 void DirtyAir::judge(const Tick& tick, Lines& lines) {

@@ -35,7 +35,7 @@ void log_change(std::string_view who, std::string_view name, const GapHistory& h
 
 bool GapAnalysis::is_on(const Tick& tick) {
     return is_field_strung_out(tick) && !tick.in_pits && tick.frame.speed > 5 && !tick.has_finished()
-           && !is_news_near(tick) && (wants_changes(tick) || wants_more(tick));
+           && !nears_last_lap_or_flag(tick) && (wants_changes(tick) || wants_more(tick));
 }
 
 void GapAnalysis::judge(const Tick& tick, Lines& lines) {

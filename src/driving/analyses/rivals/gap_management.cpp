@@ -53,7 +53,9 @@ bool are_tyres_worn(const Tick& tick) { return mean_wear(tick) > 60.0F || wear_a
 
 }
 
-bool GapManagement::matters(const Tick& tick) { return is_field_strung_out(tick) && !is_news_near(tick); }
+bool GapManagement::matters(const Tick& tick) {
+    return is_field_strung_out(tick) && !nears_last_lap_or_flag(tick);
+}
 
 std::string_view GapManagement::name_of(Mode mode) {
     constexpr std::array<std::string_view, 4> names{"Build", "Close", "Maintain", "Cruise"};

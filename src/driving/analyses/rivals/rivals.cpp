@@ -87,7 +87,7 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
 void Rivals::judge(const Tick& tick, Lines& lines) {
     constexpr double just_passed_s = 10;  // who has, or has been, hears nothing of the other's pace
     if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)
-        || is_news_near(tick))
+        || nears_last_lap_or_flag(tick))
         return;
     Line line = stop_line(tick);
     const bool races = !is_behind_safety_car(tick);

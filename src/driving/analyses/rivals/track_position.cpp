@@ -47,7 +47,7 @@ struct TrackPosition::Situation {
 bool TrackPosition::matters(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5 && tick.laps_to_go
            && !is_last_lap(tick) && !is_behind_safety_car(tick) && tick.place.position > 1
-           && !is_being_lapped(tick) && !is_news_near(tick);
+           && !is_being_lapped(tick) && !nears_last_lap_or_flag(tick);
 }
 
 void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {

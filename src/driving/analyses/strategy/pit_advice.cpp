@@ -22,7 +22,7 @@ bool is_last_lap(const Tick& tick) {
 
 bool is_as_good_as_home(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 0.04F; }
 
-bool is_news_near(const Tick& tick) {
+bool nears_last_lap_or_flag(const Tick& tick) {
     return is_as_good_as_home(tick) || (tick.laps_to_go > 1.0F && tick.laps_to_go < 1.04F);
 }
 

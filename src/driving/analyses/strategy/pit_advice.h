@@ -21,7 +21,7 @@ struct PitAdvice {
 // He sees the flag: the result tells his place in a moment.
 [[nodiscard]] bool is_as_good_as_home(const Tick& tick);
 // ... or the line behind which he hears of the last lap. What is said of the cars around would be in the way.
-[[nodiscard]] bool is_news_near(const Tick& tick);
+[[nodiscard]] bool nears_last_lap_or_flag(const Tick& tick);
 
 // From the lights on, the first lap too
 [[nodiscard]] bool is_race_under_way(const Tick& tick);
