@@ -40,7 +40,7 @@ foreach(row ${rows})
   list(PREPEND ROOMS ${room})
 
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${room}/*.cpp)
-  if(tests AND GTest_FOUND)
+  if(tests AND TARGET GTest::gmock)
     add_executable(test_${room} EXCLUDE_FROM_ALL ${tests})
     target_include_directories(test_${room} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${room} PRIVATE ${room} stand_in GTest::gmock GTest::gtest_main)
