@@ -1,5 +1,6 @@
 # Every folder that src/rooms.txt names is one library, made of all sources below it. It sees the rooms that its
-# row names.
+# row names. What a system does in its own way lies in a folder `linux` or `windows` of a room, at any depth, and
+# belongs only to the program for that system; so it is with tests.
 find_package(PkgConfig REQUIRED)
 
 # Packages as pkg-config knows them, or targets of ours.
@@ -16,6 +17,20 @@ function(link_packages target visibility)
   endforeach()
 endfunction()
 
+if(WIN32)
+  set(other_system linux)
+else()
+  set(other_system windows)
+endif()
+
+# sources_below(VARIABLE FOLDER)   its .cpp files, without the other system's
+function(sources_below variable folder)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*.cpp)
+  list(FILTER files EXCLUDE REGEX "(^|/)${other_system}/")
+  list(TRANSFORM files PREPEND ${folder}/)
+  set(${variable} ${files} PARENT_SCOPE)
+endfunction()
+
 file(STRINGS ${CMAKE_SOURCE_DIR}/src/rooms.txt rows REGEX "^[a-z]")
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/rooms.txt)
 set(ROOMS)
@@ -24,7 +39,7 @@ foreach(row ${rows})
   set(room ${CMAKE_MATCH_1})
   separate_arguments(uses UNIX_COMMAND "${CMAKE_MATCH_2}")
   separate_arguments(packages UNIX_COMMAND "${CMAKE_MATCH_3}")
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${room}/*.cpp)
+  sources_below(sources ${CMAKE_SOURCE_DIR}/src/${room})
   list(FILTER sources EXCLUDE REGEX "/llama_plugin/")  # a library of its own
   if(NOT sources)
     continue()
@@ -39,7 +54,7 @@ foreach(row ${rows})
   endforeach()
   list(PREPEND ROOMS ${room})
 
-  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${room}/*.cpp)
+  sources_below(tests ${CMAKE_SOURCE_DIR}/tests/${room})
   if(tests AND TARGET GTest::gmock)
     add_executable(test_${room} EXCLUDE_FROM_ALL ${tests})
     target_include_directories(test_${room} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
