@@ -54,8 +54,9 @@ struct LiveRace {
                            .field = field,
                            .memory = memory,
                            .at = Instant(std::chrono::milliseconds(now)),
+                           .since_connected = now / 1000.0,
                            .session = SessionKind::race,
-                           .session_time = now,
+                           .clock = now,
                            .phase = telemetry::session_phase::running,
                            .track = frame.track},
                           {.live = true, .may_start = true});
