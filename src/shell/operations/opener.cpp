@@ -1,13 +1,9 @@
 #include "base/text.h"
 #include "platform/open.h"
-#include "shell/gobject.h"
 #include "shell/operations/operations.h"
-
-#include <glib.h>
 
 #include <algorithm>
 #include <array>
-#include <memory>
 
 namespace shell {
 namespace {
@@ -32,12 +28,20 @@ Result<std::string> reveal(const OperationCall& call) {
 }
 
 std::optional<std::string> link_to_open(const std::string& text) {
-    const std::unique_ptr<GUri, decltype(&g_uri_unref)> url(
-        g_uri_parse(text.c_str(), G_URI_FLAGS_ENCODED, nullptr), g_uri_unref);
     constexpr std::array<std::string_view, 4> allowed{"mailto", "tel", "http", "https"};
-    if (!url || std::ranges::find(allowed, lower_ascii(g_uri_get_scheme(url.get()))) == allowed.end())
-        return std::nullopt;
-    return OwnedText(g_uri_to_string(url.get())).get();
+    const std::size_t colon = text.find(':');
+    if (colon == std::string::npos) return std::nullopt;
+    std::string link = lower_ascii(std::string_view(text).substr(0, colon));
+    if (std::ranges::find(allowed, link) == allowed.end()) return std::nullopt;
+    // The user's browser gets it in a command line, which a quotation mark would end.
+    constexpr std::string_view in_no_link = "\"<>\\^`{|}";
+    for (const char letter : std::string_view(text).substr(colon)) {
+        const bool as_it_is =
+            letter > ' ' && letter < 0x7F && in_no_link.find(letter) == std::string_view::npos;
+        as_it_is ? void(link += letter)
+                 : void(link += fmt::format("%{:02X}", static_cast<unsigned char>(letter)));
+    }
+    return link;
 }
 
 std::span<const Operation> opener_operations() {

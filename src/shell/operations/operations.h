@@ -67,8 +67,6 @@ struct ObjectPart {
 constexpr auto description(Of<ObjectPart>) {
     return record("ObjectPart", field<&ObjectPart::object>(required), field<&ObjectPart::part>());
 }
-Result<GdkPixbuf*> find_image(const OperationCall& call, int number);
-Result<GtkMenuItem*> find_menu_entry(const OperationCall& call, int number);
 
 Result<std::string> window_labels(const OperationCall& call);  // of all windows, each with its one page
 

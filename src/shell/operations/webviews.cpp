@@ -1,8 +1,5 @@
 #include "shell/operations/operations.h"
 
-#include <gtk/gtk.h>
-#include <webkit2/webkit2.h>
-
 #include <cmath>
 
 namespace shell {
@@ -20,7 +17,7 @@ Answer set_zoom(Call call) {
     const double factor = TRY(from_json<Zoom>(call.arguments)).factor;
     if (!std::isfinite(factor) || factor < 0.2 || factor > 10)
         return fail("No zoom from 0.2 to 10: {}", factor);
-    webkit_web_view_set_zoom_level(call.window.view(), factor);
+    call.window.set_zoom(factor);
     return "null";
 }
 

@@ -1,9 +1,11 @@
 // What a page finds as `shell`. The program calls this function before any script of the page, with a token that
-// only our own pages get to see: every message must bring it.
-(token, label) => {
+// only our own pages get to see: every message must bring it. Of the web view it is told
+//   post(message)   sends a message, and promises the program's answer as text
+//   clear           whether a page can be see-through by itself
+(token, label, webView) => {
   const post = async (kind, name, values) => {
     const message = [token, kind, name, JSON.stringify(values ?? {})];
-    const answer = JSON.parse(await window.webkit.messageHandlers.shell.postMessage(message));
+    const answer = JSON.parse(await webView.post(message));
     if ("error" in answer) throw answer.error;
     return answer.ok;
   };
@@ -57,6 +59,7 @@
 
   window.shell = {
     label,
+    isClear: webView.clear,
     call,
     invoke: (command, values) => transport("command", command, values),
     events: { listen: listen("events"), ...area("events", "emit emit_to") },
