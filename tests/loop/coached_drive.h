@@ -27,6 +27,8 @@ struct CoachedDrive : StepInStore {
     std::vector<Heard> heard;
     std::map<std::string, int> unheard;  // lines of the corner coach, by kind and reason
     telemetry::GameConnection connection;
+    // Around the loop's own work: a benchmark measures it.
+    std::function<void(loop::TelemetryLoop&)> run_loop = &loop::TelemetryLoop::tick;
 
     using MoreSteps = std::function<loop::Steps(CoachedDrive&)>;
     explicit CoachedDrive(tracks::SectionData sections = {}, MoreSteps more = {})
@@ -54,7 +56,7 @@ struct CoachedDrive : StepInStore {
             silent_at_.reset();
             voice.idle = true;
         }
-        loop_.tick();
+        run_loop(loop_);
         for (const auto& job : std::exchange(voice_jobs_, {})) job();
         wait_for_other_threads();
         while (const auto event = tips.second.try_receive())
