@@ -40,9 +40,9 @@ set(apart
   setups/exporter/history_seed
   setups/formats/indented_json
   setups/history/fold
-  shell/linux/operations/images
-  shell/linux/operations/menus
-  shell/linux/operations/tray
+  shell/operations/images
+  shell/operations/menus
+  shell/operations/tray
   telemetry/acc/broadcasting/link
   telemetry/iracing/yaml
   telemetry/lmu/reader

@@ -8,6 +8,25 @@ Window::Window(const WindowSettings& settings, Hear hear)
       page_(settings.label,
             [this, hear = std::move(hear)](PageMessage message) { hear(*this, std::move(message)); }) {}
 
+void Window::set_menu_bar(const std::shared_ptr<MenuEntry>& menu) {
+    menu_bar_ = menu;
+    has_menu_bar_ = true;
+    refresh_menu_bar();
+}
+
+void Window::refresh_menu_bar() {
+    if (!has_menu_bar_) return;
+    const auto menu = menu_bar_.lock();
+    has_menu_bar_ = menu != nullptr;
+    draw_menu_bar(menu.get());
+}
+
+void Window::page_left() {
+    page_.page_left();
+    objects_.close_all();
+    refresh_menu_bar();
+}
+
 std::optional<Monitor> monitor_at(Point point) {
     for (const Monitor& monitor : monitors())
         if (point.x >= monitor.position.x && point.x < monitor.position.x + monitor.size.width

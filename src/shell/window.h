@@ -1,6 +1,7 @@
 #pragma once
 #include "base/record/describe.h"
 #include "shell/page_bridge.h"
+#include "shell/page_objects.h"
 
 #include <functional>
 #include <memory>
@@ -56,6 +57,8 @@ struct WindowSettings {
     Size size;
     Size least_size{};
     std::optional<Point> position;  // the desktop chooses, when there is none
+    std::string class_name;         // by which other programs find it on Windows
+    bool for_capture = true;        // Windows shows it to tools that mirror windows, as into a VR headset
     std::function<void()> shown;    // for the first time
     std::function<void()> closing;  // the user asks to close it; without a function it just closes
     // The page's process has crashed. Without a function the page is loaded again.
@@ -74,6 +77,8 @@ struct WindowState {
     bool decorated, resizable, maximisable, minimisable, closable;
 };
 
+enum class EditCommand { cut, copy, paste, select_all };
+
 // Created hidden. Only the window thread may touch it.
 class Window {
 public:
@@ -86,6 +91,7 @@ public:
     [[nodiscard]] const std::string& label() const { return label_; }
     [[nodiscard]] const std::string& title() const { return title_; }
     [[nodiscard]] PageBridge& page() { return page_; }
+    [[nodiscard]] PageObjects& objects() { return objects_; }
 
     virtual void show() = 0;
     virtual void hide() = 0;
@@ -111,6 +117,11 @@ public:
     // For a see-through window, which is black where no compositor runs.
     virtual void show_nothing(bool nothing) = 0;
 
+    virtual void pop_up(const MenuEntry& menu) = 0;             // where the pointer is
+    void set_menu_bar(const std::shared_ptr<MenuEntry>& menu);  // it goes with the menu
+    void refresh_menu_bar();                                    // after a change of any menu
+
+    virtual void edit(EditCommand command) = 0;  // what is selected in the page
     virtual void set_zoom(double factor) = 0;
     [[nodiscard]] virtual bool is_loading() const = 0;
     // Ends the process of a page that hangs. All pages that lived in it are loaded again.
@@ -118,10 +129,15 @@ public:
 
 protected:
     Window(const WindowSettings& settings, Hear hear);
+    void page_left();
+    virtual void draw_menu_bar(const MenuEntry* menu) = 0;  // null: none
 
 private:
     std::string label_, title_;
     PageBridge page_;
+    PageObjects objects_;
+    std::weak_ptr<MenuEntry> menu_bar_;
+    bool has_menu_bar_ = false;
 };
 
 }

@@ -3,8 +3,8 @@
 // The toolkit's types by name only: its headers cost more than all of ours.
 // NOLINTBEGIN(bugprone-reserved-identifier): that is what it calls them
 typedef struct _GdkPixbuf GdkPixbuf;
-typedef struct _GObject GObject;
-typedef struct _GtkMenuItem GtkMenuItem;
+typedef struct _GtkAccelGroup GtkAccelGroup;
+typedef struct _GtkWidget GtkWidget;
 typedef struct _GtkWindow GtkWindow;
 typedef struct _JSCValue JSCValue;
 typedef struct _WebKitScriptMessageReply WebKitScriptMessageReply;

@@ -1,5 +1,5 @@
 #pragma once
-#include "shell/linux/page_objects.h"
+#include "shell/linux/gobject.h"
 #include "shell/linux/toolkit.h"
 #include "shell/window.h"
 
@@ -22,7 +22,6 @@ public:
 
     [[nodiscard]] GtkWindow* frame() const { return frame_; }
     [[nodiscard]] WebKitWebView* view() const { return view_; }
-    [[nodiscard]] PageObjects& objects() { return objects_; }
 
     void show() override;
     void hide() override;
@@ -44,19 +43,24 @@ public:
     void set_opacity(Opacity opacity) override;
     void show_nothing(bool nothing) override;
 
+    void pop_up(const MenuEntry& menu) override;
+    void edit(EditCommand command) override;
     void set_zoom(double factor) override;
     [[nodiscard]] bool is_loading() const override;
     void restart_page() override;
 
 private:
+    void draw_menu_bar(const MenuEntry* menu) override;
+
     LinuxDesktop& desktop_;
     std::function<void()> shown_, closing_, crashed_;
     WebKitUserContentManager* manager_;
-    PageObjects objects_;
     GtkWindow* frame_;
     WebKitWebView* view_;
     std::optional<Point> wanted_position_;
     Opacity opacity_;
+    Owned<GtkWidget> popup_, menu_bar_;
+    Owned<GtkAccelGroup> menu_keys_;
 };
 
 }

@@ -68,6 +68,9 @@ constexpr auto description(Of<ObjectPart>) {
     return record("ObjectPart", field<&ObjectPart::object>(required), field<&ObjectPart::part>());
 }
 
+Result<std::shared_ptr<const Image>> find_image(const OperationCall& call, int number);
+Result<std::shared_ptr<MenuEntry>> find_menu_entry(const OperationCall& call, int number);
+
 Result<std::string> window_labels(const OperationCall& call);  // of all windows, each with its one page
 
 // The link as the system may get it. None: it is of a kind that is not opened, or none at all.
