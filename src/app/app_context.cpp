@@ -31,7 +31,8 @@ Result<AppContext> build_app_context(const shell::AssetSet& pages) {
                                       .title = fmt::format("{} - {} - v{}", product_name,
                                                            build_settings::tagline, product_version),
                                       .size = {1300, 900},
-                                      .least_size = {1300, 900}},
+                                      .least_size = {1300, 900},
+                                      .class_name = "CorvexLumoraMain"},
                       .page_policy = page_policy(),
                       .pages = &pages,
                       .icon_png = *icon};

@@ -8,7 +8,8 @@ void mark_menu_entry();
 
 void show_cpu_not_supported();
 
-// There is only the system's web view here: who asked for a bundled one is told.
-void explain_web_view();
+// Whoever wants it so gets the web view that lies beside the program, where there is one, and not that of the
+// system.
+void choose_web_view();
 
 }

@@ -123,6 +123,12 @@ void WindowManager::pass() {
     const Showing showing{game_is_there_, hidden_by_hotkey_, key_held_};
     const auto wanted = wanted_windows(*config, edition_, *monitors(), showing);
 
+    if (std::exchange(for_capture_, config->ui.vr_capture_mode) != config->ui.vr_capture_mode) {
+        for (const auto& [overlay, arranged] : std::exchange(arranged_, {}))
+            shell_.close_now(overlay->label());
+        shell_.close_now(layout_editor);
+    }
+
     // New ones first: they join the process of those that go.
     std::vector<const Overlay*> visible;
     for (const WantedWindow& window : wanted) {
@@ -159,6 +165,7 @@ void WindowManager::arrange(const WantedWindow& wanted, bool rehome) {
         made.kind = shell::WindowSettings::Kind::overlay;
         made.size = wanted.size;
         made.position = wanted.position;
+        made.for_capture = settings_.get()->ui.vr_capture_mode;
         made.crashed = [this] { open_anew_soon(); };
         window = &shell_.open(std::move(made));
         page_answered(overlay.label());
@@ -204,6 +211,7 @@ void WindowManager::arrange_layout_editor(const settings::Config& config) {
     made.page = "/layout-editor";
     made.title = "Layout Editor";
     made.size = {420, 720};
+    made.for_capture = config.ui.vr_capture_mode;
     if (const auto x = config.ui.layout_editor_x, y = config.ui.layout_editor_y;
         x && y && shell::monitor_at({*x, *y}))
         made.position = {*x, *y};

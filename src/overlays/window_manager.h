@@ -79,6 +79,7 @@ private:
     std::set<const Overlay*> skipped_;
     std::string layout_;
     bool game_was_there_ = false, will_open_anew_ = false;
+    bool for_capture_ = false;  // how they were made; it cannot be changed later
 
     std::shared_ptr<const settings::Config> told_;  // to the pages
     std::shared_ptr<void> subscription_;

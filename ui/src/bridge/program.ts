@@ -8,6 +8,8 @@ export interface Shell {
   invoke(command: string, given?: object): Promise<unknown>;
   app: { name(): Promise<string>; version(): Promise<string> };
   window?: { setPosition(x: number, y: number): Promise<null>; outerPosition(): Promise<{ x: number; y: number }> };
+  windows?: { cursorPosition(): Promise<{ x: number; y: number }> };
+  isClear?: boolean; // a page is see-through where it draws nothing
   process: { restart(): Promise<null> };
   updater: {
     check(): Promise<{ version: string; notes: string } | null>;

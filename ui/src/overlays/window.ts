@@ -4,6 +4,7 @@ import "../look/tokens.css";
 import { mount } from "svelte";
 
 import { reportFaults } from "../bridge/faults";
+import type { OverlayLook } from "../bridge/contract";
 import { listen, program } from "../bridge/program";
 import type { OverlayKey } from "./all";
 import Frame from "./Frame.svelte";
@@ -16,19 +17,33 @@ const key = location.pathname.split("/")[2] as OverlayKey;
 // No window manager moves these windows. The program snaps it into place when it is dropped.
 function drag(start: PointerEvent) {
   const handle = start.currentTarget as HTMLElement;
-  const corner = (now: PointerEvent) => ({ x: now.screenX - start.clientX, y: now.screenY - start.clientY });
+  // As the program counts: where monitors differ in scale, the page's own figures name other places.
+  async function corner() {
+    const pointer = await window.shell.windows!.cursorPosition();
+    return { x: pointer.x - start.clientX, y: pointer.y - start.clientY };
+  }
+  let last: ReturnType<typeof corner> | undefined;
   handle.setPointerCapture(start.pointerId);
-  handle.onpointermove = (now) => void window.shell.window?.setPosition(corner(now).x, corner(now).y);
-  handle.onpointerup = (now) => {
-    handle.onpointermove = handle.onpointerup = null;
-    void program.update_overlay_position({ overlayName: key, ...corner(now) });
+  handle.onpointermove = async () => {
+    const { x, y } = await (last = corner());
+    void window.shell.window?.setPosition(x, y);
   };
+  handle.onpointerup = async () => {
+    handle.onpointermove = handle.onpointerup = null;
+    if (last) void program.update_overlay_position({ overlayName: key, ...(await last) });
+  };
+}
+
+// Where pages cannot be see-through, the window lets the game shine through black, and a little through the plates.
+function see(look: OverlayLook): OverlayLook {
+  if (!window.shell.isClear) return { ...look, transparent_overlays: false };
+  document.documentElement.style.opacity = `${(look.overlay?.opacity ?? 100) / 100}`;
+  return look;
 }
 
 const source: Source = {
   async listen(to) {
-    // The window itself lets the game shine through black, and a little through the plates.
-    const askForLook = () => program.get_overlay_look().then((look) => to.look({ ...look, transparent_overlays: false }));
+    const askForLook = () => program.get_overlay_look().then((look) => to.look(see(look)));
     await Promise.all([
       listen("overlay-data-update", (feeds) => to.feeds(feeds as Feeds)),
       listen("input-trace-update", (input_trace) => to.feeds({ input_trace } as Feeds)),
