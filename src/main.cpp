@@ -18,6 +18,6 @@ int main(int count, char** all) {
         app::show_cpu_not_supported();
         return 1;
     }
-    app::choose_web_view();
+    app::explain_web_view();
     return app::run(arguments);
 }

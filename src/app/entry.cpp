@@ -4,13 +4,11 @@
 #include "app/build_settings.h"
 #include "base/text.h"
 #include "platform/desktop_entry.h"
-#include "platform/environment.h"
 #include "platform/folders.h"
 #include "settings/bundled_webview.h"
 #include "shell/message_box.h"
 
 #include <cstdlib>
-#include <filesystem>
 #include <vector>
 
 namespace app {
@@ -36,28 +34,18 @@ void show_cpu_not_supported() {
                     product_name, build_settings::support_address));
 }
 
-void choose_web_view() {
+void explain_web_view() {
     const char* own_choice = std::getenv("WEBVIEW2_BROWSER_EXECUTABLE_FOLDER");
     if (own_choice && is_utf8(own_choice)) return;
     const char* environment = std::getenv("CORVEX_USE_BUNDLED_WEBVIEW2");
     std::vector<std::string> files;
     if (const auto data = platform::local_data_folder()) files.push_back(*data / identifier / "config.toml");
     files.push_back(platform::program_file().parent_path() / "config.toml");
-    if (!settings::bundled_webview2_enabled(
+    if (settings::bundled_webview2_enabled(
             environment ? std::optional<std::string>(environment) : std::nullopt, files))
-        return;
-    const std::filesystem::path own_folder = platform::program_file().parent_path();
-    for (const char* name : {"resources/webview2", "webview2"}) {
-        const auto folder = (own_folder / name).make_preferred();
-        std::error_code none;
-        if (!exists(folder / "msedgewebview2.exe", none)) continue;
-        platform::set_environment("WEBVIEW2_BROWSER_EXECUTABLE_FOLDER", folder.string());
-        return fmt::print(stderr, "[WEBVIEW2] Using bundled Fixed Version runtime from: {}\n",
-                          folder.string());
-    }
-    fmt::print(stderr,
-               "[WEBVIEW2] Warning: Bundled WebView2 enabled but runtime not found. Falling back to system "
-               "Evergreen.\n");
+        fmt::print(stderr,
+                   "[WEBVIEW2] Warning: Bundled WebView2 enabled but runtime not found. Falling back to "
+                   "system Evergreen.\n");
 }
 
 }

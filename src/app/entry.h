@@ -8,8 +8,7 @@ void mark_menu_entry();
 
 void show_cpu_not_supported();
 
-// Whoever wants it so gets the web view that lies beside the program, where there is one, and not that of the
-// system.
-void choose_web_view();
+// There is only the system's web view here: who asked for a bundled one is told.
+void explain_web_view();
 
 }

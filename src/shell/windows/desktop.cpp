@@ -9,7 +9,6 @@
 #include "shell/windows/window.h"
 
 #include <shlwapi.h>
-#include <shobjidl.h>
 
 #include <utility>
 
@@ -83,11 +82,6 @@ Win32Desktop::Win32Desktop(const ShellSettings& settings)
     } else {
         log_info("[STARTUP] Failed to load window icon: {}", picture.error().text);
     }
-    const HRESULT named =
-        SetCurrentProcessExplicitAppUserModelID(platform::wide(settings.identifier).c_str());
-    if (FAILED(named))
-        fmt::print(stderr, "[STARTUP] Failed to set AppUserModelID: {}\n",
-                   platform::system_words(static_cast<unsigned long>(named)));
     start_web_view();
 }
 
