@@ -1,9 +1,9 @@
 // A game under Wine: how soon it is read, and what reading it and watching for it cost.
 #include "base/numbers.h"
 #include "base/text.h"
+#include "platform/linux/wine/game_link.h"
 #include "platform/read_file.h"
 #include "platform/shared_memory.h"
-#include "platform/wine/game_link.h"
 
 #include <benchmark/benchmark.h>
 #include <unistd.h>
@@ -26,7 +26,7 @@ public:
     Game() : folder_(fs::temp_directory_path() / fmt::format("wine-benchmark-{}", getpid())) {
         fs::create_directories(folder_ / "blocks");
         std::ofstream(folder_ / "blocks" / block_name) << std::string(block_size, 'x');
-        fs::copy_file(SOURCE_FOLDER "/build/release/windows/game.exe", folder_ / "Le Mans Ultimate.exe");
+        fs::copy_file(SOURCE_FOLDER "/build/release/wine/game.exe", folder_ / "Le Mans Ultimate.exe");
         run("$wine/wine64 wineboot -i && { $wine/wine64 'Le Mans Ultimate.exe' publish blocks & } | head -n "
             "1");
     }
@@ -78,9 +78,9 @@ void from_finding_the_game_to_its_first_block(benchmark::State& state) {
 BENCHMARK(from_finding_the_game_to_its_first_block)->Iterations(10)->Unit(benchmark::kMillisecond);
 
 void a_copy_of_bytes(benchmark::State& state) {
-    const auto blocks = std::make_shared<wine::GameBlocks>();
+    const auto blocks = std::make_shared<GameBlocks>();
     blocks->set({game().link()->blocks()});
-    SharedBlock block(block_name, {"/dev/shm", blocks});
+    SharedBlock block(block_name, {"", blocks});
     std::vector<std::byte> bytes(static_cast<std::size_t>(state.range(0)));
     for (auto _ : state) benchmark::DoNotOptimize(block.copy(bytes));
 }

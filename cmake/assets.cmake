@@ -2,15 +2,26 @@
 set(tables tracks/sections)    # folders that are read as a whole: one piece of data each
 set(carried_otherwise "icons|desktop|setups/sheets")
 
-add_executable(pack_asset tools/pack_asset.cpp src/base/packed_assets.cpp src/base/cipher.cpp src/base/text.cpp)
-target_include_directories(pack_asset PRIVATE src)
-link_packages(pack_asset PRIVATE fmt libutf8proc blake3 libcrypto libzstd)
+set(sources tools/pack_asset.cpp src/base/packed_assets.cpp src/base/cipher.cpp src/base/text.cpp)
+if(CMAKE_CROSSCOMPILING)  # it runs on this machine
+  set(packer ${CMAKE_BINARY_DIR}/pack_asset)
+  list(TRANSFORM sources PREPEND ${CMAKE_SOURCE_DIR}/)
+  add_custom_command(OUTPUT ${packer} DEPENDS ${sources} VERBATIM
+    COMMAND gcc -w -std=c++20 -O2 -I ${CMAKE_SOURCE_DIR}/src -I ${blake3} -DBLAKE3_NO_SSE2 -DBLAKE3_NO_SSE41
+      -DBLAKE3_NO_AVX2 -DBLAKE3_NO_AVX512 ${sources} ${blake3}/blake3.c ${blake3}/blake3_dispatch.c
+      ${blake3}/blake3_portable.c -o ${packer} -lstdc++ -lfmt -lutf8proc -lcrypto -lzstd)
+else()
+  set(packer pack_asset)
+  add_executable(pack_asset ${sources})
+  target_include_directories(pack_asset PRIVATE src)
+  link_packages(pack_asset PRIVATE fmt libutf8proc blake3 libcrypto libzstd)
+endif()
 
 set(folder ${CMAKE_SOURCE_DIR}/assets)
 set(out ${CMAKE_BINARY_DIR}/assets)
 function(pack_asset name from)
-  add_custom_command(OUTPUT ${out}/${name} COMMAND pack_asset ${out}/${name} ${from}/${name}
-    DEPENDS pack_asset ${ARGN} VERBATIM)
+  add_custom_command(OUTPUT ${out}/${name} COMMAND ${packer} ${out}/${name} ${from}/${name}
+    DEPENDS ${packer} ${ARGN} VERBATIM)
 endfunction()
 
 file(GLOB_RECURSE names CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*)
@@ -48,14 +59,13 @@ foreach(name ${names})
 endforeach()
 list(LENGTH names count)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/assets.S @ONLY CONTENT [[
-  .section .data.rel.ro, "aw"
+  @pointers_section@
   .balign 8
   .globl built_in_assets, built_in_asset_count
 built_in_assets:
 @rows@built_in_asset_count: .quad @count@
-  .section .rodata
-@contents@  .section .note.GNU-stack, "", @progbits
-]])
+  @constants_section@
+@contents@]])
 list(TRANSFORM names PREPEND ${out}/)
 set_source_files_properties(${CMAKE_BINARY_DIR}/assets.S PROPERTIES
   COMPILE_OPTIONS "-Wa,-I${out}" OBJECT_DEPENDS "${names}")

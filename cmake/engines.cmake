@@ -3,9 +3,14 @@ execute_process(COMMAND ${CMAKE_SOURCE_DIR}/third_party/fetch
   OUTPUT_VARIABLE ENGINES OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 
 set(blake3 ${ENGINES}/blake3/c)
+if(WIN32)
+  set(calls windows_gnu)
+else()
+  set(calls unix)
+endif()
 add_library(blake3 STATIC ${blake3}/blake3.c ${blake3}/blake3_dispatch.c ${blake3}/blake3_portable.c
-  ${blake3}/blake3_sse2_x86-64_unix.S ${blake3}/blake3_sse41_x86-64_unix.S
-  ${blake3}/blake3_avx2_x86-64_unix.S ${blake3}/blake3_avx512_x86-64_unix.S)
+  ${blake3}/blake3_sse2_x86-64_${calls}.S ${blake3}/blake3_sse41_x86-64_${calls}.S
+  ${blake3}/blake3_avx2_x86-64_${calls}.S ${blake3}/blake3_avx512_x86-64_${calls}.S)
 target_include_directories(blake3 SYSTEM PUBLIC ${blake3})
 target_compile_options(blake3 PRIVATE -w)
 
@@ -14,7 +19,7 @@ add_library(backtrace INTERFACE)
 target_link_libraries(backtrace INTERFACE -lbacktrace)
 execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=include
   OUTPUT_VARIABLE compiler_headers OUTPUT_STRIP_TRAILING_WHITESPACE)
-set_source_files_properties(src/base/throw_site.cpp PROPERTIES COMPILE_OPTIONS "-idirafter;${compiler_headers}")
+set_source_files_properties(src/base/throw_site.cpp src/base/linux/throw_calls.cpp PROPERTIES COMPILE_OPTIONS "-idirafter;${compiler_headers}")
 
 # Opened with dlopen after the processor check, so only their headers are compiled against.
 foreach(engine onnxruntime llama)

@@ -1,4 +1,13 @@
 # Files that the program carries inside itself.
+if(WIN32)
+  set(constants_section ".section .rdata, \"dr\"")
+  set(pointers_section ".data")
+else()
+  set(constants_section ".section .rodata")
+  set(pointers_section ".section .data.rel.ro, \"aw\"")
+  add_compile_options($<$<COMPILE_LANGUAGE:ASM>:-Wa,--noexecstack>)
+endif()
+
 # pack_folder(NAME FOLDER [FILE])   a library with the folder's files as the shell::AssetSet packed::NAME, packed again
 #                                   when one of them changes, or only when FILE does
 function(pack_folder name folder)
@@ -10,7 +19,7 @@ function(pack_folder name folder)
   file(MAKE_DIRECTORY ${out})
   add_custom_command(
     OUTPUT ${out}/${name}.cpp ${out}/${name}.S ${out}/${name}.packed
-    COMMAND node ${CMAKE_SOURCE_DIR}/tools/pack_folder.mjs ${folder} ${name} ${out}
+    COMMAND node ${CMAKE_SOURCE_DIR}/tools/pack_folder.mjs ${folder} ${name} ${out} ${constants_section}
     DEPENDS ${CMAKE_SOURCE_DIR}/tools/pack_folder.mjs ${files} VERBATIM)
   set_source_files_properties(${out}/${name}.S PROPERTIES OBJECT_DEPENDS ${out}/${name}.packed)
   add_library(${name} STATIC EXCLUDE_FROM_ALL ${out}/${name}.cpp ${out}/${name}.S)

@@ -18,6 +18,7 @@ int main(int count, char** all) {
         app::show_cpu_not_supported();
         return 1;
     }
-    app::explain_web_view();
+    app::join_menu_entry();
+    app::choose_web_view();
     return app::run(arguments);
 }

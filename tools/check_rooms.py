@@ -8,6 +8,7 @@ SYSTEM = re.compile(
     r"^(unistd|fcntl|dlfcn|pthread|poll|spawn|pwd|dirent|termios|syslog|signal|windows|ifaddrs)\.h$"
     r"|^(sys|linux|net|netinet|arpa|gtk|gdk|glib|gio|webkit2|X11|xcb|libsecret|dbus|SDL2)/")
 MAY_CALL_THE_SYSTEM = ("platform", "shell")
+ALSO = ("base/linux", "base/windows")  # the place of a throw: platform stands above base
 
 
 def faults(source):
@@ -31,7 +32,8 @@ def faults(source):
             other = include[2].split("/")[0]
             if include[1] == '"' and other in rooms and other not in rooms[room]:
                 yield f"{path}:{number}: the row of {room} in src/rooms.txt does not name {other}"
-            if include[1] == "<" and SYSTEM.match(include[2]) and room not in MAY_CALL_THE_SYSTEM:
+            may_call = room in MAY_CALL_THE_SYSTEM or path.relative_to(source).parent.as_posix() in ALSO
+            if include[1] == "<" and SYSTEM.match(include[2]) and not may_call:
                 yield f"{path}:{number}: only {' and '.join(MAY_CALL_THE_SYSTEM)} may include <{include[2]}>"
 
 

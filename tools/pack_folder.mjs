@@ -5,7 +5,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { brotliCompressSync } from "node:zlib";
 
-const [folder, name, out] = process.argv.slice(2);
+const [folder, name, out, section] = process.argv.slice(2);
 const paths = readdirSync(folder, { recursive: true, withFileTypes: true })
   .filter((entry) => entry.isFile())
   .map((entry) => "/" + relative(folder, join(entry.path ?? entry.parentPath, entry.name)))
@@ -32,11 +32,10 @@ for (const path of paths) {
 writeFileSync(join(out, `${name}.packed`), Buffer.concat(packed));
 writeFileSync(
   join(out, `${name}.S`),
-  `    .section .rodata
+  `    ${section}
     .global packed_${name}_bytes
 packed_${name}_bytes:
     .incbin "${join(out, `${name}.packed`)}"
-    .section .note.GNU-stack,"",@progbits
 `,
 );
 writeFileSync(

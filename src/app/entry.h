@@ -8,7 +8,10 @@ void mark_menu_entry();
 
 void show_cpu_not_supported();
 
-// There is only the system's web view here: who asked for a bundled one is told.
-void explain_web_view();
+void join_menu_entry();
+
+// Who asked for the web view that lies beside the program gets that, or is told that there is none. Before
+// other threads start: it may change the environment.
+void choose_web_view();
 
 }

@@ -13,6 +13,7 @@
 #include "commands/run.h"
 #include "database/sqlite/error.h"
 #include "platform/folders.h"
+#include "platform/punctual.h"
 #include "platform/sdl.h"
 #include "shell/message_box.h"
 
@@ -159,6 +160,7 @@ int run(Arguments arguments) {
         return unexpected_end;
     }
     if (!claim_single_instance(arguments)) return 0;
+    platform::be_punctual();
     CrashReports reports(chosen_report_service());
     const names::Edition edition = edition_from_environment();
     const auto folders = create_app_folders(edition);

@@ -1,23 +1,16 @@
 #include "base/throw_site.h"
 
+#include "base/throw_calls.h"
+
 #include <backtrace.h>
 #include <cxxabi.h>
 #include <fmt/core.h>
 
-#include <array>
-#include <cstdint>
 #include <cstdlib>
 #include <memory>
 #include <string_view>
-#include <typeinfo>
 
 namespace {
-
-struct Calls {
-    std::array<std::uintptr_t, 64> at{};
-    std::size_t count = 0;
-};
-thread_local Calls calls;
 
 struct Line {
     std::string_view file;
@@ -25,17 +18,21 @@ struct Line {
     const char* function;  // as the linker knows it
 };
 
+void no_line_tables(void*, const char*, int) {}
+
 // Calls `told` with each line of the program on the way to the throw, until it answers true. Those of inlined
 // functions count too.
 template <class F>
 void for_each_line(F told) {
     // Reads the program's line tables, once
-    static backtrace_state* const program = backtrace_create_state(nullptr, 1, nullptr, nullptr);
+    static backtrace_state* const program =
+        backtrace_create_state(file_with_line_tables(), 1, no_line_tables, nullptr);
     const auto each = [](void* data, std::uintptr_t, const char* file, int number, const char* function) {
         return static_cast<int>(file && (*static_cast<F*>(data))(Line{file, number, function}));
     };
+    const ThrowCalls& calls = calls_to_last_throw();
     for (std::size_t i = 0; i < calls.count; ++i)
-        if (backtrace_pcinfo(program, calls.at[i], each, nullptr, &told) != 0) return;
+        if (backtrace_pcinfo(program, calls.at[i], each, no_line_tables, &told) != 0) return;
 }
 
 // Below the project's folder, wherever that was when it was built
@@ -47,30 +44,6 @@ std::string place(const Line& line) {
 }
 
 }
-
-// What the search for a handler asks whether the exception is of its kind. This one looks, and says no. (A
-// __cxa_throw of our own would miss what libraries throw: the program hides its functions from them.)
-class LookingType final : public std::type_info {
-public:
-    explicit LookingType(const char* name) : type_info(name) {}
-    bool __do_catch(const type_info*, void**, unsigned) const override {
-        calls.count = 0;
-        constexpr int ourselves = 1;
-        backtrace_simple(
-            nullptr, ourselves,
-            [](void*, std::uintptr_t at) {
-                calls.at[calls.count++] = at;
-                return static_cast<int>(calls.count == calls.at.size());
-            },
-            nullptr, nullptr);
-        return false;
-    }
-};
-
-// It stands in the catch clauses as the type of a ThrowSiteProbe, whose destructor is written nowhere, so
-// that the compiler makes none.
-extern const LookingType probe_type asm("_ZTI14ThrowSiteProbe");
-const LookingType probe_type("14ThrowSiteProbe");
 
 std::string place_of_throw() {
     std::string found;

@@ -32,13 +32,13 @@ std::string local_time(WallTime time) {
 
 }
 
-CoachingLog::CoachingLog(std::string path, const Clock& clock)
-    : path_(std::move(path)), clock_(&clock), file_(open(path_)) {
+CoachingLog::CoachingLog(const fs::path& path, const Clock& clock)
+    : path_(path.string()), clock_(&clock), file_(open(path_)) {
     if (!file_) {
         target.info("[COACHING_LOG] Failed to open log file: {}", std::strerror(errno));
         return;
     }
-    target.info("[COACHING_LOG] Initialized: {}", fs::path(path_).filename().string());
+    target.info("[COACHING_LOG] Initialized: {}", path.filename().string());
     writer_ = std::make_unique<LogWriter>(LogWriter::Output{
         .thread_name = "coaching log",
         .write = [this](const std::string& line) { append(line); },

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -21,7 +22,7 @@ public:
     static constexpr std::uintmax_t size_limit = 104'857'600;
 
     CoachingLog() = default;  // never opened: writes nothing
-    CoachingLog(std::string path, const Clock& clock);
+    CoachingLog(const std::filesystem::path& path, const Clock& clock);
 
     void write(std::string_view state, std::string_view details);
     void queued(const CoachingMessage& line);

@@ -164,7 +164,8 @@ Result<std::unique_ptr<Store>> open_at_start(const StartOfStore& start) {
     };
     if (!is_utf8(start.folder)) return fail("Invalid path");
     const std::filesystem::path folder = start.folder;
-    const Files files{.main = folder / "corvex_lumora.db", .samples = folder / "telemetry.db"};
+    const Files files{.main = (folder / "corvex_lumora.db").string(),
+                      .samples = (folder / "telemetry.db").string()};
     program_log.info("Database location: {}", files.main);
     program_log.info("Polling rate: {}Hz fixed ({}ms)", start.program.polling_rate_hz,
                      std::lround(1000 / start.program.polling_rate_hz));

@@ -16,12 +16,10 @@ namespace platform {
 // Which of a wheel's axes are its pedals.
 struct WheelAxes {
     std::size_t throttle = 0, brake = 0;
-    std::optional<std::size_t> clutch, handbrake;  // the kernel has no names for them: its first unnamed axes
+    std::optional<std::size_t> clutch, handbrake;  // Linux has no names for them: its first unnamed axes
 
     bool operator==(const WheelAxes&) const = default;
 };
-// From the kernel's list of a device's axes, "30707". None unless it names wheel, gas and brake.
-[[nodiscard]] std::optional<WheelAxes> wheel_axes(std::string_view axis_bits);
 
 struct Controller {
     std::uint32_t id = 0;  // the same after plugging it in again, and in the next run

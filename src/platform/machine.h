@@ -2,9 +2,12 @@
 #include <cstdint>
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 // What the computer is made of. `root` is where the system describes itself; a test makes one up.
 namespace platform {
+
+extern const std::string_view system_name;  // "linux", "windows"
 
 struct Processor {
     std::string name;         // empty: unknown

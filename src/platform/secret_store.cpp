@@ -9,7 +9,7 @@
 
 namespace platform {
 
-SystemSecretStore::SystemSecretStore(std::string service, std::string file)
+SystemSecretStore::SystemSecretStore(std::string service, std::filesystem::path file)
     : service_(std::move(service)), file_(std::move(file)), keyring_(desktop_keyring(service_)) {}
 
 Result<std::optional<std::string>> SystemSecretStore::read(const std::string& name) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/keyring.h"
 
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -13,7 +14,7 @@ namespace platform {
 class SystemSecretStore final : public SecretStore {
 public:
     // `service` is the name that the user sees in the keyring.
-    SystemSecretStore(std::string service, std::string file);
+    SystemSecretStore(std::string service, std::filesystem::path file);
 
     [[nodiscard]] Result<std::optional<std::string>> read(const std::string& name) override;
     Result<> write(const std::string& name, const std::string& value) override;
@@ -28,7 +29,8 @@ private:
     [[nodiscard]] Result<Entries> read_file() const;
     Result<> change_file(const std::string& name, const std::optional<std::string>& value);
 
-    std::string service_, file_;
+    std::string service_;
+    std::filesystem::path file_;
     std::mutex mutex_;
     Keyring keyring_;
 };

@@ -9,17 +9,17 @@
 #include <string_view>
 
 namespace platform {
-namespace wine {
-class GameBlocks;
-}
 
-// Where named blocks are looked for: in the games that run under Wine, then among the files of a folder.
+class GameBlocks;
+
+// Where named blocks are looked for: in the games that run under Wine, then where this system's own programs
+// publish theirs. `folder` is for tests, which keep theirs apart.
 struct BlockSource {
-    BlockSource(std::string in_folder = "/dev/shm", std::shared_ptr<const wine::GameBlocks> in_games = {})
+    BlockSource(std::string in_folder = {}, std::shared_ptr<const GameBlocks> in_games = {})
         : folder(std::move(in_folder)), games(std::move(in_games)) {}
 
     std::string folder;
-    std::shared_ptr<const wine::GameBlocks> games;
+    std::shared_ptr<const GameBlocks> games;
 };
 
 // A named block of memory that another program publishes, read by copying: a publisher that cuts or removes
@@ -39,7 +39,7 @@ public:
 private:
     std::shared_ptr<const FileHandle> open();
     std::string name_, path_;
-    std::shared_ptr<const wine::GameBlocks> games_;
+    std::shared_ptr<const GameBlocks> games_;
     std::shared_ptr<const FileHandle> in_folder_;
 };
 
@@ -47,7 +47,7 @@ private:
 // program ends: a game may still look at it.
 class PublishedBlock {
 public:
-    PublishedBlock(std::string_view name, std::size_t size, const std::string& folder = "/dev/shm");
+    PublishedBlock(std::string_view name, std::size_t size, const std::string& folder = {});
 
     // Makes the block. One that is there already is taken over with what it holds.
     Result<> open();

@@ -1,4 +1,5 @@
 #pragma once
+#include <filesystem>
 #include <optional>
 #include <span>
 #include <string>
@@ -9,6 +10,6 @@ namespace settings {
 // CORVEX_USE_BUNDLED_WEBVIEW2 decides, else the first of these files that exists: each a whole settings file
 // of its own, that nobody writes.
 [[nodiscard]] bool bundled_webview2_enabled(const std::optional<std::string>& environment,
-                                            std::span<const std::string> files);
+                                            std::span<const std::filesystem::path> files);
 
 }

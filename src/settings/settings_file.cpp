@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t largest_file = 1'048'576;
 
-Result<std::string> read_text(const std::string& path) {
+Result<std::string> read_text(const fs::path& path) {
     std::string text(largest_file + 1, '\0');  // whatever size the system reports
     std::ifstream file(path, std::ios::binary);
     if (file) file.read(text.data(), static_cast<std::streamsize>(text.size()));
@@ -30,15 +30,15 @@ Result<std::string> read_text(const std::string& path) {
 
 }
 
-Result<Config> read_config(const std::string& path, records::FileNotes* notes) {
+Result<Config> read_config(const fs::path& path, records::FileNotes* notes) {
     const std::string text = TRY(read_text(path));
     return from_toml<Config>(text, notes).map_error([](const Error& error) {
         return Error{"Failed to parse config file: " + error.text};
     });
 }
 
-SettingsFile::SettingsFile(std::string path, platform::SecretStore& secrets, const Clock& clock)
-    : path_(std::move(path)), secrets_(secrets), clock_(&clock) {}
+SettingsFile::SettingsFile(const fs::path& path, platform::SecretStore& secrets, const Clock& clock)
+    : path_(path.string()), secrets_(secrets), clock_(&clock) {}
 
 LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
     std::error_code ignored;

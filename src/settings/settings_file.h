@@ -2,10 +2,13 @@
 #include "base/clock.h"
 #include "settings/settings_secrets.h"
 
+#include <filesystem>
+
 namespace settings {
 
 // As it stands there. Reads at most the largest file that the program writes.
-[[nodiscard]] Result<Config> read_config(const std::string& path, records::FileNotes* notes = nullptr);
+[[nodiscard]] Result<Config> read_config(const std::filesystem::path& path,
+                                         records::FileNotes* notes = nullptr);
 
 struct UnusableFile {
     std::string file;  // where it lies now
@@ -23,7 +26,7 @@ struct LoadedSettings {
 // settings.toml and the secrets that belong to it.
 class SettingsFile {
 public:
-    SettingsFile(std::string path, platform::SecretStore& secrets, const Clock& clock);
+    SettingsFile(const std::filesystem::path& path, platform::SecretStore& secrets, const Clock& clock);
 
     // Always a complete record, whatever the file holds.
     [[nodiscard]] LoadedSettings load();

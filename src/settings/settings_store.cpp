@@ -27,8 +27,9 @@ bool SettingsChange::has(std::string_view section) const {
     return std::ranges::find(sections, section) != sections.end();
 }
 
-SettingsStore::SettingsStore(std::string file, platform::SecretStore& secrets, const Clock& clock)
-    : file_(std::move(file), secrets, clock) {
+SettingsStore::SettingsStore(const std::filesystem::path& file, platform::SecretStore& secrets,
+                             const Clock& clock)
+    : file_(file, secrets, clock) {
     LoadedSettings loaded = file_.load();
     may_save_ = loaded.may_save;
     unusable_ = loaded.unusable;

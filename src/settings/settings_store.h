@@ -20,7 +20,7 @@ struct SettingsChange {
 class SettingsStore {
 public:
     // Loads the file.
-    SettingsStore(std::string file, platform::SecretStore& secrets, const Clock& clock);
+    SettingsStore(const std::filesystem::path& file, platform::SecretStore& secrets, const Clock& clock);
 
     [[nodiscard]] std::shared_ptr<const Config> get() const { return current_.get(); }
 

@@ -37,7 +37,7 @@ struct GameConnection {
     Snapshot<std::optional<SpectatorState>> spectator_state;  // while the program watches a race
     std::atomic<double> session_seconds = 0;                  // the loop's clock, as of this tick
     std::shared_ptr<lmu::RestSide> lmu_rest;  // shared by the readers of that game, one by one
-    std::shared_ptr<const platform::wine::GameBlocks> game_blocks;
+    std::shared_ptr<const platform::GameBlocks> game_blocks;
 
     [[nodiscard]] ReaderOptions options(const settings::TelemetryConfig& config) const {
         ReaderOptions options = reader_options(config);

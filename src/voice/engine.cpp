@@ -138,7 +138,7 @@ Result<Clip> TtsEngine::synthesize(Utterance utterance) const {
     const auto studio = shared_->studio.lock();
     const Clip clip = TRY(unless_it_throws<Clip>(
         "synthesis", [&] { return studio->record(utterance); }, &shared_->poisoned));
-    if (file) std::ignore = platform::replace_file(file->string(), *clip);
+    if (file) std::ignore = platform::replace_file(*file, *clip);
     return clip;
 }
 

@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 TEST(Log, begins_anew_when_its_file_is_full) {
     const fs::path folder = fs::temp_directory_path() / "log-test";
     fs::create_directory(folder);
-    ASSERT_TRUE(start_log(folder / "run.log", 1000));
+    ASSERT_TRUE(start_log((folder / "run.log").string(), 1000));
     for (int line = 1; line <= 60; ++line) log_info("line {}", line);
     flush_log();
     std::ifstream file(folder / "run.log");

@@ -30,7 +30,7 @@ struct List : account::AccountFolder {
     settings::TemporarySettings folder;
     std::unique_ptr<settings::SettingsStore> store = folder.start();
     account::LinkedAccount linked = start();
-    platform::wine::GameBlocks games;
+    platform::GameBlocks games;
     ServerBlock block{games, home};
     ServerList list{*store, service, linked, block, folder.clock};
 

@@ -58,7 +58,8 @@ struct Update : testing::Test {
         for (const auto& entry : fs::recursive_directory_iterator(home)) {
             std::ifstream file(entry.path());
             if (entry.is_regular_file())
-                all[entry.path().lexically_relative(folder)] = {std::istreambuf_iterator<char>(file), {}};
+                all[entry.path().lexically_relative(folder).string()] = {std::istreambuf_iterator<char>(file),
+                                                                         {}};
         }
         return all;
     }

@@ -30,7 +30,7 @@ class Wine(unittest.TestCase):
         cls.wine("wine64", "wineboot", "-i").check_returncode()
         cls.wine("wineserver64", "-w")
         for name in (*GAMES.values(), "other.exe"):
-            shutil.copy(BUILD / "windows/game.exe", cls.prefix / "drive_c" / name)
+            shutil.copy(BUILD / "wine/game.exe", cls.prefix / "drive_c" / name)
 
     @classmethod
     def wine(cls, program, *arguments):

@@ -146,7 +146,7 @@ TEST_F(SettingsFile, another_one_chooses_the_web_view) {
     const std::string none = folder + "/none", alone = folder + "/alone";
     write_file(std::string(old_file) + "[system]\nuse_bundled_webview2 = true\n");
     std::ofstream(alone) << "[system]\nuse_bundled_webview2 = true\n";
-    const auto chosen = [&](const char* said, const std::vector<std::string>& files) {
+    const auto chosen = [&](const char* said, const std::vector<std::filesystem::path>& files) {
         return bundled_webview2_enabled(said ? std::optional<std::string>(said) : std::nullopt, files);
     };
     EXPECT_TRUE(chosen("TRUE", {}) && chosen("1", {}) && chosen(nullptr, {none, path, alone}));

@@ -160,7 +160,7 @@ void AccBroadcast::send_to_all(std::span<const std::byte> datagram) const {
     for (const auto& [connection, client] : clients_) server_.send(client, datagram);
 }
 
-void AccBroadcast::send_entries(const sockaddr_in& to) const {
+void AccBroadcast::send_entries(UdpAddress to) const {
     ByteWriter list;
     list.byte(entries).number(std::int32_t{0}).number(static_cast<std::uint16_t>(cars_));
     for (std::size_t car = 0; car < cars_; ++car) list.number(id_of(car));
@@ -177,7 +177,7 @@ void AccBroadcast::send_entries(const sockaddr_in& to) const {
     }
 }
 
-void AccBroadcast::send_track(const sockaddr_in& to, std::int32_t connection) const {
+void AccBroadcast::send_track(UdpAddress to, std::int32_t connection) const {
     ByteWriter out;
     out.byte(track_info).number(connection).text(track.full_name).number(track.id);
     out.number(static_cast<std::int32_t>(circuit().length()));

@@ -40,12 +40,12 @@ private:
     };
     void obey(const UdpServer::Letter& letter);
     void enrol(const UdpServer::Letter& letter);
-    void send_entries(const sockaddr_in& to) const;
-    void send_track(const sockaddr_in& to, std::int32_t connection) const;
+    void send_entries(UdpAddress to) const;
+    void send_track(UdpAddress to, std::int32_t connection) const;
 
     UdpServer server_;
     std::string password_;
-    std::map<std::int32_t, sockaddr_in> clients_;  // by connection
+    std::map<std::int32_t, UdpAddress> clients_;  // by connection
     std::int32_t next_connection_ = 5;
     std::size_t cars_ = 0;
     std::optional<int> first_session_;  // from which it counts

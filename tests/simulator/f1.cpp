@@ -48,11 +48,7 @@ void F1::send(F1Packet packet, const Moment& moment, std::optional<std::uint64_t
     header.set(h::frame, static_cast<std::uint32_t>(std::lround(moment.time * rate)));
     header.set(f1_only::header::overall_frame, packets_++);
     header.set(h::player, static_cast<std::uint8_t>(moment.is_watched ? nobody : moment.player));
-    socket_.send({.sin_family = AF_INET,
-                  .sin_port = htons(port_),
-                  .sin_addr = {htonl(INADDR_LOOPBACK)},
-                  .sin_zero = {}},
-                 packet.bytes);
+    socket_.send({.port = port_}, packet.bytes);
 }
 
 void F1::send_event(const Moment& moment, std::string_view code) {

@@ -38,11 +38,7 @@ public:
         time_ = moment.time;
         fields.set(d::timestamp, static_cast<std::uint32_t>(std::lround(timestamp_ * 1000)));
         if (drives) set_car(fields, player, moment);
-        socket_.send({.sin_family = AF_INET,
-                      .sin_port = htons(port_),
-                      .sin_addr = {htonl(INADDR_LOOPBACK)},
-                      .sin_zero = {}},
-                     datagram);
+        socket_.send({.port = port_}, datagram);
     }
     void announce(const Happening&) override {}
     void begin_session() override { grid_.reset(); }

@@ -18,7 +18,7 @@ enum class Screen : std::uint8_t { menu, driving, pause, replay };
 // Where the blocks stand and the sockets listen, so that several may run side by side, and what they say that
 // a test wants otherwise.
 struct Outlets {
-    std::string folder = "/dev/shm";
+    std::string folder = {};
     std::uint16_t port = 0;  // 0: the game's usual one
     std::string password;
     std::string track = "spa";  // its name in AC, where anybody may add a track; in ACC also "silverstone"

@@ -3,30 +3,33 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/threads.h"
+#include "platform/close_on_exec.h"
 
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/write.hpp>
 #include <fmt/core.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
-#include <system_error>
 
 namespace simulator {
+
+namespace asio = boost::asio;
+using asio::ip::tcp;
+
 namespace {
 
 // With its body, when it says how long that is
-std::string read_request(int peer) {
+std::string read_request(tcp::socket& peer) {
     constexpr std::string_view length_header = "content-length:", end_of_headers = "\r\n\r\n";
     std::string text;
     std::size_t expected = std::string::npos;
     std::array<char, 4096> piece{};
     while (text.size() < expected) {
-        const ssize_t size = recv(peer, piece.data(), piece.size(), 0);
-        if (size <= 0) break;
-        text.append(piece.data(), static_cast<std::size_t>(size));
+        boost::system::error_code error;
+        text.append(piece.data(), peer.read_some(asio::buffer(piece), error));
+        if (error) break;
         const std::size_t headers = text.find(end_of_headers);
         if (expected != std::string::npos || headers == std::string::npos) continue;
         expected = headers + end_of_headers.size();
@@ -39,38 +42,47 @@ std::string read_request(int peer) {
 
 }
 
-HttpServer::HttpServer(std::uint16_t port, Respond respond)
-    : respond_(std::move(respond)), door_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    sockaddr_in address{
-        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    socklen_t size = sizeof address;
-    const int yes = 1;
-    setsockopt(door_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-    if (bind(door_, reinterpret_cast<const sockaddr*>(&address), size) != 0 || listen(door_, 16) != 0)
-        throw std::system_error(errno, std::generic_category(), "port " + std::to_string(port));
-    getsockname(door_, reinterpret_cast<sockaddr*>(&address), &size);
-    port_ = ntohs(address.sin_port);
-    thread_ = std::jthread([this](const std::stop_token& stop) {
-        for (int peer = accept(door_, nullptr, nullptr); peer >= 0; peer = accept(door_, nullptr, nullptr)) {
+struct HttpServer::Door {
+    asio::io_context io;
+    tcp::acceptor acceptor;
+    HttpServer& server;
+
+    Door(std::uint16_t port, HttpServer& of)
+        : acceptor(io, tcp::endpoint(asio::ip::address_v4::loopback(), port)), server(of) {
+        platform::close_on_exec(static_cast<int>(acceptor.native_handle()));
+    }
+    void open(const std::stop_token& stop) {
+        acceptor.async_accept([this, &stop](const boost::system::error_code& error, tcp::socket peer) {
+            if (error) return;
+            platform::close_on_exec(static_cast<int>(peer.native_handle()));
             serve(peer, stop);
-            close(peer);
-        }
-    });
-}
+            open(stop);
+        });
+    }
+    void serve(tcp::socket& peer, const std::stop_token& stop) const;
+};
+
+HttpServer::HttpServer(std::uint16_t port, Respond respond)
+    : respond_(std::move(respond)),
+      door_(std::make_unique<Door>(port, *this)),
+      port_(door_->acceptor.local_endpoint().port()),
+      thread_([this](const std::stop_token& stop) {
+          door_->open(stop);
+          door_->io.run();
+      }) {}
 
 HttpServer::~HttpServer() {
     thread_.request_stop();
-    shutdown(door_, SHUT_RDWR);
+    door_->io.stop();
     thread_.join();
-    close(door_);
 }
 
-void HttpServer::serve(int peer, const std::stop_token& stop) {
+void HttpServer::Door::serve(tcp::socket& peer, const std::stop_token& stop) const {
     const std::string request = read_request(peer);
     const auto line = split(std::string_view(request).substr(0, request.find('\r')), ' ');
     if (line.size() < 2) return;
-    requests.lock()->push_back(request);
-    const Answer answer = respond_(std::string(line[1]));
+    server.requests.lock()->push_back(request);
+    const Answer answer = server.respond_(std::string(line[1]));
     if (answer.after.count() > 0 && !sleep_unless_stopped(stop, answer.after)) return;
     const std::string text =
         fmt::format("HTTP/1.1 {} -\r\nContent-Length: {}\r\nConnection: close\r\n{}\r\n{}", answer.status,
@@ -79,7 +91,8 @@ void HttpServer::serve(int peer, const std::stop_token& stop) {
     const std::size_t piece = answer.every_kilobyte.count() > 0 ? 1024 : sent.size();
     for (std::size_t at = 0; at < sent.size(); at += piece) {
         if (at > 0 && !sleep_unless_stopped(stop, answer.every_kilobyte)) return;
-        send(peer, sent.data() + at, std::min(piece, sent.size() - at), MSG_NOSIGNAL);
+        boost::system::error_code ignored;
+        asio::write(peer, asio::buffer(sent.substr(at, piece)), ignored);
     }
 }
 

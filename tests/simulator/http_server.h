@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -33,10 +34,9 @@ public:
     Guarded<std::vector<std::string>> requests;  // all that ever came, whole
 
 private:
-    void serve(int peer, const std::stop_token& stop);
-
     Respond respond_;
-    int door_;
+    struct Door;
+    std::unique_ptr<Door> door_;
     std::uint16_t port_ = 0;
     std::jthread thread_;
 };

@@ -5,6 +5,7 @@
 // Standard output tells what really happened, a JSON line for every lap, sector, pass, pit stop and flag,
 // and for each command that ACC gets (--read-only 1: it obeys none).
 // Lines on standard input change the state, see `obey`.
+#include "base/channel.h"
 #include "base/numbers.h"
 #include "base/record/json.h"
 #include "base/text.h"
@@ -12,14 +13,13 @@
 #include "plan_arguments.h"
 #include "truth.h"
 
-#include <poll.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <array>
 #include <chrono>
 #include <csignal>
+#include <iostream>
 #include <map>
+#include <thread>
 
 using namespace simulator;
 using namespace std::chrono_literals;
@@ -194,26 +194,14 @@ void print_command(std::span<const std::byte> datagram) {
     std::printf("{\"what\":\"command\",\"bytes\":\"%s\"}\n", bytes.c_str());
 }
 
-// Waits for the next line of standard input, at most until then.
-std::string next_line(std::chrono::steady_clock::time_point until) {
-    static std::string read;
-    static pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
-    for (;;) {
-        if (const std::size_t end = read.find('\n'); end != std::string::npos) {
-            std::string line = read.substr(0, end);
-            read.erase(0, end + 1);
-            return line;
-        }
-        const auto left =
-            std::chrono::ceil<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
-        if (left <= 0ms || poll(&input, 1, static_cast<int>(left.count())) <= 0) return {};
-        std::array<char, 256> bytes{};
-        const ssize_t got = ::read(input.fd, bytes.data(), bytes.size());
-        if (got <= 0)
-            input.fd = -1;  // nobody will say anything
-        else
-            read.append(bytes.data(), static_cast<std::size_t>(got));
-    }
+// The lines of standard input, as they come. A thread of its own waits for them, and is left behind at the
+// end.
+Receiver<std::string> lines_of_input() {
+    auto [sender, receiver] = make_channel<std::string>();
+    std::thread([to = std::move(sender)] {
+        for (std::string line; std::getline(std::cin, line);) to.send(line);
+    }).detach();
+    return std::move(receiver);
 }
 
 }
@@ -222,7 +210,7 @@ int main(int count, char** words) {
     Arguments arguments({words, static_cast<std::size_t>(count)});
     const std::string id = arguments.text("--game", "acc");
     const Plan plan = plan_from(arguments);
-    const Outlets outlets{.folder = arguments.text("--folder", "/dev/shm"),
+    const Outlets outlets{.folder = arguments.text("--folder", ""),
                           .port = arguments.number<std::uint16_t>("--port", 0),
                           .password = arguments.text("--password", ""),
                           .track = arguments.text("--track", "spa"),
@@ -237,13 +225,21 @@ int main(int count, char** words) {
     if (row == games.end()) Arguments::refuse(id);
 
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { told_to_quit = 1; });
-    const std::unique_ptr<Game> game = row->make(outlets);
+    std::unique_ptr<Game> game = row->make(outlets);
+    Receiver<std::string> input = lines_of_input();
     Session session(*row, plan, *game, speed_up);
     constexpr std::chrono::nanoseconds frame = 16'666'667ns;  // 60 a second
     auto next = std::chrono::steady_clock::now();
     while (!told_to_quit && !session.is_over(run_out_s)) {
         next += frame;
-        for (std::string line = next_line(next); !line.empty(); line = next_line(next)) session.obey(line);
+        const auto left = [&] {
+            return std::chrono::ceil<std::chrono::milliseconds>(next - std::chrono::steady_clock::now());
+        };
+        while (const auto line = input.receive_for(std::max(left(), 0ms))) session.obey(*line);
+        std::this_thread::sleep_until(next);  // at the end of the input nothing waits above
         session.go_on(frame);
     }
+    game.reset();
+    std::fflush(stdout);
+    std::_Exit(0);  // on Windows an ordinary end would wait for the input
 }

@@ -1,41 +1,66 @@
 #include "tcp_client.h"
 
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
+#include "platform/close_on_exec.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
 
 #include <array>
+#include <span>
 
 namespace simulator {
 
-TcpClient::TcpClient(std::uint16_t port) : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    const sockaddr_in address{
-        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    const timeval patience{.tv_sec = 20, .tv_usec = 0};
-    setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    is_connected_ = connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+namespace asio = boost::asio;
+using asio::ip::tcp;
+
+struct TcpClient::Socket {
+    asio::io_context io;
+    tcp::socket socket{io};
+
+    // Fills `into`, or only takes what is there. How many bytes came; 0 behind the last, and after 20 s.
+    std::size_t receive(std::span<char> into, std::size_t least) {
+        std::size_t got = 0;
+        asio::async_read(socket, asio::buffer(into.data(), into.size()), asio::transfer_at_least(least),
+                         [&](const boost::system::error_code&, std::size_t size) { got = size; });
+        io.restart();
+        io.run_for(std::chrono::seconds(20));
+        boost::system::error_code ignored;
+        if (!io.stopped()) socket.cancel(ignored);
+        io.run();
+        return got;
+    }
+};
+
+TcpClient::TcpClient(std::uint16_t port) : socket_(std::make_unique<Socket>()) {
+    boost::system::error_code error;
+    socket_->socket.connect({asio::ip::address_v4::loopback(), port}, error);
+    is_connected_ = !error;
+    if (is_connected_) platform::close_on_exec(static_cast<int>(socket_->socket.native_handle()));
 }
 
-TcpClient::~TcpClient() { close(socket_); }
+TcpClient::~TcpClient() = default;
 
 void TcpClient::send(std::string_view bytes) const {
-    ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    boost::system::error_code ignored;
+    asio::write(socket_->socket, asio::buffer(bytes), ignored);
 }
 
 std::string TcpClient::read_until(std::string_view text) const {
     std::string all;
     std::array<char, 4096> piece{};
     while (text.empty() || all.find(text) == std::string::npos) {
-        const ssize_t size = recv(socket_, piece.data(), piece.size(), 0);
-        if (size <= 0) break;
-        all.append(piece.data(), static_cast<std::size_t>(size));
+        const std::size_t size = socket_->receive(piece, 1);
+        if (size == 0) break;
+        all.append(piece.data(), size);
     }
     return all;
 }
 
 bool TcpClient::skip(std::size_t bytes) const {
     std::string dropped(bytes, '\0');
-    return recv(socket_, dropped.data(), bytes, MSG_WAITALL) == static_cast<ssize_t>(bytes);
+    return socket_->receive(dropped, bytes) == bytes;
 }
 
 bool TcpClient::join_stream() const {

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -24,7 +25,8 @@ public:
     bool join_stream() const;
 
 private:
-    int socket_;
+    struct Socket;
+    std::unique_ptr<Socket> socket_;
     bool is_connected_;
 };
 

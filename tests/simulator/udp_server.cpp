@@ -1,43 +1,51 @@
 #include "udp_server.h"
 
-#include <sys/socket.h>
-#include <unistd.h>
+#include "platform/close_on_exec.h"
 
-#include <cerrno>
-#include <system_error>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/udp.hpp>
 
 namespace simulator {
 
-UdpServer::UdpServer(std::uint16_t port)
-    : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {
-    const sockaddr_in address{
-        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    if (bind(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
-        throw std::system_error(errno, std::generic_category(), "port " + std::to_string(port));
+using boost::asio::ip::udp;
+
+namespace {
+
+udp::endpoint endpoint(UdpAddress address) {
+    return {boost::asio::ip::address_v4(address.host), address.port};
 }
 
-UdpServer::~UdpServer() { close(socket_); }
+}
+
+struct UdpServer::Socket {
+    boost::asio::io_context io;
+    udp::socket socket;
+    explicit Socket(UdpAddress own) : socket(io, endpoint(own)) {}
+};
+
+UdpServer::UdpServer(std::uint16_t port, std::uint32_t host)
+    : socket_(std::make_unique<Socket>(UdpAddress{.port = port, .host = host})) {
+    platform::close_on_exec(static_cast<int>(socket_->socket.native_handle()));
+    socket_->socket.non_blocking(true);
+}
+
+UdpServer::~UdpServer() = default;
 
 std::optional<UdpServer::Letter> UdpServer::receive() {
-    Letter letter{.from = {}, .datagram = std::vector<std::byte>(65'536)};
-    socklen_t size = sizeof letter.from;
-    const ssize_t length = recvfrom(socket_, letter.datagram.data(), letter.datagram.size(), 0,
-                                    reinterpret_cast<sockaddr*>(&letter.from), &size);
-    if (length < 0) return std::nullopt;
-    letter.datagram.resize(static_cast<std::size_t>(length));
-    return letter;
+    std::vector<std::byte> datagram(65'536);
+    udp::endpoint from;
+    boost::system::error_code error;
+    datagram.resize(socket_->socket.receive_from(boost::asio::buffer(datagram), from, 0, error));
+    if (error) return std::nullopt;
+    return Letter{.from = {.port = from.port(), .host = from.address().to_v4().to_uint()},
+                  .datagram = std::move(datagram)};
 }
 
-void UdpServer::send(const sockaddr_in& to, std::span<const std::byte> datagram) const {
-    sendto(socket_, datagram.data(), datagram.size(), MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&to),
-           sizeof to);
+void UdpServer::send(UdpAddress to, std::span<const std::byte> datagram) const {
+    boost::system::error_code ignored;  // nobody may listen
+    socket_->socket.send_to(boost::asio::buffer(datagram.data(), datagram.size()), endpoint(to), 0, ignored);
 }
 
-std::uint16_t UdpServer::port() const {
-    sockaddr_in address{};
-    socklen_t size = sizeof address;
-    getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
-    return ntohs(address.sin_port);
-}
+std::uint16_t UdpServer::port() const { return socket_->socket.local_endpoint().port(); }
 
 }

@@ -1,32 +1,35 @@
 #pragma once
-#include <netinet/in.h>
-
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
 namespace simulator {
 
+struct UdpAddress {
+    std::uint16_t port;
+    std::uint32_t host = 0x7F000001;  // 127.0.0.1
+};
+
 // A port of this machine that answers whoever writes to it.
 class UdpServer {
 public:
-    explicit UdpServer(std::uint16_t port);  // 0: any free one
+    explicit UdpServer(std::uint16_t port, std::uint32_t host = 0x7F000001);  // 0: any free one
     ~UdpServer();
-    UdpServer(const UdpServer&) = delete;
-    UdpServer& operator=(const UdpServer&) = delete;
 
     struct Letter {
-        sockaddr_in from;
+        UdpAddress from;
         std::vector<std::byte> datagram;
     };
     std::optional<Letter> receive();
-    void send(const sockaddr_in& to, std::span<const std::byte> datagram) const;
+    void send(UdpAddress to, std::span<const std::byte> datagram) const;
     [[nodiscard]] std::uint16_t port() const;
 
 private:
-    int socket_;
+    struct Socket;
+    std::unique_ptr<Socket> socket_;
 };
 
 }

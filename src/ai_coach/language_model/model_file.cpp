@@ -52,7 +52,8 @@ Result<> check_model_file(const fs::path& file, const fs::path& models_folder) {
     if (!fs::is_regular_file(file, error))
         return load_failed("Model load failed: {} is not a file", file.string());
 
-    const std::uintmax_t size = fs::file_size(file, error) >> 20, least = least_megabytes(file.filename());
+    const std::uintmax_t size = fs::file_size(file, error) >> 20,
+                         least = least_megabytes(file.filename().string());
     if (error || size >= least) return {};
     log_error("Model file is truncated: {} MB (expected at least {} MB). Deleting corrupt file.", size,
               least);

@@ -9,9 +9,8 @@ namespace app {
 
 Coaching::Coaching(AppState& state, settings::SettingsStore& settings, Storage& storage)
     : texts(std::random_device()()),
-      log(state.logs.coaching
-              ? std::make_unique<coaching::CoachingLog>(state.logs.coaching->string(), state.clock)
-              : std::make_unique<coaching::CoachingLog>()) {
+      log(state.logs.coaching ? std::make_unique<coaching::CoachingLog>(*state.logs.coaching, state.clock)
+                              : std::make_unique<coaching::CoachingLog>()) {
     const auto follow_language = [this, &settings] {
         texts.set_language(settings.get()->audio.voice_language);
     };

@@ -7,7 +7,7 @@
 namespace app {
 
 LanServers::LanServers(AppState& state, settings::SettingsStore& settings, Account& account,
-                       platform::wine::GameBlocks& games)
+                       platform::GameBlocks& games)
     : acc(platform::home_folder().value_or("/")),
       acc_hook(acc, {.shipped = platform::program_file().parent_path() / "resources/acc/hid.dll",
                      .installed = state.folders.data / "installed_acc_hooks.txt"}),

@@ -10,7 +10,7 @@ struct Account;
 
 struct LanServers {
     LanServers(AppState& state, settings::SettingsStore& settings, Account& account,
-               platform::wine::GameBlocks& games);
+               platform::GameBlocks& games);
 
     lan_servers::AccInstallation acc;
     lan_servers::AccHook acc_hook;

@@ -9,7 +9,7 @@ namespace {
 
 // Shared by both editions.
 std::optional<std::filesystem::path> cache_root() {
-    const auto data = platform::local_data_folder();
+    const auto data = platform::roaming_data_folder();
     return data ? std::optional(*data / "CorvexLumora/cache/tts") : std::nullopt;
 }
 

@@ -46,11 +46,10 @@ Result<Slot> slot_of(const LanServerEntry& server) {
 
 }
 
-ServerBlock::ServerBlock(platform::wine::GameBlocks& games, const std::string& folder)
+ServerBlock::ServerBlock(platform::GameBlocks& games, const std::string& folder)
     : block_(std::in_place, name, size, folder),
       games_(games),
-      in_game_(
-          std::make_shared<platform::wine::GuestBlock>(names::GameKind::ACC, name, size, sizeof(Header))) {}
+      in_game_(std::make_shared<platform::GuestBlock>(names::GameKind::ACC, name, size, sizeof(Header))) {}
 
 Result<> ServerBlock::put(const platform::PublishedBlock& block, std::span<const std::byte> bytes,
                           std::size_t at) {

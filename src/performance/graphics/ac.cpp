@@ -72,7 +72,7 @@ GraphicsSettings settings_of(const Options& o, const Path& file) {
     const QualityLevel filtering = level_up_to(o.anisotropic.value_or(4), {1, 4, 8});
     const Mirror mirror = mirror_of(o);
     return {.game = "AC",
-            .source_file = file,
+            .source_file = file.string(),
             .resolution_x = o.width.value_or(1920),
             .resolution_y = o.height.value_or(1080),
             .fullscreen_mode = o.fullscreen == true ? WindowMode::Fullscreen : WindowMode::Windowed,

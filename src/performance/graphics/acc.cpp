@@ -177,7 +177,7 @@ UpscalerMode upscaler(const Options& o) {
 GraphicsSettings settings_of(const Options& o, const Path& file) {
     return {
         .game = "ACC",
-        .source_file = file,
+        .source_file = file.string(),
         .resolution_x = static_cast<std::uint32_t>(o.resolution.x.value_or(1920)),
         .resolution_y = static_cast<std::uint32_t>(o.resolution.y.value_or(1080)),
         .fullscreen_mode = o.flag("useFullscreen") == true ? WindowMode::Fullscreen : WindowMode::Borderless,

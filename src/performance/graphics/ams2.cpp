@@ -51,7 +51,7 @@ GraphicsSettings settings_of(const Options& o, const Path& file) {
     const bool is_temporal = o.anti_alias >= 3;
     const auto motion_blur = static_cast<std::int32_t>(o.motion_blur.value_or(0));
     return {.game = "AMS2",
-            .source_file = file,
+            .source_file = file.string(),
             .resolution_x = static_cast<std::uint32_t>(o.width.value_or(1920)),
             .resolution_y = static_cast<std::uint32_t>(o.height.value_or(1080)),
             .fullscreen_mode = numbered_window_mode(o.fullscreen),

@@ -59,7 +59,7 @@ std::pair<Upscaling, AntiAliasingMode> smoothing_of(const Options& o) {
 GraphicsSettings settings_of(const Options& o, const Path& file) {
     const auto [upscaling, anti_aliasing] = smoothing_of(o);
     return {.game = "F1",
-            .source_file = file,
+            .source_file = file.string(),
             .resolution_x = o.width.value_or(1920),
             .resolution_y = o.height.value_or(1080),
             .fullscreen_mode = o.fullscreen == false ? WindowMode::Borderless : WindowMode::Fullscreen,

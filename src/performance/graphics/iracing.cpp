@@ -70,7 +70,7 @@ GraphicsSettings settings_of(const O& o, const Path& file) {
     const QualityLevel mirrors =
         o.mirrors == false ? QualityLevel::Low : capped_level(o.mirror_detail, QualityLevel::Medium);
     return {.game = "iRacing",
-            .source_file = file,
+            .source_file = file.string(),
             .resolution_x =
                 o.resolution_width.value_or((fullscreen ? o.screen_width : o.window_width).value_or(1920)),
             .resolution_y =

@@ -54,7 +54,7 @@ GraphicsSettings settings_of(const Options& o, const Path& file) {
     const QualityLevel mirrors = o.mirrors >= 0 ? std::min(capped_level(o.mirrors), High) : Medium;
     const std::int32_t samples = std::min(o.anti_aliasing.value_or(0), 8);
     return {.game = "RaceRoom",
-            .source_file = file,
+            .source_file = file.string(),
             .resolution_x = o.width.value_or(1920),
             .resolution_y = o.height.value_or(1080),
             .fullscreen_mode = numbered_window_mode(o.window_mode),

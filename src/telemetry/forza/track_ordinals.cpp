@@ -106,12 +106,12 @@ void judge_track(std::int32_t ordinal, float measured_lap) {
             ordinal, measured_lap, track->name, track->layout, expected);
 }
 
-void keep_confirmed_tracks(std::string file) {
+void keep_confirmed_tracks(const std::filesystem::path& file) {
     std::vector<std::int32_t> confirmed;
     if (const auto text = platform::read_utf8_text(file))
         confirmed = from_json<std::vector<std::int32_t>>(*text).value_or(std::vector<std::int32_t>());
     verdicts.with([&](Verdicts& known) {
-        known.file = std::move(file);
+        known.file = file.string();
         for (const std::int32_t ordinal : confirmed) known.all.try_emplace(ordinal, Verdict::confirmed);
     });
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 
@@ -21,7 +22,7 @@ void judge_track(std::int32_t ordinal, float measured_lap);
 
 // The confirmed tracks are known from the first lap on when the program starts again, so that one track's
 // laps are not stored under two names every evening. Both wait for the disk.
-void keep_confirmed_tracks(std::string file);
+void keep_confirmed_tracks(const std::filesystem::path& file);
 void save_confirmed_tracks();  // when there is something new
 
 }

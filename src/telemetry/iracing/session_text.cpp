@@ -2,9 +2,9 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/utf16.h"
 #include "telemetry/iracing/log_target.h"
 #include "telemetry/iracing/yaml.h"
-#include "telemetry/shared/fields.h"
 
 #include <fmt/ranges.h>
 

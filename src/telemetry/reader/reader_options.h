@@ -19,10 +19,10 @@ struct ReaderOptions {
     std::uint16_t forza_udp_port = 5300;
     std::uint16_t f1_udp_port = 20777;
     float frames_per_second = 1000.0F / 33;  // how often frames are asked for
-    std::string shared_memory_folder = "/dev/shm";
+    std::string shared_memory_folder = {};
     std::shared_ptr<lmu::RestSide> lmu_rest =
         {};  // without it, Le Mans Ultimate is read from its memory alone
-    std::shared_ptr<const platform::wine::GameBlocks> game_blocks = {};  // without them, no game under Wine
+    std::shared_ptr<const platform::GameBlocks> game_blocks = {};  // without them, no game under Wine
 
     [[nodiscard]] platform::BlockSource block_source() const { return {shared_memory_folder, game_blocks}; }
 };

@@ -42,9 +42,6 @@ struct Rows {
     std::size_t offset, size, count;
 };
 
-// Half a pair becomes U+FFFD.
-[[nodiscard]] std::string utf8_from_utf16(std::u16string_view text);
-
 template <class T>
 T only_finite(T value) {
     if constexpr (std::is_floating_point_v<T>) return std::isfinite(value) ? value : T{};

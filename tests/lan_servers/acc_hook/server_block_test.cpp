@@ -21,7 +21,7 @@ struct Block : testing::Test {
     std::string folder = fs::temp_directory_path() / "lan-servers";
     std::string file = folder + "/CorvexLumoraServers";
     LogCapture log;
-    platform::wine::GameBlocks games;
+    platform::GameBlocks games;
     std::optional<ServerBlock> block;
 
     Block() {

@@ -169,11 +169,7 @@ TEST(ForzaReader, hints_now_and_then_at_another_format) {
     const simulator::UdpServer game(0);
     const LogCapture log;
     const auto send = [&](std::size_t size) {
-        game.send({.sin_family = AF_INET,
-                   .sin_port = htons(options.forza_udp_port),
-                   .sin_addr = {htonl(INADDR_LOOPBACK)},
-                   .sin_zero = {}},
-                  std::vector<std::byte>(size));
+        game.send({.port = options.forza_udp_port}, std::vector<std::byte>(size));
         EXPECT_FALSE(active->reader->read_frame());
     };
     send(324);

@@ -1,29 +1,20 @@
 #include "telemetry/shared/udp_intake.h"
 
-#include <arpa/inet.h>
+#include "simulator/udp_server.h"
+
 #include <gtest/gtest.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 using namespace telemetry;
 using namespace std::chrono_literals;
 
 namespace {
 
-sockaddr_in address(const char* host, std::uint16_t port) {
-    return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {inet_addr(host)}, .sin_zero = {}};
-}
-
 // Another machine, as far as its address goes
-void send_from(const char* host, std::uint16_t port, const std::string& text) {
-    const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
-    const sockaddr_in from = address(host, 0), to = address("127.0.0.1", port);
-    ASSERT_EQ(bind(socket, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
-    sendto(socket, text.data(), text.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
-    close(socket);
+void send_from(std::uint32_t host, std::uint16_t port, const std::string& text) {
+    simulator::UdpServer(0, host).send({.port = port}, std::as_bytes(std::span(text)));
 }
 
-constexpr const char *console = "127.0.0.2", *neighbour = "127.0.0.3", *own = "127.0.0.1";
+constexpr std::uint32_t console = 0x7F000002, neighbour = 0x7F000003, own = 0x7F000001;
 
 struct Listening : testing::Test {
     // What of it is heard
