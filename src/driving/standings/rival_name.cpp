@@ -7,12 +7,13 @@
 namespace driving {
 
 bool is_placeholder(std::string_view name) {
-    for (const std::string_view word : {"Car", "Driver"}) {
+    for (const std::string_view word : {"Car", "Driver", "Player"}) {
         if (!name.starts_with(word)) continue;
         std::string_view number = name.substr(word.size());
         number.remove_prefix(std::min(number.find_first_not_of(' '), number.size()));
         if (number.starts_with('#')) number.remove_prefix(1);
-        return !number.empty() && std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
+        if (number.empty()) return word == "Player";
+        return std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
     }
     return false;
 }

@@ -2,6 +2,8 @@
 
 #include "telemetry/shared/units.h"
 
+#include <fmt/format.h>
+
 namespace telemetry::f1 {
 namespace {
 
@@ -43,6 +45,7 @@ Result<> Packets::take(std::span<const std::byte> datagram) {
     if (type->id == PacketId::session && datagram.size() > session::safety_car.offset + 1)
         safety_car_ = fields[session::safety_car];
     if (type->id == PacketId::session_history) note_best_lap(fields);
+    if (type->id == PacketId::participants) name_drivers();
     had_formation_lap_ |= safety_car_ == session::formation_lap;
     return {};
 }
@@ -51,6 +54,7 @@ void Packets::follow_session(std::uint64_t session) {
     if (session != session_ && session_ != 0) {
         newest_.clear();
         best_laps_.clear();
+        drivers_.clear();
         safety_car_ = 0;
         had_formation_lap_ = false;
     }
@@ -74,6 +78,27 @@ void Packets::note_best_lap(Fields history) {
 std::optional<std::int32_t> Packets::best_lap(std::size_t car) const {
     const auto found = best_laps_.find(car);
     return found == best_laps_.end() ? std::nullopt : when_positive(within_32_bits(found->second));
+}
+
+// Online, who hides his name is "Player", like all others who do. Once told apart they keep their names, also
+// when the others have left.
+void Packets::name_drivers() {
+    const auto told = [&](std::size_t index) -> std::string {
+        return car(PacketId::participants, index)[participants::name];
+    };
+    for (std::size_t index = 0; index < cars(); ++index) {
+        const std::string name = told(index);
+        if (name.empty() || name == drivers_[index].told) continue;
+        bool is_shared = false;
+        for (std::size_t other = 0; other < cars(); ++other)
+            is_shared |= other != index && (told(other) == name || drivers_[other].told == name);
+        drivers_[index] = {name, is_shared ? fmt::format("{} {}", name, index + 1) : name};
+    }
+}
+
+std::string Packets::driver(std::size_t car) const {
+    const auto found = drivers_.find(car);
+    return found == drivers_.end() ? std::string() : found->second.shown;
 }
 
 std::size_t Packets::player() const {

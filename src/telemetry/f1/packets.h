@@ -42,6 +42,8 @@ public:
 
     // ms
     [[nodiscard]] std::optional<std::int32_t> best_lap(std::size_t car) const;
+    // Of the car's driver, and of nobody else in the session. Empty: the game names him later, or never.
+    [[nodiscard]] std::string driver(std::size_t car) const;
 
     [[nodiscard]] std::uint64_t session() const { return session_; }
     // The game has said so, or that the driver sits in its menus. Otherwise its silence is a pause.
@@ -59,6 +61,7 @@ private:
     void follow_session(std::uint64_t session);
     void follow_end(PacketId id, Fields packet);
     void note_best_lap(Fields history);
+    void name_drivers();
 
     struct Packet {
         Format format = Format::f1_24;
@@ -66,6 +69,10 @@ private:
     };
     std::map<PacketId, Packet> newest_;
     std::map<std::size_t, std::uint32_t> best_laps_;  // ms, by the car's index; 0: none
+    struct Driver {
+        std::string told, shown;
+    };
+    std::map<std::size_t, Driver> drivers_;  // by the car's index
     Format format_ = Format::f1_24;
     std::uint64_t session_ = 0;
     bool is_session_over_ = false;

@@ -39,7 +39,7 @@ CarLocation location_of(const Entry& lap) {
 void fill_names(OpponentData& car, const Packets& packets, std::size_t index) {
     if (!packets.has(PacketId::participants)) return;
     const Entry participant = packets.car(PacketId::participants, index);
-    car.name = participant[participants::name];
+    car.name = packets.driver(index);
     car.car_number = std::to_string(participant[participants::number]);
     car.team_name = team_name(team_of(participant));
     car.car_model = car_name(team_of(participant));
@@ -168,7 +168,7 @@ SessionOpponents standings(const Packets& packets) {
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + 1;
     if (packets.has(PacketId::participants)) {
         const Entry player = packets.car(PacketId::participants, packets.player());
-        standings.player_name = player[participants::name];
+        standings.player_name = packets.driver(packets.player());
         standings.player_car_number = std::to_string(player[participants::number]);
     }
 

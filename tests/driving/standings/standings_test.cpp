@@ -1,5 +1,7 @@
 #include "driving/standings/standings.h"
 
+#include "driving/standings/rival_name.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -16,6 +18,13 @@ OpponentData car(int id, std::optional<int> position, int lap, float fraction) {
     car.race_position = position;
     car.speed = 180;
     return car;
+}
+
+TEST(Names, that_tell_no_driver_are_known) {
+    for (const char* name : {"Car 12", "Driver #7", "Player 4", "Player"})
+        EXPECT_TRUE(is_placeholder(name)) << name;
+    for (const char* name : {"Car", "Driver", "Carlo 3", "Players 4", "Player One", ""})
+        EXPECT_FALSE(is_placeholder(name)) << name;
 }
 
 TEST(Gaps, are_seconds_on_the_road) {

@@ -163,6 +163,24 @@ TEST_F(F1Frame, lists_who_takes_part) {
     EXPECT_FALSE(read.gap_to_leader || read.gap_to_ahead);
 }
 
+// Online, who hides his name is called "Player".
+TEST_F(F1Frame, tells_drivers_of_one_name_apart_for_the_whole_session) {
+    for (const std::size_t index : {0U, 1U, 2U, 3U}) laps.fields.set(Byte{car(index, 57, 45)}, 2);
+    const auto names = [&](std::initializer_list<const char*> told) {
+        Packet participants(4, 1350);
+        for (std::size_t index = 0; const char* name : told)
+            participants.fields.set(Utf8Text{30 + index++ * 60 + 7, 48}, name);
+        EXPECT_TRUE(packets.take(participants.bytes));
+        const SessionOpponents read = frame().opponents;
+        std::string all = read.player_name;
+        for (const OpponentData& other : read.opponents) all += ", " + other.name;
+        return all;
+    };
+    EXPECT_EQ(names({"Player", "Powerware", "Player", "Player"}), "Player 1, Powerware, Player 3, Player 4");
+    EXPECT_EQ(names({"Player", "Powerware", "", ""}), "Player 1, Powerware, Player 3, Player 4")
+        << "they left";
+}
+
 TEST_F(F1Frame, takes_best_laps_from_the_histories) {
     laps.fields.set(Byte{car(2, 57, 45)}, 2);
     const auto history_of = [&](std::uint8_t index, std::uint8_t best, std::uint32_t time) {
