@@ -6,10 +6,12 @@
 #include "simulator/floats.h"
 #include "telemetry/frame/session_codes.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace overlays {
 namespace {
@@ -149,6 +151,75 @@ TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
     EXPECT_EQ(places(one_after_the_other), (std::vector{1, 2, 3}));
     frame.signs.session = 2;
     EXPECT_EQ(places(passed_on_the_last_lap), (std::vector{2, 1, 3}));
+}
+
+struct Result : Feeds {
+    // Who has left is in no list of the game any more, and the others move up.
+    void leave(std::int32_t id) {
+        std::erase_if(cars(), [&](const Car& car) { return car.id == id; });
+        for (std::int32_t place = 0; Car & car : cars()) car.race_position = ++place;
+        cars().front().delta_to_leader_ms = 0;
+    }
+    void cross_line(std::int32_t id) { std::ranges::find(cars(), id, &Car::id)->has_finished = true; }
+    // "name +gap", in the order of the tower
+    std::vector<std::string> shown() {
+        std::vector<std::string> rows;
+        const TimingTowerData tower = *feed<TimingTowerData>("timing_tower");
+        for (const TimingTowerEntry& row : tower.entries) {
+            EXPECT_EQ(row.position, std::ssize(rows) + 1);
+            EXPECT_FALSE(row.pit) << row.name;
+            rows.push_back(
+                fmt::format("{} +{:.1f}", row.name, row.delta_to_leader_ms.value_or(-1000) / 1000.0));
+        }
+        return rows;
+    }
+};
+
+TEST_F(Result, keeps_who_is_home_also_when_he_has_left) {
+    for (const std::int32_t id : {1, 2, 3, 4}) {
+        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
+        cars().back().has_finished = false;
+    }
+    run();
+    cross_line(1);
+    run(61);  // two seconds
+    cross_line(2);
+    run();
+    leave(1);
+    leave(2);
+    run(60);
+    EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +2.0", "Driver 3 +-1.0",
+                                                 "Driver 4 +-1.0"}))
+        << "the game counts from the third now";
+    cross_line(3);
+    run(30);
+    cars()[0].pit_status = CarLocation::InPitBox;
+    Car& newcomer = add_car(1, 3);
+    newcomer.name = "Newcomer";
+    newcomer.has_finished = false;
+    run(30);
+    cross_line(4);
+    leave(3);
+    run(200);
+    const std::vector<std::string> result{"Driver 1 +0.0", "Driver 2 +2.0", "Driver 3 +4.0", "Driver 4 +6.0",
+                                          "Newcomer +-1.0"};
+    EXPECT_EQ(shown(), result);
+    EXPECT_TRUE(feed<PitTrackerData>("pit_tracker")->recent.empty());
+    EXPECT_FALSE(feed<std::vector<RaceEvent>>("race_events")) << "who parks behind the flag is no incident";
+    const TimingTowerData tower = *feed<TimingTowerData>("timing_tower");
+    std::set<std::int32_t> ids;
+    for (const TimingTowerEntry& row : tower.entries) EXPECT_TRUE(ids.insert(row.id).second) << row.name;
+}
+
+TEST_F(Result, of_a_race_that_nobody_has_seen_makes_no_winner) {
+    add_car(2, 2).has_finished = true;  // the first has left
+    add_car(3, 3).has_finished = false;
+    run();
+    cross_line(3);
+    run();
+    const StandingsData standings = *feed<StandingsData>("standings");
+    EXPECT_EQ(standings.rows.at(0).position, 2);
+    EXPECT_EQ(standings.rows.at(1).position, 3);
 }
 
 TEST(Fuel, a_race_by_time_needs_a_reserve_by_how_sure_the_source_is) {

@@ -1,6 +1,7 @@
 #include "driving/step_in_store.h"
 #include "overlays/builder_bench.h"
 #include "overlays/feeds/standings.h"
+#include "simulator/race_timing.h"
 #include "telemetry/stand_in/lock_step.h"
 
 #include <fmt/ranges.h>
@@ -131,6 +132,37 @@ TEST_P(Overlays, have_the_leader_no_time_behind_himself) {
     for (const TimingTowerEntry& car : tower->entries) EXPECT_GE(car.gap_ms.value_or(0), 0);
 }
 
+struct AtTheFlag : Overlays {
+    AtTheFlag() : Overlays({.cars = 20, .laps = 2}) {}
+};
+
+TEST_P(AtTheFlag, the_result_stays_whole_when_the_first_leave_at_once) {
+    std::vector<std::size_t> home;  // the first three, but for the driver himself
+    game.moment_at = [&](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        for (std::size_t car = 0; car < moment.cars.size(); ++car)
+            if (moment.cars[car].has_finished && moment.cars[car].position <= 3
+                && static_cast<int>(car) != moment.player && std::ranges::count(home, car) == 0)
+                home.push_back(car);
+        for (const std::size_t car : home)
+            if (at - moment.cars[car].finish_time > 2) moment.leave(car);
+        return moment;
+    };
+    for (int i = 0; game.time < game.drive.end() + 20; ++i) tick(0.2, i % 5 == 0);
+    const auto tower = bench.feed<TimingTowerData>("timing_tower");
+    if (!tower || tower->entries.size() < 2) return;  // the game tells only the driver's own place
+    const simulator::Moment end = game.drive.at(game.drive.end());
+    ASSERT_EQ(tower->entries.size(), 20U);
+    for (const TimingTowerEntry& row : tower->entries) {
+        const std::size_t car = static_cast<std::size_t>(
+            std::ranges::find(end.cars, row.position, &simulator::CarState::position) - end.cars.begin());
+        const simulator::Driver driver = simulator::driver_of(static_cast<int>(car));
+        EXPECT_NE(row.name.find(driver.last_name), std::string::npos) << row.position << " " << row.name;
+        const double behind = end.cars[car].finish_time - simulator::at_position(end, 1).finish_time;
+        EXPECT_NEAR(row.delta_to_leader_ms.value_or(-1), 1000 * behind, 1500) << row.position;
+    }
+}
+
 struct InPractice : Overlays {
     InPractice() : Overlays({.kind = simulator::Kind::practice, .cars = 4, .laps = 3}) {}
 };
@@ -189,6 +221,7 @@ TEST_P(InQualifying, who_is_back_in_his_garage_keeps_his_place) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, AtTheFlag, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InPractice, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, Overlays, testing::ValuesIn(rows), testing::PrintToStringParamName());
 

@@ -69,8 +69,10 @@ void LmuBlocks::publish(const Moment& moment, Screen screen, int session) {
     if (screen != Screen::pause) {
         motion.set(version_begin, version_);
         motion.set(version_end, version_);
-        motion.set(motion::count, static_cast<std::int32_t>(moment.cars.size()));
-        for (std::size_t car = 0; car < moment.cars.size(); ++car) set_motion(moment, car);
+        std::size_t rows = 0;
+        for (std::size_t car = 0; car < moment.cars.size(); ++car)
+            if (!moment.cars[car].has_left) set_motion(moment, car, rows++);
+        motion.set(motion::count, static_cast<std::int32_t>(rows));
     }
     camera.set(version_begin, version_);
     camera.set(version_end, version_);
@@ -91,8 +93,10 @@ void LmuBlocks::set_standings(const Moment& moment, Screen screen, int session) 
     scoring.set(scoring::in_real_time, screen == Screen::driving && own.stage != Stage::garage);
     if (screen == Screen::menu) scoring.set(scoring::phase, before_session);
     if (screen == Screen::pause) scoring.set(scoring::phase, paused);
-    scoring.set(scoring::count, static_cast<std::int32_t>(moment.cars.size()));
-    for (std::size_t car = 0; car < moment.cars.size(); ++car) set_standing(moment, car);
+    std::size_t rows = 0;
+    for (std::size_t car = 0; car < moment.cars.size(); ++car)
+        if (!moment.cars[car].has_left) set_standing(moment, car, rows++);
+    scoring.set(scoring::count, static_cast<std::int32_t>(rows));
 }
 
 // An accident is first a yellow flag in its sector, and a moment later one for all.
@@ -124,7 +128,7 @@ void LmuBlocks::set_session(const Moment& moment, int session) {
     scoring.set(scoring::wetness, moment.choices.on_road() / 5);
 }
 
-void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
+void LmuBlocks::set_standing(const Moment& moment, std::size_t index, std::size_t at) {
     const CarState& car = moment.cars[index];
     SectorTimes& sectors = sectors_[index];
     if (car.sector == 0) sectors = {};
@@ -134,7 +138,7 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     if (car.sector == 2) sectors.second = car.last_sector.value_or(0);
     const LmuCar about = lmu_car(index);
 
-    WrittenFields row = scoring.row(scoring::cars, index);
+    WrittenFields row = scoring.row(scoring::cars, at);
     row.set(scoring::id, static_cast<std::int32_t>(index));
     row.set(scoring::driver, driver_name(index));
     row.set(scoring::vehicle, about.vehicle);
@@ -179,9 +183,9 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index) {
     row.set(scoring::counting, car.lap_is_lost ? 1 : 2);
 }
 
-void LmuBlocks::set_motion(const Moment& moment, std::size_t index) {
+void LmuBlocks::set_motion(const Moment& moment, std::size_t index, std::size_t at) {
     const CarState& car = moment.cars[index];
-    WrittenFields row = motion.row(motion::cars, index);
+    WrittenFields row = motion.row(motion::cars, at);
     row.set(motion::id, static_cast<std::int32_t>(index));
     row.set(motion::time, moment.time);
     row.set(motion::laps, car.lines_crossed);

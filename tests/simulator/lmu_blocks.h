@@ -24,9 +24,9 @@ private:
     };
     void set_standings(const Moment& moment, Screen screen, int session);
     void set_session(const Moment& moment, int session);
-    void set_standing(const Moment& moment, std::size_t car);
+    void set_standing(const Moment& moment, std::size_t car, std::size_t at);
     void set_flags(const Moment& moment);
-    void set_motion(const Moment& moment, std::size_t car);
+    void set_motion(const Moment& moment, std::size_t car, std::size_t at);
     void set_wheels(WrittenFields car_motion, const CarState& car);
 
     std::map<std::size_t, SectorTimes> sectors_;

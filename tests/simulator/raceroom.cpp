@@ -99,7 +99,10 @@ public:
             set_session(moment);
             set_lap(moment);
             set_car(moment.cars[static_cast<std::size_t>(moment.player)]);
-            for (std::size_t i = 0; i < moment.cars.size(); ++i) set_driver(moment, i);
+            std::size_t rows = 0;
+            for (std::size_t i = 0; i < moment.cars.size(); ++i)
+                if (!moment.cars[i].has_left) set_driver(moment, i, rows++);
+            page_.set(page::cars, static_cast<Whole>(rows));
             set_player(moment.player, moment.is_watched);
         }
         page_.publish();
@@ -124,7 +127,6 @@ private:
         page_.set(page::yellow_flag, moment.flag == TrackFlag::yellow);
         page_.set(page::blue_flag,
                   is_being_lapped(moment, moment.cars[static_cast<std::size_t>(moment.player)]));
-        page_.set(page::cars, static_cast<Whole>(moment.cars.size()));
     }
 
     // Races by time ask for a stop in their middle third.
@@ -222,7 +224,7 @@ private:
         page_.set(page::brake_temps, brakes);
     }
 
-    void set_driver(const Moment& moment, std::size_t index) {
+    void set_driver(const Moment& moment, std::size_t index, std::size_t at) {
         namespace d = raceroom::driver;
         constexpr Whole engine_on = 3;
         const CarState& car = moment.cars[index];
@@ -230,7 +232,7 @@ private:
         const auto behind = [&](const CarState& one, const CarState& other) {
             return moment.kind == Kind::race ? as_float(std::max(seconds_behind(one, other), 0.0)) : -1;
         };
-        WrittenFields entry = page_.row(page::drivers, index);
+        WrittenFields entry = page_.row(page::drivers, at);
         entry.set(d::name, driver.first_name + " " + driver.last_name);
         entry.set(d::number, driver.number);
         entry.set(d::car_class, frj_cup);

@@ -176,7 +176,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
 
 void EventSelector::selector_finisher_delivered(std::uint16_t car, std::uint16_t position) {
     session_.cars[car].finish_called = true;
-    session_.winner_called |= position == 1;
+    if (position == 1) session_.winner_called = car;
 }
 
 void EventSelector::new_session() { session_ = {}; }
@@ -480,10 +480,13 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
     if (session_.result_called || !reports.result_is_final || !session_.phase
         || session_.phase < phases::running || session_.phase > phases::results)
         return;
-    const std::vector<GridEntry> order = final_classification(tick.facts);
+    const bool knows_winner = tick.facts.memory.session.finish.knows_winner();
+    const std::vector<GridEntry> order =
+        knows_winner ? final_classification(tick.facts) : std::vector<GridEntry>();
     RaceFinish finish;
     for (const GridEntry& car : order) finish.classification.push_back({car.car_number, car.driver, car.car});
-    if (!order.empty() && !session_.winner_called) finish.winner = finish.classification.front();
+    if (!order.empty() && session_.winner_called != order.front().car)
+        finish.winner = finish.classification.front();
     finish.fastest_lap = fastest_of(tick.facts);
     if (!finish.fastest_lap && session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
     tick.add(std::move(finish), now, of_the_course);

@@ -81,7 +81,8 @@ private:
 
         bool grid_read_out = false, formation_called = false, withheld_logged = false;
         bool race_started = false, start_called = false, seen_green = false;
-        bool winner_called = false, result_called = false, knows_stopped_cars = false;
+        std::optional<std::uint16_t> winner_called;
+        bool result_called = false, knows_stopped_cars = false;
     };
 
     Session session_;

@@ -111,8 +111,8 @@ void forget_gaps(Field& field) {
 void add_up_gaps(Field& field, const std::vector<Car>& finished) {
     constexpr std::int32_t just_passed = 2000;  // ms
     const auto behind_leader = [&](const Car& car) {
-        const auto home = std::ranges::find(finished, car.id, &Car::id);
-        return home == finished.end() ? car.delta_to_leader_ms : home->delta_to_leader_ms;
+        const Car* home = find_home(finished, car);
+        return home ? home->delta_to_leader_ms : car.delta_to_leader_ms;
     };
     const Car* front = nullptr;
     std::optional<std::int32_t> front_behind_leader;
@@ -215,6 +215,13 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         add_up_gaps(field, finished);
     }
     return field;
+}
+
+const Car* find_home(const std::vector<Car>& finished, const Car& car) {
+    const auto found = std::ranges::find_if(finished, [&](const Car& home) {
+        return home.id == car.id && (home.name == car.name || home.name.empty() || car.name.empty());
+    });
+    return found == finished.end() ? nullptr : &*found;
 }
 
 std::optional<std::int32_t> plausible(std::optional<std::int32_t> lap_time_ms) {

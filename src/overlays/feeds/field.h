@@ -30,6 +30,9 @@ struct Field {
                              const telemetry::SessionOpponents& standings, bool spectator,
                              const std::vector<Car>& finished);
 
+// Him among those who are home. Games give the id of who has left to the next who joins.
+[[nodiscard]] const Car* find_home(const std::vector<Car>& finished, const Car& car);
+
 [[nodiscard]] constexpr bool is_plausible_lap_time_ms(std::int32_t ms) { return ms >= 1 && ms <= 1'200'000; }
 [[nodiscard]] std::optional<std::int32_t> plausible(std::optional<std::int32_t> lap_time_ms);
 [[nodiscard]] std::optional<std::string> lap_time_text(std::optional<std::int32_t> ms);  // "1:23.205"

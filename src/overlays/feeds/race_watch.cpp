@@ -10,9 +10,11 @@
 namespace overlays {
 namespace {
 
+bool is_home(const Car& car) { return car.has_finished == true; }
+
 bool is_about_to_lap(const Car& faster, const Car& slower) {
     constexpr float within_ms = 1500;
-    if (faster.race_position >= slower.race_position) return false;
+    if (faster.race_position >= slower.race_position || is_home(faster)) return false;
     const float apart = slower.lap_distance - faster.lap_distance;
     const float laps_ahead =
         static_cast<float>(faster.lap_number) - static_cast<float>(slower.lap_number) - apart;
@@ -53,46 +55,99 @@ bool FinishTracker::has_place(std::int32_t position) const {
     return std::ranges::count(finished_, position, &Car::race_position) > 0;
 }
 
-void FinishTracker::note(const Car& car, bool is_alone, Instant now) {
-    constexpr std::chrono::seconds games_measure{3};  // behind the line, one value after the other
-    const auto [since, is_new] = home_since_.try_emplace(car.id, now);
-    if (!is_new) {
-        if (now - since->second > games_measure) return;
-        Car& known = *std::ranges::find(finished_, car.id, &Car::id);
-        const auto position = known.race_position;
-        known = car;
-        known.race_position = position;
-        return;
-    }
-    // While a car's lap is not counted yet, those around it seem to be one place further up: who is first
-    // across the line has won, and everybody else gets the next place that is free. Who is listed alone has
-    // others before him all the same.
-    std::int32_t position = finished_.empty() && !is_alone ? 1 : *car.race_position;
-    while (has_place(position)) ++position;
-    finished_.push_back(car);
-    finished_.back().race_position = position;
+// Most games move the others up when the winner leaves, and tell their gaps to the next one.
+bool FinishTracker::counts_from_another(const Field& field) const {
+    if (!knows_winner_ || finished_.empty() || field.cars.empty()) return false;
+    const Car& winner = finished_.front();
+    const bool is_here =
+        std::ranges::any_of(field.cars, [&](const Car& car) { return find_home(finished_, car) == &winner; });
+    return !is_here && !(field.cars.front().delta_to_leader_ms > 0);
 }
 
-void FinishTracker::step(Field& field, Instant now) {
-    for (const Car& car : field.cars)
-        if (!field.on_best_laps && car.has_finished == true) note(car, field.cars.size() == 1, now);
-    if (finished_.empty() || field.cars.size() == 1) return;
-    std::int32_t next_place = 1;
+// Those who still drive get the places that are left.
+void FinishTracker::share_places(Field& field) const {
+    std::int32_t next = 1;
     for (Car& car : field.cars) {
-        const auto home = std::ranges::find(finished_, car.id, &Car::id);
-        if (home == finished_.end()) {  // the others share what is left
-            while (has_place(next_place)) ++next_place;
-            car.race_position = next_place++;
+        if (const Car* home = find_home(finished_, car)) {
+            car.race_position = home->race_position;
             continue;
         }
-        car.race_position = home->race_position;
+        next = std::max(next, *car.race_position);
+        while (has_place(next)) ++next;
+        car.race_position = next++;
+    }
+    std::ranges::stable_sort(field.cars, {}, &Car::race_position);
+}
+
+void FinishTracker::note(const Car& car, bool is_alone, bool gaps_are_wrong, Instant now) {
+    constexpr std::chrono::seconds games_measure{3};  // behind the line, one value after the other
+    const Car* known = find_home(finished_, car);
+    const auto index = static_cast<std::size_t>(known ? known - finished_.data() : std::ssize(finished_));
+    if (known && now - home_since_[index] > games_measure) return;
+    Car home = car;
+    if (known) {
+        home.race_position = known->race_position;
+    } else if (finished_.empty() && knows_winner_ && !is_alone) {
+        // While a car's lap is not counted yet, those around it seem to be one place further up: who is first
+        // across the line has won. Who is listed alone has others before him all the same.
+        home.race_position = 1;
+    } else {
+        while (has_place(*home.race_position)) ++*home.race_position;
+    }
+    if (gaps_are_wrong) {
+        const auto behind_winner = saturated<std::int32_t>(seconds_between(home_since_.front(), now) * 1000);
+        home.delta_to_leader_ms = known ? known->delta_to_leader_ms : behind_winner;
+        home.gap_to_front_ms = known ? known->gap_to_front_ms : std::nullopt;
+    }
+    if (!known) {
+        finished_.emplace_back();
+        home_since_.push_back(now);
+    }
+    finished_[index] = std::move(home);
+}
+
+void FinishTracker::keep_result(Field& field) const {
+    std::vector<const Car*> gone;
+    for (const Car& home : finished_) gone.push_back(&home);
+    for (Car& car : field.cars) {
+        const Car* home = find_home(finished_, car);
+        if (!home) continue;
+        std::erase(gone, home);
         car.delta_to_leader_ms = home->delta_to_leader_ms;
         car.gap_to_front_ms = home->gap_to_front_ms;
         car.laps_behind_leader = home->laps_behind_leader;
         car.last_lap_time_ms = home->last_lap_time_ms;
         car.best_lap_time_ms = home->best_lap_time_ms;
+        car.pit_status.reset();  // where he parks is no stop
     }
-    std::ranges::stable_sort(field.cars, {}, &Car::race_position);
+    for (const Car* home : gone) {
+        Car& car = field.cars.emplace_back(*home);
+        car.id = own_car_id - *home->race_position;  // no camera finds him, and another may have his
+        car.pit_status.reset();
+        car.world_position.reset();
+        car.speed.reset();
+    }
+    if (!gone.empty()) std::ranges::stable_sort(field.cars, {}, &Car::race_position);
+}
+
+void FinishTracker::step(Field& field, Instant now) {
+    if (field.on_best_laps) return;
+    if (finished_.empty() && std::ranges::none_of(field.cars, is_home)) {
+        knows_winner_ |= !field.cars.empty();
+        return;
+    }
+    const bool is_alone =
+        field.cars.size() == 1
+        && (finished_.empty() || (finished_.size() == 1 && find_home(finished_, field.cars.front())));
+    const bool gaps_are_wrong = counts_from_another(field);
+    if (!is_alone) share_places(field);
+    for (const Car& car : field.cars)
+        if (is_home(car)) note(car, is_alone, gaps_are_wrong, now);
+    if (is_alone) return;
+    share_places(field);
+    for (Car& car : field.cars)
+        if (gaps_are_wrong && !is_home(car)) car.delta_to_leader_ms.reset();
+    keep_result(field);
 }
 
 bool is_running(const telemetry::SessionContext& session) {
@@ -106,8 +161,9 @@ std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telem
     for (const Car& car : field.cars) {
         const bool stands = car.speed.value_or(NAN) < 5;
         if (!stands) have_driven_.insert(car.id);
-        // Some games do not say that the cars still stand on the grid.
-        if (!is_running(session) || !is_on_track(car) || !stands || !have_driven_.contains(car.id)) {
+        // Some games do not say that the cars still stand on the grid. Who is home may park where he likes.
+        if (!is_running(session) || is_home(car) || !is_on_track(car) || !stands
+            || !have_driven_.contains(car.id)) {
             standing_.erase(car.id);
             continue;
         }

@@ -33,19 +33,25 @@ private:
 };
 
 // Games go on counting places, gaps and laps behind the flag, while the cars roll out or leave. In the field
-// a car stays as it has finished.
+// a car stays as it has finished, also when it is gone.
 class FinishTracker {
 public:
     void step(Field& field, Instant now);
     // In the order of the line, as they were then, and with that place
     [[nodiscard]] const std::vector<Car>& finished() const { return finished_; }
+    // False for who came when somebody was home already: he cannot know who has won.
+    [[nodiscard]] bool knows_winner() const { return knows_winner_; }
 
 private:
-    void note(const Car& car, bool is_alone, Instant now);
     [[nodiscard]] bool has_place(std::int32_t position) const;
+    [[nodiscard]] bool counts_from_another(const Field& field) const;
+    void share_places(Field& field) const;
+    void note(const Car& car, bool is_alone, bool gaps_are_wrong, Instant now);
+    void keep_result(Field& field) const;
 
     std::vector<Car> finished_;
-    std::map<std::int32_t, Instant> home_since_;  // by the car's id
+    std::vector<Instant> home_since_;  // of each
+    bool knows_winner_ = false;
 };
 
 class StoppedCars {

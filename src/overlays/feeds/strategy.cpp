@@ -118,6 +118,7 @@ void PitStops::step(const Moment& now) {
     if (own_stop_ || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
     if (now.field.on_best_laps) return;  // there the garage is no stop
     for (const Car& car : now.field.cars) {
+        if (car.has_finished == true) continue;
         Stints& stints = cars_[car.id];
         if (!is_on_track(car)) {
             // Leaving the garage for the first time is no stop.

@@ -45,7 +45,7 @@ void Finishers::note_leader(const TelemetryData& frame) {
 // standings there is nobody to wait for.
 void Finishers::cross(std::int32_t car, std::int32_t lap) {
     if (!leader_ || lap >= leaders_lap_) leader_is_home_ = true;
-    if (leader_is_home_) home_.insert(car);
+    if (leader_is_home_) home_.try_emplace(car, lap);
 }
 
 void Finishers::step(TelemetryData& frame, bool player_crossed_line) {
@@ -83,8 +83,12 @@ void Finishers::step(TelemetryData& frame, bool player_crossed_line) {
     if (!leader_is_home_) note_leader(frame);
 
     if (!own) own = home_.contains(player);
-    for (OpponentData& car : frame.opponents.opponents)
-        if (!car.has_finished) car.has_finished = home_.contains(car.id);
+    for (OpponentData& car : frame.opponents.opponents) {
+        if (car.has_finished) continue;
+        // Games give the id of who has left to the next who joins, and he has driven nothing yet.
+        const auto home = home_.find(car.id);
+        car.has_finished = home != home_.end() && car.lap_number >= home->second;
+    }
 }
 
 }

@@ -3,7 +3,6 @@
 
 #include <map>
 #include <optional>
-#include <set>
 
 namespace telemetry {
 
@@ -27,8 +26,8 @@ private:
     std::optional<std::int32_t> leader_;
     std::int32_t leaders_lap_ = 0;
     bool leader_is_home_ = false;
-    std::set<std::int32_t> home_;          // ids
-    std::map<std::int32_t, Seen> before_;  // of the tick before, by id
+    std::map<std::int32_t, std::int32_t> home_;  // by id: on which lap he came home
+    std::map<std::int32_t, Seen> before_;        // of the tick before, by id
 };
 
 }
