@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 // The stand-in's race, through each game's reader and the driving step, as the overlays show it.
 namespace overlays {
@@ -163,6 +164,44 @@ TEST_P(AtTheFlag, the_result_stays_whole_when_the_first_leave_at_once) {
     }
 }
 
+// F1 adds the penalties when everybody is home.
+struct Classification : Overlays {
+    Classification() : Overlays({.cars = 5, .laps = 1}) {}
+};
+
+TEST_P(Classification, takes_over_within_a_second) {
+    const simulator::Moment end = game.drive.at(game.drive.end());
+    const auto home_at = [&](int car) {
+        const simulator::CarState& state = end.cars[static_cast<std::size_t>(car)];
+        return state.finish_time + (state.position == 1 ? 5 : 0);
+    };
+    std::vector<int> order(end.cars.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, home_at);
+    const auto winner = std::ranges::find(end.cars, 1, &simulator::CarState::position) - end.cars.begin();
+    game.game->announce({.what = simulator::Happening::What::penalty, .car = static_cast<int>(winner)});
+
+    const auto names = [&] {
+        std::vector<std::string> names;
+        const TimingTowerData tower = *bench.feed<TimingTowerData>("timing_tower");
+        for (const TimingTowerEntry& row : tower.entries) names.push_back(row.name);
+        return names;
+    };
+    while (game.time < own_car().finish_time) tick(0.1, true);
+    const simulator::Driver first = simulator::driver_of(static_cast<int>(winner));
+    EXPECT_EQ(names().front(), first.first_name + " " + first.last_name);
+    for (int i = 0; i < 10; ++i) tick(0.1, true);
+    const TimingTowerData tower = *bench.feed<TimingTowerData>("timing_tower");
+    ASSERT_EQ(tower.entries.size(), order.size());
+    for (std::size_t place = 0; place < order.size(); ++place) {
+        const TimingTowerEntry& row = tower.entries[place];
+        const simulator::Driver driver = simulator::driver_of(order[place]);
+        EXPECT_EQ(row.name, driver.first_name + " " + driver.last_name);
+        EXPECT_NEAR(*row.delta_to_leader_ms, 1000 * (home_at(order[place]) - home_at(order[0])), 1);
+        EXPECT_EQ(row.laps_behind, 0);
+    }
+}
+
 struct InPractice : Overlays {
     InPractice() : Overlays({.kind = simulator::Kind::practice, .cars = 4, .laps = 3}) {}
 };
@@ -222,6 +261,7 @@ TEST_P(InQualifying, who_is_back_in_his_garage_keeps_his_place) {
 
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AtTheFlag, testing::ValuesIn(rows), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, Classification, testing::Values(Row{"f1", ""}), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InPractice, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, Overlays, testing::ValuesIn(rows), testing::PrintToStringParamName());
 

@@ -32,10 +32,12 @@ void F1::begin_session() {
     is_over_ = false;
     driven_.clear();
     crashed_.clear();
+    penalized_.clear();
 }
 
 void F1::announce(const Happening& happening) {
     if (happening.what == Happening::What::accident) crashed_.insert(happening.car.value_or(0));
+    if (happening.what == Happening::What::penalty) penalized_.insert(happening.car.value_or(0));
 }
 
 void F1::send(F1Packet packet, const Moment& moment, std::optional<std::uint64_t> session) {
@@ -58,7 +60,8 @@ void F1::send_event(const Moment& moment, std::string_view code) {
 }
 
 void F1::publish(const Moment& driven, Screen screen) {
-    const Moment moment = driven.with_z_down();
+    Moment moment = driven.with_z_down();
+    for (const int car : penalized_) moment.cars.at(static_cast<std::size_t>(car)).penalty = Penalty::seconds;
     const Screen before = std::exchange(screen_, screen);
     if (screen == Screen::menu && before == Screen::driving) leave_car(moment);
     if (screen != Screen::driving) return;
@@ -175,7 +178,7 @@ void F1::end_session(const Moment& moment) {
     F1Packet result(PacketId::final_classification, format_);
     const std::size_t count = std::min(moment.cars.size(), in(format_, telemetry::f1::cars_of_format));
     result.fields().set(f1_only::cars, static_cast<std::uint8_t>(count));
-    for (std::size_t i = 0; i < count; ++i) write_f1_result(result, i, moment.cars[i]);
+    for (std::size_t i = 0; i < count; ++i) write_f1_result(result, i, moment);
     send(std::move(result), moment);
     is_over_ = true;
 }

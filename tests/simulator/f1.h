@@ -40,7 +40,7 @@ private:
     std::optional<double> home_at_;  // the player
     bool is_over_ = false;
     std::vector<std::vector<F1Lap>> driven_;  // of each car
-    std::set<int> crashed_;
+    std::set<int> crashed_, penalized_;
 };
 
 }

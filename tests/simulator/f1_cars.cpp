@@ -69,6 +69,11 @@ Drs drs_of(const CarState& car, const Moment& moment) {
     return {};
 }
 
+std::uint8_t seconds_to_add(const CarState& car) { return car.penalty == Penalty::seconds ? 5 : 0; }
+
+// Who is still out comes home in the result, too.
+int laps_at_end(const CarState& car) { return std::max(car.completed_laps, 0) + (car.has_finished ? 0 : 1); }
+
 std::uint8_t pit_status(const CarState& car) {
     if (is_in_garage(car)) return 1;
     return car.place == Place::track ? 0 : car.place == Place::box ? 2 : 1;
@@ -120,7 +125,7 @@ void write_f1_lap(F1Packet& packet, std::size_t index, const Moment& moment) {
     entry.set(f1_only::lap::driver_status, driver_status(car, moment.kind));
     entry.set(l::result, result_of(car));
     entry.set(l::is_invalid, car.lap_is_lost);
-    entry.set(l::penalties, car.penalty == Penalty::seconds ? 5 : 0);
+    entry.set(l::penalties, seconds_to_add(car));
     entry.set(l::drive_throughs, car.penalty == Penalty::drive_through);
     entry.set(l::stop_gos, car.penalty == Penalty::stop_and_go);
     if (moment.kind != Kind::race || car.position == 1) return;
@@ -224,13 +229,23 @@ void write_f1_damage(F1Packet& packet, std::size_t index, const CarState& car, b
         entry.set(f1::car_damage::body.in(packet.format), {wing, wing, 0, 0, 0, 0});
 }
 
-void write_f1_result(F1Packet& packet, std::size_t index, const CarState& car) {
+void write_f1_result(F1Packet& packet, std::size_t index, const Moment& moment) {
     namespace r = f1::final_classification;
+    const CarState& car = moment.cars[index];
+    const bool is_race = moment.kind == Kind::race;
+    const auto merit = [](const CarState& each) {
+        return std::pair(-laps_at_end(each), each.finish_time + seconds_to_add(each));
+    };
+    const auto better =
+        std::ranges::count_if(moment.cars, [&](const CarState& other) { return merit(other) < merit(car); });
     WrittenFields entry = packet.car(index);
-    entry.set(r::position, byte(car.position));
-    entry.set(r::laps, byte(std::max(car.completed_laps, 0)));
+    entry.set(r::position, byte(is_race ? static_cast<int>(better) + 1 : car.position));
+    entry.set(r::laps, byte(is_race ? laps_at_end(car) : std::max(car.completed_laps, 0)));
     entry.set(r::result, car.penalty == Penalty::disqualified ? disqualified : finished);
     entry.set(r::best_lap.in(packet.format), milliseconds(car.best_lap.value_or(0)));
+    if (!is_race) return;
+    entry.set(r::race_time.in(packet.format), car.finish_time - moment.started_at);
+    entry.set(r::penalties.in(packet.format), seconds_to_add(car));
 }
 
 F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, Format format) {

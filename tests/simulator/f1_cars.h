@@ -18,7 +18,7 @@ void write_f1_setup(F1Packet& packet, std::size_t index, const CarState& car);
 void write_f1_telemetry(F1Packet& packet, std::size_t index, const CarState& car);
 void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment);
 void write_f1_damage(F1Packet& packet, std::size_t index, const CarState& car, bool has_crashed);
-void write_f1_result(F1Packet& packet, std::size_t index, const CarState& car);
+void write_f1_result(F1Packet& packet, std::size_t index, const Moment& moment);
 
 // Those of one car, the newest lap last
 [[nodiscard]] F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, F1Packet::Format format);

@@ -144,12 +144,13 @@ void count_laps_down(Field& field, const std::vector<Car>& finished) {
     if (!leader) return;
     const auto progress = [](const Car& car) { return car.lap_number + double{car.lap_distance}; };
     const auto laps_down = [&](const Car& car) {
+        if (field.is_result) return double(leader->lap_number) - car.lap_number;
         if (finished.empty()) return std::floor(progress(*leader) - progress(car));
         const bool is_home = car.has_finished == true;
         return finished.front().lap_number - car.lap_number - (is_home ? 0.0 : 1.0);
     };
     for (Car& car : field.cars)
-        if (!car.laps_behind_leader || !finished.empty())
+        if (!car.laps_behind_leader || field.is_result || !finished.empty())
             car.laps_behind_leader = saturated<std::int32_t>(std::max(laps_down(car), 0.0));
 }
 
@@ -190,7 +191,8 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
     const auto own_id = id_of_own_car(standings, spectator);
     Field field{.cars = {},
                 .focused_id = spectator && standings.focused_car_id ? standings.focused_car_id : own_id,
-                .on_best_laps = frame.session.session_type && !frame.session.counts_laps()};
+                .on_best_laps = frame.session.session_type && !frame.session.counts_laps(),
+                .is_result = standings.is_result};
     field.cars.reserve(standings.opponents.size() + 1);
     if (own_id) field.cars.push_back(own_car(frame, standings, *own_id));
     std::set<std::int32_t> ids;
@@ -212,7 +214,7 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         forget_gaps(field);
     } else {
         count_laps_down(field, finished);
-        add_up_gaps(field, finished);
+        add_up_gaps(field, field.is_result ? std::vector<Car>() : finished);
     }
     return field;
 }

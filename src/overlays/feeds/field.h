@@ -17,6 +17,7 @@ struct Field {
     std::vector<Car> cars;  // by position
     std::optional<std::int32_t> focused_id;
     bool on_best_laps = false;  // practice and qualifying
+    bool is_result = false;     // of the race, by the game itself
 
     [[nodiscard]] const Car* focused() const;
     [[nodiscard]] const Car* at(std::int32_t position) const;

@@ -106,6 +106,13 @@ void FinishTracker::note(const Car& car, bool is_alone, bool gaps_are_wrong, Ins
     finished_[index] = std::move(home);
 }
 
+void FinishTracker::take_result(const Field& field, Instant now) {
+    finished_.clear();
+    std::ranges::copy_if(field.cars, std::back_inserter(finished_), is_home);
+    home_since_.assign(finished_.size(), now);
+    knows_winner_ = true;
+}
+
 void FinishTracker::keep_result(Field& field) const {
     std::vector<const Car*> gone;
     for (const Car& home : finished_) gone.push_back(&home);
@@ -132,6 +139,10 @@ void FinishTracker::keep_result(Field& field) const {
 
 void FinishTracker::step(Field& field, Instant now) {
     if (field.on_best_laps) return;
+    if (field.is_result) {
+        take_result(field, now);
+        return keep_result(field);
+    }
     if (finished_.empty() && std::ranges::none_of(field.cars, is_home)) {
         knows_winner_ |= !field.cars.empty();
         return;

@@ -39,7 +39,7 @@ public:
     void step(Field& field, Instant now);
     // In the order of the line, as they were then, and with that place
     [[nodiscard]] const std::vector<Car>& finished() const { return finished_; }
-    // False for who came when somebody was home already: he cannot know who has won.
+    // False for who came when somebody was home already, unless the game tells the result.
     [[nodiscard]] bool knows_winner() const { return knows_winner_; }
 
 private:
@@ -47,6 +47,7 @@ private:
     [[nodiscard]] bool counts_from_another(const Field& field) const;
     void share_places(Field& field) const;
     void note(const Car& car, bool is_alone, bool gaps_are_wrong, Instant now);
+    void take_result(const Field& field, Instant now);
     void keep_result(Field& field) const;
 
     std::vector<Car> finished_;

@@ -144,6 +144,7 @@ std::uint8_t safety_car_of(std::uint8_t code) {
 // The game tells none. That of a race follows from the leader, whose lap is timed from the green on.
 std::uint8_t session_phase_of(const Packets& packets) {
     if (!is_race(packets)) return session_phase::running;
+    if (packets.has(PacketId::final_classification)) return session_phase::results;
     const std::size_t leader = leading_car(packets).value_or(0);
     if (has_finished(packets, leader)) return session_phase::over;
     if (packets.safety_car() == session::formation_lap) return session_phase::formation_lap;
@@ -175,6 +176,7 @@ SessionContext session_context(const Packets& packets) {
     context.session_elapsed_ms = packets.of(PacketId::lap_data)[header::session_time] * 1000;
     context.session_type = session_type_of(packets);
     context.session_phase = session_phase_of(packets);
+    context.tells_results = is_race(packets);
     context.race_start = RaceStart{.is_rolling = false};
     context.track_temp = whole_degrees(session[session::track_temp]);
     context.ambient_temp = whole_degrees(session[session::air_temp]);

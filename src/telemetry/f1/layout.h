@@ -176,7 +176,9 @@ inline constexpr MovedField<float> hybrid_deployed{{50, 50, 54}};  // J in this 
 namespace final_classification {
 
 inline constexpr Field<std::uint8_t> position{0}, laps{1}, result{5};
-inline constexpr MovedField<std::uint32_t> best_lap{{6, 7, 7}};  // ms
+inline constexpr MovedField<std::uint32_t> best_lap{{6, 7, 7}};     // ms
+inline constexpr MovedField<double> race_time{{10, 11, 11}};        // s, without the penalties
+inline constexpr MovedField<std::uint8_t> penalties{{18, 19, 19}};  // s
 
 }
 namespace car_damage {

@@ -1,5 +1,6 @@
 #include "telemetry/f1/standings.h"
 
+#include "base/numbers.h"
 #include "telemetry/f1/names.h"
 #include "telemetry/shared/units.h"
 
@@ -103,6 +104,48 @@ OpponentData opponent(const Packets& packets, std::size_t index, std::optional<f
     return car;
 }
 
+struct RaceResult {
+    explicit RaceResult(const Entry& entry)
+        : position(entry[final_classification::position]),
+          laps(entry[final_classification::laps]),
+          seconds(entry[final_classification::race_time] + entry[final_classification::penalties]),
+          has_finished(entry[final_classification::result] == finished) {}
+
+    [[nodiscard]] std::optional<std::int32_t> behind(const RaceResult& winner) const {  // ms
+        return has_finished && seconds >= winner.seconds
+                   ? std::optional(saturated<std::int32_t>(std::round((seconds - winner.seconds) * 1000)))
+                   : std::nullopt;
+    }
+
+    std::int32_t position, laps;
+    double seconds;
+    bool has_finished;
+};
+
+// Who was still driving when the game fell silent has come home in it, too.
+void take_result(SessionOpponents& standings, const Packets& packets) {
+    const auto result_of = [&](std::size_t car) {
+        return RaceResult(packets.car(PacketId::final_classification, car));
+    };
+    std::optional<RaceResult> winner;
+    for (std::size_t car = 0; car < packets.cars(); ++car)
+        if (const RaceResult result = result_of(car); result.position == 1) winner = result;
+    if (!winner) return;
+    standings.is_result = true;
+    for (OpponentData& car : standings.opponents) {
+        const RaceResult result = result_of(static_cast<std::size_t>(car.id));
+        car.race_position = result.position;
+        car.lap_number = result.laps + 1;
+        car.laps_behind_leader = std::max(winner->laps - result.laps, 0);
+        car.delta_to_leader_ms = result.behind(*winner);
+        car.gap_to_front_ms.reset();
+    }
+    const RaceResult own = result_of(packets.player());
+    standings.player_lap = own.laps + 1;
+    const auto behind = own.behind(*winner);
+    standings.gap_to_leader = behind ? std::optional(static_cast<float>(*behind) / 1000) : std::nullopt;
+}
+
 std::optional<float> seconds_when_positive(std::int32_t ms) {
     return ms > 0 ? std::optional(static_cast<float>(ms) / 1000) : std::nullopt;
 }
@@ -154,7 +197,8 @@ SessionOpponents standings(const Packets& packets) {
     SessionOpponents standings;
     const std::optional<float> leader = leaders_progress(packets);
     for (std::size_t i = 0; i < packets.cars(); ++i)
-        if (i != packets.player() && takes_part(packets.car(PacketId::lap_data, i)))
+        if (i != packets.player()
+            && (takes_part(packets.car(PacketId::lap_data, i)) || has_finished(packets, i)))
             standings.opponents.push_back(opponent(packets, i, leader));
     const Entry lap = packets.car(PacketId::lap_data, packets.player());
     standings.focused_car_id = static_cast<std::int32_t>(packets.player());
@@ -181,6 +225,7 @@ SessionOpponents standings(const Packets& packets) {
         standings.gap_to_leader = 0;
     else if (standings.player_position > 1)
         standings.gap_to_leader = seconds_when_positive(milliseconds(lap, l::to_leader));
+    if (is_race(packets) && packets.has(PacketId::final_classification)) take_result(standings, packets);
     return standings;
 }
 
