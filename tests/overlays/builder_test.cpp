@@ -345,6 +345,30 @@ TEST_F(Gaps, and_laps_stay_as_they_were_at_the_finish) {
     EXPECT_EQ(feed<TimingTowerData>("timing_tower")->entries.at(0).best_lap, "1:40.000");
 }
 
+TEST_F(Gaps, of_the_driver_stay_too_while_he_rolls_out) {
+    frame.opponents.player_position = 2;
+    frame.opponents.gap_to_leader = 2.3F;
+    frame.signs.has_finished = false;
+    for (const auto& [place, behind] : {std::pair(1, 0), {3, 3'100}})
+        add_car(place, place).delta_to_leader_ms = behind;
+    for (Car& car : cars()) car.has_finished = false;
+    run();
+    for (Car& car : cars()) car.has_finished = true;
+    frame.signs.has_finished = true;
+    run(100);
+    frame.opponents.player_position = 1;  // the winner has left
+    std::erase_if(cars(), [](const Car& car) { return car.id == 1; });
+    state.driving.set(on_the_road(0));
+    run();
+    const DriverBarData bar = *feed<DriverBarData>("driver_bar");
+    EXPECT_EQ(bar.position, 2);
+    EXPECT_FLOAT_EQ(bar.gap_ahead.value(), 2.3F);
+    EXPECT_FLOAT_EQ(bar.gap_behind.value(), 0.8F);
+    const StandingsData standings = *feed<StandingsData>("standings");
+    EXPECT_FLOAT_EQ(standings.rows.at(0).gap_to_player.value(), 2.3F);
+    EXPECT_FLOAT_EQ(standings.rows.at(2).gap_to_player.value(), -0.8F);
+}
+
 TEST_F(Feeds, the_car_in_the_picture_is_itself_when_another_has_given_up) {
     tick.spectator = true;
     frame.opponents.player_position = 2;

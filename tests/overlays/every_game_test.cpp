@@ -133,6 +133,38 @@ TEST_P(Overlays, have_the_leader_no_time_behind_himself) {
     for (const TimingTowerEntry& car : tower->entries) EXPECT_GE(car.gap_ms.value_or(0), 0);
 }
 
+// iRacing measures a car's time only when it crosses the line.
+struct AfterAStop : Overlays {
+    AfterAStop() : Overlays({.cars = 12, .laps = 6}) {}
+};
+
+TEST_P(AfterAStop, no_gap_is_that_from_before_it) {
+    for (const bool is_stream : {false, true}) {
+        driving.config->telemetry.spectator_mode = is_stream;
+        game.begin({.cars = 12, .laps = 6});
+        while (own_car().pit_stops == 0 || own_car().place != simulator::Place::track) tick(0.2, false);
+        while (own_car().metres < 2500) tick(0.2, false);  // until the next ones have passed the pits, too
+        int shown = 0;
+        while (own_car().metres < 6500) {
+            tick(0.2, true);
+            const auto tower = bench.feed<TimingTowerData>("timing_tower");
+            if (!tower) return;
+            const simulator::Moment now = game.drive.at(game.time);
+            for (const TimingTowerEntry& row : tower->entries) {
+                if (row.position == 1 || !row.gap_ms) continue;
+                const simulator::CarState& car = simulator::at_position(now, row.position);
+                const simulator::CarState& front = simulator::at_position(now, row.position - 1);
+                if (car.place != simulator::Place::track || front.place != simulator::Place::track) continue;
+                EXPECT_NEAR(*row.gap_ms / 1000.0, simulator::seconds_behind(car, front), 3)
+                    << row.position << " " << row.name << " at " << game.time;
+                if (HasFailure()) return;
+                shown += row.focused;
+            }
+        }
+        EXPECT_TRUE(shown > 0 || is_stream) << "the driving step has measured it";
+    }
+}
+
 struct AtTheFlag : Overlays {
     AtTheFlag() : Overlays({.cars = 20, .laps = 2}) {}
 };
@@ -260,6 +292,8 @@ TEST_P(InQualifying, who_is_back_in_his_garage_keeps_his_place) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, AfterAStop, testing::Values(Row{"iracing", ""}),
+                         testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AtTheFlag, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, Classification, testing::Values(Row{"f1", ""}), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InPractice, testing::ValuesIn(rows), testing::PrintToStringParamName());

@@ -19,11 +19,13 @@ struct Neighbours {
 };
 
 // Only the driving step knows how far apart two cars are on the road, and only it has what a game tells of
-// the driver alone.
+// the driver alone. Behind the flag that goes on, and he stays as he has finished.
 Neighbours gaps_of_driver(const Field& field, const telemetry::SessionOpponents& standings) {
     const Car* own = field.focused();
     const bool is_alone = own && field.cars.size() == 1;
-    if (!field.on_best_laps || is_alone) return {standings.gap_to_ahead, standings.gap_to_behind};
+    const bool is_home = own && own->has_finished == true;
+    if ((!field.on_best_laps && !is_home) || is_alone)
+        return {standings.gap_to_ahead, standings.gap_to_behind};
     if (!own) return {};
     const auto gap = [&](std::int32_t places) -> std::optional<float> {
         const Car* car = field.at(*own->race_position + places);
@@ -91,7 +93,9 @@ std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::in
     const telemetry::SessionOpponents& standings =
         now.driving.at ? now.driving.standings : now.frame.opponents;
     const auto [ahead, behind] = gaps_of_driver(now.field, standings);
-    return DriverBarData{.position = standings.player_position,
+    const Car* own = now.field.focused();
+    const bool is_home = own && own->has_finished == true;
+    return DriverBarData{.position = is_home ? *own->race_position : standings.player_position,
                          .total_cars = standings.total_cars,
                          .lap_number = now.frame.lap_number,
                          .gap_ahead = ahead,

@@ -137,6 +137,23 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
     }
 }
 
+// Where only the car in the picture has no time behind the leader, the game has yet to measure it, and its gap
+// is a guess from its speed.
+void forget_estimate(Field& field, std::int32_t own_id) {
+    const auto has_time = [](const Car& car) { return car.delta_to_leader_ms > 0; };
+    const auto own = std::ranges::find(field.cars, own_id, &Car::id);
+    if (own != field.cars.end() && !has_time(*own) && std::ranges::any_of(field.cars, has_time))
+        own->gap_to_front_ms.reset();
+}
+
+// Where the game has no time for the car behind the driver, the driving step has measured one.
+void measure_next(Field& field, std::optional<float> gap_to_behind) {
+    const auto own = std::ranges::find(field.cars, field.focused_id, &Car::id);
+    if (own == field.cars.end() || own + 1 == field.cars.end()) return;
+    Car& next = own[1];
+    if (!next.delta_to_leader_ms && !next.gap_to_front_ms) next.gap_to_front_ms = milliseconds(gap_to_behind);
+}
+
 // Most games count them for the others, if at all. Once the winner is home, nobody begins another lap: what
 // he drives behind the flag counts no more.
 void count_laps_down(Field& field, const std::vector<Car>& finished) {
@@ -214,7 +231,9 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         forget_gaps(field);
     } else {
         count_laps_down(field, finished);
+        if (spectator && own_id) forget_estimate(field, *own_id);
         add_up_gaps(field, field.is_result ? std::vector<Car>() : finished);
+        if (!spectator) measure_next(field, standings.gap_to_behind);
     }
     return field;
 }

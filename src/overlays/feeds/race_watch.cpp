@@ -12,6 +12,14 @@ namespace {
 
 bool is_home(const Car& car) { return car.has_finished == true; }
 
+// As they have finished
+std::optional<float> seconds_ahead(const Car& car, const Car& other) {
+    if (!car.delta_to_leader_ms || !other.delta_to_leader_ms
+        || car.laps_behind_leader != other.laps_behind_leader)
+        return std::nullopt;
+    return static_cast<float>(*other.delta_to_leader_ms - *car.delta_to_leader_ms) / 1000;
+}
+
 bool is_about_to_lap(const Car& faster, const Car& slower) {
     constexpr float within_ms = 1500;
     if (faster.race_position >= slower.race_position || is_home(faster)) return false;
@@ -114,6 +122,8 @@ void FinishTracker::take_result(const Field& field, Instant now) {
 }
 
 void FinishTracker::keep_result(Field& field) const {
+    const Car* focused = field.focused();
+    const Car* own = focused ? find_home(finished_, *focused) : nullptr;
     std::vector<const Car*> gone;
     for (const Car& home : finished_) gone.push_back(&home);
     for (Car& car : field.cars) {
@@ -126,6 +136,7 @@ void FinishTracker::keep_result(Field& field) const {
         car.last_lap_time_ms = home->last_lap_time_ms;
         car.best_lap_time_ms = home->best_lap_time_ms;
         car.pit_status.reset();  // where he parks is no stop
+        if (own) car.gap_to_player_seconds = seconds_ahead(*home, *own);
     }
     for (const Car* home : gone) {
         Car& car = field.cars.emplace_back(*home);
@@ -133,6 +144,7 @@ void FinishTracker::keep_result(Field& field) const {
         car.pit_status.reset();
         car.world_position.reset();
         car.speed.reset();
+        if (own) car.gap_to_player_seconds = seconds_ahead(*home, *own);
     }
     if (!gone.empty()) std::ranges::stable_sort(field.cars, {}, &Car::race_position);
 }

@@ -11,6 +11,7 @@ Cars::Cars(const Row& row)
       lap_time(row.reals("CarIdxEstTime")),
       behind_leader(row.reals("CarIdxF2Time")),
       lap(row.wholes("CarIdxLap")),
+      laps_done(row.wholes("CarIdxLapCompleted")),
       position(row.wholes("CarIdxPosition")),
       class_position(row.wholes("CarIdxClassPosition")),
       class_id(row.wholes("CarIdxClass")),
@@ -40,6 +41,7 @@ void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, b
     std::vector<std::size_t> moving;
     std::vector<std::int32_t> taken;
     for (const std::size_t car : racers) {
+        if (cars.is_on_pit_road[car]) laps_done_in_pits_[car] = cars.laps_done[car];
         if (!flag_is_out) furthest_lap_ = std::max(furthest_lap_, cars.lap[car]);
         const bool is_settled = finishes_[car] && now - *finishes_[car] > news_takes;
         if (cars.is_in_the_world(car) && !is_settled) {

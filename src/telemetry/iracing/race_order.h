@@ -13,7 +13,7 @@ struct Cars {
     [[nodiscard]] double laps(std::size_t car) const { return lap[car] + double{lap_fraction[car]}; }
 
     PerCar<float> lap_fraction, last_lap, best_lap, lap_time, behind_leader;  // s
-    PerCar<std::int32_t> lap, position, class_position, class_id, surface;
+    PerCar<std::int32_t> lap, laps_done, position, class_position, class_id, surface;
     PerCar<bool> is_on_pit_road;
 };
 
@@ -26,6 +26,10 @@ public:
 
     [[nodiscard]] std::int32_t place(std::size_t car) const { return places_[car]; }  // 0: none
     [[nodiscard]] bool has_finished(std::size_t car) const { return finishes_[car].has_value(); }
+    // The game measures a car's time only at the line: it knows nothing of a stop since.
+    [[nodiscard]] bool has_old_time(const Cars& cars, std::size_t car) const {
+        return laps_done_in_pits_[car] == cars.laps_done[car];
+    }
     // False for who came when the flag was out: he cannot know who had finished by then.
     [[nodiscard]] bool has_seen_the_race() const { return furthest_lap_ > 0; }
 
@@ -34,8 +38,9 @@ private:
     [[nodiscard]] double progress(const Cars& cars, std::size_t car) const;
 
     PerCar<std::int32_t> places_{}, laps_{};
-    PerCar<std::optional<double>> finishes_{};  // s
-    std::int32_t furthest_lap_ = 0;             // of all cars, before the flag was out
+    PerCar<std::optional<std::int32_t>> laps_done_in_pits_{};  // when it was last seen there
+    PerCar<std::optional<double>> finishes_{};                 // s
+    std::int32_t furthest_lap_ = 0;                            // of all cars, before the flag was out
     bool leader_is_home_ = false;
 };
 

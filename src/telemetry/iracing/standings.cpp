@@ -157,7 +157,7 @@ std::optional<float> gap(const Scene& scene, std::size_t behind, std::size_t ahe
     return seconds < longest ? std::optional(seconds) : std::nullopt;
 }
 
-void fill_gaps(SessionOpponents& standings, const Scene& scene) {
+void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder& order) {
     if (!scene.race || !scene.is_under_way) return;
     const auto at = [&](std::int32_t position) -> std::optional<std::size_t> {
         const auto car =
@@ -168,12 +168,14 @@ void fill_gaps(SessionOpponents& standings, const Scene& scene) {
     const auto own =
         scene.driver && standings.player_position > 0 ? std::optional(index_of(*scene.driver)) : std::nullopt;
     const auto leader = standings.player_position == 1 ? own : at(1);
+    const auto time_of = [&](std::size_t car) {
+        return order.has_old_time(scene.cars, car) ? 0 : behind_leader(scene, car, leader);
+    };
     for (OpponentData& car : standings.opponents)
-        car.delta_to_leader_ms =
-            driven_milliseconds(behind_leader(scene, static_cast<std::size_t>(car.id), leader));
+        car.delta_to_leader_ms = driven_milliseconds(time_of(static_cast<std::size_t>(car.id)));
     if (!own) return;
 
-    standings.gap_to_leader = when_positive(behind_leader(scene, *own, leader));
+    standings.gap_to_leader = when_positive(time_of(*own));
     if (const auto ahead = at(standings.player_position - 1))
         standings.gap_to_ahead = gap(scene, *own, *ahead);
     if (const auto behind = at(standings.player_position + 1))
@@ -197,7 +199,7 @@ SessionOpponents standings(const Row& row, const SessionText* text, RaceOrder& o
     }
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + (scene.driver ? 1 : 0);
     fill_player(standings, scene, order);
-    fill_gaps(standings, scene);
+    fill_gaps(standings, scene, order);
     return standings;
 }
 
