@@ -68,7 +68,8 @@ foreach(row ${rows})
     target_include_directories(test_${room} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${room} PRIVATE ${room} stand_in GTest::gmock GTest::gtest_main)
     link_packages(test_${room} PRIVATE ${packages})
-    if(room MATCHES "^(shell|app)$")  # they open windows: see the program's own link options
+    target_link_libraries(test_${room} PRIVATE ${of_system})
+    if(room MATCHES "^(shell|app)$" AND NOT WIN32)  # they open windows: see the program's own link options
       target_compile_options(test_${room} PRIVATE -fvisibility-inlines-hidden)
       target_link_options(test_${room} PRIVATE LINKER:--exclude-libs,ALL)
     endif()
