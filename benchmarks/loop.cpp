@@ -134,7 +134,7 @@ void which_game_runs_among_500_programs(benchmark::State& state) {
             pause();
             _exit(0);
         }
-    for (auto _ : state) benchmark::DoNotOptimize(telemetry::running_games(platform::BlockSource()));
+    for (auto _ : state) benchmark::DoNotOptimize(telemetry::running_games(telemetry::look_for_games({})));
     for (const pid_t other : others)
         if (other > 0) kill(other, SIGKILL);
 }

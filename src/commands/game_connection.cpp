@@ -3,10 +3,15 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "commands/all.h"
+#include "database/driving/session_history.h"
+#include "database/open_at_start.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
 #include "settings/overlay_layouts.h"
+#include "telemetry/frame/class_that_counts.h"
 #include "telemetry/game_detection.h"
+
+#include <algorithm>
 
 namespace commands {
 
@@ -78,12 +83,24 @@ std::optional<TelemetryData> latest_frame(const FrameChoice& choice,
     const auto litres = fuel ? std::optional(*fuel) : std::nullopt;
     const auto reach = driving::shown_reach(*coaching_state.fuel.get(), litres, frame);
     frame.fuel_estimated_laps = reach ? reach->laps : 0;
+    if (telemetry::class_that_counts(frame.opponents).empty()) frame.opponents.player_class_position.reset();
     if (choice.without_cars == true) frame.opponents.opponents.clear();
     return frame;
 }
 
+// Whether the chosen game runs and is not heard, since its telemetry is still switched off in its menus
+Result<bool> is_telemetry_off(const GameSwitch& parts, database::Store& store) {
+    const auto game = names::game_id_from_str(parts.settings.get()->telemetry.selected_game);
+    if (!game || parts.connection.reader.lock()->has_value()) return false;
+    const std::vector<std::string> driven = TRY(store.read.with(database::get_user_games));
+    const bool was_driven = std::ranges::find(driven, names::game(*game).id) != driven.end();
+    const platform::BlockSource blocks = parts.connection.options({}).block_source();
+    return telemetry::is_telemetry_off(*game, telemetry::look_for_games(blocks), was_driven);
+}
+
 std::optional<std::string> detect_running_game(const telemetry::GameConnection& connection) {
-    const auto running = telemetry::running_games(connection.options({}).block_source());
+    const auto running =
+        telemetry::running_games(telemetry::look_for_games(connection.options({}).block_source()));
     return running.empty() ? std::nullopt : std::optional(std::string(names::game(running.front()).id));
 }
 
@@ -119,6 +136,7 @@ void add_game_connection(Commands& commands) {
     commands.add(In::pool, "reload_acc_broadcasting", reload_acc_broadcasting);
     commands.add<FrameChoice>(In::order, "get_telemetry", latest_frame);
     commands.add(In::pool, "detect_running_game", detect_running_game);
+    commands.add(In::pool, "is_telemetry_off", is_telemetry_off);
 }
 
 }

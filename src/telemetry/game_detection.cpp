@@ -80,12 +80,17 @@ std::vector<GameKind> running_games(const GameEvidence& evidence) {
     return running;
 }
 
-std::vector<GameKind> running_games(const platform::BlockSource& source) {
-    return running_games(GameEvidence{
-        .programs = platform::running_programs(),
-        .block_in_use = [&](std::string_view name) { return platform::shared_block_in_use(name, source); },
-        .kunos_version = [&] { return kunos_game_version(source); },
-    });
+GameEvidence look_for_games(platform::BlockSource source) {
+    return {.programs = platform::running_programs(),
+            .block_in_use =
+                [source](std::string_view name) { return platform::shared_block_in_use(name, source); },
+            .kunos_version = [source] { return kunos_game_version(source); }};
+}
+
+bool is_telemetry_off(GameKind game, const GameEvidence& evidence, bool was_driven) {
+    if (!is_running(game, evidence.programs)) return false;
+    if (game == GameKind::AMS2) return !evidence.block_in_use("$pcars2$");
+    return game == GameKind::Forza || (game == GameKind::F1 && !was_driven);
 }
 
 }

@@ -19,11 +19,16 @@ struct GameEvidence {
 
 // The simulators that run now, without connecting to one. Where one has to be chosen, it is the first.
 [[nodiscard]] std::vector<names::GameKind> running_games(const GameEvidence& evidence);
-[[nodiscard]] std::vector<names::GameKind> running_games(const platform::BlockSource& source);
+[[nodiscard]] GameEvidence look_for_games(platform::BlockSource source);
 
 // Whether its program runs, on this machine.
 [[nodiscard]] bool is_running(names::GameKind game, const std::vector<std::string>& programs);
 [[nodiscard]] bool is_running(names::GameKind game);
+
+// As installed F1, Automobilista 2 and Forza send nothing, until somebody switches their telemetry on in the
+// menus. For one that runs, and that the program does not hear. F1 is silent in its menus, too: who has
+// driven it has it on.
+[[nodiscard]] bool is_telemetry_off(names::GameKind game, const GameEvidence& evidence, bool was_driven);
 
 // The game version that the static page holds.
 [[nodiscard]] std::string kunos_game_version(const platform::BlockSource& source);

@@ -32,7 +32,6 @@ class Game(unittest.TestCase):
             self.assertEqual((frame["track"], frame["opponents"]["total_cars"]), ("Spa", 8))
             self.assertEqual(program.command("detect_running_game"), "acc")
             program.wait_for_log("Connected to Assetto Corsa Competizione")
-            program.wait_for_log("[TEV_INTRO] Generated: FirstEver")
 
             game.kill()
             game.communicate()

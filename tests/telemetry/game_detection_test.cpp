@@ -45,6 +45,31 @@ TEST(GameDetection, weighs_blocks_and_processes) {
     }
 }
 
+TEST(GameDetection, knows_which_game_is_silent_until_it_is_switched_on) {
+    struct Case {
+        GameKind game;
+        std::string program, block;
+        bool was_driven, is_off;
+    };
+    const Case cases[] = {
+        {GameKind::F1, "F1_25.exe", "", false, true},
+        {GameKind::F1, "F1_25.exe", "", true, false},  // he is in its menus
+        {GameKind::F1, "bash", "", false, false},
+        {GameKind::AMS2, "AMS2AVX.exe", "", true, true},
+        {GameKind::AMS2, "AMS2AVX.exe", "$pcars2$", false, false},
+        {GameKind::Forza, "ForzaMotorsport.exe", "", true, true},
+        {GameKind::Forza, "F1_25.exe", "", false, false},
+        {GameKind::ACC, "AC2-Win64-Shipping.exe", "", false, false},
+        {GameKind::RaceRoom, "RRRE64.exe", "", false, false},
+    };
+    for (const Case& c : cases) {
+        const GameEvidence evidence{.programs = {c.program},
+                                    .block_in_use = [&](std::string_view name) { return name == c.block; },
+                                    .kunos_version = {}};
+        EXPECT_EQ(is_telemetry_off(c.game, evidence, c.was_driven), c.is_off) << c.program << " " << c.block;
+    }
+}
+
 TEST(StartedGame, is_followed_once_and_not_against_the_driver) {
     using enum GameKind;
     using Followed = std::optional<GameKind>;

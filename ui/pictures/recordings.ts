@@ -154,6 +154,7 @@ export const everything: Recording = {
   ],
   get_notices: [],
   detect_running_game: null,
+  is_telemetry_off: false,
   connect_to_game: null,
   show_main_window: null,
   update_config: [],
@@ -201,6 +202,7 @@ export const pictures: Record<string, Picture> = {
   "now-waiting": { path: "/" },
   "now-no-voice": { path: "/", answers: { get_voice_status: { state: "missing", error: "" } } },
   "now-other-game": { path: "/", answers: { detect_running_game: "lmu" } },
+  "now-telemetry-off": { path: "/", answers: { ...chose("f1"), detect_running_game: "f1", is_telemetry_off: true } },
   "now-connected": { path: "/", told: [connected] },
   "now-driving": { path: "/", answers: { ...running, get_telemetry: frame }, told: [connected] },
   "now-unsteady": {

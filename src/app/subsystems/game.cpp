@@ -49,9 +49,9 @@ void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
         const auto last = parts.connection.last_frame.get();
         const names::GameKind chosen = selected_game(parts.settings.get()->telemetry);
         const bool is_driven = last->frame && clock.now() - last->at < between_looks;
-        const auto running = is_driven
-                                 ? telemetry::StartedGame::Games{chosen}
-                                 : telemetry::running_games(parts.connection.options({}).block_source());
+        const auto running = is_driven ? telemetry::StartedGame::Games{chosen}
+                                       : telemetry::running_games(telemetry::look_for_games(
+                                           parts.connection.options({}).block_source()));
         const auto game = started.step(running, chosen);
         if (!game) return;
         log_info("{} has been started", names::game(*game).display_name);

@@ -72,9 +72,13 @@ Outcome Reader::connect() {
     if (!socket)
         return failed(Kind::ParseError,
                       fmt::format("Failed to bind UDP socket on port {}: {}", port_, socket.error().text));
-    target.info("[FORZA] Bound to UDP port {} for Forza Durevarudu telemetry", port_);
     memory_.intake =
         std::make_unique<UdpIntake>(*std::move(socket), [] { return is_running(names::GameKind::Forza); });
+    if (!memory_.intake->hears_game(std::chrono::seconds(1))) {
+        memory_.intake.reset();
+        return failed(Kind::GameNotRunning);
+    }
+    target.info("[FORZA] Bound to UDP port {} for Forza Durevarudu telemetry", port_);
     return {};
 }
 

@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 using namespace telemetry;
 using namespace telemetry::forza;
 using Kind = TelemetryError::Kind;
@@ -164,12 +166,20 @@ TEST(ForzaReader, tells_a_stop_by_what_it_brings) {
 TEST(ForzaReader, hints_now_and_then_at_another_format) {
     ManualClock clock;
     ReaderOptions options;
-    auto active = create_telemetry_reader(names::GameKind::Forza, options, clock);
-    ASSERT_TRUE(active);
     const simulator::UdpServer game(0);
+    const auto send_to_port = [&](std::size_t size) {
+        game.send({.port = options.forza_udp_port}, std::vector<std::byte>(size));
+    };
+    EXPECT_FALSE(create_telemetry_reader(names::GameKind::Forza, options, clock)) << "nobody sends";
+    auto connecting = std::async(
+        std::launch::async, [&] { return create_telemetry_reader(names::GameKind::Forza, options, clock); });
+    while (connecting.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) send_to_port(331);
+    auto active = connecting.get();
+    ASSERT_TRUE(active);
+    while (active->reader->read_frame().error().kind == Kind::NoNewData) {}
     const LogCapture log;
     const auto send = [&](std::size_t size) {
-        game.send({.port = options.forza_udp_port}, std::vector<std::byte>(size));
+        send_to_port(size);
         EXPECT_FALSE(active->reader->read_frame());
     };
     send(324);
@@ -225,7 +235,7 @@ TEST(ForzaReader, another_race_is_another_session_and_the_last_one_is_ended_firs
     EXPECT_EQ(game.begin_race().error().kind, Kind::ConnectionStale);
     EXPECT_FALSE(game.active->reader->is_paused());
     game.active->reader->disconnect();
-    ASSERT_TRUE(game.active->reader->connect());
+    ASSERT_TRUE(game.connect());
     EXPECT_TRUE(game.step());
 }
 

@@ -32,7 +32,7 @@ struct Listening : testing::Test {
         port = socket->own_port();
         intake.emplace(
             *std::move(socket), [this] { return runs_here.load(); },
-            [](std::uint32_t address) { return address == ntohl(inet_addr(own)); });
+            [](std::uint32_t address) { return address == own; });
     }
 
     std::atomic<bool> runs_here = false;

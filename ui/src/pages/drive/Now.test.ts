@@ -1,7 +1,7 @@
 import { render, screen } from "@testing-library/svelte";
 import { expect, test } from "vitest";
 
-import { everything, frame } from "../../../pictures/recordings";
+import { config, everything, frame } from "../../../pictures/recordings";
 import { play, type Recording, refused } from "../../bridge/recorded";
 import { connection } from "../../state/connection.svelte";
 import { settings } from "../../state/settings.svelte";
@@ -30,6 +30,15 @@ test("a game that is not there yet is waited for, without an error", async () =>
   screen.getByRole("radio", { name: "F1" }).click();
   await expect.poll(() => asked("detect_running_game").length).toBe(2);
   expect(page()).toContain("Waiting for F1 Start the game");
+});
+
+test("a game that is silent until it is set up says where, as its menus do", async () => {
+  const { page } = await open({
+    get_config: { ...config, telemetry: { ...config.telemetry, selected_game: "f1", f1_udp_port: 20999 } },
+    detect_running_game: "f1",
+    is_telemetry_off: true,
+  });
+  await expect.poll(page).toContain("Settings, Telemetry: UDP on, port 20999");
 });
 
 const unknown = { current_lap_time_ms: null, last_lap_time_ms: 0, fuel: null, normalized_position: null } as never;
