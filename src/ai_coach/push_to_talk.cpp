@@ -1,6 +1,7 @@
 #include "ai_coach/push_to_talk.h"
 
 #include "base/threads.h"
+#include "coaching/coaching_warning.h"
 #include "settings/settings.h"
 
 #include <utility>
@@ -41,19 +42,18 @@ void PushToTalk::ptt_monitor(const std::stop_token& stop) {
     do {
         contain(
             "ptt-monitor", [&] { look(stop); }, &known);
-    } while (sleep_unless_stopped(stop, is_on_ ? 50ms : 1000ms));
+    } while (sleep_unless_stopped(stop, 50ms));
 }
 
 void PushToTalk::look(const std::stop_token& stop) {
     const bool was_on = std::exchange(is_on_, parts_.settings()->ai_coach.enabled);
-    if (!is_on_) {
-        button_ = {};
+    if (is_on_ && !was_on) button_ = {};
+    if (was_on && !is_on_) {
         is_recording_ = false;
-        if (was_on) parts_.recogniser.close_microphone();
-        return;
+        parts_.recogniser.close_microphone();
     }
     const auto edge = button_.step(parts_.is_held(), parts_.clock.now());
-    if (edge == DebouncedButton::Edge::pressed) press();
+    if (edge == DebouncedButton::Edge::pressed) is_on_ ? press() : tell_that_it_is_lost("ptt.switched_off");
     if (edge == DebouncedButton::Edge::released && std::exchange(is_recording_, false)) release(stop);
 }
 
@@ -66,11 +66,12 @@ void PushToTalk::press() {
     const RecogniserStatus model = parts_.recogniser.status();
     if (model.loading || whisper_load_in_progress_) {
         log_info("PTT pressed but Whisper model still loading - please wait");
-        return whisper_not_ready.emit(parts_.pages);
+        return tell_that_it_is_lost("ptt.loading");
     }
     if (!model.loaded) {
+        if (!parts_.has_model()) return tell_that_it_is_lost("ptt.no_model");
         load_on_demand(device);
-        return whisper_not_ready.emit(parts_.pages);
+        return tell_that_it_is_lost("ptt.loading");
     }
     log_info("PTT: Using input device: {}", device);
     const Result<> started = parts_.recogniser.start_listening(device);
@@ -78,6 +79,14 @@ void PushToTalk::press() {
     if (started) return log_info("PTT: Voice capture started successfully");
     log_error("PTT: Failed to start voice listening: {}", started.error().text);
     microphone_.forget();
+}
+
+// Aloud, since the window lies behind the game, and in the same words there.
+void PushToTalk::tell_that_it_is_lost(std::string_view why) {
+    if (why == "ptt.loading") whisper_not_ready.emit(parts_.pages);
+    parts_.pool.run("ptt-note", [this, why] {
+        coaching::coaching_warning.emit(parts_.pages, {.type = "question_lost", .message = parts_.say(why)});
+    });
 }
 
 void PushToTalk::load_on_demand(const std::string& device) {

@@ -47,7 +47,9 @@ public:
         const Clock& clock;
         BlockingPool& pool;
         Emit pages;
-        std::function<void(const VoiceCommand&)> carry_out;  // called on the pool
+        std::function<void(const VoiceCommand&)> carry_out;         // called on the pool
+        std::function<bool()> has_model;                            // speech recognition is downloaded
+        std::function<std::string(std::string_view key)> say = {};  // called on the pool; answers the words
     };
     explicit PushToTalk(Parts parts) : parts_(std::move(parts)) {}
 
@@ -58,6 +60,7 @@ private:
     void press();
     void release(const std::stop_token& stop);
     void load_on_demand(const std::string& device);
+    void tell_that_it_is_lost(std::string_view why);
 
     const Parts parts_;
     DebouncedButton button_;

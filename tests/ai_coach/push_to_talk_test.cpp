@@ -18,6 +18,8 @@ struct Button : WithStandInListener {
     bool is_held = false;
     ManualClock clock;
     std::vector<std::string> asked;
+    Guarded<std::vector<std::string>> said;
+    bool has_model = true;
     BlockingPool pool;
     PushToTalk monitor{
         {.settings = [this] { return config; },
@@ -27,7 +29,13 @@ struct Button : WithStandInListener {
          .clock = clock,
          .pool = pool,
          .pages = pages,
-         .carry_out = [this](const VoiceCommand& command) { asked.push_back(command.log_label()); }}};
+         .carry_out = [this](const VoiceCommand& command) { asked.push_back(command.log_label()); },
+         .has_model = [this] { return has_model; },
+         .say =
+             [this](std::string_view key) {
+                 said.lock()->emplace_back(key);
+                 return std::string(key);
+             }}};
 
     Button() { config->ai_coach.enabled = true; }
 
@@ -89,6 +97,20 @@ TEST_F(Button, switching_the_coach_off_drops_the_recording_and_closes_the_microp
     ask(2);
     config->ai_coach.enabled = true;
     hold(false);
+    EXPECT_THAT(asked, IsEmpty());
+}
+
+TEST_F(Button, a_question_that_nobody_hears_is_answered_by_what_is_missing) {
+    has_model = false;
+    ask(1);
+    EXPECT_THAT(*said.lock(), ElementsAre("ptt.no_model"));
+    EXPECT_EQ(log.count("Loading Whisper model"), 0U) << "its failure would be a second note";
+    config->ai_coach.enabled = false;
+    ask(1);
+    EXPECT_THAT(*said.lock(), ElementsAre("ptt.no_model", "ptt.switched_off"));
+    config->ai_coach.enabled = has_model = true;
+    ask(1);
+    EXPECT_THAT(*said.lock(), ElementsAre("ptt.no_model", "ptt.switched_off", "ptt.loading"));
     EXPECT_THAT(asked, IsEmpty());
 }
 

@@ -53,7 +53,15 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
            .clock = state.clock,
            .pool = state.pool,
            .pages = state.emit,
-           .carry_out = [this](const auto& command) { carry_out(command); }}) {
+           .carry_out = [this](const auto& command) { carry_out(command); },
+           .has_model =
+               [&state] { return state.modules.get<ai_coach::ModelInstaller>().speech_info().installed; },
+           .say =
+               [&voice = needs.voice.voice, &texts = needs.coaching.texts](std::string_view key) {
+                   std::string words = texts.translate(key);
+                   if (const auto spoken = speak(voice, words); !spoken) log_info("{}", spoken.error().text);
+                   return words;
+               }}) {
     log_info("ASR model path: {}", (state.folders.data / ai_coach::speech_model_folder).string());
     state.modules.offer(recogniser, answers, electronics);
     auto follow_language = [this, &settings = needs.settings,

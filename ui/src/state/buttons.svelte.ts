@@ -10,7 +10,7 @@ class Capture {
   #running: Promise<unknown> | undefined;
   #cancelled = false;
 
-  // Nothing when it was cancelled. Throws the key of a text when no button came.
+  // Nothing when it was cancelled, as by Esc, which no key of ours can be: games pause with it. Throws the key of a text when no button came.
   async start(purpose: string): Promise<Button | undefined> {
     await this.cancel();
     [this.purpose, this.secondsLeft, this.#cancelled] = [purpose, 10, false];
@@ -24,7 +24,9 @@ class Capture {
       return undefined;
     });
     this.#running = outcome.catch(() => {});
-    return outcome;
+    const button = await outcome;
+    const isEscape = button && button !== "Disabled" && "Keyboard" in button && button.Keyboard.key_name === "Escape";
+    return isEscape ? undefined : button;
   }
 
   // Until it has ended: a cancel that overtakes its capture finds none.
