@@ -1,6 +1,7 @@
 #include "loop/race_finish.h"
 
 #include "base/log.h"
+#include "telemetry/frame/class_that_counts.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
@@ -48,7 +49,7 @@ RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator
         return {Coaching::closed};
     }
     if (now - *pending_since_ < 2s) return {Coaching::closed};
-    return {Coaching::closed, Result{stable_position_, field_size_, plausible_best_lap(frame)}};
+    return {Coaching::closed, Result{stable_position_, field_size_, plausible_best_lap(frame), in_class_}};
 }
 
 void RaceFinish::announced() {
@@ -83,6 +84,7 @@ void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
     stable_position_ = most_frequent_position();
     // Who has left counts no longer. 0: the game does not tell.
     field_size_ = spoken.field > 0 ? std::max(spoken.field, stable_position_) : 0;
+    in_class_ = !telemetry::class_that_counts(frame.opponents).empty();
     if (race_started_at_) return;
     race_started_at_ = now;
     log_info("[SESSION] Race detected via session_type={}, tracking position P{}",

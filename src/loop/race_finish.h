@@ -14,6 +14,7 @@ public:
     struct Result {
         std::int32_t position, field;
         std::optional<std::int32_t> best_lap_ms;
+        bool in_class = false;  // where several classes race
     };
     enum class Coaching : std::uint8_t { open, closed };
     struct Decision {
@@ -44,6 +45,7 @@ private:
 
     std::deque<Sample> samples_;  // of the last five seconds, and behind the flag of the last one
     std::int32_t stable_position_ = 0, field_size_ = 0;
+    bool in_class_ = false;
     std::optional<Instant> race_started_at_, pending_since_;
     bool was_home_ = false, announced_ = false, is_disqualified_ = false;
 };

@@ -56,6 +56,7 @@ struct Loop : testing::Test {
     Texts texts{1};
     coaching::CoachingLog coaching_log;
     coaching::VoiceLink voice;
+    bool has_voice = true;
     std::pair<Sender<coaching::TipEvent>, Receiver<coaching::TipEvent>> tips =
         make_channel<coaching::TipEvent>();
     Guarded<coaching::MessageQueue> queue{std::in_place, texts, coaching_log, voice, tips.first};
@@ -125,7 +126,8 @@ struct Loop : testing::Test {
                          },
                      .prepare_speech =
                          [this](const coaching::PresynthesisLine& line) { prepared.push_back(line.text); },
-                     .stop_playback = [this] { stops.push_back(spoken.size()); }}),
+                     .stop_playback = [this] { stops.push_back(spoken.size()); },
+                     .can_speak = [this] { return has_voice; }}),
                 .steps = {.focus = count_frames("focus"),
                           .setup = count_frames("setup"),
                           .overlays = count_frames("overlays"),
@@ -314,9 +316,10 @@ TEST_F(Loop, a_line_that_waits_for_its_place_has_its_speech_made) {
 }
 
 struct RaceToTheFlag : Loop {
-    void finish(std::int32_t position, std::int32_t cars) {
+    void finish(std::int32_t position, std::int32_t cars, const telemetry::SessionOpponents& standings = {}) {
         connection.reader.lock()->emplace(reader());
         game.frame = practice(180);
+        game.frame->opponents = standings;
         game.frame->session.session_type = telemetry::session_type::race;
         game.frame->opponents.player_position = position;
         game.frame->opponents.total_cars = cars;
@@ -341,6 +344,16 @@ TEST_F(RaceToTheFlag, ends_with_its_result_and_then_silence) {
     EXPECT_EQ(spoken.size(), 1U);
     EXPECT_TRUE(queue.lock()->is_closed());
     EXPECT_EQ(voice.delivery_epoch, epoch_of_last_line) << "or the voice would discard the result";
+}
+
+TEST_F(RaceToTheFlag, tells_the_place_in_class_as_such) {
+    telemetry::SessionOpponents cars;
+    cars.player_car_class = "GT4";
+    cars.player_class_position = 12;
+    for (int i = 0; i < 20; ++i)
+        cars.opponents.push_back({.is_active = true, .car_class = i < 7 ? "GT3" : "GT4"});
+    finish(19, 21, cars);
+    EXPECT_THAT(spoken, testing::ElementsAre("You finish P12 of 14 in class. Your best lap was 1:05.432."));
 }
 
 TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {
@@ -483,6 +496,19 @@ TEST_F(Loop, the_engineer_greets_the_driver_and_then_says_what_help_there_will_b
     EXPECT_THAT(spoken[0], testing::HasSubstr("Spa-Francorchamps"));
     EXPECT_TRUE(log.has("[SESSION_INTRO] Playing: sessionintro.practice"));
     EXPECT_EQ(log.count("[TEV_INTRO]"), 1U);
+}
+
+TEST_F(Loop, a_driver_whose_voice_is_still_being_downloaded_is_greeted_once_it_is_there) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    has_voice = false;
+    coaching_state.session_context.set(driving::DriverSessionContext{.intro = driving::IntroType::FirstEver});
+    run(1900);
+    EXPECT_EQ(log.count("[TEV_INTRO]"), 0U);
+    has_voice = true;
+    run(400);
+    EXPECT_EQ(log.count("[TEV_INTRO] Generated: FirstEver"), 1U);
+    EXPECT_THAT(spoken, testing::Contains(texts.translate("tevintro.first_ever", {{"name", "Tev"}})));
 }
 
 TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "coaching/queue/core_access.h"
+#include "coaching/queue/lines.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
@@ -177,6 +178,7 @@ private:
         log_info("[TTS] Synthesis failed for dynamic message: {}", error.text);
         lock().log->error(
             fmt::format("TTS synthesis failed: {} | msg: {}", error.text, first_characters(line_.text, 60)));
+        send_tip(queue(), TipSkipped{line_.line_id, "voice_failed"});  // he has heard nothing of it
         refuse("loop_audio_unacknowledged");
     }
 

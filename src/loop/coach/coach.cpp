@@ -33,13 +33,19 @@ namespace {
 // "You finished 12th of 20." and how to take it.
 std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
     const NamedValue position{"p", std::to_string(result.position)};
+    const NamedValue in_class{"class", result.in_class ? texts.translate("racefinish.in_class") : ""};
     const auto place = [&]() -> std::string {
-        if (result.position <= 3) return texts.translate(fmt::format("racefinish.p{}", result.position));
+        if (result.position == 1)
+            return texts.translate(result.in_class ? "racefinish.p1_class" : "racefinish.p1");
+        if (result.position <= 3)
+            return texts.translate(fmt::format("racefinish.p{}", result.position), {in_class});
         const bool is_last = result.position == result.field;
-        if (result.position <= 5 && !is_last) return texts.translate("racefinish.top5", {position});
-        if (result.position <= 10 && !is_last) return texts.translate("racefinish.top10", {position});
-        if (result.field < 1) return texts.translate("racefinish.plain", {position});
-        return texts.translate("racefinish.of_total", {position, {"t", std::to_string(result.field)}});
+        if (result.position <= 5 && !is_last) return texts.translate("racefinish.top5", {position, in_class});
+        if (result.position <= 10 && !is_last)
+            return texts.translate("racefinish.top10", {position, in_class});
+        if (result.field < 1) return texts.translate("racefinish.plain", {position, in_class});
+        return texts.translate("racefinish.of_total",
+                               {position, {"t", std::to_string(result.field)}, in_class});
     }();
     const auto closing = [&]() -> std::string {
         if (result.best_lap_ms)
@@ -254,6 +260,7 @@ void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
     }
     if (plan_is_due_ && !in_pits) say_training_plan(tick);
     if (tick.spectator || intro_.done_at) return;
+    if (parts_.can_speak && !parts_.can_speak()) return;  // he is greeted when he can hear it
     const bool is_late = intro_timer_.step(*tick.frame, now_);
     if (is_late || (knows_driver() && (intro_is_due_ || has_something_to_say()))) offer_intro(tick);
 }

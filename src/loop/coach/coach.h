@@ -35,6 +35,7 @@ struct CoachParts {
     std::function<void(coaching::SpokenLine)> speak;  // starts the line's own task
     std::function<void(coaching::PresynthesisLine)> prepare_speech;  // of a line that waits; may be absent
     std::function<void()> stop_playback;
+    std::function<bool()> can_speak;                                   // the voice is loaded; absent: always
     std::function<void(std::vector<coaching::InCarRow>)> reopen_rows;  // setup changes that nobody heard of
     std::function<void()> warn_no_features;  // coaching is on, but everything in it is off
 };

@@ -82,7 +82,7 @@ TEST_F(LineTask, without_an_engine_each_line_fails_alone) {
     EXPECT_THAT(coach.log_text(),
                 HasSubstr("[ERROR] TTS synthesis failed: TTS engine not initialized | msg: "));
     EXPECT_EQ(main_log.count("[TTS] Synthesis failed for dynamic message: TTS engine not initialized"), 2U);
-    EXPECT_EQ(std::get<0>(tips().at(0)) + std::get<0>(tips().at(1)), "playedplayed");
+    EXPECT_EQ(std::get<0>(tips().at(0)) + std::get<0>(tips().at(1)), "skippedskipped");
     EXPECT_THAT(queue.lock()->take_unspoken_rows(), ElementsAre(InCarRow{7, {}}));
     EXPECT_TRUE(coach.voice.idle && !coach.voice.line_in_flight);
 }
