@@ -166,4 +166,16 @@ void give_free_place(const Overlay& overlay, settings::OverlaysConfig& stored,
         store_position(own, *free);
 }
 
+std::optional<shell::Point> place_beside(std::span<const WantedWindow> overlays, shell::Size size,
+                                         std::span<const MonitorInfo> monitors) {
+    if (monitors.empty()) return std::nullopt;
+    const Area screen(monitors.front());
+    std::vector<Area> others;
+    for (const WantedWindow& each : overlays)
+        if (each.visible) others.emplace_back(each.position, each.size);
+    const shell::Point middle{screen.corner.x + (screen.size.width - size.width) / 2,
+                              screen.corner.y + (screen.size.height - size.height) / 2};
+    return free_place({middle, size}, others, screen);
+}
+
 }

@@ -40,4 +40,10 @@ void drop_overlay(const Overlay& overlay, settings::OverlayConfig& stored, shell
 void give_free_place(const Overlay& overlay, settings::OverlaysConfig& stored,
                      std::span<const MonitorInfo> monitors);
 
+// For the window that arranges them: overlays lie above every other window. None: they leave no room on the
+// first screen.
+[[nodiscard]] std::optional<shell::Point> place_beside(std::span<const WantedWindow> overlays,
+                                                       shell::Size size,
+                                                       std::span<const MonitorInfo> monitors);
+
 }

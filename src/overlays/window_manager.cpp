@@ -149,7 +149,7 @@ void WindowManager::pass() {
         log_info("[OVERLAY] Restored {} overlay window(s) on reconnect", visible.size());
     }
     visible_.set(std::move(visible));
-    arrange_layout_editor(*config);
+    arrange_layout_editor(*config, wanted);
     log_skipped(*config);
     note_open_windows(*config);
 }
@@ -193,7 +193,8 @@ void WindowManager::open_anew_soon() {
     });
 }
 
-void WindowManager::arrange_layout_editor(const settings::Config& config) {
+void WindowManager::arrange_layout_editor(const settings::Config& config,
+                                          std::span<const WantedWindow> overlays) {
     shell::Window* editor = shell_.find(layout_editor);
     const bool wanted = editor_wanted_ && config.ui.always_display_overlays;
     if (editor && !wanted) {
@@ -209,12 +210,14 @@ void WindowManager::arrange_layout_editor(const settings::Config& config) {
     shell::WindowSettings made;
     made.label = layout_editor;
     made.page = "/layout-editor";
-    made.title = "Layout Editor";
+    made.title = "Corvex Lumora";
     made.size = {420, 720};
     made.for_capture = config.ui.vr_capture_mode;
     if (const auto x = config.ui.layout_editor_x, y = config.ui.layout_editor_y;
         x && y && shell::monitor_at({*x, *y}))
         made.position = {*x, *y};
+    else
+        made.position = place_beside(overlays, made.size, *monitors());
     made.closing = [this] {
         pool_.run("layout-editor", [this] {
             return settings_.change(

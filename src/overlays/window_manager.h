@@ -54,7 +54,7 @@ private:
     void pass();
     void arrange(const WantedWindow& wanted, bool rehome);
     void open_anew_soon();
-    void arrange_layout_editor(const settings::Config& config);
+    void arrange_layout_editor(const settings::Config& config, std::span<const WantedWindow> overlays);
     void log_skipped(const settings::Config& config);
     void note_open_windows(const settings::Config& config);
     void overlay_heartbeat_watchdog();

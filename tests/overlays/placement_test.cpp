@@ -136,6 +136,16 @@ TEST_F(Placement, each_one_that_is_switched_on_gets_a_free_place_and_keeps_it) {
     EXPECT_EQ(places().at("fuel").position, places().at("tires").position) << "where the driver wants it";
 }
 
+TEST_F(Placement, the_window_that_arranges_them_opens_where_no_overlay_lies) {
+    monitors = known_monitors({{.size = {1920, 1080}}});
+    EXPECT_EQ(place_beside({}, {420, 720}, monitors), (Point{750, 180}));
+    const std::vector<WantedWindow> overlays{{.position = {700, 800}, .size = {520, 120}, .visible = true},
+                                             {.position = {750, 180}, .size = {400, 100}, .visible = false}};
+    EXPECT_EQ(place_beside(overlays, {420, 720}, monitors), (Point{750, 72}));
+    const std::vector<WantedWindow> everywhere{{.position = {0, 0}, .size = {1920, 1080}, .visible = true}};
+    EXPECT_EQ(place_beside(everywhere, {420, 720}, monitors), std::nullopt);
+}
+
 TEST(PageWatch, a_page_has_hung_after_three_questions_without_an_answer) {
     PageWatch watch;
     for (int round = 0; round < 3; ++round) {

@@ -153,6 +153,16 @@ std::vector<Monitor> monitors() {
     return found;
 }
 
+// What lies outside the screen cannot be clicked: there a page scrolls.
+static Size within_screen(Size wanted) {
+    constexpr double title_bar = 40;
+    GdkDisplay* display = gdk_display_get_default();
+    GdkMonitor* primary = gdk_display_get_primary_monitor(display);
+    GdkRectangle room;
+    gdk_monitor_get_workarea(primary ? primary : gdk_display_get_monitor(display, 0), &room);
+    return {std::min(wanted.width, double(room.width)), std::min(wanted.height, room.height - title_bar)};
+}
+
 Point pointer_position() {
     gint x = 0, y = 0;
     gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default())),
@@ -180,9 +190,10 @@ LinuxWindow::LinuxWindow(const WindowSettings& settings, const PageHost& host, L
       wanted_position_(settings.position) {
     const bool overlay = settings.kind == WindowSettings::Kind::overlay;
     gtk_window_set_title(frame_, settings.title.c_str());
-    gtk_window_set_default_size(frame_, whole(settings.size.width), whole(settings.size.height));
-    gtk_widget_set_size_request(GTK_WIDGET(view_), whole(settings.least_size.width),
-                                whole(settings.least_size.height));
+    const Size size = overlay ? settings.size : within_screen(settings.size);
+    const Size least = within_screen(settings.least_size);
+    gtk_window_set_default_size(frame_, whole(size.width), whole(size.height));
+    gtk_widget_set_size_request(GTK_WIDGET(view_), whole(least.width), whole(least.height));
     if (overlay) {
         lay_over_everything(frame_);
         see_through_black(view_, &opacity_);

@@ -1,3 +1,4 @@
+import { prose } from "../parts/prose";
 import type { DisplayUnits, OverlayBroadcastData, TrackBriefing } from "../bridge/contract";
 
 export interface Penalty {
@@ -53,6 +54,7 @@ export function makeKit(find: (key: string) => string | undefined, language: str
     say: (key: string, values: Record<string, string | number> = {}) =>
       (find(`overlay.${key}`) ?? "").replace(/\{(\w+)\}/g, (gap, name) => String(values[name] ?? gap)),
     number,
+    prose: (words: string) => prose(words, language),
     badge, // the address of a picture, where there are any
     speed: (kmh: Value) => converted(kmh, 1 / 1.609344),
     speedUnit: imperial ? "mph" : "km/h",

@@ -109,13 +109,15 @@ test("a tower that is too short keeps the top three and the own car", () => {
 });
 
 test.each([
-  [{ stop_kind: 0, litres_short: 0.3 }, "Sprit reicht bis ins Ziel"],
-  [{ stop_kind: 0, feasibility: "marginal", litres_short: 2, save_per_lap: 0.4 }, "Spar 0,40 L pro Runde"],
-  [{ feasibility: "impossible", save_per_lap: 0, litres_to_add: 0, stop_lap: 18 }, "Box in Runde 18"],
-  [{ stop_kind: 0, feasibility: "critical", splash: true }, "Box in Runde 14, tank 42 L"],
-  [{ stop_kind: 2 }, undefined],
-])("the order for %o", (plan, words) => {
-  expect(pitOrder({ ...samples.pit_strategy!, ...plan }, kit)?.words).toBe(words);
+  [{ stop_kind: 0, litres_short: 0.3 }, "Sprit reicht bis ins Ziel", "gain"],
+  [{ stop_kind: 0, feasibility: "marginal", litres_short: 2, save_per_lap: 0.4 }, "Spar 0,40 L pro Runde", "warning"],
+  [{ stop_kind: 0, feasibility: "critical", litres_short: 4, save_per_lap: 0.9 }, "Spar 0,90 L pro Runde", "loss"],
+  [{ feasibility: "impossible", save_per_lap: 0, litres_to_add: 0, stop_lap: 18 }, "Box in Runde 18", "ink"],
+  [{ stop_kind: 0, feasibility: "critical", splash: true }, "Box in Runde 14, tank 42 L", "ink"],
+  [{ stop_kind: 2 }, undefined, undefined],
+])("the order for %o", (plan, words, colour) => {
+  const order = pitOrder({ ...samples.pit_strategy!, ...plan }, kit);
+  expect([order?.words, order?.colour]).toEqual([words, colour && `var(--${colour})`]);
 });
 
 test("the fuel to add is rounded up in gallons too", () => {
@@ -131,3 +133,9 @@ test("the outline is what two cars agree on, and is kept", () => {
   outline.save();
   expect(new Outline("spa").points()).toEqual([{ bin: 500, x: 10, z: 0 }]);
 });
+
+test.each([
+  ["0.6 Sekunden in La Source", "0,6 Sekunden in La Source"],
+  ["Deine beste Runde war 1:05.432.", "Deine beste Runde war 1:05.432."],
+  ["Noch 13.1 Runden, dann 2.5 Liter.", "Noch 13,1 Runden, dann 2,5 Liter."],
+])("the coach's words are shown as the page writes figures: %s", (said, shown) => expect(kit.prose(said)).toBe(shown));

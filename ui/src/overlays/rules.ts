@@ -20,16 +20,16 @@ export const forecast = (weather: WeatherData) =>
 export function pitOrder(plan: PitStrategyData, kit: Kit) {
   const [noStop, noPlan] = [0, 2];
   if (plan.stop_kind === noPlan) return null;
-  const token = { marginal: "warning", critical: "loss", impossible: "loss" }[plan.feasibility] ?? "ink";
-  const colour = `var(--${token})`;
   if (plan.stop_kind === noStop && !plan.splash) {
     // The coach does not speak of a small shortfall
     const isShort = plan.litres_short > 0.5 && plan.save_per_lap >= 0.05;
     if (!isShort) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
-    return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour };
+    const isTight = plan.feasibility === "marginal";
+    return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour: `var(--${isTight ? "warning" : "loss"})` };
   }
+  // What is short without the stop is no alarm once the plan has it.
   const words = plan.litres_to_add > 0
     ? kit.say("box", { lap: plan.stop_lap, fuel: kit.fuelToAdd(plan.litres_to_add) })
     : kit.say("box_only", { lap: plan.stop_lap });
-  return { words, colour };
+  return { words, colour: "var(--ink)" };
 }
