@@ -4,6 +4,7 @@ import { cars, tracks } from "../bridge/names";
 import { program } from "../bridge/program";
 import { settings } from "../state/settings.svelte";
 import { type TextKey, texts } from "../state/texts.svelte";
+import { prose as inOwnDecimals } from "./prose";
 
 // A game may tell a name or an id: "Spa" -> "Spa-Francorchamps", "amr_v8_vantage_gt3" -> "Aston Martin V8 Vantage GT3".
 // Of one that the program does not know, the words: "ks_porsche_911_gt3" -> "KS Porsche 911 GT3"
@@ -58,6 +59,8 @@ export function number(value: number, decimals = 0): string {
   const digits = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
   return new Intl.NumberFormat(texts.language, digits).format(value);
 }
+
+export const prose = (words: string) => inOwnDecimals(words, texts.language);
 
 // The figure and its unit
 export function fuel(litres: number): [string, string] {

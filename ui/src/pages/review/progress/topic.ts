@@ -1,5 +1,6 @@
 import { topics } from "../../../bridge/names";
 import type { Answer } from "../../../bridge/program";
+import { cornerName } from "../../../parts/figures";
 import { texts } from "../../../state/texts.svelte";
 
 // Advice without a switch of its own in the settings, and the switch that names it best
@@ -30,7 +31,9 @@ function switchName(advice: string) {
 // What a repeated advice is about, and where: "Slower off the brake · Turn 10". Nothing for what has no name for people.
 export function topicOf({ category, loop_cause }: Pick<Answer<"get_coaching_tip_trends">[number], "category" | "loop_cause">) {
   const [base = "", ...tags] = category.split(":");
-  const more = tags.filter((tag) => !/^L\d$/.test(tag)).map((tag) => tag.replaceAll("_", " ")); // without the level
+  const more = tags
+    .filter((tag) => !/^L\d$/.test(tag)) // without the level
+    .map((tag) => texts.find(`advice.about.${tag}`) ?? cornerName(tag));
   const advice = withoutLevel(base);
   const known = loop_cause ? texts.find(`advice.${loop_cause.split(".").at(-1)}`) : switchName(kin[advice] ?? advice);
   return known && [known, ...more].join(" · ");

@@ -56,6 +56,14 @@ export function cornerSaid(label: string | null, corners: Corner[]) {
   return corners.find(({ id }) => id === label) ?? corners.find(({ number }) => number === turn);
 }
 
+// The corner that the coach has practised: what costs the most may have no cause that he could name.
+export function coachedCorner({ coaching_tips }: Report, corners: Corner[]) {
+  const lessons = coaching_tips.filter(({ category, status }) => status === "played" && /^loop_(action|practice)\b/.test(category ?? ""));
+  const times = (corner: Corner) => lessons.filter(({ corner_id }) => cornerSaid(corner_id, corners) === corner).length;
+  const [most] = corners.map((corner) => ({ corner, times: times(corner) })).sort((a, b) => b.times - a.times);
+  return most?.times ? most.corner : undefined;
+}
+
 // Of what was said of a corner, what to do there: of this lap, else the newest. A reason, or a
 // word on how it went, only where there is no more.
 export function adviceFor({ lap_number }: Pick<Lap, "lap_number">, lines: Report["coaching_tips"]) {
