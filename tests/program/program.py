@@ -148,8 +148,18 @@ class Program:
 
     def close_window(self):
         """As the user does with the button of the frame. Answers the program's exit code."""
-        ask_to_close(int(self.window_number()))
+        under_wine.close_windows(self.binary) if WINDOWS else ask_to_close(int(self.window_number()))
         return self.process.wait(60)
+
+    def wait_for_end(self, seconds=60):
+        """Its exit code, once it has ended by itself. A message box is closed as soon as it has been read."""
+        def ended():
+            if WINDOWS and self.process.poll() is None and "\n\n" in self.printed():
+                under_wine.close_windows(self.binary)
+            return self.process.poll() is not None
+
+        wait_until(ended, seconds, "the program's end")
+        return self.process.returncode
 
     def printed(self):
         return self.output.read_text(errors="replace")
@@ -194,6 +204,14 @@ class Program:
 
     def command(self, name, /, **arguments):
         return self.script("return await shell.invoke(arguments[0], arguments[1])", name, arguments)
+
+    def post(self, message):
+        """The program's answer to a message that no page of ours would write; `message` is a JavaScript expression."""
+        if not WINDOWS:
+            return self.script(f"return await webkit.messageHandlers.shell.postMessage({message})")
+        return self.script("const { webview } = chrome, answer = new Promise(done => webview.addEventListener('message',"
+                           "({ data }) => data.startsWith('-1 ') && done(data.slice(3))));"
+                           f"webview.postMessage([-1, {message}]); return await answer")
 
     def connect(self, game):
         """As soon as that game, which may still be starting, lets it."""

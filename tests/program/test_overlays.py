@@ -1,11 +1,12 @@
 import contextlib
+import itertools
 import os
 import signal
 import subprocess
 import tempfile
 import unittest
 
-from program import Program, Refused, wait_until
+from program import WINDOWS, Program, Refused, wait_until
 from test_game import simulator
 
 
@@ -42,6 +43,23 @@ class Overlays(unittest.TestCase):
     def expect(self, title, geometry):
         wait_until(lambda: shown(title) == geometry, what=f"{title} at {geometry}")
 
+    @contextlib.contextmanager
+    def held_button(self, program, x, y):
+        """The left one, at that place of the page. Under Wine the page lives elsewhere, and hears from its driver what the
+        pointer does."""
+        def act(*actions):
+            if WINDOWS:
+                program.ask("POST", "/actions", {"actions": [{"type": "pointer", "id": "mouse", "actions": [*actions]}]})
+
+        places = itertools.cycle([x + 1, x])
+        act({"type": "pointerMove", "x": x, "y": y}, {"type": "pointerDown", "button": 0})
+        if not WINDOWS:
+            xdotool("mousedown", 1)
+        yield lambda: act({"type": "pointerMove", "x": next(places), "y": y})
+        act({"type": "pointerUp", "button": 0})
+        if not WINDOWS:
+            xdotool("mouseup", 1)
+
     def test_one_is_switched_on_scaled_dragged_and_found_there_again(self):
         with Program(data=self.data) as program:
             program.command("update_config", updates={"ui": {"overlay_server": {"race_control_pin": "481516"}}})
@@ -59,10 +77,10 @@ class Overlays(unittest.TestCase):
                 self.assertNotIn("481516", str(program.command("get_overlay_look")))
             wait_until(lambda: "laps of fuel" in program.script("return document.body.textContent"), what="samples")
 
-            xdotool("mousemove", 780, 220, "mousedown", 1)
-            wait_until(lambda: xdotool("mousemove", 1530, 220, "mousemove_relative", 0, 1, "mousemove", 1530, 220) or
-                       (shown("Fuel Monitor") or [0])[0] == 1510, what="the drag")
-            xdotool("mouseup", 1)
+            xdotool("mousemove", 780, 220)
+            with self.held_button(program, 20, 30) as move:
+                wait_until(lambda: xdotool("mousemove", 1530, 220, "mousemove_relative", 0, 1, "mousemove", 1530, 220) or
+                           move() or (shown("Fuel Monitor") or [0])[0] == 1510, what="the drag")
             self.expect("Fuel Monitor", (1520, 190, 400, 700))
 
         with Program(data=self.data) as program:
@@ -94,6 +112,7 @@ class Overlays(unittest.TestCase):
             self.race()
             self.expect("Standings", (0, 0, 500, 270))
 
+    @unittest.skipIf(WINDOWS, "nothing of this shows under Wine: see docs/windows.md")
     def test_one_lies_over_the_game_without_taking_from_it_and_outlives_its_process(self):
         events = tempfile.TemporaryFile()
         self.addCleanup(events.close)

@@ -5,7 +5,10 @@ import signal
 import tempfile
 import unittest
 
-from program import Program, Refused, wait_until
+from program import WINDOWS, Program, Refused, wait_until
+
+if WINDOWS:
+    import under_wine
 
 
 class Start(unittest.TestCase):
@@ -56,7 +59,7 @@ class Start(unittest.TestCase):
 
             first.process.send_signal(signal.SIGSTOP)
             hangs = Program(data=self.data, DISPLAY="").start(drive=False)
-            self.assertEqual(hangs.process.wait(60), 0)
+            self.assertEqual(hangs.wait_for_end(), 0)
             self.assertIn("it does not respond", hangs.printed())
 
             first.process.kill()  # the process of its page may live on for a while
@@ -74,7 +77,7 @@ class Start(unittest.TestCase):
     def test_a_message_without_the_token_of_our_pages_is_not_heard(self):
         with self.program() as program:
             for message in ('["", "command", "get_app_mode", "{}"]', '["command", "get_app_mode"]', '"get_app_mode"', "{}"):
-                answer = program.script(f"return await webkit.messageHandlers.shell.postMessage({message})")
+                answer = program.post(message)
                 self.assertEqual(answer, '{"error":"Only the program\'s own pages may call it"}')
 
     def test_closing_the_window_ends_everything_at_once(self):
@@ -89,7 +92,11 @@ class Start(unittest.TestCase):
             with contextlib.suppress(RuntimeError):  # the page goes before it can answer
                 program.script("shell.process.restart()")
             wait_until(lambda: program.printed().count("Setup complete") == 2)
-            self.assertIsNone(program.process.poll())
+            if WINDOWS:  # where no process can become another program
+                self.assertEqual(program.process.wait(60), 0)
+                under_wine.log_out()
+            else:
+                self.assertIsNone(program.process.poll())
 
     def test_a_log_out_is_a_clean_end(self):
         with self.program() as program:
@@ -101,6 +108,6 @@ class Start(unittest.TestCase):
         file = self.data / "file"
         file.touch()
         program = Program(data=file, DISPLAY="").start(drive=False)  # else a box waits for a click
-        self.assertEqual(program.process.wait(30), 1)
-        self.assertIn(f'Failed to create app data directory "{file}/Corvex Durevarudu/Corvex Lumora/data": ',
-                      program.printed())
+        self.assertEqual(program.wait_for_end(), 1)
+        self.assertRegex(program.printed(),
+                         r'Failed to create app data directory ".+Corvex Durevarudu\W+Corvex Lumora\W+data": ')
