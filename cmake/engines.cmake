@@ -1,5 +1,8 @@
 # The engines that third_party/fetch brought, as imported targets. Each is there or not; blake3 always is.
-execute_process(COMMAND ${CMAKE_SOURCE_DIR}/third_party/fetch
+if(WIN32)
+  set(also_for windows)
+endif()
+execute_process(COMMAND ${CMAKE_SOURCE_DIR}/third_party/fetch ${also_for}
   OUTPUT_VARIABLE ENGINES OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 
 set(blake3 ${ENGINES}/blake3/c)
@@ -33,4 +36,8 @@ foreach(engine onnxruntime llama)
 endforeach()
 if(EXISTS ${ENGINES}/onnxruntime)
   set_source_files_properties(src/platform/onnx.cpp PROPERTIES COMPILE_DEFINITIONS WITH_ONNXRUNTIME)
+endif()
+if(WIN32 AND EXISTS ${ENGINES}/onnxruntime-windows)  # beside the program, where platform/engine_library.h looks
+  configure_file(${ENGINES}/onnxruntime-windows/Plugins/Windows/x64/onnxruntime.dll ${CMAKE_BINARY_DIR}/onnxruntime.dll
+    COPYONLY)
 endif()

@@ -12,17 +12,17 @@ import subprocess
 import tempfile
 import threading
 
-from program import BUILD, ROOT, wait_until
+from program import ROOT, built, wait_until
 
 LANGUAGE_MODEL_BYTES = 900 << 20  # of the stand-in
 
 
 def write_voice(folder):
-    subprocess.run([BUILD / "write-voice", folder], check=True)
+    subprocess.run([*built("write-voice"), folder], check=True)
 
 
 def write_speech_model(folder, kind="--listener"):
-    subprocess.run([BUILD / "write-voice", kind, folder], check=True)
+    subprocess.run([*built("write-voice"), kind, folder], check=True)
 
 
 @contextlib.contextmanager
