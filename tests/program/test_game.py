@@ -56,6 +56,20 @@ class Game(unittest.TestCase):
             self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
             program.wait_for_log("[BASELINE] Loaded 924 baseline setups for 33 cars")
 
+    def test_a_game_that_is_silent_as_installed_is_not_waited_for_without_a_reason(self):
+        silent = [("F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, port 20777"),
+                  ("AMS2AVX.exe", "\nAutomobilista 2\n", 'Shared Memory "Project CARS 2"'),
+                  ("ForzaMotorsport.exe", "\nForza Durevarudu\n", "Data Out on, to 127.0.0.1, port 5300")]
+        with Program() as program:
+            program.skip_first_start()
+            for name, *words in silent:
+                game = subprocess.Popen([name, "600"], executable="/bin/sleep")
+                try:
+                    program.wait_for_page("The game is running", *words)
+                finally:
+                    game.kill()
+                    game.wait()
+
     def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):
         with Program() as program:
             self.start("lmu", "--kind", "race", "--cars", "20")
