@@ -313,8 +313,8 @@ TEST_F(Pass, a_speed_band_has_one_diagnosis_and_an_export_one_balance_step) {
     rows[0] = add("high_speed_oversteer", increase(RearWing));
     rows.pop_back();
     rows[0].issue_id = 1;
-    EXPECT_THAT(fates(), ElementsAre("balance_step_capped", "balance_step_capped", testing::_));
-    EXPECT_TRUE(log.has("(net +0 across the pending moves)"));
+    EXPECT_THAT(fates(), ElementsAre("balance_step_capped", "arb_front: 3.00 -> 2.00", testing::_));
+    EXPECT_TRUE(log.has("(net +0 across the pending moves, one already applied)"));
 }
 
 TEST_F(Pass, a_softening_that_went_to_the_other_bar_is_no_softening_of_that_one) {

@@ -101,10 +101,11 @@ private:
         return increase(action.parameter, static_cast<float>(saturating_difference(best, now)));
     }
 
-    // One change of balance at a time, or the driver cannot tell what each did.
+    // One change of balance at a time, or the driver cannot tell what each did. Of two that cancel out the
+    // first goes: the other one waits for the next file.
     [[nodiscard]] bool is_one_balance_step_too_many(const Row& row) const {
         const int sign = row.action->balance_shift_sign();
-        if (sign == 0 || (!balance_has_moved_ && sign * net_balance_ > 0)) return false;
+        if (sign == 0 || (!balance_has_moved_ && sign * net_balance_ >= 0)) return false;
         pipeline_log.info(
             "[SETUP] CVX-5985: holding {} for {} - {} {} would be a second balance step this export (net "
             "{:+} "
