@@ -43,6 +43,27 @@ TEST(RaceFacts, a_race_is_as_long_as_from_its_green_flag) {
     }
 }
 
+TEST(PlanFuel, a_flying_lap_on_a_long_track_takes_more_than_usual) {
+    constexpr VariantKey qualifying{SessionKind::qualifying, false};
+    constexpr float nordschleife = 25'378, spa = 7'004;
+    struct Case {
+        float metres, per_lap;
+        std::string_view source;
+        float tank, litres;
+    };
+    for (const Case& each :
+         {Case{nordschleife, 12.6F, "session", 120, 38}, Case{nordschleife, 0, "none", 120, 77},
+          Case{nordschleife, 3, "historical_fallback", 60, 60}, Case{spa, 3, "historical_track", 120, 20},
+          Case{nordschleife, 12.6F, "session", 0, 38}, Case{0, 0, "none", 0, 20}}) {
+        RaceFacts race{.tank_l = each.tank, .litres_per_lap = each.per_lap};
+        race.fuel_source = each.source;
+        if (each.metres > 0) race.lap_length_m = each.metres;
+        ManagedSetup setup;
+        plan_fuel(setup, qualifying, race, "");
+        EXPECT_EQ(setup.variant(qualifying).fuel_l, each.litres) << each.metres << " " << each.source;
+    }
+}
+
 TEST(TyreSets, a_session_gets_a_set_that_was_not_used) {
     TyreSets sets;
     std::uint32_t stored = 0;

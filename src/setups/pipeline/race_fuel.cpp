@@ -24,7 +24,17 @@ float within_tank(float litres, const RaceFacts& race) {
     return race.tank_l > 0 ? std::min(litres, race.tank_l) : litres;
 }
 
-// Hardly a car burns more than a litre a kilometre.
+constexpr float most_litres_per_m = 0.001F;  // that hardly a car burns more than
+
+// Out, a flying lap and back, on a long track too
+float qualifying_fuel(const RaceFacts& race) {
+    constexpr float usual_l = 20;
+    const bool is_known =
+        race.litres_per_lap > 0 && race.fuel_source != "historical_fallback";  // other tracks'
+    const float per_lap = is_known ? race.litres_per_lap : race.lap_length_m.value_or(0) * most_litres_per_m;
+    return std::max(usual_l, within_tank(std::ceil(3 * per_lap), race));
+}
+
 std::optional<float> safe_fuel(const ManagedSetup& setup, const RaceFacts& race) {
     const float seconds = seconds_to_go(race), metres = race.lap_length_m.value_or(0);
     if (!(seconds > 0 && race.pace_s > 0 && metres >= 500)) {
@@ -35,7 +45,7 @@ std::optional<float> safe_fuel(const ManagedSetup& setup, const RaceFacts& race)
             setup.car, setup.track, race.fuel_source, race.litres_per_lap, seconds, metres);
         return std::nullopt;
     }
-    const float litres = within_tank((seconds / race.pace_s + 1) * metres / 1000, race);
+    const float litres = within_tank((seconds / race.pace_s + 1) * metres * most_litres_per_m, race);
     pipeline_log.info(
         "[SETUP] CVX-6106: no consumption data (source {}), writing the safe fuel {:.1f}L ({:.0f}m lap, "
         "{:.0f}s "
@@ -102,9 +112,9 @@ void plan_fuel(ManagedSetup& setup, VariantKey key, const RaceFacts& race, std::
         litres = plan_race(setup, key, race, strategy_label);
     } else {
         const bool is_practice = key.session == SessionKind::practice;
-        litres = is_practice ? 50.0F : 20.0F;
-        pipeline_log.info("[SETUP] {} session: using fixed {}L for {}/{}",
-                          is_practice ? "Practice" : "Qualifying", *litres, setup.car, setup.track);
+        litres = is_practice ? 50.0F : qualifying_fuel(race);
+        pipeline_log.info("[SETUP] {} session: using {}L for {}/{}", is_practice ? "Practice" : "Qualifying",
+                          *litres, setup.car, setup.track);
     }
     if (!litres) return;
     float& stored = setup.variant(key).fuel_l;
