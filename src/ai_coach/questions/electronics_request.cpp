@@ -17,7 +17,7 @@ database::SetupIssueRecord issue_of(AidStep step, const Moment& moment, const st
     const setups::SetupAction action = step.up ? increase(aid) : decrease(aid);
     return {.session_id = moment.session,
             .issue_type = fmt::format("driver_{}_{}", name_of(aid), name_of(action.direction)),
-            .severity = "high",
+            .severity = "low",  // a worse finding moves the lever by several steps
             .category = "electronics",
             .affected_area = aid_name(step),
             .description = words,

@@ -52,6 +52,8 @@ constexpr auto description(Of<Row>) {
 struct Table {
     Phrases question_words, question_parts, corner_words;
     Phrases numbers;  // from one on
+    // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
+    Phrases negations, before_orders;
     std::vector<Aid> aids;
     std::vector<Step> steps;
     std::vector<Row> quick_questions, keywords;
@@ -59,7 +61,8 @@ struct Table {
 constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
-                  field<&T::corner_words>(), field<&T::numbers>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::corner_words>(), field<&T::numbers>(), field<&T::negations>(),
+                  field<&T::before_orders>(), field<&T::aids>(), field<&T::steps>(),
                   field<&T::quick_questions>(), field<&T::keywords>());
 }
 
@@ -104,6 +107,24 @@ std::string with_joined_letters(const Words& said) {
     return text;
 }
 
+// A mark between them ends the negation: "No, more tc!" is an order.
+bool is_negated(std::string_view before) {
+    const std::string with_plain_marks = replace_all(before, "’", "'");
+    const Words said = words(with_plain_marks);
+    const auto last = std::find_if(said.rbegin(), said.rend(),
+                                   [](auto word) { return !is_one_of(word, table().before_orders); });
+    return last != said.rend() && is_one_of(*last, table().negations);
+}
+
+bool holds_order(std::string_view text, std::string_view order) {
+    for (std::size_t at = text.find(order); at != text.npos; at = text.find(order, at + 1)) {
+        const std::string_view rest = text.substr(at + order.size());
+        const bool ends_there = rest.empty() || rest[0] < 'a' || rest[0] > 'z';
+        if (ends_there && !is_negated(text.substr(0, at))) return true;
+    }
+    return false;
+}
+
 std::optional<AidStep> aid_step(std::string_view text) {
     const std::string bare = normalize_for_matching(text);
     for (const Aid& aid : table().aids)
@@ -111,7 +132,7 @@ std::optional<AidStep> aid_step(std::string_view text) {
             for (const Step& step : table().steps)
                 for (const std::string& wording : step.wordings)
                     if (const std::string order = replace_all(wording, "{}", name);
-                        step.as == As::all ? bare == order : contains(text, order))
+                        step.as == As::all ? bare == order : holds_order(text, order))
                         return AidStep{aid.tc, step.up};
     return std::nullopt;
 }

@@ -16,6 +16,8 @@ struct DialledIn {
 [[nodiscard]] std::optional<DialledIn> dialled_in(const telemetry::TelemetryData& frame);
 
 void save_dialled_in(database::Database& db, const Seat& seat, const DialledIn& levels);
+// He had asked for another level, and has turned the knob himself.
+void settle_requests(database::Database& db, const Seat& seat, const AidLevels& before, const AidLevels& now);
 
 // A level counts once it has been held for two seconds: the others the knob only passed.
 class ElectronicsCapture {

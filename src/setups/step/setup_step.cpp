@@ -261,8 +261,11 @@ bool write_what_waits(StepState& state) {
 }
 
 void remember_levels(StepState& state, const evidence::DialledIn& levels) {
-    state.writes.add([seat = state.car->seat, levels](database::Database& db) {
+    auto before = std::exchange(state.car->dialled_in, levels);
+    if (before && before->variant != levels.variant) before.reset();  // another setup was loaded
+    state.writes.add([seat = state.car->seat, before, levels](database::Database& db) {
         evidence::save_dialled_in(db, seat, levels);
+        if (before) evidence::settle_requests(db, seat, before->aids, levels.aids);
     });
 }
 
