@@ -169,7 +169,9 @@ private:
         page_.set(page::best_lap, seconds(car.best_lap));
         page_.set(page::last_lap, seconds(car.last_lap));
         page_.set(page::delta_to_best, as_float(car.to_best.value_or(-1000)));
-        page_.set(page::lap_time, car.completed_laps < 0 ? -1 : as_float(car.lap_time));
+        const bool is_timed =
+            car.completed_laps >= 0 && car.stage != Stage::garage && car.stage != Stage::out_lap;
+        page_.set(page::lap_time, is_timed ? as_float(car.lap_time) : -1);
         page_.set(page::is_in_pit_lane, car.place != Place::track);
         page_.set(page::pit_state, pit_state_of(car.place));
     }

@@ -28,6 +28,7 @@ TEST_P(WatchedCar, is_not_the_drivers_own) {
         moment.is_watched = true;
         return moment;
     });
+    for (int i = 0; i < 10; ++i) std::ignore = next();  // a game may tell of it a moment later
     for (int i = 0; i < 100; ++i) ASSERT_FALSE(next()) << i;
     EXPECT_TRUE(game.step() || game.active->reader->is_paused()) << "the session goes on";
     game.moment_at = own_car;
@@ -40,7 +41,7 @@ TEST_P(WatchedCar, is_not_the_drivers_own) {
 }
 
 TEST(WatchedCars, are_shown_where_the_program_watches_too) {
-    for (const char* id : {"raceroom", "ams2"}) {
+    for (const char* id : {"raceroom", "ams2", "lmu"}) {
         LockStep game(id, {.cars = 4, .laps = 1});
         game.options.spectator_mode = true;
         game.moment_at = [&](double at) {
@@ -53,7 +54,7 @@ TEST(WatchedCars, are_shown_where_the_program_watches_too) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Games, WatchedCar, testing::Values("ac_evo", "raceroom", "ams2"),
+INSTANTIATE_TEST_SUITE_P(Games, WatchedCar, testing::Values("ac_evo", "raceroom", "ams2", "lmu"),
                          [](const auto& game) { return std::string(game.param); });
 
 }

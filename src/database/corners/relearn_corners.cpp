@@ -56,40 +56,89 @@ Result<Carried> carry(const std::vector<Recorded>& rows, const CornerRenumbering
     return carried;
 }
 
-Result<Carried> carry_performance(Database& db, const LearnedList& list, const CornerRenumbering& numbers) {
-    const auto rows = TRY((db.rows<std::int64_t, std::int64_t, std::optional<double>>(
+Result<std::vector<Recorded>> passes_here(Database& db, const LearnedList& list, bool are_gone) {
+    return db.rows<std::int64_t, std::int64_t, std::optional<double>>(
         {"SELECT cp.id, cp.corner_number, cp.apex_distance FROM", corner_performance_with_laps,
-         "WHERE cp.track_name = ?1 AND cp.corner_number > 0 AND cp.corner_removed_at IS NULL",
+         "WHERE cp.track_name = ?1 AND cp.corner_number > 0 AND (cp.corner_removed_at IS NOT NULL) = ?4",
          "AND (cp.game IS NULL OR cp.game = ?3) AND", lap_has_the_layout, "AND", since_first_learned,
          "cp.created_at)"},
-        list.track.folded(), list.layout.value_or(""), list.game)));
-    const auto corner_count = static_cast<std::int64_t>(numbers.new_corners.size());
+        list.track.folded(), list.layout.value_or(""), list.game, are_gone);
+}
+
+Result<> renumber_pass(Database& db, std::int64_t id, std::uint8_t number, std::size_t corners) {
+    return db.run(
+        "UPDATE corner_performance SET corner_number = ?2, corner_name = NULL, "
+        "section_hash = NULL, section_count = ?3, corner_removed_at = NULL WHERE id = ?1",
+        id, number, static_cast<std::int64_t>(corners));
+}
+
+Result<Carried> carry_performance(Database& db, const LearnedList& list, const CornerRenumbering& numbers) {
+    const auto rows = TRY(passes_here(db, list, false));
     const auto renumber = [&](std::int64_t id, std::uint8_t number) {
-        return db.run(
-            "UPDATE corner_performance SET corner_number = ?2, corner_name = NULL, "
-            "section_hash = NULL, section_count = ?3 WHERE id = ?1",
-            id, number, corner_count);
+        return renumber_pass(db, id, number, numbers.new_corners.size());
     };
     return carry(rows, numbers, db.now(), renumber,
                  TRY(db.prepare("UPDATE corner_performance SET corner_removed_at = ?2, section_hash = NULL "
                                 "WHERE id = ?1")));
 }
 
-Result<Carried> carry_mistakes(Database& db, const LearnedList& list, const CornerRenumbering& numbers) {
+Result<std::vector<Recorded>> mistakes_here(Database& db, const LearnedList& list, bool are_gone) {
     const auto mistakes = TRY((db.rows<std::int64_t, std::int64_t, std::optional<double>, std::string>(
         {"SELECT m.id, m.corner_number, m.distance, s.track_name FROM mistakes m",
          "JOIN sessions s ON s.session_id = m.session_id LEFT JOIN laps l ON l.lap_id = m.lap_id",
-         "WHERE m.corner_number > 0 AND m.corner_removed_at IS NULL AND (s.game IS NULL OR s.game = ?3) AND",
+         "WHERE m.corner_number > 0 AND (m.corner_removed_at IS NOT NULL) = ?4 AND (s.game IS NULL OR s.game "
+         "= ?3) AND",
          lap_has_the_layout, "AND", since_first_learned, "m.created_at)"},
-        list.track.folded(), list.layout.value_or(""), list.game)));
+        list.track.folded(), list.layout.value_or(""), list.game, are_gone)));
     std::vector<Recorded> here;  // sessions hold the track's name as it was given
     for (const auto& [id, number, distance, track] : mistakes)
         if (TrackName{track}.folded() == list.track.folded()) here.emplace_back(id, number, distance);
+    return here;
+}
+
+Result<> renumber_mistake(Database& db, std::int64_t id, std::uint8_t number) {
+    return db.run("UPDATE mistakes SET corner_number = ?2, corner_removed_at = NULL WHERE id = ?1", id,
+                  number);
+}
+
+Result<Carried> carry_mistakes(Database& db, const LearnedList& list, const CornerRenumbering& numbers) {
+    const auto rows = TRY(mistakes_here(db, list, false));
     const auto renumber = [&](std::int64_t id, std::uint8_t number) {
-        return db.run("UPDATE mistakes SET corner_number = ?2 WHERE id = ?1", id, number);
+        return renumber_mistake(db, id, number);
     };
-    return carry(here, numbers, db.now(), renumber,
+    return carry(rows, numbers, db.now(), renumber,
                  TRY(db.prepare("UPDATE mistakes SET corner_removed_at = ?2 WHERE id = ?1")));
+}
+
+// What belonged to a corner that was gone.
+struct Gone {
+    std::vector<Recorded> passes, mistakes;
+};
+Result<Gone> gone_here(Database& db, const LearnedList& list) {
+    return Gone{TRY(passes_here(db, list, true)), TRY(mistakes_here(db, list, true))};
+}
+
+// Nobody knows any more by which list they were numbered: only their place on the lap counts.
+Result<std::int64_t> give_back(Database& db, const Gone& gone,
+                               std::span<const names::CornerDefinition> corners) {
+    std::int64_t returned = 0;
+    const auto each = [&](const std::vector<Recorded>& rows, const auto& renumber) -> Result<> {
+        for (const auto& [id, old_number, distance] : rows) {
+            const bool has_place = distance && std::isfinite(*distance) && *distance > 0;
+            const auto number =
+                has_place ? only_corner_near(corners, {}, static_cast<float>(*distance)) : std::nullopt;
+            if (!number) continue;
+            TRY(renumber(id, *number));
+            ++returned;
+        }
+        return {};
+    };
+    TRY(each(gone.passes, [&](std::int64_t id, std::uint8_t number) {
+        return renumber_pass(db, id, number, corners.size());
+    }));
+    TRY(each(gone.mistakes,
+             [&](std::int64_t id, std::uint8_t number) { return renumber_mistake(db, id, number); }));
+    return returned;
 }
 
 Result<Carried> carry_focus_outcomes(Database& db, const LearnedList& list,
@@ -131,17 +180,23 @@ std::optional<std::uint8_t> match_corner_by_distance(const CornerRenumbering& re
     return only_corner_near(renumbering.new_corners, renumbering.old_corners, static_cast<float>(*distance));
 }
 
+Result<std::int64_t> give_back_corner_history(Database& db, const LearnedList& list) {
+    return give_back(db, TRY(gone_here(db, list)), TRY(get_learned_corners(db, list)));
+}
+
 Result<> carry_corner_history(Database& db, const LearnedList& list, const Relearned& corners) {
     const std::string track = list.track.folded();
     if (!corners.numbered_by.empty() && !same_apexes(corners.numbered_by, corners.learned)) {
+        const Gone before = TRY(gone_here(db, list));
         const auto numbers = build_corner_renumbering(corners.numbered_by, corners.learned);
         const Carried passes = TRY(carry_performance(db, list, numbers));
         const Carried mistakes = TRY(carry_mistakes(db, list, numbers));
+        const std::int64_t returned = TRY(give_back(db, before, corners.learned));
         log.info(
             "[CORNERS] '{}': {} history rows renumbered onto the new list ({} to {} corners), {} kept but "
-            "excluded (their corner is gone)",
+            "excluded (their corner is gone), {} of earlier ones back",
             track, passes.renumbered + mistakes.renumbered, corners.numbered_by.size(),
-            corners.learned.size(), passes.gone + mistakes.gone);
+            corners.learned.size(), passes.gone + mistakes.gone, returned);
     }
     if (corners.own.empty() || !same_apexes(corners.own, corners.learned)) {
         const auto numbers = build_corner_renumbering(corners.own, corners.learned);

@@ -24,7 +24,10 @@ struct Relearned {
     std::span<const names::CornerDefinition> learned;
 };
 // Moves corner performance, mistakes and focus outcomes to the numbers of the new list. What belongs to a
-// corner that is gone stays, and is marked so. Part of save_learned_corners and its transaction.
+// corner that is gone stays, and is marked so, until a list has it again. Part of save_learned_corners and
+// its transaction.
 Result<> carry_corner_history(Database& db, const LearnedList& list, const Relearned& corners);
+// Passes and mistakes of corners that were gone, and are in the list that is stored now. The number of rows.
+Result<std::int64_t> give_back_corner_history(Database& db, const LearnedList& list);
 
 }

@@ -46,5 +46,7 @@ Result<> find_struggle_games(Upgrade& upgrade);
 // whose place is taken stays, and is noted in track_key_fold_conflicts.
 Result<> move_reader_spellings(Upgrade& upgrade);
 Result<> fold_struggle_tracks(Upgrade& upgrade);
+// 52: what slow laps had taken from the learned corners
+Result<> give_back_corners(Upgrade& upgrade);
 
 }

@@ -1,3 +1,4 @@
+#include "database/corners/relearn_corners.h"
 #include "database/upgrade/steps.h"
 
 #include <array>
@@ -27,8 +28,31 @@ constexpr std::array steps{
             WHERE s.game = 'acc' AND s.car_name = p.car_name AND s.track_name = p.track_name))sql",
         .log =
             "[DB] migration v51: put right the engine map and TC cut of {} electronics preference(s) of ACC"},
+    Step{.version = 52, .run = give_back_corners},
+    // In Forza the first lap begins wherever the car stands. No later lap was as quick as half of one.
+    Step{.version = 52,
+         .sql = R"sql(
+        DELETE FROM personal_bests WHERE game = 'forza'
+            AND lap_id IN (SELECT lap_id FROM laps WHERE lap_number <= 1))sql",
+         .log = "[DB] migration v52: forgot {} best lap(s) of Forza that were a session's first one"},
+    // What the driver asks for is one step now, not three.
+    Step{.version = 52,
+         .sql = "UPDATE setup_issues SET severity = 'low' WHERE source = 'driver' AND severity = 'high' AND "
+                "applied_at IS NULL AND superseded_at IS NULL",
+         .log = "[DB] migration v52: {} waiting request(s) of the driver ask for one step"},
 };
 
+}
+
+Result<> give_back_corners(Upgrade& upgrade) {
+    std::int64_t returned = 0;
+    const auto lists = TRY((upgrade.db.rows<std::string, std::string, std::string>(
+        "SELECT DISTINCT track_name, layout, game FROM learned_corners WHERE game <> ''")));
+    for (const auto& [track, layout, game] : lists)
+        returned += TRY(give_back_corner_history(upgrade.db, {{track}, layout, game}));
+    if (returned > 0)
+        upgrade.say("[DB] migration v52: {} pass(es) and mistake(s) belong to a corner again", returned);
+    return {};
 }
 
 constinit const std::span<const Step> steps_51_75 = steps;

@@ -17,9 +17,13 @@ public:
     void observe(const telemetry::TelemetryData& frame);
     void begin_lap(const telemetry::TelemetryData& frame) {
         at_lap_start_ = frame.fuel;
+        share_at_lap_start_ = frame.share_of_tank;
         lap_began_at_ = frame.timestamp;
     }
-    void begin_amid_lap() { at_lap_start_ = {}; }
+    void begin_amid_lap() {
+        at_lap_start_ = {};
+        share_at_lap_start_.reset();
+    }
     // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
     std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
     void set_historical_consumption(float per_lap, History history);
@@ -45,6 +49,11 @@ public:
     // That the fuel is good for; where nothing else is known, as the game reckons
     [[nodiscard]] float laps_with(std::optional<float> litres, float by_game) const;
 
+    // Where the game tells no litres; none before the first lap
+    [[nodiscard]] std::optional<float> laps_with_share(float of_tank) const {
+        return share_per_lap_ ? std::optional(of_tank / *share_per_lap_) : std::nullopt;
+    }
+
     [[nodiscard]] const std::deque<float>& samples() const { return samples_; }
 
 private:
@@ -55,7 +64,8 @@ private:
     float history_per_lap_ = 0, baseline_per_lap_ = 0;
     History history_ = History::none;
     telemetry::Told<float> at_lap_start_;
-    double lap_began_at_ = 0;  // s
+    std::optional<float> share_at_lap_start_, share_per_lap_;  // of the tank
+    double lap_began_at_ = 0;                                  // s
     float tank_capacity_ = 120;
     float lap_length_m_ = 0;  // the farthest that a lap led
 };

@@ -6,7 +6,6 @@ namespace driving {
 namespace {
 
 constexpr double racing_start = 50;  // km/h
-constexpr double shortest_lap = 30;
 
 std::string_view how_it_was_driven(const LapSignals& lap) {
     const bool slow = lap.avg_speed_kmh < 80;
@@ -32,10 +31,11 @@ std::optional<Exclusion> exclusion_of(const LapFacts& lap) {
         return Exclusion{"pit_lap", lap.pit_sectors};
     if (lap.lap_number <= 1 && (lap.start_speed < racing_start || lap.is_race))
         return Exclusion{"first_lap", 1};
+    if (!lap.was_seen_whole) return Exclusion{"joined"};
     if (lap.best) {
-        if (std::isfinite(*lap.best) && *lap.best >= shortest_lap && lap.lap_time > 1.5 * *lap.best)
+        if (std::isfinite(*lap.best) && *lap.best > 0 && lap.lap_time > 1.5 * *lap.best)
             return Exclusion{"pace_vs_pb"};
-    } else if (lap.reference >= shortest_lap && lap.lap_time > 1.75 * lap.reference) {
+    } else if (lap.reference > 0 && lap.lap_time > 1.75 * lap.reference) {
         return Exclusion{"pace_vs_reference"};
     }
     if (lap.lap_time > 720) return Exclusion{"implausible_lap_time"};

@@ -15,6 +15,7 @@ struct LapFacts {
     bool visited_pit_lane = false;
     bool is_race = false;
     bool has_flashback = false;
+    bool was_seen_whole = true;
     std::uint8_t pit_sectors = 0;
     std::optional<double> best;  // s, of the driver on this track in this car
     double reference = 0;        // s, the driver's pace in this session

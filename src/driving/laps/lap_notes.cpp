@@ -15,6 +15,7 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
     constexpr auto least = [](auto a, auto b) { return std::min(a, b); };
     constexpr auto most = [](auto a, auto b) { return std::max(a, b); };
     is_valid &= frame.is_valid_lap;
+    was_neutralized |= frame.session.is_neutralized();
     if (!begins_at_ms) begins_at_ms = frame.current_lap_time_ms;
     keep(conditions.track_grip_min, frame.session.track_grip, least);
     keep(conditions.track_grip_max, frame.session.track_grip, most);
@@ -25,6 +26,14 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
         conditions.is_wet = conditions.is_wet.value_or(false) || is_wet;
     activity.add(frame);
     chassis.add(frame);
+}
+
+std::optional<std::array<double, 3>> LapNotes::timed_sectors() const {
+    std::array<double, 3> seconds{};
+    for (const database::SectorTime& sector : sectors)
+        if (const auto index = static_cast<std::size_t>(sector.index); index < seconds.size())
+            seconds[index] = sector.time_ms / 1000.0;
+    return std::ranges::min(seconds) > 0 ? std::optional(seconds) : std::nullopt;
 }
 
 }

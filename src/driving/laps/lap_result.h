@@ -31,9 +31,12 @@ struct OpenLap {
 // What is gathered over a lap, from line to line.
 struct LapNotes {
     void add(const telemetry::TelemetryData& frame);
+    // s; none where one is missing
+    [[nodiscard]] std::optional<std::array<double, 3>> timed_sectors() const;
 
     bool is_valid = true;
     bool has_flashback = false;
+    bool was_neutralized = false;              // a safety car was out, real or virtual
     std::optional<std::int32_t> begins_at_ms;  // on the lap's clock
     database::LapConditions conditions;
     LapActivity activity;
@@ -57,11 +60,12 @@ struct LapResult {
     Instant ended_at;
     std::uint64_t samples = 0;  // the sample writer's mark behind its last one
     telemetry::DrivenLap driven;
-    std::optional<float> fuel_used;  // l; none when it says nothing about the car's thirst
-    double pace = 0;                 // s, of a normal lap in this session
-    bool is_outlier = false;         // far off that pace
-    bool is_deferred = false;        // the store was busy at the line
-    bool is_for_history = false;     // not a lap number that was counted already
+    std::optional<float> fuel_used;      // l; none when it says nothing about the car's thirst
+    double pace = 0;                     // s, of a normal lap in this session
+    std::optional<double> session_best;  // s, with this lap
+    bool is_outlier = false;             // far off that pace
+    bool is_deferred = false;            // the store was busy at the line
+    bool is_for_history = false;         // not a lap number that was counted already
 
     // Known once the lap has been written
     std::optional<database::PersonalBest> best_before;

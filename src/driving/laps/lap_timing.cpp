@@ -10,7 +10,10 @@ namespace {
 // The game has gone on to another lap, and there is no time that this one could have had.
 void retire_late_row(const Tick& tick, const LapRows& rows) {
     const std::optional<OpenLap>& row = rows.lap.row;
-    if (!row || tick.frame.lap_number <= row->number) return;
+    const auto status = tick.frame.game_session_status;
+    const bool stands = status == telemetry::GameSessionStatus::Paused
+                        || status == telemetry::GameSessionStatus::Replay;  // the line is told behind it
+    if (!row || tick.frame.lap_number <= row->number || stands) return;
     log_info(
         "[LAP] CVX-3607: game is on lap {} but samples are still being written to the row for lap {} (id "
         "{}); no completion was detected for the boundary. Retiring the row.",

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace driving {
 
@@ -13,7 +14,7 @@ PaceReference::PaceReference(std::optional<float> track_length)
     : seconds_(track_length > 500.0F ? std::clamp(*track_length / 45, 30.0F, 600.0F) : 120) {}
 
 std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bool is_valid,
-                                             double before_line) {
+                                             double before_line, bool is_green) {
     constexpr float standing_start_s = 6, longest_first_lap = 1.15F;
     const auto time = static_cast<float>(lap.lap_time - before_line);
     if (lap.visited_pit_lane) {
@@ -22,7 +23,7 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
     }
     if (lap.start_speed < 50 && is_valid && !is_driven_ && time < longest_first_lap * seconds_)
         seconds_ = time - standing_start_s;  // better than a guess
-    if (lap.start_speed < 50 || !is_valid) {
+    if (lap.start_speed < 50 || !is_valid || !lap.was_seen_whole) {
         log_info("[PACE] Rejecting lap {:.1f}s - invalid or not a racing start", time);
         return std::nullopt;
     }
@@ -30,13 +31,28 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
         log_info(
             "[FUEL] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) - likely formation/outlap",
             time, seconds_);
-        return std::nullopt;
+        if (!is_green || !is_contradicted_by(time)) return std::nullopt;
+        log_info("[PACE] {} laps agree on another pace than {:.1f}s", outliers_.size(), seconds_);
+        laps_ = std::exchange(outliers_, {});
+    } else {
+        outliers_.clear();
+        if (laps_.size() == 5) laps_.pop_front();
+        laps_.push_back(time);
     }
-    if (laps_.size() == 5) laps_.pop_front();
-    laps_.push_back(time);
     seconds_ = std::accumulate(laps_.begin(), laps_.end(), 0.0F) / static_cast<float>(laps_.size());
     is_driven_ = true;
     return seconds_;
+}
+
+// What he drives lap after lap is his pace, whatever a lap before has shown.
+bool PaceReference::is_contradicted_by(float time) {
+    constexpr std::size_t enough = 3;
+    constexpr float alike = 1.07F;
+    if (outliers_.size() == enough) outliers_.pop_front();
+    outliers_.push_back(time);
+    if (outliers_.size() < enough) return false;
+    const auto [fastest, slowest] = std::ranges::minmax(outliers_);
+    return slowest < alike * fastest;
 }
 
 void PaceReference::race_entered() {

@@ -14,7 +14,9 @@ public:
 
     // The new pace, when the lap was one that counts.
     // `before_line`: s that its clock had run when he came to the line
-    std::optional<float> lap_done(const telemetry::DrivenLap& lap, bool is_valid, double before_line = 0);
+    // `is_green`: no safety car held it up
+    std::optional<float> lap_done(const telemetry::DrivenLap& lap, bool is_valid, double before_line = 0,
+                                  bool is_green = true);
     // The laps before it were driven on another fuel load: they only give the pace to start from.
     void race_entered();
     [[nodiscard]] float seconds() const { return seconds_; }
@@ -26,9 +28,12 @@ public:
     [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
 
 private:
+    [[nodiscard]] bool is_contradicted_by(float time);
+
     float seconds_;
     bool is_driven_ = false;
-    std::deque<float> laps_;  // the last ones
+    std::deque<float> laps_;      // the last ones
+    std::deque<float> outliers_;  // since then, under green
 };
 
 }

@@ -86,14 +86,6 @@ std::optional<double> time_to_beat(const LapResult& lap) {
     return lap.best_before ? std::optional(lap.best_before->best_lap_time) : std::nullopt;
 }
 
-std::optional<std::array<double, 3>> sectors_as_timed(const LapNotes& notes) {
-    std::array<double, 3> seconds{};
-    for (const database::SectorTime& sector : notes.sectors)
-        if (const auto index = static_cast<std::size_t>(sector.index); index < seconds.size())
-            seconds[index] = sector.time_ms / 1000.0;
-    return std::ranges::min(seconds) > 0 ? std::optional(seconds) : std::nullopt;
-}
-
 bool may_be_best(const LapResult& lap) {
     return !lap.exclusion && lap.notes.is_valid && lap.was_seen_whole() && lap.driven.start_speed >= 50
            && !lap.is_outlier;
@@ -102,13 +94,14 @@ bool may_be_best(const LapResult& lap) {
 // Writes nothing: the coach needs this also while the store takes nothing.
 void judge(Database& db, LapResult& lap) {
     lap.best_before = best_so_far(db, lap);
-    lap.sectors = sectors_as_timed(lap.notes);  // until the store has reconciled them
+    lap.sectors = lap.notes.timed_sectors();  // until the store has reconciled them
     lap.exclusion = exclusion_of({.lap_time = lap.driven.lap_time,
                                   .start_speed = lap.driven.start_speed,
                                   .lap_number = lap.driven.lap_number,
                                   .visited_pit_lane = lap.driven.visited_pit_lane,
                                   .is_race = lap.frame->session.counts_laps(),
                                   .has_flashback = lap.notes.has_flashback,
+                                  .was_seen_whole = lap.driven.was_seen_whole,
                                   .pit_sectors = lap.notes.activity.pit_sectors(),
                                   .best = time_to_beat(lap),
                                   .reference = lap.pace,

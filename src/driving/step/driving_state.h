@@ -49,6 +49,7 @@ struct PerTrack {
     SectorClock sector_clock;
     std::optional<SectorEnd> sector;  // that has ended in this tick
     PaceReference pace;
+    std::optional<double> session_best;  // s
     FuelTracker fuel;
     PitVisits own_pits;
     Effort effort;

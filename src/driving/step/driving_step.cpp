@@ -183,13 +183,25 @@ double clock_at_line(const LapResult& lap, bool race) {
     return race && lap.driven.lap_number <= 1 && seconds < last_one_comes ? seconds : 0;
 }
 
+// The program may have come at the line itself.
+bool began_at_line(const LapNotes& notes) {
+    constexpr std::int32_t at_line_ms = 5000;
+    return notes.timed_sectors() && notes.begins_at_ms.value_or(0) < at_line_ms;
+}
+
 void measure_lap(PerTrack& track, LapResult& lap, bool race) {
+    lap.driven.was_seen_whole |= began_at_line(lap.notes);
     if (lap.driven.visited_pit_lane)
         track.fuel.begin_lap(*lap.frame);  // he may have refuelled
     else
         lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time);
-    track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, race));
+    track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, race), !lap.notes.was_neutralized);
     lap.pace = track.pace.seconds();
+    const telemetry::DrivenLap& driven = lap.driven;
+    if (lap.notes.is_valid && driven.was_seen_whole
+        && !is_pit_lap(driven.start_speed, driven.visited_pit_lane))
+        track.session_best = std::min(track.session_best.value_or(driven.lap_time), driven.lap_time);
+    lap.session_best = track.session_best;
     lap.is_outlier = track.pace.is_outlier(lap.driven.lap_time);
 }
 

@@ -72,6 +72,7 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
         state.track.pace.race_entered();
     else
         state.track.pace = PaceReference(tick.track.known_length());
+    state.track.session_best.reset();
     state.track.fuel.new_session();
     ++state.stint;
     tick.coaching_state.session_context.set(state.history.begin(db, {.track = {tick.track.key},

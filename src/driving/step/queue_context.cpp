@@ -91,6 +91,7 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
 
 void QueueContext::learn(const MessageQueue& queue) {
     asked_to_save_at = queue.asked_to_save_at();
+    asked_to_save_fuel = queue.asked_to_save_fuel();
     surface = queue.modes.surface.value_or(TrackSurface::dry);
 }
 

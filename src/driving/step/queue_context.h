@@ -27,6 +27,7 @@ struct QueueContext {
 
     // As the queue has it
     std::optional<double> asked_to_save_at;  // s, of Tick::now
+    bool asked_to_save_fuel = false;
     coaching::TrackSurface surface = coaching::TrackSurface::dry;
 };
 

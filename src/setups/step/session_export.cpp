@@ -29,7 +29,7 @@ void want_export(StepState& state, bool is_session_change) {
 std::optional<float> known_pace(const driving::CoachingState& coaching) {
     if (const auto driven = coaching.driving.get()->pace) return driven;
     const auto best = coaching.live_track.get()->references.best;
-    if (!best || !(best->best_lap_time > 30 && best->best_lap_time < 600)) return std::nullopt;
+    if (!best || !(best->best_lap_time > 0 && best->best_lap_time < 600)) return std::nullopt;
     return static_cast<float>(best->best_lap_time);
 }
 

@@ -107,7 +107,14 @@ GameSessionStatus status_of(std::int32_t status) {
     return status == status_pause ? GameSessionStatus::Paused : GameSessionStatus::Unknown;
 }
 
-// Of a race by time, whose pit window is told in minutes; otherwise it is told in laps.
+// In laps; that of a race by time is told in minutes.
+void fill_pit_window(SessionContext& session, const Page& statics) {
+    const std::int32_t start = statics[statics::pit_window_start], end = statics[statics::pit_window_end];
+    if (start < 0 || end <= start) return;
+    session.pit_window_start_lap = start;
+    session.pit_window_end_lap = end;
+}
+
 void fill_race_by_time(SessionContext& session, const Pages& pages) {
     const auto seconds = [&](Field<std::int32_t> minutes) -> std::optional<std::int32_t> {
         const std::int64_t told = pages.statics[minutes];
@@ -123,11 +130,19 @@ void fill_session(SessionContext& session, const Pages& pages) {
     namespace g = graphics;
     const Page& page = pages.graphics;
     session.session_type = session_type_of(page[g::session_type]);
-    session.session_phase = page[g::status] <= status_pause ? session_phase::running : 0;
+    // A race's clock stands on the grid.
+    const bool is_on_grid = session.session_type == session_type::race && page[g::completed_laps] == 0
+                            && page[g::current_lap_time] <= 0;
+    session.session_phase = page[g::status] > status_pause ? 0
+                            : is_on_grid                   ? session_phase::starting
+                                                           : session_phase::running;
+    session.race_start = RaceStart{.is_rolling = false};
     session.total_race_laps = race_laps(page[g::race_laps]);
     session.time_remaining_ms = when_positive(page[g::session_time_left]);
     if (session.session_type == session_type::race && page[g::race_laps] == 0)
         fill_race_by_time(session, pages);
+    else if (session.session_type == session_type::race)
+        fill_pit_window(session, pages.statics);
     session.flag_status = flag_of(page[g::flag]);
     session.track_grip = track_grip(page[g::surface_grip]);
     session.track_temp = whole_degrees(pages.physics[physics_page::road_temp]);

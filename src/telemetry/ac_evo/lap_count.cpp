@@ -30,6 +30,7 @@ void LapCount::step(const Page& graphics, std::uint64_t session, Instant now) {
         clock_ = clock;
         last_lap_ = graphics[graphics::last_lap];
         was_last_lap_ = graphics[graphics::is_last_lap] != 0;
+        has_started_ = true;
     }
     follow_number(counted, now);
 }
@@ -37,7 +38,6 @@ void LapCount::step(const Page& graphics, std::uint64_t session, Instant now) {
 // Behind an out lap the last lap's time stays as it was.
 void LapCount::cross_line(const Page& graphics, Instant now) {
     constexpr std::int32_t chequered = 8;
-    crossed_at_ = now;
     const bool is_counted = counted_at_ && now - *counted_at_ <= number_follows;
     const bool was_timed =
         std::exchange(began_at_line_, true) || is_counted || graphics[graphics::last_lap] != last_lap_;
@@ -49,7 +49,8 @@ void LapCount::cross_line(const Page& graphics, Instant now) {
 }
 
 void LapCount::follow_number(std::int32_t counted, Instant now) {
-    const bool is_late = is_awaited_ && now - *crossed_at_ <= number_follows;
+    const bool is_late =
+        is_awaited_ && std::chrono::milliseconds(clock_) <= number_follows;  // it stands in a pause
     const std::int64_t more = std::int64_t{counted} - std::exchange(counted_, counted);
     if (more > 0 && !is_late) {  // the clock has still to turn, or nobody saw it
         number_ = within_32_bits(number_ + more);

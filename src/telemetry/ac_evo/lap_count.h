@@ -20,6 +20,7 @@ public:
         return counted_ + (is_awaited_ ? 1 : 0);
     }
     [[nodiscard]] bool has_finished() const { return has_finished_; }
+    [[nodiscard]] bool has_started() const { return has_started_; }  // a race's clock stands on the grid
 
 private:
     void cross_line(const Page& graphics, Instant now);
@@ -29,9 +30,9 @@ private:
     std::int32_t number_ = 1;
     std::uint32_t laps_from_line_ = 0;
     std::int32_t counted_ = 0, clock_ = 0, last_lap_ = 0;  // as published; ms
-    std::optional<Instant> crossed_at_, counted_at_;       // the latter: by the game alone, before its clock
+    std::optional<Instant> counted_at_;                    // by the game alone, before its clock
     bool began_at_line_ = false, is_awaited_ = false;
-    bool was_last_lap_ = false, has_finished_ = false;
+    bool was_last_lap_ = false, has_finished_ = false, has_started_ = false;
 };
 
 }

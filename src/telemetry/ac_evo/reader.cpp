@@ -134,7 +134,11 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     frame.signs.has_finished = frame.session.counts_laps() && memory_.laps.has_finished();
     const bool is_live = pages_.graphics[graphics::status] == status_live,
                hidden = hides_overlays(pages_, memory_.finish.has_driven_on());
-    frame.session.session_phase = is_live && !hidden ? session_phase::running : 0;
+    const bool is_on_grid = frame.session.counts_laps() && !memory_.laps.has_started();
+    frame.session.session_phase = !is_live || hidden ? 0
+                                  : is_on_grid       ? session_phase::starting
+                                                     : session_phase::running;
+    frame.session.race_start = RaceStart{.is_rolling = false};
     frame.game_session_status = hidden    ? GameSessionStatus::MenuOrInactive
                                 : is_live ? GameSessionStatus::Active
                                           : GameSessionStatus::Unknown;

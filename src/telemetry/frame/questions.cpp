@@ -83,6 +83,10 @@ bool SessionContext::is_wet() const {
     return rain_level > 0.2F || wetness > 0.3F || rain_intensity > 0 || wet_surface;
 }
 
+bool SessionContext::is_neutralized() const {
+    return safety_car_status == safety_car::virtual_car || safety_car_status == safety_car::full;
+}
+
 bool SessionContext::is_raining() const { return rain_level > 0.1F || rain_intensity > 0; }
 
 float SessionContext::wetness_level() const {

@@ -87,7 +87,8 @@ struct SessionContext {
     std::optional<PitLaneRule> pit_lane;                   // who may use the pit lane
     std::optional<std::int32_t> pit_window_start_seconds;  // s
     std::optional<std::int32_t> pit_window_end_seconds;    // s
-    std::optional<bool> mandatory_pit_done;                // the mandatory pit stop has been served
+    std::optional<std::int32_t> pit_window_start_lap, pit_window_end_lap;  // in place of them; laps done
+    std::optional<bool> mandatory_pit_done;  // the mandatory pit stop has been served
     // mandatory pit stops still to serve; values of 250 and above carry no count
     std::optional<std::int32_t> missing_mandatory_pits;
     std::optional<float> session_elapsed_ms;  // time since the session started, ms
@@ -122,6 +123,7 @@ struct SessionContext {
     [[nodiscard]] bool tells_weather() const;
     [[nodiscard]] bool is_wet() const;  // it rains, or the road is wet
     [[nodiscard]] bool is_raining() const;
+    [[nodiscard]] bool is_neutralized() const;  // by a real or a virtual safety car: nobody may overtake
     [[nodiscard]] float wetness_level() const;  // 0 to 1
     [[nodiscard]] std::pair<float, float> track_grip_scales() const;
     [[nodiscard]] bool stint_time_ok(std::optional<float> elapsed_base_ms) const;

@@ -159,6 +159,7 @@ struct TelemetryData {
     // Fuel
     // l. A game that tells no litres has the share that is left there, only for pages, and a capacity of 1.
     Told<float> fuel, fuel_capacity;
+    std::optional<float> share_of_tank;  // in a game that tells no litres
     // laps the remaining fuel lasts: the game's estimate, or for a game without one the fuel divided by the
     // fuel used over the last completed lap; 0 while unknown
     float fuel_estimated_laps = 0;
@@ -184,8 +185,9 @@ struct TelemetryData {
     float ers_deployed_this_lap = 0;               // hybrid energy deployed in this lap
     // push-to-pass activations left; absent where the game has none
     std::optional<std::int32_t> p2p_activations_remaining;
-    bool p2p_active = false;    // push-to-pass is engaged
-    float kers_current_kj = 0;  // kinetic energy recovery, kJ
+    bool p2p_active = false;     // push-to-pass is engaged
+    bool shifts_itself = false;  // the game chooses the gears
+    float kers_current_kj = 0;   // kinetic energy recovery, kJ
 
     // Track position and surface
     float path_lateral = 0;          // lateral offset of the car from the track's centre path, m

@@ -30,11 +30,14 @@ Wheels of_wheels(const Row& row, std::string_view variable) {
     return values;
 }
 
-void fill_controls(TelemetryData& frame, const Row& row) {
-    constexpr auto degrees_of_rad = static_cast<float>(180 / std::numbers::pi);
+void fill_speed(TelemetryData& frame, const Row& row) {
     frame.speed = row.real("Speed") * kmh_of_ms;
     frame.gear = row.whole("Gear");
     frame.rpms = row.real("RPM");
+}
+
+void fill_controls(TelemetryData& frame, const Row& row) {
+    constexpr auto degrees_of_rad = static_cast<float>(180 / std::numbers::pi);
     frame.throttle = row.real("Throttle");
     frame.brake = row.real("Brake");
     // The game tells how far the clutch is engaged, and steers left with a positive angle.
@@ -222,7 +225,8 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     fill_place(frame, row, drives);
     if (frame.is_in_pit) fill_tyres(frame, row);
     fill_chassis(frame, row);
-    if (!drives) return frame;  // the game knows no more of a car that nobody sits in
+    fill_speed(frame, row);
+    if (!drives) return frame;  // the game tells no more while a team-mate drives, and 0 of an empty car
     fill_controls(frame, row);
     const float fuel = row.real("FuelLevel");
     frame.fuel = fuel;

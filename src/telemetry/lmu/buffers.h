@@ -101,6 +101,8 @@ inline constexpr Field<double> last_sector_1{152}, last_sectors_1_2{160}, last_l
 inline constexpr Field<double> sector_1{176}, sectors_1_2{184};
 inline constexpr Field<std::int16_t> pit_stops{192}, penalties{194};
 inline constexpr Field<std::uint8_t> is_player{196}, in_pits{198}, place{199};
+inline constexpr Field<std::int8_t> control{
+    197};  // who drives: 0 the player, 1 the computer, 2 somebody elsewhere
 inline constexpr Utf8Text car_class{200, 32};
 inline constexpr Field<std::array<std::uint8_t, 16>> class_bytes{200};
 inline constexpr Field<double> behind_next{232}, behind_leader{244};

@@ -6,6 +6,7 @@
 #include "telemetry/lmu/session.h"
 #include "telemetry/lmu/standings.h"
 #include "telemetry/shared/log_text.h"
+#include "telemetry/shared/watched_car.h"
 
 #include <algorithm>
 #include <cmath>
@@ -94,6 +95,9 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (memory_.session.is_paused()) frame.game_session_status = GameSessionStatus::Paused;
     fill_signals(frame, *scene, now);
     fill_session(frame, *scene, live, now);
+    constexpr std::int8_t elsewhere = 2;  // a team-mate, in the driver's own car
+    const bool is_somebody_elses = !scene->has_player || scene->standing[scoring::control] == elsewhere;
+    if (is_somebody_elses && !watches_) note_that_it_is_watched(frame);
     return frame;
 }
 

@@ -203,7 +203,6 @@ std::uint8_t flag_of(Fields page) {
     return page[page::chequered] > 0 ? flag_status::chequered : flag_status::none;
 }
 
-// The frame has no field for a window in laps.
 void fill_mandatory_stop(SessionContext& session, Fields page) {
     constexpr std::int32_t minute = 60;
     const Whole window = page[page::pit_window];
@@ -213,7 +212,12 @@ void fill_mandatory_stop(SessionContext& session, Fields page) {
     session.mandatory_pit_done = is_done;
     session.missing_mandatory_pits = is_done ? 0 : 1;
     const Whole begin = page[page::pit_window_begin], end = page[page::pit_window_end];
-    if (page[page::session_length] == by_laps || begin < 0 || end <= begin || end > 10'000) return;
+    if (begin < 0 || end <= begin || end > 10'000) return;
+    if (page[page::session_length] == by_laps) {
+        session.pit_window_start_lap = begin;
+        session.pit_window_end_lap = end;
+        return;
+    }
     session.pit_window_start_seconds = begin * minute;
     session.pit_window_end_seconds = end * minute;
 }

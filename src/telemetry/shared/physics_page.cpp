@@ -15,6 +15,7 @@ void physics_page::fill(TelemetryData& frame, const Page& physics) {
     frame.rpms = static_cast<float>(physics[rpm]);
     frame.steer_angle = physics[steering] * steering_lock;
     frame.speed_limiter = physics[pit_limiter];
+    frame.shifts_itself = physics[automatic_gears];
     frame.local_velocity = physics[local_velocity];
     frame.turbo_pressure = physics[turbo_boost];
 

@@ -32,6 +32,7 @@ inline constexpr Field<std::int32_t> wheels_off_track{244};
 inline constexpr Flag pit_limiter{248};
 inline constexpr Field<float> abs{252};
 inline constexpr Field<float> hybrid_charge{256};
+inline constexpr Flag automatic_gears{264};
 inline constexpr Field<std::array<float, 2>> ride_height{268};  // m: front, rear
 inline constexpr Field<float> turbo_boost{276};
 inline constexpr Field<float> air_temp{288}, road_temp{292};

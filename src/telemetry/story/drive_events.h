@@ -13,6 +13,7 @@ struct DrivenLap {
     std::int32_t lap_number = 0;
     bool visited_pit_lane = false;
     bool was_out_lap = false;
+    bool was_seen_whole = true;  // from the line on, and not from wherever the car was when the program came
 };
 
 // A standing car was carried off: back to the pits, to the grid, onto the track.

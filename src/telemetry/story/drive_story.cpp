@@ -66,7 +66,7 @@ void DriveStory::begin_session(const TelemetryData& frame) {
     is_in_garage_ = true;
     laps_from_line_.reset();  // a reader may count anew
     lap_position_.reset();
-    waited_for_green_ = false;
+    waited_for_green_ = has_been_away_ = false;
 }
 
 void DriveStory::pause(Instant now) {
@@ -96,7 +96,8 @@ void DriveStory::follow_laps(const TelemetryData& frame, Instant driven_at, Driv
     events.phase = phases_.step(frame);
     events.crossed_line = news.ended_lap;
     events.lap = news.lap;
-    if (events.lap) events.lap->was_out_lap = phases_.take_hot_lap_after_out_lap();
+    const bool was_out_lap = (news.lap || news.lost_lap) && phases_.take_hot_lap_after_out_lap();
+    if (events.lap) events.lap->was_out_lap = was_out_lap;
     events.awaits_lap_time = laps_.waits_for_time();
     events.lap_begins_anew = is_timed_from_here || drives_it_again || news.took_lap_back;
 }
@@ -116,7 +117,10 @@ bool DriveStory::begins_without_number(const TelemetryData& frame, Instant drive
         (void)laps_.start_at_line(frame, driven_at);
     const auto before = std::exchange(lap_position_, frame.normalized_position);
     const bool turned = before && lap_position_ && *before - *lap_position_ > 0.5F;
-    const bool at_line = has_risen(laps_from_line_, frame.signs.laps_from_line) || (on_first_lap && turned);
+    has_been_away_ = !waits_for_green && (has_been_away_ || (lap_position_ > 0.2F && lap_position_ < 0.8F));
+    // Who has been round ends the first lap there.
+    const bool comes_from_grid = on_first_lap && turned && !has_been_away_;
+    const bool at_line = has_risen(laps_from_line_, frame.signs.laps_from_line) || comes_from_grid;
     return (at_line && laps_.start_at_line(frame, driven_at)) || is_green;
 }
 

@@ -40,6 +40,7 @@ private:
     std::optional<std::uint32_t> laps_from_line_, times_gone_back_;
     std::optional<float> lap_position_;
     bool waited_for_green_ = false;
+    bool has_been_away_ = false;  // from the line, since the light is green
 
     // Laps are measured on a clock that stands still in a pause.
     std::optional<Instant> last_frame_at_, paused_since_;

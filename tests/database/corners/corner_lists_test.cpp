@@ -204,6 +204,14 @@ TEST_F(CornerLists, history_follows_its_corner_onto_a_new_list) {
 
     ASSERT_TRUE(save_learned_corners(db, spa, with_apexes({120, 950}), {}));
     EXPECT_EQ(logged.count("[CORNERS] 'spa'"), 2) << "the same corners again";
+
+    ASSERT_TRUE(save_learned_corners(db, spa, with_apexes({120, 510, 950}), {}));
+    EXPECT_THAT(
+        (db.rows<int, bool>("SELECT corner_number, corner_removed_at IS NOT NULL FROM corner_performance "
+                            "ORDER BY id")
+             .value()),
+        ElementsAre(std::tuple(1, false), std::tuple(3, false), std::tuple(2, false), std::tuple(3, false)))
+        << "the corner that was gone is back, and so are its passes";
 }
 
 }

@@ -60,7 +60,13 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
          "pace_vs_reference"},
         {with([](LapFacts& lap) {
              lap.best.reset();
-             lap.reference = 25;
+             lap.reference = 0;
+         }),
+         ""},
+        {with([](LapFacts& lap) { lap.was_seen_whole = false; }), "joined"},
+        {with([](LapFacts& lap) {  // an oval of 850 m
+             lap.lap_time = 21;
+             lap.best = 20.8;
          }),
          ""},
         {with([](LapFacts& lap) {

@@ -207,4 +207,21 @@ TEST(Pace, comes_from_laps_at_speed) {
     EXPECT_EQ(pace.lap_done({.lap_time = 106, .start_speed = 180}, true), 106);
 }
 
+TEST(Pace, follows_three_laps_that_agree_on_another_one) {
+    const LogCapture log;
+    PaceReference pace(7000.0F);
+    const auto after = [&](double lap_time, bool is_green = true) {
+        pace.lap_done({.lap_time = lap_time, .start_speed = 180}, true, 0, is_green);
+        return pace.seconds();
+    };
+    EXPECT_FALSE(pace.lap_done({.lap_time = 49, .start_speed = 180, .was_seen_whole = false}, true));
+    EXPECT_EQ(after(49), 49);
+    for (int lap = 1; lap <= 3; ++lap) EXPECT_EQ(after(141, false), 49) << "behind the safety car";
+    after(141);
+    EXPECT_EQ(after(180), 49);
+    EXPECT_EQ(after(140), 49) << "they do not agree";
+    EXPECT_EQ(after(141), 49);
+    EXPECT_EQ(after(142), 141);
+}
+
 }

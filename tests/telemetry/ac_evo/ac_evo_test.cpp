@@ -145,7 +145,7 @@ TEST_F(AcEvoPages, count_a_lap_once_whatever_turns_first) {
     EXPECT_EQ(laps.published(), 1);
     EXPECT_EQ(number_after(90s, 90'020, 1, 91'010), 2);
     EXPECT_EQ(number_after(1s, 10, 1, 91'020), 3);
-    EXPECT_EQ(number_after(3s, 3'010, 2, 91'020), 3);
+    EXPECT_EQ(number_after(63s, 3'010, 2, 91'020), 3) << "a minute of it was a pause";
     EXPECT_EQ(laps.laps_from_line(), 0U);
 }
 

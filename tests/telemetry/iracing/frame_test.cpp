@@ -111,6 +111,17 @@ TEST_F(IracingFrame, a_lap_has_one_number_from_line_to_line) {
     }
 }
 
+TEST_F(IracingFrame, shows_how_fast_a_team_mate_drives) {
+    values.set("IsOnTrack", false);
+    values.set("Speed", 63.6F);
+    values.set("Gear", 5);
+    values.set("RPM", 6292.0F);
+    EXPECT_NEAR(frame().speed, 229, 0.1);
+    EXPECT_EQ(frame().gear, 5);
+    EXPECT_EQ(frame().rpms, 6292);
+    EXPECT_TRUE(frame().is_in_pit);
+}
+
 TEST_F(IracingFrame, takes_tank_and_tyre_from_the_text) {
     const SessionText text{
         .driver_info = {{.tank = 45,

@@ -139,6 +139,21 @@ TEST_F(Story, a_race_times_its_first_lap_from_the_green_light) {
     EXPECT_EQ(events.lap.value().lap_time, 103);
 }
 
+TEST_F(Story, who_joins_a_race_on_its_first_lap_ends_it_at_the_line) {
+    frame.session.session_type = session_type::race;
+    frame.session.session_phase = session_phase::running;
+    for (const float place : {0.4F, 0.999F, 0.001F}) {
+        frame.normalized_position = place;
+        EXPECT_FALSE(after(40s).lap_begins_anew);
+    }
+    frame.lap_number = 2;  // follows the place by a moment
+    frame.last_lap_time_ms = 150'000;
+    const DriveEvents events = next();
+    ASSERT_TRUE(events.lap);
+    EXPECT_EQ(events.lap->lap_time, 150);
+    EXPECT_FALSE(events.lap->was_seen_whole);
+}
+
 TEST_F(Story, another_session_is_another_number_or_kind_or_a_clock_that_goes_back) {
     using Change = void (*)(TelemetryData&);
     const struct {
@@ -234,6 +249,48 @@ TEST_F(Story, a_lap_has_its_own_time_also_when_it_was_joined_just_before_the_lin
     EXPECT_FALSE(next().lap);
     frame.last_lap_time_ms = 93'000;
     EXPECT_EQ(next().lap.value().lap_time, 93);
+}
+
+TEST_F(Story, a_lap_that_was_joined_on_the_way_has_the_time_of_the_game_or_none) {
+    next();
+    after(49s);
+    frame.lap_number = 2;
+    EXPECT_TRUE(next().awaits_lap_time);
+    DriveEvents events = after(3s);
+    EXPECT_FALSE(events.lap || events.awaits_lap_time) << "nobody knows what it took";
+    after(138s);
+    frame.lap_number = 3;
+    frame.last_lap_time_ms = 141'000;
+    events = next();
+    ASSERT_TRUE(events.lap);
+    EXPECT_TRUE(events.lap->was_seen_whole);
+    EXPECT_FALSE(events.lap->was_out_lap) << "that was the one without a time";
+
+    story.connected();
+    next();
+    after(50s);
+    frame.lap_number = 4;
+    frame.last_lap_time_ms = 142'000;
+    events = next();
+    ASSERT_TRUE(events.lap);
+    EXPECT_FALSE(events.lap->was_seen_whole);
+}
+
+TEST_F(Story, a_short_oval_has_short_laps) {
+    for (const auto& [length_m, is_lap] : {std::pair{850.0F, true}, {3500.0F, false}}) {
+        story = {};
+        frame.lap_number = 1;
+        frame.last_lap_time_ms = 0;
+        next();
+        for (const auto& [lap, ms] : {std::pair{2, 30'500}, {3, 21'000}}) {
+            frame.normalized_position = 0.9F;
+            frame.distance = 0.9F * length_m;
+            after(21s);
+            frame.lap_number = lap;
+            frame.last_lap_time_ms = ms;
+            EXPECT_EQ(next().lap.has_value(), lap == 2 || is_lap) << length_m;
+        }
+    }
 }
 
 TEST_F(Story, a_pause_is_no_part_of_a_lap) {

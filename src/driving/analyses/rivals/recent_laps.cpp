@@ -27,7 +27,8 @@ bool RecentLaps::follow(const telemetry::OpponentData& car, double now) {
 
 bool RecentLaps::add(float seconds) {
     constexpr std::size_t most = 5;
-    if (!(seconds > 30 && seconds < 600)) return false;
+    constexpr float shortest = 8, longest = 600;  // on the smallest oval
+    if (!(seconds > shortest && seconds < longest)) return false;
     laps_.push_back(seconds);
     if (laps_.size() > most) laps_.pop_front();
     return true;
