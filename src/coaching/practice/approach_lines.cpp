@@ -89,7 +89,7 @@ std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner
     const auto gear = tick.timer.reference_of(corner.index)->observation.apex_gear;
     const bool wanted = tick.queue.segment_loop.settings.gear_call_every_corner
                         || (corner.in_another_gear && is_lesson(tick));
-    if (!wanted || !gear || is_racing(tick)) return std::nullopt;
+    if (!wanted || !gear || is_racing(tick) || tick.frame.shifts_itself) return std::nullopt;
     const int shown = gearbox_of(tick).as_shown(*gear);
     return shown <= highest_with_a_word ? std::optional(shown) : std::nullopt;
 }

@@ -16,6 +16,7 @@ struct LoopLap {
     std::optional<double> crossed_at;  // none: it did not begin at the line
     bool untimed = false;
     bool no_feedback = false;  // through the pits, or out of them
+    bool is_easy = false;      // he has taken it easy on the way, home or behind a safety car
     bool push_lap_seen = false;
     bool is_after_race = false;            // some games tell of the finish a moment behind the line
     std::vector<CoachingMessage> results;  // of a push lap, held until it is over
@@ -84,7 +85,8 @@ struct LoopState {
 }
 // Behind a slower car no pass can be compared with a free one; in a race nothing is.
 [[nodiscard]] inline bool is_held_up(const LoopTick& tick) { return tick.held_up && !is_racing(tick); }
-// A lift that a dry lap did without may be just right now.
+// A lift that a dry lap did without may be just right now, in the wet or to save fuel; and some cars choose
+// their gears themselves.
 [[nodiscard]] bool is_muted(const SegmentCause& cause, const LoopTick& tick);
 void close_focus(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, const LoopFocus& focus,
                  Outcome outcome);

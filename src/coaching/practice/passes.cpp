@@ -52,7 +52,7 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
                 .brake_onset;
         keep_last(3, corner.onsets_m, onset ? std::optional(onset->distance_m) : std::nullopt);
     }
-    if (is_whole && !lap.untimed && !was_held_up && !tick.takes_it_easy && times.seconds() > 0) {
+    if (is_whole && !lap.untimed && !was_held_up && !lap.is_easy && times.seconds() > 0) {
         corner.note_timed_pass(times.seconds());
         corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active};
     } else {

@@ -47,7 +47,8 @@ struct LoopTick {
     bool push_lap = false;                  // ... on a flying lap: how it went is told afterwards
     bool out_lap_phase = false;             // not yet on a timed lap
     bool last_lap = false;                  // of a race: no corner comes behind the line
-    bool takes_it_easy = false;             // on his way home, or to cool the tires
+    bool takes_it_easy = false;             // home, to cool the tires, or behind a safety car
+    bool asked_to_save = false;             // so he lifts early on purpose
     std::optional<float> pit_entry_m = {};  // along the lap; none: nobody has shown it yet
 };
 

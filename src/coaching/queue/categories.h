@@ -59,7 +59,7 @@ enum class Mark : std::uint16_t {
     crowding = 128,      // leaves no room for a second line
     in_corner = 256,     // helps in the corner itself, and does not wait for its end
     one_state = 512,     // whatever its words, it says what the last one said
-    each_run = 1024,     // has as much to say on the next run as on this one
+    always_news = 1024,  // its tenth line has as much to say as its first
 };
 constexpr Mark operator|(Mark a, Mark b) {
     return static_cast<Mark>(static_cast<unsigned>(a) | static_cast<unsigned>(b));

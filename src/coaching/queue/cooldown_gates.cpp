@@ -37,7 +37,7 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
         cooldown *= 4;
     if (about_driving && queue.modes.surface.value_or(TrackSurface::dry) > TrackSurface::dry) cooldown *= 2;
 
-    if (memory.lines > 4 && !category.is(Mark::each_run)) return longest;
+    if (memory.lines > 4 && !category.is(Mark::always_news)) return longest;
     if (!is_new(offer.line, memory)) {
         if (memory.unchanged > 2 && is_lap_gap_category(offer.line.category)) return longest;
         cooldown = std::min(std::ldexp(cooldown, std::min(memory.unchanged, 4)), longest_for_repetitions);
@@ -60,20 +60,19 @@ double category_rest_s(const Offer& offer) {
 
 }
 
-// Another line has told it, or is about to.
-Answer tells_something_new(Offer& offer) {
-    const QueueCore& queue = offer.queue;
-    const std::string& key = offer.line.key;
-    if (!can_be_known(key)) return Answer::pass;
+bool QueueCore::is_known(const std::string& key, double now) const {
+    if (!can_be_known(key)) return false;
     const auto is_known_by = [&](const std::string& told, double at) {
-        return told != key && age(at, offer.now) < known_for_s(key, told);
+        return told != key && age(at, now) < known_for_s(key, told);
     };
-    const auto comes = [&](const CoachingMessage& line) { return is_known_by(line.key, offer.now); };
-    const bool is_known =
-        std::ranges::any_of(queue.memory.keys,
-                            [&](const auto& told) { return is_known_by(told.first, told.second); })
-        || std::ranges::any_of(queue.waiting, comes) || (queue.current && comes(queue.current->line));
-    return is_known ? Answer::refuse : Answer::pass;
+    const auto comes = [&](const CoachingMessage& line) { return is_known_by(line.key, now); };
+    return std::ranges::any_of(memory.keys,
+                               [&](const auto& told) { return is_known_by(told.first, told.second); })
+           || std::ranges::any_of(waiting, comes) || (current && comes(current->line));
+}
+
+Answer tells_something_new(Offer& offer) {
+    return offer.queue.is_known(offer.line.key, offer.now) ? Answer::refuse : Answer::pass;
 }
 
 double topic_rest_s(const Offer& offer) {

@@ -11,6 +11,7 @@ struct MessageQueue : private QueueCore {
 
     using QueueCore::apply_settings;
     using QueueCore::asked_to_save_at;
+    using QueueCore::asked_to_save_fuel;
     using QueueCore::category_held;
     using QueueCore::clear;
     using QueueCore::close_after_session;
@@ -18,6 +19,7 @@ struct MessageQueue : private QueueCore {
     using QueueCore::estimated_line_seconds;
     using QueueCore::has_fingerprint;
     using QueueCore::is_closed;
+    using QueueCore::is_known;
     using QueueCore::lines_waiting;
     using QueueCore::loop_idle;
     using QueueCore::next_message;

@@ -136,7 +136,6 @@ Answer prepare(Offer& offer) {
         }
         line.text = capitalize_sentences(line.text);
         if (line.fingerprint == 0) line.fingerprint = fingerprint(line.key.empty() ? line.text : line.key);
-        if (has(line, Trait::saves_energy)) offer.queue.energy_line_at = offer.now;
         line.expiry_s = std::isfinite(line.expiry_s) ? std::max(line.expiry_s, 5.0) : 5;
         line.wait_limit_s = wait_limit(line);
         line.prepared = true;

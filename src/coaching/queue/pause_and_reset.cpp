@@ -39,7 +39,7 @@ void forget_moment(QueueCore& queue) {
     queue.memory.begin_lap();
     queue.memory.corner_numbers.clear();
     queue.memory.started.clear();
-    queue.energy_line_at.reset();
+    queue.memory.asked_to_save_at.reset();
     queue.full_queue_told = queue.held_setup_update_told = false;
 }
 

@@ -134,14 +134,17 @@ struct QueueCore {
     [[nodiscard]] bool loop_idle() const;
 
     [[nodiscard]] bool has_fingerprint(std::uint64_t fingerprint) const;
+    // Another line has told what the text of this key tells, or is about to.
+    [[nodiscard]] bool is_known(const std::string& key, double now) const;
     [[nodiscard]] bool category_held(std::string_view category) const;
     // For the voice; lines of the segment loop wait for their place on the lap.
     [[nodiscard]] std::size_t lines_waiting() const;
     [[nodiscard]] bool is_closed() const { return closed; }
     // Of the line that is being spoken; empty: none, or it has no key.
     [[nodiscard]] std::string current_key() const { return current ? current->line.key : std::string(); }
-    // When the driver was last asked to save fuel or energy
-    [[nodiscard]] std::optional<double> asked_to_save_at() const { return energy_line_at; }
+    // When the driver was last asked to save tires, energy or oil
+    [[nodiscard]] std::optional<double> asked_to_save_at() const { return memory.asked_to_save_at; }
+    [[nodiscard]] bool asked_to_save_fuel() const { return memory.asked_to_save_fuel; }
     // Setup changes whose lines will not be heard: to be made open again.
     [[nodiscard]] std::vector<InCarRow> take_unspoken_rows() { return std::exchange(unspoken_rows, {}); }
     // Whether the audio output must stop what it plays.
@@ -174,7 +177,6 @@ struct QueueCore {
     double last_spoken_at = never;
     bool last_was_segment_line = false;
     std::optional<int> lap;
-    std::optional<double> energy_line_at;
     std::optional<BrakingPoint> pb_window;  // a waiting personal best must be said before it
     bool full_queue_told = false, held_setup_update_told = false;
     bool closed = false;

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "coaching/queue/triggers.h"
 
 namespace coaching {
 
@@ -13,6 +14,7 @@ bool says_something_new(const CoachingMessage& line, const CategoryMemory& memor
 }
 
 void SpokenMemory::forget_stop() {
+    asked_to_save_fuel = false;
     std::erase_if(keys, [](const auto& told) {
         return told.first.starts_with("pitwin.") || told.first.starts_with("fuel.")
                || told.first.starts_with("compound.");
@@ -54,6 +56,8 @@ void SpokenMemory::record_played(const CoachingMessage& line, double now, std::o
     }
     fingerprints[line.fingerprint] = now;
     if (!line.key.empty()) keys[line.key] = now;
+    if (has(line, Trait::saves_energy)) asked_to_save_at = now;
+    asked_to_save_fuel |= has(line, Trait::saves_fuel);
 }
 
 void SpokenMemory::record_started(const StartedLine& line) {

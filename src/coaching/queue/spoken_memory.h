@@ -59,6 +59,8 @@ struct SpokenMemory {
     std::deque<StartedLine> started;  // within the last minute
     bool technique_line = false;      // of this lap
     int dynamic_lines = 0;            // of this lap
+    std::optional<double> asked_to_save_at;
+    bool asked_to_save_fuel = false;  // since the last stop
 
     // A line begins to be spoken.
     void record_played(const CoachingMessage& line, double now, std::optional<int> lap_number);

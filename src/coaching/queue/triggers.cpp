@@ -42,6 +42,7 @@ constexpr std::array rows{
     TriggerRow{risk_damage, must_speak | stays_through_pause},
     TriggerRow{tire_temp_hot, any_length},
     TriggerRow{save_energy, saves_energy},
+    TriggerRow{save_fuel, saves_fuel},
     TriggerRow{hot_oil, saves_energy},
     TriggerRow{setup_auto_apply, unlimited | setup_update},
     TriggerRow{setup_ready, setup_update},

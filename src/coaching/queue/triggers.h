@@ -27,7 +27,8 @@ enum class Trait : std::uint32_t {
     personal_best = 1 << 15,     // of a lap; see personal_best_lines.cpp
     setup_update = 1 << 16,      // its changes count as told: it must not be lost
     on_push_lap = 1 << 17,       // not even a flying lap in qualifying is too dear for it
-    saves_energy = 1 << 18,      // asks the driver to; from then on coasting is no fault
+    saves_energy = 1 << 18,      // asks the driver to; for two minutes coasting is no fault
+    saves_fuel = 1 << 19,        // ... and here it is none until he has stopped, or the fuel lasts
 };
 constexpr Trait operator|(Trait a, Trait b) {
     return static_cast<Trait>(static_cast<std::uint32_t>(a) | static_cast<std::uint32_t>(b));

@@ -23,6 +23,7 @@ void FocusEngine::observe(const Tick& tick) {
     handling_.observe(tick);
     mistakes_.observe(tick);
     is_coached_ = tick.is_coached;
+    takes_it_easy_ = tick.takes_it_easy;
     has_seen_more_ = true;
 }
 
@@ -64,6 +65,7 @@ Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
             .holding_back = share(hesitations_.count, 0.9F) * 2 / 3 + (dawdles ? 1.0F / 3 : 0),
             .calm_laps = calm_laps,
             .is_coached = is_coached_,
+            .takes_it_easy = takes_it_easy_,
             .is_shaken = in_a_row > 0,
             .may_tilt = since_mistake <= 75};
 }

@@ -77,12 +77,14 @@ std::vector<Weakness> worst_weaknesses(const SessionReview& review) {
 // What the driver works on next time, and a word of it now.
 void plan_training(const SessionReview& review, std::vector<CoachingMessage>& words) {
     const Texts& texts = review.texts;
-    const std::vector<Weakness> worst = worst_weaknesses(review);
+    std::vector<Weakness> worst = worst_weaknesses(review);
     auto line = weakness_line(worst, texts);
     if (line && !review.analyses.get<Weaknesses>().was_told(*line)) {
         line->trigger = Trigger::session_review;
         words.push_back(std::move(*line));
     }
+    // The corner coach begins with the corner that costs the most: the plan names nothing else.
+    std::erase_if(worst, [](const Weakness& weakness) { return weakness.is_minor; });
     auto& plan = review.coaching_state.training_plan;
     if (!worst.empty() && is_on(review, "level5_training"))
         plan.set(plan_for(review.track, worst, texts, *plan.get()));

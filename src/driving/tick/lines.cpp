@@ -28,7 +28,9 @@ void Lines::offer(coaching::MessageQueue& queue, Analyses& analyses, const Tick&
         if (may_go && !passes_throttle(found.line.priority, tick.throttle_level)) continue;
         const bool listens = source && source->accepted;
         const CoachingMessage line = listens ? found.line : CoachingMessage();
-        if (queue.push(std::move(found.line), tick.now) && listens)
+        const bool is_taken = queue.push(std::move(found.line), tick.now);
+        // What he knows from another line is as good as told, and need not be offered again.
+        if (listens && (is_taken || queue.is_known(line.key, tick.now)))
             analyses.accepted(*source, line, tick.now);
     }
 }

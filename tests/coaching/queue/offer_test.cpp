@@ -146,6 +146,17 @@ TEST(Offering, tells_every_place_that_is_lost_in_a_fight) {
     EXPECT_TRUE(coach.offer(lost));
 }
 
+// The pit wall's last call is as important as its first, and so is the tenth blue flag.
+TEST(Offering, a_race_engineer_who_has_said_much_is_still_heard) {
+    for (const char* category : {"level6_comms", "level6_blue_flag"}) {
+        Coach coach;
+        for (int call = 1; call <= 10; ++call) {
+            EXPECT_TRUE(coach.offer(line(fmt::format("Call {}.", call), high, category))) << category << call;
+            coach.drive_until(coach.now + 60);
+        }
+    }
+}
+
 TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {
     Coach coach;
     coach.queue.situation.driving = true;

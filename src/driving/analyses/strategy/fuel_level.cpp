@@ -18,7 +18,7 @@ using coaching::Trigger;
 
 namespace {
 
-constexpr std::string_view tight = "fuel.final_lap_tight";
+constexpr std::string_view tight = "fuel.final_lap_tight", call = "radio.pit_call";
 
 // What a lap takes: litres, or per cent of the energy
 NamedValue rate(const Tick& tick, const Reach& reach) {
@@ -59,6 +59,18 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                               {rate(tick, *reach)})});
     }
     if (pit_wall_calls(tick)) return;
+    // At the end of the next lap it would be too late.
+    if (last_lap_with(tick, reach->laps) <= tick.frame.lap_number) {
+        if (called_in_on_ == tick.frame.lap_number || !call_line_.start_if_due(tick.now)) return;
+        offered_call_on_ = tick.frame.lap_number;
+        return lines.add({.key = std::string(call),
+                          .priority = Priority::critical,
+                          .expiry_s = 10,
+                          .category = "fuel_management",
+                          .reason = tick.texts.translate(
+                              energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
+                              {rate(tick, *reach)})});
+    }
     const int below = reach->laps < 2 ? 2 : 3;
     if (told_below_ == below || !low_line_.start_if_due(tick.now)) return;
     offered_below_ = below;
@@ -78,6 +90,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
 void FuelLevel::accepted(const coaching::CoachingMessage& line, double) {
     if (line.trigger == Trigger::fuel_low) told_below_ = offered_below_;
     if (line.key == tight) told_tight_ = true;
+    if (line.key == call) called_in_on_ = offered_call_on_;
 }
 
 // Too late for a stop. With the last drops nothing helps any more.
@@ -90,7 +103,7 @@ void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& line
     lines.add({.key = std::string(tight),
                .priority = Priority::high,
                .expiry_s = 8,
-               .trigger = Trigger::save_energy,
+               .trigger = Trigger::save_fuel,
                .category = "fuel_management",
                .reason = tick.texts.translate(
                    "reason.fuel.final_lap", {{"litres", fmt::format("{:.1f}", *fuel)}, rate(tick, reach)})});
@@ -105,7 +118,7 @@ void FuelLevel::lap_done(const Tick& tick, Lines& lines) {
     lines.add({.key = "fuel.save",
                .priority = Priority::medium,
                .expiry_s = 6,
-               .trigger = Trigger::save_energy,
+               .trigger = Trigger::save_fuel,
                .category = "fuel_management",
                .reason = tick.texts.translate(
                    "reason.fuel.above_average",

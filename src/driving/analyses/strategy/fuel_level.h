@@ -19,8 +19,9 @@ private:
 
     std::optional<int> told_below_;  // so many laps of fuel
     int offered_below_ = 0;
-    bool told_tight_ = false;  // on the last lap
-    Cooldown critical_line_{90}, low_line_{120}, save_line_{180}, tight_line_{10};
+    bool told_tight_ = false;                              // on the last lap
+    std::int32_t called_in_on_ = 0, offered_call_on_ = 0;  // a lap
+    Cooldown critical_line_{90}, call_line_{10}, low_line_{120}, save_line_{180}, tight_line_{10};
 };
 
 }

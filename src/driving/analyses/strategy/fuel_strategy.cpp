@@ -22,6 +22,8 @@ using coaching::Trigger;
 
 namespace {
 
+constexpr std::string_view save_after_green = "fuel.post_sc_save";
+
 CoachingMessage line(std::string key, Priority priority, Trigger trigger = Trigger::none,
                      NamedValues values = {}) {
     return {.key = std::move(key),
@@ -47,9 +49,9 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
     const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
     if (!is_news || !green_line_.start_if_due(tick.now)) return;
     if (fuel.missing < -1 && !fuel.energy_ends)
-        lines.add(line("fuel.post_sc_push", Priority::medium, Trigger::fuel_post_sc));
+        lines.add(line("fuel.post_sc_push", Priority::medium, Trigger::fuel_post_sc_push));
     else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
-        lines.add(line("fuel.post_sc_save", Priority::high, Trigger::fuel_post_sc,
+        lines.add(line(std::string(save_after_green), Priority::high, Trigger::save_fuel,
                        {litres("save", fuel.to_save())}));
 }
 
@@ -66,13 +68,13 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
 
     const NamedValue save = litres("save", now.to_save), lap{"lap", std::to_string(now.stop_lap)};
     if (now.grade == Grade::marginal)
-        return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_energy, {save}));
+        return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_fuel, {save}));
     if (now.grade == Grade::critical) {
         const float loss = RaceFuel::second_per_litre * now.to_save;  // s a lap
-        return lines.add(
-            fuel->stop_is_quicker(tick.references.pit_loss)
-                ? line("fuel.critical_splash_lap", Priority::high, Trigger::none, {lap})
-                : line("fuel.critical_save", Priority::high, Trigger::none, {save, litres("loss", loss)}));
+        return lines.add(fuel->stop_is_quicker(tick.references.pit_loss)
+                             ? line("fuel.critical_splash_lap", Priority::high, Trigger::none, {lap})
+                             : line("fuel.critical_save", Priority::high, Trigger::save_fuel,
+                                    {save, litres("loss", loss)}));
     }
     lines.add(fuel->laps > 3 ? line("fuel.impossible_splash", Priority::critical, Trigger::none, {lap})
                              : line("fuel.impossible_now", Priority::critical));
@@ -103,7 +105,7 @@ bool FuelStrategy::is_news(const Told& now, const RaceFuel& fuel) const {
 }
 
 void FuelStrategy::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == Trigger::fuel_post_sc)
+    if (line.trigger == Trigger::fuel_post_sc_push || line.key == save_after_green)
         green_at_.reset();
     else
         told_ = offered_;

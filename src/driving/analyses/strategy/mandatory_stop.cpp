@@ -34,11 +34,27 @@ MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
     return chances <= 3 ? closing : open;
 }
 
+// Some games count the window in laps. Who is on his way in when it closes is too late.
+std::optional<MandatoryStop> stop_by_laps(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    const std::int32_t start = *session.pit_window_start_lap, end = *session.pit_window_end_lap;
+    const auto done = static_cast<std::int32_t>(tick.laps_driven);
+    const std::int32_t chances = end - 1 - done;
+    if (done < start || chances < 1) return std::nullopt;
+    const auto seconds = [&](float laps) { return laps * *tick.pace; };
+    return MandatoryStop{stage_of(chances, false), chances, seconds(static_cast<float>(start)),
+                         seconds(static_cast<float>(end)), seconds(tick.laps_driven)};
+}
+
 }
 
 bool has_stop_window(const telemetry::SessionContext& session) {
-    const auto start = session.pit_window_start_seconds, end = session.pit_window_end_seconds;
-    return session.counts_laps() && start && end && *start >= 0 && *start < *end;
+    const auto is_one = [](std::optional<std::int32_t> start, std::optional<std::int32_t> end) {
+        return start && end && *start >= 0 && *start < *end;
+    };
+    return session.counts_laps()
+           && (is_one(session.pit_window_start_seconds, session.pit_window_end_seconds)
+               || is_one(session.pit_window_start_lap, session.pit_window_end_lap));
 }
 
 bool owes_stop(const telemetry::SessionContext& session) {
@@ -51,6 +67,7 @@ std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     if (!owes_stop(session) || !tick.pace || session.session_phase != telemetry::session_phase::running)
         return std::nullopt;
+    if (session.pit_window_end_lap && has_stop_window(session)) return stop_by_laps(tick);
     const auto clock = telemetry::seconds_since_green(session, tick.green_at_ms);
     const auto window = window_of(session, clock);
     const float now = clock.value_or(0);

@@ -45,10 +45,7 @@ bool are_first_corners_behind(const Tick& tick) {
            || (is_race_under_way(tick) && tick.frame.current_lap_time_ms >= first_corners_ms);
 }
 
-bool is_behind_safety_car(const Tick& tick) {
-    const auto status = tick.frame.session.safety_car_status;
-    return status == telemetry::safety_car::virtual_car || status == telemetry::safety_car::full;
-}
+bool is_behind_safety_car(const Tick& tick) { return tick.frame.session.is_neutralized(); }
 
 bool pit_lane_is_closed(const Tick& tick) {
     const auto rule = tick.frame.session.pit_lane;

@@ -52,19 +52,29 @@ TEST_F(FuelLines, on_the_way_to_an_empty_tank) {
     EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"laps", "3"}}));
     EXPECT_EQ(lines.waiting()[0].line.reason, "A lap takes 3.0 liters. Plan your stop.");
     wait(100);
-    EXPECT_EQ(drive(11, 5.9F), Keys{});
+    EXPECT_EQ(drive(11, 6.2F), Keys{}) << "the driver knows";
     wait(20);
-    EXPECT_EQ(drive(11, 6.1F), Keys{}) << "the driver knows";
     config.levels["6"].enabled = true;
     EXPECT_EQ(drive(11, 5), Keys{}) << "the race engineer calls the driver in";
     config.levels["6"].enabled = false;
-    EXPECT_EQ(drive(11, 4), Keys{"fuel.low_one"});
+    EXPECT_EQ(drive(11, 5.9F), Keys{"radio.pit_call"});
+    EXPECT_EQ(drive(11, 4), Keys{});
     EXPECT_EQ(drive(12, 2.9F), Keys{"fuel.critical_pit"});
     wait(89);
     EXPECT_EQ(drive(12, 1), Keys{});
     tick.in_pits = true;
     wait(90);
     EXPECT_EQ(drive(13, 1), Keys{});
+}
+
+TEST_F(FuelLines, who_has_no_race_engineer_is_called_in_while_he_can_still_come) {
+    EXPECT_EQ(drive(10, 8.5F), Keys{"fuel.low"});
+    wait(60);
+    EXPECT_EQ(drive(11, 6.1F), Keys{}) << "there is fuel for another lap";
+    EXPECT_EQ(drive(12, 5.7F), Keys{"radio.pit_call"});
+    wait(60);
+    EXPECT_EQ(drive(12, 5), Keys{}) << "he has heard it";
+    EXPECT_EQ(drive(13, 2.7F), Keys{"fuel.critical_pit"});
 }
 
 TEST_F(FuelLines, the_lap_after_the_flag_is_no_last_lap) {
