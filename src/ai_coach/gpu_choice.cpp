@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <tuple>
 
 namespace ai_coach {
 namespace {
@@ -47,10 +48,11 @@ void switch_layers_off() {
 std::optional<std::size_t> choose_gpu(std::span<const VulkanDevice> devices) {
     // A driver that only pretends to be a card is slower than the engine's own way on the processor.
     if (devices.size() == 1 && devices[0].type != VulkanDevice::cpu) return 0;
-    auto chosen = std::ranges::find_if(
-        devices, [](const VulkanDevice& device) { return is_discrete(device) && is_known_brand(device); });
-    if (chosen == devices.end()) chosen = std::ranges::find_if(devices, is_discrete);
-    if (chosen == devices.end()) return std::nullopt;
+    const auto worth = [](const VulkanDevice& device) {
+        return std::tuple(is_discrete(device), is_known_brand(device), device.local_memory);
+    };
+    const auto chosen = std::ranges::max_element(devices, {}, worth);
+    if (chosen == devices.end() || !is_discrete(*chosen)) return std::nullopt;
     return static_cast<std::size_t>(chosen - devices.begin());
 }
 

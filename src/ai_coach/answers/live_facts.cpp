@@ -34,6 +34,10 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
                        .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
     if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
     if (const float* litres = live.frame.fuel.if_told(); litres && *litres > 0) fuel.litres = *litres;
+    if (const auto share = live.frame.share_of_tank) {
+        fuel.laps = live.fuel.laps_with_share(*share);
+        fuel.needs_a_lap = !fuel.laps;
+    }
     if (!fuel.litres || !fuel.burn_per_lap) return fuel;  // how long a usual car's would last is no fact
     const auto reach = driving::shown_reach(live.fuel, fuel.litres, live.frame);
     if (reach && is_reading(reach->laps)) {

@@ -55,12 +55,17 @@ std::string time_of_day(WallTime now) {
                        local.tm_hour < 12 ? "AM" : "PM");
 }
 
-// The lap that is being driven is stored too, without a time.
+// The lap that is being driven is stored too, without a time. On the second one of a race there is only the
+// first, from the grid.
 database::LapData last_counted_lap(const std::vector<database::LapData>& laps) {
-    const auto found = std::find_if(laps.rbegin(), laps.rend(), [](auto& lap) {
-        return lap.is_completed && !lap.excluded_from_coaching;
-    });
-    return found == laps.rend() ? database::LapData{.is_valid = true} : *found;
+    const auto last = [&](auto counts) -> const database::LapData* {
+        const auto found = std::find_if(laps.rbegin(), laps.rend(),
+                                        [&](auto& lap) { return lap.is_completed && counts(lap); });
+        return found == laps.rend() ? nullptr : &*found;
+    };
+    if (const auto* lap = last([](auto& lap) { return !lap.excluded_from_coaching; })) return *lap;
+    const auto* first = last([](auto& lap) { return lap.exclusion_reason == "first_lap"; });
+    return first ? *first : database::LapData{.is_valid = true};
 }
 
 using History = std::vector<database::SessionLapTimes>;
@@ -88,7 +93,7 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, c
     facts.laps = lap.lap_number;
     facts.last_lap = seconds(lap.lap_time);
     facts.last_lap_is_invalid = !lap.is_valid;
-    facts.personal_best = seconds(best.best_lap_time);
+    facts.personal_best = best.best_lap_time > 0 ? seconds(best.best_lap_time) : facts.last_lap;
     if (best.lap_id == lap.lap_id) facts.beaten_best = best_without_last_lap(history, facts.last_lap);
     const auto sector = [](double time, std::optional<double> of_best) {
         const bool can_compare = time > 0 && of_best > 0.0;
@@ -159,7 +164,8 @@ Summary::Weakness weakness_of(const driving::Weakness& weakness, const Texts& te
 }
 
 Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, const VoiceCommand& question) {
-    const auto session = from.rows.session.get();
+    // In the menus the last one still is what he asks about.
+    const auto driven = from.rows.session.get(), session = driven ? driven : from.rows.last_session.get();
     if (!session) return std::nullopt;
     Stored stored{.reader = from.reader, .session = *session};
     const auto stats = TRY(stored.read("session stats", database::get_session_stats, *session));

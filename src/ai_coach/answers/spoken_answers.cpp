@@ -81,7 +81,11 @@ std::string why_slow_answer(const Summary& session, const Texts& texts) {
 }
 
 std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
-    if (!fuel.litres) return texts.translate("voice.no_fuel_data");
+    if (!fuel.litres && fuel.laps) {
+        const std::string laps = whole(std::floor(*fuel.laps));
+        return texts.translate(laps == "1" ? "fuel.low_one" : "fuel.low", {{"laps", laps}});
+    }
+    if (!fuel.litres) return texts.translate(fuel.needs_a_lap ? "voice.no_lap_yet" : "voice.no_fuel_data");
     const NamedValue litres{"liters", tenths(*fuel.litres)};
     // The lap on which it runs out is none that it is good for.
     if (fuel.laps > 0.0F)
@@ -93,11 +97,13 @@ std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
     return texts.translate("voice.fuel_report_no_estimate", {litres});
 }
 
-std::string tyre_answer(const Summary::Tyres& tyres, const Texts& texts) {
-    if (!tyres.temperatures) return texts.translate("voice.no_tire_data");
-    const auto [fl, fr, rl, rr] = *tyres.temperatures;
-    return texts.translate("voice.tire_report",
-                           {{"fl", whole(fl)}, {"fr", whole(fr)}, {"rl", whole(rl)}, {"rr", whole(rr)}});
+std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const Texts& texts) {
+    const auto& readings = wants_pressures ? tyres.pressures : tyres.temperatures;
+    if (!readings) return texts.translate("voice.no_tire_data");
+    const auto say = wants_pressures ? tenths : whole;
+    const auto [fl, fr, rl, rr] = *readings;
+    return texts.translate(wants_pressures ? "voice.tire_pressures" : "voice.tire_report",
+                           {{"fl", say(fl)}, {"fr", say(fr)}, {"rl", say(rl)}, {"rr", say(rr)}});
 }
 
 }
@@ -118,7 +124,9 @@ std::optional<std::string> answer_from_facts(const VoiceCommand& question,
         case why_slow: return why_slow_answer(*session, texts);
         case corner: return corner_answer(question.corner, session->corner, texts);
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
-        case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), texts);
+        case tires:
+            return tyre_answer(session->tyres.value_or(Summary::Tyres{}), question.words == "pressures",
+                               texts);
         case electronics: return texts.translate(question.step.confirmation_key());
         case free_form: break;
     }
