@@ -41,17 +41,21 @@ std::uint32_t own_memory_mb(const VulkanDevice& adapter) {
     return static_cast<std::uint32_t>(std::min<std::uint64_t>(adapter.local_memory >> 20, UINT32_MAX));
 }
 
-// A card that somebody bought to play with, else one with far more memory than the rest, else the first.
+// A card that somebody bought to play with, of several by one maker that with the most memory; else one with
+// far more than the rest, else the first.
 const VulkanDevice& choose_adapter(const std::vector<VulkanDevice>& adapters) {
     using Brand = std::vector<std::string_view>;
     for (const Brand& brand :
-         {Brand{"nvidia", "geforce", "rtx", "gtx", "quadro"}, Brand{"rx "}, Brand{"arc a"}})
-        for (const VulkanDevice& adapter : adapters) {
+         {Brand{"nvidia", "geforce", "rtx", "gtx", "quadro"}, Brand{"rx "}, Brand{"arc a"}}) {
+        const auto memory_of_brand = [&](const VulkanDevice& adapter) -> std::optional<std::uint32_t> {
             const std::string name = platform::comparable_gpu_name(adapter.name);
-            if (std::ranges::any_of(
-                    brand, [&](std::string_view part) { return name.find(part) != std::string::npos; }))
-                return adapter;
-        }
+            const auto is_named = [&](std::string_view part) { return name.find(part) != std::string::npos; };
+            return std::ranges::any_of(brand, is_named) ? std::optional(own_memory_mb(adapter))
+                                                        : std::nullopt;
+        };
+        const VulkanDevice& best = *std::ranges::max_element(adapters, {}, memory_of_brand);
+        if (memory_of_brand(best)) return best;
+    }
     const auto [smallest, largest] = std::ranges::minmax_element(adapters, {}, own_memory_mb);
     return own_memory_mb(*largest) > 2ULL * own_memory_mb(*smallest) ? *largest : adapters.front();
 }

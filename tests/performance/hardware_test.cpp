@@ -25,6 +25,8 @@ TEST(Hardware, takes_the_adapter_that_a_game_would_draw_on) {
     for (const auto& [adapters, found] : std::vector<std::pair<Adapters, std::string>>{
              {Devices{card("Radeon RX 580", 8000), card("GeForce RTX 4070 Ti SUPER", 0)},
               "GeForce RTX 4070 Ti SUPER 16384 Nvidia High"},
+             {Devices{card("GeForce GT 710", 1024), card("GeForce RTX 4090", 24'000)},
+              "GeForce RTX 4090 24000 Nvidia Ultra"},
              {Devices{card("Card", 20'000), card("Intel(R) Arc(TM) A770", 16'000)},
               "Intel(R) Arc(TM) A770 16000 Intel Mid"},
              {Devices{card("A", 1024), card("B", 3072)}, "B 3072 Unknown Low"},
