@@ -425,6 +425,29 @@ TEST_F(CornerCoach, a_lap_into_the_pits_teaches_nothing) {
     EXPECT_THAT(all<int>("SELECT segment FROM coaching_session_cause_losses"), IsEmpty());
 }
 
+// He cools his tires. That shows only on the second straight, with a corner judged already.
+TEST_F(CornerCoach, an_easy_lap_teaches_nothing) {
+    begin();
+    drive(best_lap);
+    drive({.brake_m = 580, .slow_m = 100, .rolls_m = 30, .pace = 0.8});
+    for (int lap = 0; lap < 2; ++lap) drive(best_lap);
+    EXPECT_THAT(lines("loop_"), IsEmpty()) << log.text();
+    leave();
+    EXPECT_THAT(outcomes(), IsEmpty());
+}
+
+TEST_F(CornerCoach, behind_the_safety_car_everybody_takes_it_easy) {
+    begin(telemetry::session_type::race);
+    drive(best_lap);
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    for (int lap = 0; lap < 4; ++lap) drive({.rolls_m = 30, .pace = 0.6});
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    drive(best_lap);
+    EXPECT_THAT(lines("loop_"), IsEmpty()) << log.text();
+    leave();
+    EXPECT_THAT(outcomes(), IsEmpty());
+}
+
 TEST_F(CornerCoach, behind_a_slower_car_nothing_is_the_drivers_fault) {
     begin();
     for (int lap = 0; lap < 3; ++lap) follow(early_lap);

@@ -112,4 +112,13 @@ TEST_F(Corners, are_learned_anew_when_three_laps_agree) {
     EXPECT_EQ(coaching_state.live_track.get()->corners->corners.size(), 17U);
 }
 
+// Who cools his tires, or drives a slower car, does not turn as hard in each.
+TEST_F(Corners, stay_though_slow_laps_show_fewer) {
+    drive(practice);
+    const auto learned = [&] { return all<int>("SELECT COUNT(*) FROM learned_corners").front(); };
+    ASSERT_EQ(learned(), 17);
+    drive(simulator::Drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 5, .players_pace = 1.25}));
+    EXPECT_EQ(learned(), 17) << log.text();
+}
+
 }

@@ -27,8 +27,11 @@ NamedValue rate(const Tick& tick, const Reach& reach) {
     return {"rate", fmt::format("{:.1f}", amount)};
 }
 
-// The race engineer calls the driver in then, and need not be echoed.
-bool pit_wall_calls(const Tick& tick) { return tick.race && tick.allows(6, "level6_pit_strategy"); }
+// The race engineer calls the driver in then, and need not be echoed. On the lap out of the pits he says
+// nothing yet.
+bool pit_wall_calls(const Tick& tick) {
+    return tick.race && tick.analysis_enabled && tick.allows(6, "level6_pit_strategy");
+}
 
 }
 
