@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Builds and runs tests, several at a time, and ends with the line "212 passed, 0 failed".
 
-Without arguments: the checks of form, every room of src/ that has tests, the pages, and the real program under a
-virtual display. With arguments: only these rooms."""
+Without arguments: the checks of form, every room of src/ that has tests, the pages, the real program under a virtual
+display, and the one for Windows under Wine. With arguments: only these rooms; "ui", "program" and "windows" are some, too."""
 import collections
 import concurrent.futures
 import json
@@ -22,6 +22,10 @@ THREADED = ("base", "settings", "telemetry", "database", "coaching", "driving", 
 WORKERS = os.cpu_count() or 4
 SHARDS = 4  # of one room's tests: a long room must not run alone at the end
 ON_A_SCREEN = ("shell", "app")  # their tests open windows
+# What runs under Wine, too: the tests of these rooms, and these of the real program
+ON_WINDOWS = ("shell",)
+PROGRAM_ON_WINDOWS = ("test_start", "test_settings", "test_game", "test_overlays", "test_pages",
+                      "test_driving.Driving.test_the_laps_of_a_practice_reach_the_pages")
 
 ENVIRONMENT = os.environ | {
     "LOCPATH": str(ROOT / "build/locale"),
@@ -51,7 +55,7 @@ def check_format():
 
 
 def run_google_test(binary, shard, shards):
-    on_a_screen = binary.name.removeprefix("test_") in ON_A_SCREEN
+    on_a_screen = binary.stem.removeprefix("test_") in ON_A_SCREEN
     screen = [ROOT / "tools/with_display"] if on_a_screen else []
     with tempfile.TemporaryDirectory() as folder:
         report = pathlib.Path(folder) / "report.json"
@@ -61,6 +65,8 @@ def run_google_test(binary, shard, shards):
             environment["ASAN_OPTIONS"] += ":detect_leaks=0"
             if binary.parent.name == "thread":  # the sanitizer cannot follow what happens between windows
                 environment["GTEST_FILTER"] = "*Together*"
+        if binary.suffix == ".exe":
+            screen += ["python3", ROOT / "tests/program/under_wine.py"]
         done = subprocess.run([ROOT / "tools/isolated", *screen, binary], cwd=ROOT, env=environment, text=True, errors="replace",
                               stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         if not report.exists():  # it died half-way, so nobody knows how many would have passed
@@ -81,9 +87,9 @@ def run_pages():
     return counts.get("passed", 0), failed, plain if failed else ""
 
 
-def run_program_tests(*names):
-    done = shell("tools/isolated", "tools/with_display", "env", "PYTHONPATH=tests/program", "python3", "-m", "unittest",
-                 "-v", *names, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+def run_program_tests(preset, *names):
+    done = shell("tools/isolated", "tools/with_display", "env", f"PRESET={preset}", "PYTHONPATH=tests/program", "python3",
+                 "-m", "unittest", "-v", *names, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     count = re.search(r"^Ran (\d+) test", done.stdout, re.MULTILINE)
     failed = len(failed_program_tests(done.stdout)) or int(done.returncode != 0)
     return max(int(count[1]) - failed, 0) if count else 0, failed, done.stdout if failed else ""
@@ -106,7 +112,7 @@ def main(rooms):
     order = [line.split(":")[0] for line in (ROOT / "src/rooms.txt").read_text().splitlines() if re.match("[a-z]", line)]
     with_tests = [room for room in order if list((ROOT / "tests" / room).rglob("*.cpp"))]
     chosen = with_tests if everything else [room for room in with_tests if room in rooms]
-    unknown = set(rooms) - set(order) - {"ui", "program"}
+    unknown = set(rooms) - set(order) - {"ui", "program", "windows"}
     if unknown:
         sys.exit(f"no such room: {', '.join(sorted(unknown))}")
     program_tests = sorted((ROOT / "tests/program").glob("test_*.py")) if everything or "program" in rooms else []
@@ -115,13 +121,17 @@ def main(rooms):
         (ROOT / "build/locale").mkdir(parents=True, exist_ok=True)
         shell("localedef", "-i", "de_DE", "-f", "UTF-8", ROOT / "build/locale/de_DE.UTF-8", check=True)
     start = time.monotonic()
-    if everything or "ui" in rooms or program_tests or "app" in rooms:
+    on_windows = everything or "windows" in rooms
+    if on_windows or "ui" in rooms or program_tests or "app" in rooms:
         shell("tools/build_pages", check=True)
     targets = [f"test_{room}" for room in chosen] + (["all"] if everything or program_tests else [])
     if targets and shell("tools/build", "address", *targets).returncode != 0:
         sys.exit("0 passed, 1 failed")
     threaded = [room for room in chosen if everything and room in THREADED]
     if threaded and shell("tools/build", "thread", *(f"test_{room}" for room in threaded)).returncode != 0:
+        sys.exit("0 passed, 1 failed")
+    programs = ("corvex_lumora", "simulator", "write-voice", "stand-in-web-view")
+    if on_windows and shell("tools/build", "windows", *programs, *(f"test_{room}" for room in ON_WINDOWS)).returncode != 0:
         sys.exit("0 passed, 1 failed")
     built = time.monotonic()
 
@@ -131,7 +141,12 @@ def main(rooms):
     with concurrent.futures.ThreadPoolExecutor(WORKERS) as pool:
         jobs = {pool.submit(check_format): "format", pool.submit(quietly, "tools/check_rooms.py"): "rooms"}
         for file in program_tests:
-            jobs[pool.submit(run_program_tests, file.stem)] = f"program: {file.stem}"
+            jobs[pool.submit(run_program_tests, "address", file.stem)] = f"program: {file.stem}"
+        if on_windows:
+            for name in PROGRAM_ON_WINDOWS:
+                jobs[pool.submit(run_program_tests, "windows", name)] = f"program on Windows: {name}"
+            for room in ON_WINDOWS:
+                jobs[pool.submit(run_google_test, ROOT / f"build/windows/test_{room}.exe", 0, 1)] = f"{room} on Windows"
         for preset, names in (("thread", threaded), ("address", chosen)):
             for room in names:
                 for shard in range(SHARDS):
@@ -153,7 +168,7 @@ def main(rooms):
                 print(f"  {'FAILED' if failed[name] else 'ok':6} {name}, {passed[name] + failed[name]} run", flush=True)
     for name, tests in once_more.items():
         for test in tests:
-            good, bad, output = run_program_tests(test)
+            good, bad, output = run_program_tests("windows" if "on Windows" in name else "address", test)
             print(f"  FAILED alone, too: {test}\n{output}" if bad else f"  UNSTEADY, passed only alone: {test}", flush=True)
             if not bad:
                 passed[name] += good

@@ -215,7 +215,8 @@ class Program:
         """The program's answer to a message that no page of ours would write; `message` is a JavaScript expression."""
         if not WINDOWS:
             return self.script(f"return await webkit.messageHandlers.shell.postMessage({message})")
-        return self.script("const { webview } = chrome, answer = new Promise(done => webview.addEventListener('message',"
+        return self.script("const { webview } = chrome;"
+                           "const answer = new Promise(done => webview.addEventListener('message',"
                            "({ data }) => data.startsWith('-1 ') && done(data.slice(3))));"
                            f"webview.postMessage([-1, {message}]); return await answer")
 

@@ -34,13 +34,18 @@ class Driving(unittest.TestCase):
 
     def test_the_laps_of_a_practice_reach_the_pages(self):
         """Their times are those that the game showed, to the millisecond."""
+        for game, program in ("acc", "AC2-Win64-Shipping.exe"), ("f1", "F1_25.exe"):  # by its memory, and by the network
+            with self.subTest(game):
+                self.practise(game, program)
+
+    def practise(self, name, named):
         with self.program() as program:
-            with drive("acc", "--kind", "practice", "--laps", "4", named="AC2-Win64-Shipping.exe") as game:
+            with drive(name, "--kind", "practice", "--laps", "4", named=named) as game:
                 happenings = [json.loads(line) for line in game.stdout]
             driven = {each["lap"]: each["time_ms"] / 1000 for each in happenings if each["what"] == "lap"}
             session, = wait_until(lambda: program.command("get_sessions_with_tips", includeWithoutTips=True),
                                   what="the session")
-            self.assertEqual((session["track_name"], session["game"]), ("spa", "acc"))
+            self.assertEqual((session["track_name"], session["game"]), ("spa", name))
             laps = wait_until(lambda: program.command("get_session_lap_options", sessionId=session["session_id"]))
             recorded = {lap["lap_number"]: round(lap["lap_time"], 3) for lap in laps if lap["lap_time"] > 0}
             self.assertGreaterEqual(len(recorded), 3)

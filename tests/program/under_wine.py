@@ -1,10 +1,14 @@
 """What program.py does otherwise for a Windows program: it runs under Wine, in the Windows of tools/under_wine, and its pages
-live in a Chromium outside, by way of tests/web_view."""
+live in a Chromium outside, by way of tests/web_view.
+
+    python3 under_wine.py build/windows/test_shell.exe ARGUMENT...   runs a test that opens pages
+"""
 import contextlib
 import os
 import pathlib
 import shutil
 import subprocess
+import sys
 import tempfile
 import time
 
@@ -87,3 +91,11 @@ def log_out():
 def close_windows(program):
     """All of that program's, message boxes too, as the user does with the button of the frame."""
     run("taskkill", "/im", program.name)
+
+
+if __name__ == "__main__":
+    binary = pathlib.Path(sys.argv[1]).resolve()
+    pages = Browser(tempfile.mkdtemp())
+    done = subprocess.run([RUN, binary, *sys.argv[2:]], env=os.environ | environment(binary.parent, pages))
+    pages.end()
+    sys.exit(done.returncode)
