@@ -67,6 +67,7 @@ def run_google_test(binary, shard, shards):
                 environment["GTEST_FILTER"] = "*Together*"
         if binary.suffix == ".exe":
             screen += ["python3", ROOT / "tests/program/under_wine.py"]
+            environment["GTEST_OUTPUT"] = f"json:Z:{report}"
         done = subprocess.run([ROOT / "tools/isolated", *screen, binary], cwd=ROOT, env=environment, text=True, errors="replace",
                               stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         if not report.exists():  # it died half-way, so nobody knows how many would have passed
