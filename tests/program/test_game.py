@@ -28,8 +28,10 @@ class Game(unittest.TestCase):
                 program.command("connect_to_game", gameId="ACC")
 
             game = self.start("acc", "--kind", "practice", "--cars", "8", named="AC2-Win64-Shipping.exe")
-            frame = wait_until(lambda: program.command("get_telemetry"), what="a frame")
-            self.assertEqual((frame["track"], frame["opponents"]["total_cars"]), ("Spa", 8))
+            # The game tells of one car after the other
+            frame = wait_until(lambda: (frame := program.command("get_telemetry")) and frame["opponents"]["total_cars"] == 8
+                               and frame, what="a frame with all cars")
+            self.assertEqual(frame["track"], "Spa")
             self.assertEqual(program.command("detect_running_game"), "acc")
             program.wait_for_log("Connected to Assetto Corsa Competizione")
 
