@@ -49,12 +49,11 @@ constexpr auto description(Of<BroadcastingFile>) {
                   field<&F::password>("connectionPassword"), field<&F::command_password>("commandPassword"));
 }
 
-Result<> create_file(const std::filesystem::path& documents, const BroadcastingFile& content) {
-    const auto folder = platform::place_for(documents, {game_folder, "Config"});
+Result<> create_file(const std::filesystem::path& path, const BroadcastingFile& content) {
     std::error_code error;
-    std::filesystem::create_directories(folder, error);
+    std::filesystem::create_directories(path.parent_path(), error);
     if (error) return fail("{}", error.message());
-    return platform::replace_file(folder / file_name, to_json(content));
+    return platform::replace_file(path, to_json(content));
 }
 
 }
@@ -62,20 +61,31 @@ Result<> create_file(const std::filesystem::path& documents, const BroadcastingF
 Result<BroadcastingSync> sync_acc_broadcasting(const std::filesystem::path& documents, bool create,
                                                settings::SettingsStore& store) {
     const auto path = platform::find_path(documents, {game_folder, "Config", file_name});
+    const auto ours = store.get()->telemetry;
     if (!path) {
-        const auto ours = store.get()->telemetry;
-        if (create)
-            TRY(create_file(documents, {ours.acc_broadcasting_port, ours.acc_broadcasting_password, ""}));
-        return BroadcastingSync{create, ours.acc_broadcasting_port};
+        const auto place = platform::place_for(documents, {game_folder, "Config"}) / file_name;
+        if (create) TRY(create_file(place, {ours.acc_broadcasting_port, ours.acc_broadcasting_password, ""}));
+        return BroadcastingSync{.found = create, .port = ours.acc_broadcasting_port, .file = place.string()};
     }
-    const auto file = from_json<BroadcastingFile>(TRY(platform::read_acc_json_text(*path)));
-    if (!file) return fail("broadcasting.unreadable");  // the parser's own words might quote the password
-    if (file->port != 0)
+    const auto file = platform::read_acc_json_text(*path).and_then(from_json<BroadcastingFile>);
+    if (!file) return BroadcastingSync{.found = true, .is_readable = false, .file = path->string()};
+    const bool is_news =
+        file->port != ours.acc_broadcasting_port || file->password != ours.acc_broadcasting_password;
+    if (file->port != 0 && is_news)
         TRY(store.change([&](settings::Config& config) {
             config.telemetry.acc_broadcasting_port = file->port;
             config.telemetry.acc_broadcasting_password = file->password;
         }));
-    return BroadcastingSync{true, file->port};
+    return BroadcastingSync{.found = true, .port = file->port, .file = path->string()};
+}
+
+Result<BroadcastingSync> sync_acc_broadcasting(bool create, settings::SettingsStore& store) {
+    const auto home = platform::home_folder();
+    const auto documents =
+        home ? platform::simulator_folder(*home, names::GameKind::ACC, platform::KnownFolder::documents)
+             : std::nullopt;
+    if (!documents) return fail("broadcasting.no_game");
+    return sync_acc_broadcasting(*documents, create, store);
 }
 
 void add_acc_broadcasting(Commands& commands) {
@@ -99,16 +109,10 @@ void add_acc_broadcasting(Commands& commands) {
             spectator_mode_changed.emit(emit, given.enabled);
             return saved;
         });
-    commands.add<SyncRequest>(
-        In::settings, "sync_acc_broadcasting",
-        [](const SyncRequest& asked, settings::SettingsStore& store) -> Result<BroadcastingSync> {
-            const auto home = platform::home_folder();
-            const auto documents = home ? platform::simulator_folder(*home, names::GameKind::ACC,
-                                                                     platform::KnownFolder::documents)
-                                        : std::nullopt;
-            if (!documents) return fail("broadcasting.no_game");
-            return sync_acc_broadcasting(*documents, asked.create, store);
-        });
+    commands.add<SyncRequest>(In::settings, "sync_acc_broadcasting",
+                              [](const SyncRequest& asked, settings::SettingsStore& store) {
+                                  return sync_acc_broadcasting(asked.create, store);
+                              });
 }
 
 }

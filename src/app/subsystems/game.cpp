@@ -1,12 +1,17 @@
 #include "app/subsystems/game.h"
 
 #include "base/log.h"
+#include "commands/acc_broadcasting.h"
 #include "loop/events.h"
 #include "settings/exchange.h"
 #include "telemetry/forza/track_ordinals.h"
 #include "telemetry/game_detection.h"
 #include "telemetry/lmu/rest/rest_side.h"
 #include "telemetry/started_game.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
 
 namespace app {
 
@@ -39,12 +44,26 @@ void connect_selected_game(telemetry::GameConnection& connection, const settings
     }
 }
 
+// The game reads that file when it starts, and then refuses who has another port or password.
+void take_over_acc_broadcasting(const commands::GameSwitch& parts) {
+    const auto before = parts.settings.get()->telemetry;
+    const auto synced = commands::sync_acc_broadcasting(false, parts.settings);
+    if (!synced) return log_info("The settings of ACC's broadcast were not found: {}", synced.error().text);
+    const auto now = parts.settings.get()->telemetry;
+    if (std::tie(before.acc_broadcasting_port, before.acc_broadcasting_password)
+        == std::tie(now.acc_broadcasting_port, now.acc_broadcasting_password))
+        return;
+    log_info("Port and password of ACC's broadcast taken from {}", synced->file);
+    if (const auto done = reload_acc_broadcasting(parts); !done) log_info("{}", done.error().text);
+}
+
 // A game in full screen hides our window with its button for another game.
 void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
                           const std::stop_token& stop) {
     constexpr std::chrono::seconds between_looks{3};
     telemetry::StartedGame started;
     KnownFailures known;
+    bool acc_runs = false;
     const auto look = [&] {
         const auto last = parts.connection.last_frame.get();
         const names::GameKind chosen = selected_game(parts.settings.get()->telemetry);
@@ -52,6 +71,8 @@ void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
         const auto running = is_driven ? telemetry::StartedGame::Games{chosen}
                                        : telemetry::running_games(telemetry::look_for_games(
                                            parts.connection.options({}).block_source()));
+        const bool acc_ran = std::exchange(acc_runs, std::ranges::count(running, names::GameKind::ACC) > 0);
+        if (acc_runs && !acc_ran) take_over_acc_broadcasting(parts);
         const auto game = started.step(running, chosen);
         if (!game) return;
         log_info("{} has been started", names::game(*game).display_name);

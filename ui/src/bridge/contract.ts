@@ -455,7 +455,9 @@ export interface BroadcastSessionRules {
 }
 export interface BroadcastingSync {
   found: boolean;
+  is_readable: boolean;
   port: number;
+  file: string;
 }
 export type ButtonAction = "PushToTalk" | "ToggleCoaching" | "ToggleRaceEngineer" | "RequestRaceUpdate" | "ToggleOverlays" | "PositionOverlays" | "TogglePositioningMode";
 export interface CameraSetData {
