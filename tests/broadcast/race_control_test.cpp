@@ -84,6 +84,9 @@ TEST_F(Stewards, nothing_leaves_while_sharing_is_off_but_the_end_of_the_room) {
     EXPECT_EQ(to_json(race_control.publish_penalty({})), R"({"ok":false,"reason":"sharing_disabled"})");
     EXPECT_EQ(to_json(race_control.poll_penalties({})),
               R"({"ok":true,"reason":"sharing_disabled","server_ts_ms":0,"penalties":[]})");
+    const account::Service none("");
+    EXPECT_NE(RaceControl(none, *store, safety_car, clock).poll_penalties({}).error, std::nullopt)
+        << "a steward has to know that no room will help";
     EXPECT_TRUE(race_control.vsc_start({}).status.active);
     EXPECT_TRUE(requests().empty());
     EXPECT_EQ(to_json(race_control.end_session()), R"({"ok":true})");

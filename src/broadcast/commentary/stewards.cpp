@@ -41,9 +41,14 @@ void Stewards::penalties_polled(const broadcast::PollResponse& answer) {
 }
 
 void Stewards::step(const RaceFacts& facts) {
-    for (const New& penalty : std::exchange(new_, {}))
-        for (const overlays::Car& car : facts.field.cars)
-            if (car.car_number == penalty.race_number && car_index(car)) give(car, penalty.code);
+    for (const New& penalty : std::exchange(new_, {})) {
+        const std::vector<overlays::Car>& cars = facts.field.cars;
+        const auto car = std::ranges::find(cars, penalty.race_number, &overlays::Car::car_number);
+        // Some games give one number to several cars: nobody knows whom it is about.
+        const bool is_the_only_one =
+            std::ranges::count(cars, penalty.race_number, &overlays::Car::car_number) == 1;
+        if (is_the_only_one && car_index(*car)) give(*car, penalty.code);
+    }
 
     std::erase_if(penalties_, [&](Penalty& penalty) {
         const overlays::Car* car = find_car(facts.field, penalty.car);

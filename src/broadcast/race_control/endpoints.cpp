@@ -1,5 +1,6 @@
 #include "broadcast/race_control/endpoints.h"
 
+#include "account/service.h"
 #include "base/log.h"
 #include "broadcast/server/request_guards.h"
 #include "settings/settings_store.h"
@@ -105,6 +106,8 @@ RaceControlShareResponse RaceControl::poll_penalties(const Query<PollRequest>& q
     const Result<PollResponse> polled = asks ? shared.poll(query.asked) : PollResponse{.ok = true};
     if (asks && polled) on_polled(*polled);
     PollResponse answer = polled ? *polled : PollResponse{.error = polled.error().text};
+    if (service_.address_of("").empty())
+        answer.error = "This build has no service, so it cannot share penalties.";
     return {.ok = answer.ok,
             .reason = asks ? std::nullopt : std::optional<std::string>(sharing_disabled),
             .error = std::move(answer.error),

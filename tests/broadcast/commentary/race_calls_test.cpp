@@ -8,6 +8,7 @@ namespace {
 
 using Type = telemetry::BroadcastEventType;
 using testing::HasSubstr;
+using testing::Not;
 namespace phases = telemetry::session_phase;
 
 struct Calls : MadeUpRace {
@@ -239,6 +240,19 @@ TEST_F(Calls, say_which_stop_serves_the_stewards_penalty) {
     EXPECT_TRUE(std::ranges::none_of(said, speaks_of_it));
 }
 
+TEST_F(Calls, no_penalty_for_a_number_that_several_cars_have) {
+    start_race();
+    run_until(20);
+    car(2).car_number = car(3).car_number = "2";
+    calls.penalty_published({.id = "a", .race_number = "2", .command = "drive_through"});
+    run_until(40);
+    EXPECT_EQ(count("penalty"), 0);
+    car(3).car_number = "3";
+    calls.penalty_published({.id = "b", .race_number = "2", .command = "drive_through"});
+    run_until(60);
+    EXPECT_EQ(count("penalty"), 1);
+}
+
 TEST_F(Calls, follow_the_picture) {
     auto& shown = race.frame.opponents.focused_car_id;
     race.frame.session.session_phase = phases::pre_formation;
@@ -457,6 +471,16 @@ TEST_F(Calls, the_result_once_even_if_the_game_is_lost_behind_it) {
     race.tick.now = 0;
     run_until(now() + 30);
     EXPECT_EQ(count("race_finish"), 1);
+}
+
+TEST_F(Calls, no_winner_who_may_have_been_the_second) {
+    report_like_acc(false);
+    set_order({0, 1, 2});
+    for (std::int32_t id = 0; id < 3; ++id) car(id).has_finished = true;
+    race.frame.session.session_phase = phases::over;
+    run_until(30);
+    ASSERT_EQ(count("race_finish"), 1);
+    for (std::int32_t id = 0; id < 3; ++id) EXPECT_THAT(said[0].text, Not(HasSubstr(driver_of(id))));
 }
 
 TEST_F(Calls, open_a_session_only_when_it_begins) {

@@ -22,6 +22,16 @@ test("a safety car outlasts a failed poll, but not its room", () => {
   expect([1, 2, 3, 4].map(() => (room.take({}), room.safetyCar))).toEqual([true, true, true, false]);
 });
 
+test("a card names nobody where several cars have the number, or none", () => {
+  const timing_tower = samplesIn(String).timing_tower!;
+  const [first, second] = timing_tower.entries;
+  const entries = [{ ...first!, car_number: "2" }, { ...second!, car_number: "2" }, { ...second!, car_number: null }];
+  const announcer = new Announcer();
+  announcer.hearGame({ timing_tower: { ...timing_tower, entries } }, 0);
+  announcer.hearStewards([given("first", 1, "drive_through", "2"), given("second", 2, "drive_through", "")]);
+  expect([0, 21_000].map((now) => announcer.cardAt(now)?.driver_name)).toEqual(["", ""]);
+});
+
 test("cards come one at a time, and an echo gets none", () => {
   const announcer = new Announcer();
   const race_events: RaceEvent[] = [];

@@ -52,8 +52,11 @@ export class Announcer {
 
   hearStewards(penalties: PenaltyEvent[]) {
     for (const { race_number, label_long, reason } of penalties) {
-      const driver_name = carsOf(this.#tower).find((car) => car.car_number === race_number)?.name ?? "";
-      this.#queue.push({ card: { car_number: race_number, driver_name, penalty: label_long, reason }, mark: race_number });
+      // Some games tell no numbers, or give one to several cars.
+      const cars = carsOf(this.#tower).filter((car) => race_number && car.car_number === race_number);
+      const driver_name = cars.length === 1 ? cars[0]!.name : "";
+      const mark = cars.length > 1 ? "" : race_number;
+      this.#queue.push({ card: { car_number: race_number, driver_name, penalty: label_long, reason }, mark });
     }
   }
 
