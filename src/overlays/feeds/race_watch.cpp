@@ -63,13 +63,15 @@ bool FinishTracker::has_place(std::int32_t position) const {
     return std::ranges::count(finished_, position, &Car::race_position) > 0;
 }
 
-// Most games move the others up when the winner leaves, and tell their gaps to the next one.
+// Most games move the others up when the winner leaves, and tell their gaps to the next one. One goes on
+// listing him for a while.
 bool FinishTracker::counts_from_another(const Field& field) const {
     if (!knows_winner_ || finished_.empty() || field.cars.empty()) return false;
-    const Car& winner = finished_.front();
-    const bool is_here =
-        std::ranges::any_of(field.cars, [&](const Car& car) { return find_home(finished_, car) == &winner; });
-    return !is_here && !(field.cars.front().delta_to_leader_ms > 0);
+    const auto has_won = [&](const Car& car) { return find_home(finished_, car) == &finished_.front(); };
+    const Car& first = field.cars.front();
+    return std::ranges::any_of(field.cars,
+                               [&](const Car& car) { return car.race_position == 1 && !has_won(car); })
+           || (std::ranges::none_of(field.cars, has_won) && !(first.delta_to_leader_ms > 0));
 }
 
 // Those who still drive get the places that are left.
