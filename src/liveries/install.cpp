@@ -67,14 +67,6 @@ Result<> swap_in(const Path& fresh, const Path& target) {
     return fail("Failed to install {}: {}", target.string(), error.message());
 }
 
-Result<AccCarSlot> put_in_place(const RemoteLivery& livery, std::string_view bundle, const Path& fresh,
-                                const Path& target) {
-    TRY(unpack_bundle(bundle, fresh));
-    const AccCarSlot slot = TRY(car_slot_for(livery, TRY(take_car_slot(fresh))));
-    TRY(swap_in(fresh, target));
-    return slot;
-}
-
 Result<> write_car_slot(const Path& file, const AccCarSlot& slot) {
     std::error_code error;
     fs::create_directories(file.parent_path(), error);
@@ -95,19 +87,36 @@ void remove_older_layout(const Path& liveries, const RemoteLivery& livery) {
     fs::remove(model, error);  // only if it is empty
 }
 
+// The car file is there before its livery: by it the next attempt knows a folder for ours if this one is cut
+// off.
+Result<> put_in_place(const Path& liveries, const RemoteLivery& livery, std::string_view bundle,
+                      const Path& fresh, const Path& target, bool is_recorded) {
+    TRY(unpack_bundle(bundle, fresh));
+    const AccCarSlot slot = TRY(car_slot_for(livery, TRY(take_car_slot(fresh))));
+    const Path car_file = car_slot_file(liveries, livery.livery_uuid);
+    std::error_code ignored;
+    const bool is_known = is_recorded || fs::exists(car_file, ignored);
+    if (!is_known && fs::exists(fs::symlink_status(target, ignored)))
+        return fail("{} is a livery of your own. It was left as it is.", target.string());
+    TRY(write_car_slot(car_file, slot));
+    Result<> swapped = swap_in(fresh, target);
+    if (!swapped && !is_known) fs::remove(car_file, ignored);
+    return swapped;
 }
 
-Result<Path> install_livery_bundle(const Path& liveries, const RemoteLivery& livery,
-                                   std::string_view bundle) {
+}
+
+Result<Path> install_livery_bundle(const Path& liveries, const RemoteLivery& livery, std::string_view bundle,
+                                   bool is_recorded) {
     if (!is_safe_path_component(livery.livery_uuid) || !is_safe_path_component(livery.car_model)
         || is_of_an_install(livery.livery_uuid))
         return fail("Rejected unsafe path components for {} (car_model={})", livery.livery_uuid,
                     livery.car_model);
     const Path target = liveries / livery.livery_uuid, fresh = beside(target, installing);
     discard(fresh);
-    const auto slot = put_in_place(livery, bundle, fresh, target);
+    const Result<> done = put_in_place(liveries, livery, bundle, fresh, target, is_recorded);
     discard(fresh);
-    TRY(write_car_slot(car_slot_file(liveries, livery.livery_uuid), TRY(slot)));
+    TRY(done);
     remove_older_layout(liveries, livery);
     return target;
 }

@@ -6,9 +6,10 @@
 // its former version by two renames. Only one of these functions may run at a time.
 namespace liveries {
 
-// With a car file that wears it. Answers its folder.
+// With a car file that wears it. Answers its folder. `is_recorded`: the store knows it as installed. A folder
+// of that name that neither the store nor a car file knows is the driver's own, and stays.
 [[nodiscard]] Result<Path> install_livery_bundle(const Path& liveries, const RemoteLivery& livery,
-                                                 std::string_view bundle);
+                                                 std::string_view bundle, bool is_recorded = false);
 
 // Of installs that the program did not live to end. A former version that has no successor goes back.
 void clear_leftovers(const Path& liveries);

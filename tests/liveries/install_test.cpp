@@ -85,6 +85,21 @@ TEST_F(Install, a_failure_leaves_the_old_version_and_nothing_else) {
     EXPECT_EQ(content(folder / "U/decals.png"), "old");
 }
 
+TEST_F(Install, a_folder_that_the_driver_has_painted_himself_stays) {
+    const std::string bundle = zip_of({{"decals.png", "theirs"}});
+    write(folder / "U/decals.png", "mine");
+    EXPECT_THAT(install(bundle), testing::HasSubstr("is a livery of your own"));
+    EXPECT_EQ(content(folder / "U/decals.png"), "mine");
+    EXPECT_EQ(names_in(folder), Names{"U"});
+    EXPECT_FALSE(fs::exists(cars / "cxm_U.json"));
+
+    // One that the store knows, or that an install has left which was cut off, is replaced.
+    EXPECT_TRUE(liveries::install_livery_bundle(folder, livery, bundle, true));
+    EXPECT_EQ(content(folder / "U/decals.png"), "theirs");
+    EXPECT_EQ(install(zip_of({{"decals.png", "newer"}})), "no error");
+    EXPECT_EQ(content(folder / "U/decals.png"), "newer");
+}
+
 TEST_F(Install, unpacking_ends_at_the_limit_over_all_files) {
     const std::string half(100'000, 'x'), bundle = zip_of({{"a", half}, {"b", half}});
     EXPECT_TRUE(liveries::unpack_bundle(bundle, home / "fits", {.bytes = 200'000}));
