@@ -11,6 +11,12 @@ extern const shell::AssetSet icons;
 namespace app {
 namespace {
 
+std::string window_title(names::Edition edition) {
+    const std::string_view name = display_name(edition);
+    if (edition == names::Edition::broadcast) return fmt::format("{} - v{}", name, product_version);
+    return fmt::format("{} - {} - v{}", name, build_settings::tagline, product_version);
+}
+
 std::string page_policy() {
     const std::string_view services = build_settings::services_of_pages;
     return fmt::format(
@@ -24,12 +30,11 @@ std::string page_policy() {
 
 }
 
-Result<AppContext> build_app_context(const shell::AssetSet& pages) {
+Result<AppContext> build_app_context(const shell::AssetSet& pages, names::Edition edition) {
     const auto icon = packed::icons.get("/icon-512.png");
     if (!icon || !pages.get("/index.html")) return fail("the program's own pages and pictures are damaged");
     return AppContext{.main_window = {.label = "main",
-                                      .title = fmt::format("{} - {} - v{}", product_name,
-                                                           build_settings::tagline, product_version),
+                                      .title = window_title(edition),
                                       .size = {1300, 900},
                                       .least_size = {1300, 900},
                                       .class_name = "CorvexLumoraMain"},

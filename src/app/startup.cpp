@@ -154,7 +154,8 @@ Result<> live(const AppContext& context, names::Edition edition, const AppFolder
 }
 
 int run(Arguments arguments) {
-    const auto context = build_app_context(packed::pages);
+    const names::Edition edition = edition_from_environment();
+    const auto context = build_app_context(packed::pages, edition);
     if (!context) {
         fmt::print(stderr, "{} cannot start: {}\n", product_name, context.error().text);
         return unexpected_end;
@@ -162,7 +163,6 @@ int run(Arguments arguments) {
     if (!claim_single_instance(arguments)) return 0;
     platform::be_punctual();
     CrashReports reports(chosen_report_service());
-    const names::Edition edition = edition_from_environment();
     const auto folders = create_app_folders(edition);
     if (!folders) {
         fmt::print(stderr, "{}\n", folders.error().text);

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 
 import type { BroadcastEvent, BroadcastEventType, TimingTowerEntry } from "../../bridge/contract";
-import { type Cut, direct, startDirector } from "./director";
+import { type Cut, direct, duringReplay, startDirector } from "./director";
 import { manualReplay, withNews } from "./events";
 
-const cars = [0, 1, 2, 3].map((id) => ({ id, pit: Number(id === 1) }) as TimingTowerEntry);
+const cars = [-2, 0, 1, 2, 3].map((id) => ({ id, pit: Number(id === 1) }) as TimingTowerEntry);
 const event = (event_type: BroadcastEventType, second: number, car_index: number) => ({ event_type, time_ms: second * 1000, car_index }) as BroadcastEvent;
 
 // Every cut with its second. The game keeps listing what has happened, and plays a replay for as long as was asked.
@@ -23,7 +23,7 @@ function broadcast(happenings: BroadcastEvent[], [from, to]: [number, number], b
 }
 const replays = (...given: Parameters<typeof broadcast>) => broadcast(...given).filter(([, cut]) => "replay" in cut);
 
-test("with nothing new it goes down the field, past the cars in the pits", () => {
+test("with nothing new it goes down the field, past who has left and the cars in the pits", () => {
   expect(broadcast([event("Accident", 90, 3)], [100, 145])).toEqual([0, 2, 3, 0].map((follow, n) => [100 + 15 * n, { follow }]));
 });
 
@@ -40,6 +40,17 @@ test("a replay waits for 12 quiet seconds and a minute since the last, and must 
   ]);
   expect(replays(happenings, [100, 139], 101)).toEqual([]);
   expect(broadcast([...happenings, event("Accident", 125, 0)], [100, 136]).at(-1)![0]).toBe(123);
+});
+
+test("behind a replay that was started by hand it goes on", () => {
+  const started = direct(startDirector([], 0), { cars, camera: { is_replay_playing: false, replay_window: null } }, [], 0)[0];
+  let state = duringReplay(started, event("Overtake", 90, 3), 1000);
+  const cuts = [2, 10, 17].map((second) => {
+    const [next, cut] = direct(state, { cars, camera: { is_replay_playing: second < 16, replay_window: null } }, [], second * 1000);
+    state = next;
+    return cut;
+  });
+  expect(cuts).toEqual([undefined, undefined, { follow: 0 }]);
 });
 
 test.each([[30_000, 0, 85_000], [10_000, 0, 92_000], [1000, 0, 100_000], [30_000, 95_000, 95_000]])(

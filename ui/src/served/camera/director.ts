@@ -32,6 +32,14 @@ export const startDirector = (events: BroadcastEvent[], now: number): DirectorSt
   worthAReplay: [],
 });
 
+// A replay that somebody has started by hand is a shot like any other.
+export const duringReplay = (state: DirectorState, { car_index }: BroadcastEvent, now: number): DirectorState => ({
+  ...state,
+  shot: { car: car_index, since: now, urgent: true },
+  lastReplayAt: now,
+  worthAReplay: [],
+});
+
 const priority = (event: BroadcastEvent) => kinds[event.event_type]?.priority;
 const isReplayable = ({ event_type }: BroadcastEvent) => event_type === "Accident" || event_type === "Overtake";
 
@@ -58,7 +66,7 @@ export function direct(before: DirectorState, { cars, camera }: Field, events: B
   const shown = replayDue(state, camera, now);
   if (shown) {
     const replay = replayOf(shown, shown.time_ms - ms.replayBefore, ms.replayBefore + ms.replayAfter);
-    return [{ ...state, shot: { car: shown.car_index, since: now, urgent: true }, lastReplayAt: now, worthAReplay: [] }, { replay }];
+    return [duringReplay(state, shown, now), { replay }];
   }
   const next = now - state.shot.since >= ms.idleShot ? nextOnTrack(cars, state.shot.car) : undefined;
   return next ? follow(next.id) : [state];
@@ -70,7 +78,8 @@ function replayDue(state: DirectorState, { replay_window: buffer }: Field["camer
   return inBuffer.find((event) => priority(event) === "high") ?? inBuffer[0];
 }
 
+// Below 0: he has left.
 function nextOnTrack(cars: TimingTowerEntry[], after: number | undefined) {
   const from = cars.findIndex(({ id }) => id === after) + 1;
-  return [...cars.slice(from), ...cars.slice(0, from)].find((car) => !car.pit && !car.stopped);
+  return [...cars.slice(from), ...cars.slice(0, from)].find((car) => car.id >= 0 && !car.pit && !car.stopped);
 }
