@@ -389,6 +389,17 @@ TEST_F(CornerCoach, nothing_is_to_be_learned_on_the_way_home) {
     EXPECT_THAT(lines("loop_"), IsEmpty());
 }
 
+TEST_F(CornerCoach, who_does_not_choose_his_gears_hears_of_none) {
+    config->coaching.coach_every_corner = config->coaching.gear_call_every_corner = true;
+    config->coaching.levels["2"].enabled = true;
+    begin();
+    frame.shifts_itself = true;
+    drive(best_lap);
+    heard.clear();
+    drive(best_lap);
+    EXPECT_THAT(lines("loop_action"), IsEmpty());
+}
+
 TEST_F(CornerCoach, behind_the_flag_nothing_is_left_to_be_done_better) {
     begin(telemetry::session_type::race);
     frame.session.total_race_laps = 4;

@@ -18,7 +18,6 @@ constexpr telemetry::Field<double> difference_to_best{696};  // s
 constexpr telemetry::Utf8Text track{96, 64};
 constexpr telemetry::Field<double> wheel_rotation{40}, wheel_load{104};  // rad/s, N
 constexpr telemetry::Field<std::uint8_t> wheel_radius{179};              // cm
-constexpr telemetry::Field<std::int8_t> driven_by{197};                  // 0 the player, 1 the computer
 constexpr telemetry::Utf8Text player_name{128, 32};
 
 // The columns are the car's axes: to its left, up, and out of its back.
@@ -145,7 +144,7 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index, std::size_
     row.set(scoring::car_class, about.car_class);
     const bool is_driven_here = static_cast<int>(index) == moment.player && !moment.is_watched;
     row.set(scoring::is_player, is_driven_here);
-    row.set(driven_by, is_driven_here ? 0 : 1);
+    row.set(scoring::control, is_driven_here ? 0 : 1);
     row.set(scoring::laps, static_cast<std::int16_t>(car.lines_crossed));
     row.set(scoring::sector, static_cast<std::int8_t>((car.sector + 1) % 3));
     row.set(scoring::finish, car.penalty == Penalty::disqualified ? disqualified

@@ -2,6 +2,7 @@
 
 #include "ai_coach/answers/spoken_answers.h"
 #include "ai_coach/questions/electronics_request.h"
+#include "ai_coach/questions/phrases.h"
 #include "database/corners/corner_lists.h"
 #include "database/corners/corner_performance.h"
 #include "database/setups/issues.h"
@@ -61,6 +62,43 @@ TEST_F(SessionFacts, the_last_lap_is_not_the_one_that_is_being_driven) {
     EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:30.6"), HasSubstr("0.42s")));
     EXPECT_THAT(answer({fuel}), AllOf(HasSubstr("41.2"), HasSubstr("16")));
     EXPECT_THAT(session.time_of_day, testing::MatchesRegex("[01][0-9]:[0-5][0-9] [AP]M"));
+}
+
+TEST_F(SessionFacts, a_share_of_the_tank_is_told_in_laps) {
+    frame.fuel = frame.fuel_capacity = {};
+    frame.share_of_tank = 0.5F;
+    drive(1);
+    EXPECT_EQ(answer({fuel}), texts.translate("voice.no_lap_yet"));
+    for (const std::int32_t last_sector_ms : {30'000, 29'500}) {
+        drive_sector(0, 30'000);
+        drive_sector(1, 30'000);
+        frame.share_of_tank = *frame.share_of_tank - 0.04F;
+        drive_sector(2, last_sector_ms);
+        cross_finish_line();
+        drive(0.1);
+    }
+    EXPECT_THAT(answer({fuel}), HasSubstr("10 laps"));
+}
+
+TEST_F(SessionFacts, stay_when_the_session_is_over) {
+    drive_three_laps();
+    rows.session.set(std::nullopt);
+    EXPECT_THAT(answer({status}), HasSubstr("1:30.6"));
+}
+
+TEST_F(SessionFacts, on_a_races_second_lap_there_is_only_the_first) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.lap_number = 1;
+    drive(1);
+    drive_lap({31'000, 31'000, 31'000});
+    drive(2);
+    EXPECT_THAT(answer({status}), HasSubstr("1:33.0"));
+}
+
+TEST_F(SessionFacts, pressures_are_told_when_they_are_asked_for) {
+    frame.tyre_pressure = telemetry::Wheels{26.1F, 26.2F, 27.3F, 27.4F};
+    drive_three_laps();
+    EXPECT_THAT(answer(match_voice_command("tire pressures?")), AllOf(HasSubstr("26.1"), HasSubstr("27.4")));
 }
 
 TEST_F(SessionFacts, a_new_best_is_held_against_the_one_before) {

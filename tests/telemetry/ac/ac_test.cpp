@@ -106,6 +106,16 @@ TEST_F(AcFrame, tells_the_end_of_a_race_by_time) {
     }
 }
 
+TEST_F(AcFrame, knows_the_grid_by_the_clock_that_stands) {
+    graphics.set(Count{8}, 2);
+    EXPECT_EQ(frame().session.session_phase, session_phase::starting);
+    graphics.set(Count{140}, 20);
+    EXPECT_EQ(frame().session.session_phase, session_phase::running);
+    graphics.set(Count{132}, 1);
+    graphics.set(Count{140}, 0);
+    EXPECT_EQ(frame().session.session_phase, session_phase::running) << "at the line";
+}
+
 // Over the line, and only there: the patch of the game that shows the flag early changes nothing.
 TEST(AcReader, knows_the_drivers_own_finish) {
     LockStep game("ac", {.cars = 6, .laps = 1, .by_time = true});

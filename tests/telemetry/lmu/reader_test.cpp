@@ -47,6 +47,14 @@ TEST(LmuReader, sees_every_lap_and_sector_of_a_practice) {
     EXPECT_EQ(sectors, (std::vector<std::int32_t>{2, 0, 1, 2, 0, 1, 2, 0}));
 }
 
+TEST(LmuReader, knows_when_a_team_mate_drives) {
+    LmuGame game({.cars = 2, .laps = 2});
+    ASSERT_TRUE(game.connect());
+    EXPECT_EQ(game.after(60).game_session_status, GameSessionStatus::Active);
+    game.blocks.retouch = [&] { game.blocks.scoring.row(scoring::cars, 1).set(scoring::control, 2); };
+    EXPECT_EQ(game.after(1).game_session_status, GameSessionStatus::MenuOrInactive);
+}
+
 // Laps are timed at one line and the distance begins anew at another, five times a second.
 TEST(LmuReader, knows_at_every_moment_where_the_cars_are) {
     constexpr double between_lines = 100;

@@ -115,6 +115,8 @@ TEST_F(RaceRoomFrame, knows_the_mandatory_stop) {
     EXPECT_EQ(frame().session.missing_mandatory_pits_count(), 0);
     fields.set(page::session_length, by_laps);
     EXPECT_FALSE(frame().session.pit_window_start_seconds) << "laps are no minutes";
+    EXPECT_EQ(frame().session.pit_window_start_lap, 20);
+    EXPECT_EQ(frame().session.pit_window_end_lap, 40);
 }
 
 TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {

@@ -22,7 +22,7 @@ using telemetry::LapPhase;
 
 namespace {
 
-constexpr std::string_view launch = "formation.grid_launch";
+constexpr std::string_view launch = "formation.grid_launch", cold_tyres = "formation.cold_tires";
 constexpr float longest_grid_m = 800;
 
 CoachingMessage line(std::string key, Priority priority, NamedValues values,
@@ -167,11 +167,14 @@ void Formation::follow(const Tick& tick) {
 
 Formation::Line Formation::about_launch(const Tick& tick) {
     if (has_told_launch_ || !is_start_near(tick)) return std::nullopt;
-    return line(std::string(launch), Priority::high, {{"ctx", about_first_corner(tick)}});
+    CoachingMessage found = line(std::string(launch), Priority::high, {{"ctx", about_first_corner(tick)}});
+    found.category += ":launch";  // while it waits, what is said of the tyres must not take its place
+    return found;
 }
 
 void Formation::accepted(const CoachingMessage& line, double /*now*/) {
     if (line.key == launch) has_told_launch_ = true;
+    if (line.key == cold_tyres) told_temperature_ = offered_temperature_;
 }
 
 Formation::Line Formation::about_cold_tyres(const Tick& tick) {
@@ -179,8 +182,8 @@ Formation::Line Formation::about_cold_tyres(const Tick& tick) {
     if (!now || *now >= no_grip_below(tick.frame, tick.game)
         || std::fabs(*now - told_temperature_.value_or(-100)) < 6)
         return std::nullopt;
-    told_temperature_ = now;
-    return line("formation.cold_tires", Priority::medium, {degrees(*now)});
+    offered_temperature_ = now;
+    return line(std::string(cold_tyres), Priority::medium, {degrees(*now)});
 }
 
 Formation::Line Formation::about_warming_tyres(const Tick& tick) {

@@ -38,7 +38,7 @@ private:
     float rolled_m_ = 0;
     double rolled_at_ = 0;
 
-    std::optional<float> told_temperature_;  // °C
+    std::optional<float> told_temperature_, offered_temperature_;  // °C
     double restarted_at_ = 0;
     Cooldown line_{8};
 };

@@ -83,10 +83,12 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
         tick.radio_calls.add({.key = "radio.strat.fuel_cannot_finish", .kind = "strategy"});
 }
 
-// With every corner the estimate moves a little, and at the line by a lap.
+// With every corner the estimate moves a little, and at the line by a lap. Who takes over from a team-mate
+// begins with the figures of his own last stint.
 bool FuelStrategy::is_settled(Grade now, double time) {
-    constexpr double settled_s = 20;
-    if (std::exchange(grade_, now) != now || time < since_) since_ = time;
+    constexpr double settled_s = 20, stint_s = 120;
+    const bool was_away = time - std::exchange(judged_at_, time) > stint_s;
+    if (std::exchange(grade_, now) != now || time < since_ || was_away) since_ = time;
     return now != Grade::comfortable && time - since_ >= settled_s;
 }
 

@@ -34,7 +34,7 @@ private:
     Cooldown green_line_{35};
     Told offered_, told_;
     Grade grade_ = Grade::comfortable;
-    double since_ = 0;
+    double since_ = 0, judged_at_ = 0;
     Cooldown pause_{20};
 };
 

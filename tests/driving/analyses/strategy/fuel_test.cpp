@@ -297,6 +297,14 @@ TEST_F(FuelPlan, waits_until_the_estimate_has_settled) {
     EXPECT_EQ(see(20), Keys{"fuel.impossible_splash"});
 }
 
+TEST_F(FuelPlan, begins_anew_behind_a_team_mates_stint) {
+    see(20);
+    wait(600);
+    EXPECT_EQ(see(20), Keys{});
+    wait(20);
+    EXPECT_EQ(see(20), Keys{"fuel.impossible_splash"});
+}
+
 TEST_F(FuelPlan, who_is_to_save_is_not_called_in) {
     config.levels["6"].enabled = true;
     at_lap(19, 5.5F);

@@ -53,6 +53,19 @@ struct PitCalls : testing::Test, TickMaker {
     }
 };
 
+// Lap 10 is the first, and lap 18 the last whose end leads into the pits while the window is open.
+TEST_F(PitCalls, a_stop_that_the_rules_ask_for_between_two_laps) {
+    frame.session.missing_mandatory_pits = 1;
+    frame.session.pit_window_start_lap = 9;
+    frame.session.pit_window_end_lap = 19;
+    EXPECT_EQ(at_lap(9, 40), Keys{});
+    EXPECT_EQ(at_lap(10, 40), Keys{"pitwin.mandatory_open"});
+    EXPECT_EQ(at_lap(15, 40), Keys{});
+    EXPECT_EQ(at_lap(16, 40), Keys{"pitwin.mandatory_closing"});
+    EXPECT_EQ(at_lap(18, 40), Keys{"pitwin.mandatory_last_lap"});
+    EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");
+}
+
 TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(10, 6.1F), Keys{});
     EXPECT_EQ(at_lap(10, 5.2F), Keys{"pitwin.open"});
