@@ -1,3 +1,4 @@
+#include "app/edition.h"
 #include "app/entry.h"
 #include "app/startup.h"
 #include "platform/vulkan_devices.h"
@@ -18,6 +19,7 @@ int main(int count, char** all) {
         app::show_cpu_not_supported();
         return 1;
     }
+    app::choose_edition(arguments.subspan(1));
     app::join_menu_entry();
     app::choose_web_view();
     return app::run(arguments);
