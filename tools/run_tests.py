@@ -25,7 +25,7 @@ ON_A_SCREEN = ("shell", "app")  # their tests open windows
 # What runs under Wine, too: the tests of these rooms, and these of the real program
 ON_WINDOWS = ("shell",)
 PROGRAM_ON_WINDOWS = ("test_start", "test_settings", "test_game", "test_overlays", "test_pages",
-                      "test_driving.Driving.test_the_laps_of_a_practice_reach_the_pages")
+                      "test_driving.Driving.test_the_laps_of_a_practice_reach_the_pages", "windows_installer")
 
 ENVIRONMENT = os.environ | {
     "LOCPATH": str(ROOT / "build/locale"),

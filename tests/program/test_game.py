@@ -59,18 +59,16 @@ class Game(unittest.TestCase):
             program.wait_for_log("[BASELINE] Loaded 924 baseline setups for 33 cars")
 
     def test_a_game_that_is_silent_as_installed_is_not_waited_for_without_a_reason(self):
-        silent = [("F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, port 20777"),
-                  ("AMS2AVX.exe", "\nAutomobilista 2\n", 'Shared Memory "Project CARS 2"'),
-                  ("ForzaMotorsport.exe", "\nForza Durevarudu\n", "Data Out on, to 127.0.0.1, port 5300")]
+        silent = [("f1", "F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, port 20777"),
+                  ("ams2", "AMS2AVX.exe", "\nAutomobilista 2\n", 'Shared Memory "Project CARS 2"'),
+                  ("forza", "ForzaMotorsport.exe", "\nForza Durevarudu\n", "Data Out on, to 127.0.0.1, port 5300")]
         with Program() as program:
             program.skip_first_start()
-            for name, *words in silent:
-                game = subprocess.Popen([name, "600"], executable="/bin/sleep")
-                try:
-                    program.wait_for_page("The game is running", *words)
-                finally:
-                    game.kill()
-                    game.wait()
+            for game_id, name, *words in silent:
+                game = self.start(game_id, "--silent", "1", named=name)
+                program.wait_for_page("The game is running", *words)
+                game.kill()
+                game.communicate()
 
     def test_le_mans_is_asked_for_what_its_memory_does_not_hold(self):
         with Program() as program:

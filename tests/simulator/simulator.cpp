@@ -220,11 +220,14 @@ int main(int count, char** words) {
                           .on_command = print_command};
     const int speed_up = arguments.number("--speed-up", 1);
     const int run_out_s = arguments.number("--run-out", 0);  // so much longer behind the finish
+    const bool is_silent =
+        arguments.number("--silent", 0) != 0;  // as a game that sends nothing until it is told to
     arguments.done();
     const auto* row = std::ranges::find(games, id, &GameOf::id);
     if (row == games.end()) Arguments::refuse(id);
 
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { told_to_quit = 1; });
+    while (is_silent && !told_to_quit) std::this_thread::sleep_for(100ms);
     std::unique_ptr<Game> game = row->make(outlets);
     Receiver<std::string> input = lines_of_input();
     Session session(*row, plan, *game, speed_up);
