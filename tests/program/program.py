@@ -88,7 +88,7 @@ class Program:
         self.output = pathlib.Path(os.environ["TMPDIR"]) / f"output-{time.monotonic_ns()}"
         with self.output.open("wb") as output:
             self.process = subprocess.Popen([*self.run, *self.arguments], stdout=stdout or output,
-                                            stderr=output, env=self.environment | more)
+                                            stderr=output, env=more | self.environment)
         if drive:
             self._drive(inspector)
         return self

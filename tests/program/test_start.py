@@ -111,3 +111,9 @@ class Start(unittest.TestCase):
         self.assertEqual(program.wait_for_end(), 1)
         self.assertRegex(program.printed(),
                          r'Failed to create app data directory ".+Corvex Durevarudu\W+Corvex Lumora\W+data": ')
+
+    @unittest.skipUnless(WINDOWS, "Linux brings its web view")
+    def test_without_a_web_view_it_says_what_to_install(self):
+        program = Program(data=self.data, WEBVIEW2_BROWSER_EXECUTABLE_FOLDER="nowhere").start(drive=False)
+        self.assertNotEqual(program.wait_for_end(), 0)
+        self.assertIn("Evergreen Bootstrapper", program.printed())

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace shell {
 namespace {
@@ -24,7 +25,7 @@ struct Screen {
     }
 };
 
-Screen screen(HMONITOR monitor) {
+Screen read_screen(HMONITOR monitor) {
     MONITORINFOEXW told{};
     told.cbSize = sizeof told;
     GetMonitorInfoW(monitor, &told);
@@ -37,14 +38,12 @@ Screen screen(HMONITOR monitor) {
             .name = platform::narrow(told.szDevice)};  // "\\.\DISPLAY1"
 }
 
-Screen screen_at(POINT pixel) { return screen(MonitorFromPoint(pixel, MONITOR_DEFAULTTONEAREST)); }
-
 std::vector<Screen> screens() {
     std::vector<Screen> all;
     EnumDisplayMonitors(
         nullptr, nullptr,
         [](HMONITOR monitor, HDC, RECT*, LPARAM list) -> BOOL {
-            reinterpret_cast<std::vector<Screen>*>(list)->push_back(screen(monitor));
+            reinterpret_cast<std::vector<Screen>*>(list)->push_back(read_screen(monitor));
             return TRUE;
         },
         reinterpret_cast<LPARAM>(&all));
@@ -52,12 +51,18 @@ std::vector<Screen> screens() {
     return all;
 }
 
-double distance(Point point, const Monitor& monitor) {
-    const auto outside = [](double at, double from, double length) {
-        return std::max({from - at, at - (from + length), 0.0});
+// That holds the place, or lies next to it. `wide` is how wide each of its points is there.
+template <class Width>
+const Monitor* monitor_near(double x, double y, std::span<const Monitor> monitors, Width wide) {
+    const auto distance = [&](const Monitor& monitor) {
+        const auto outside = [](double at, double from, double length) {
+            return std::max({from - at, at - (from + length), 0.0});
+        };
+        return std::hypot(outside(x, monitor.position.x, monitor.size.width * wide(monitor)),
+                          outside(y, monitor.position.y, monitor.size.height * wide(monitor)));
     };
-    return std::hypot(outside(point.x, monitor.position.x, monitor.size.width),
-                      outside(point.y, monitor.position.y, monitor.size.height));
+    const auto nearest = std::ranges::min_element(monitors, {}, distance);
+    return nearest == monitors.end() ? nullptr : &*nearest;
 }
 
 }
@@ -68,26 +73,24 @@ std::vector<Monitor> monitors() {
     return all;
 }
 
-POINT pixel_at(Point point) {
-    const std::vector<Monitor> all = monitors();
-    const auto nearest =
-        std::ranges::min_element(all, {}, [&](const Monitor& monitor) { return distance(point, monitor); });
-    if (nearest == all.end()) return {};
-    const auto pixel = [scale = nearest->scale_factor](double at, double from) {
+POINT pixel_at(Point point, std::span<const Monitor> monitors) {
+    const Monitor* monitor = monitor_near(point.x, point.y, monitors, [](const Monitor&) { return 1.0; });
+    if (!monitor) return {};
+    const auto pixel = [scale = monitor->scale_factor](double at, double from) {
         return std::lround(from + (at - from) * scale);
     };
-    return {pixel(point.x, nearest->position.x), pixel(point.y, nearest->position.y)};
+    return {pixel(point.x, monitor->position.x), pixel(point.y, monitor->position.y)};
 }
 
-Point point_at(POINT pixel) {
-    const auto [pixels, free, primary, scale, name] = screen_at(pixel);
-    return {pixels.left + (pixel.x - pixels.left) / scale, pixels.top + (pixel.y - pixels.top) / scale};
+Point point_at(POINT pixel, std::span<const Monitor> monitors) {
+    const Monitor* monitor = monitor_near(pixel.x, pixel.y, monitors, std::mem_fn(&Monitor::scale_factor));
+    if (!monitor) return {};
+    const auto& [x, y] = monitor->position;
+    return {x + (pixel.x - x) / monitor->scale_factor, y + (pixel.y - y) / monitor->scale_factor};
 }
-
-double scale_at(POINT pixel) { return screen_at(pixel).scale; }
 
 Size room_at(POINT pixel) {
-    const Screen screen = screen_at(pixel);
+    const Screen screen = read_screen(MonitorFromPoint(pixel, MONITOR_DEFAULTTONEAREST));
     return {(screen.free.right - screen.free.left) / screen.scale,
             (screen.free.bottom - screen.free.top) / screen.scale};
 }
