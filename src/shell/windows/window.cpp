@@ -34,21 +34,28 @@ void register_class(const std::wstring& name, WNDPROC handle, HBRUSH background)
     RegisterClassExW(&frames);
 }
 
+bool lies_above(HWND other, HWND frame) {
+    for (HWND above = GetWindow(frame, GW_HWNDPREV); above; above = GetWindow(above, GW_HWNDPREV))
+        if (above == other) return true;
+    return false;
+}
+
 // A game that fills the screen, or another desktop, has taken its place. Windows tells neither.
 bool is_covered(HWND frame) {
     DWORD elsewhere = 0;
     DwmGetWindowAttribute(frame, DWMWA_CLOAKED, &elsewhere, sizeof elsewhere);
     if (elsewhere) return true;
     const HWND front = GetForegroundWindow();
-    if (!front || front == frame || front == GetShellWindow()) return false;
+    if (!front || !lies_above(front, frame)) return false;  // the desktop fills the screen, too
+    constexpr LONG_PTR may_be_see_through = WS_EX_LAYERED | WS_EX_NOREDIRECTIONBITMAP;
+    if (GetWindowLongPtrW(front, GWL_EXSTYLE) & may_be_see_through) return false;
     const HMONITOR monitor = MonitorFromWindow(frame, MONITOR_DEFAULTTONEAREST);
     MONITORINFO told{};
     told.cbSize = sizeof told;
-    RECT area{}, both{};
+    RECT area{};
     return MonitorFromWindow(front, MONITOR_DEFAULTTONULL) == monitor && GetMonitorInfoW(monitor, &told)
            && GetClientRect(front, &area) && width(area) >= width(told.rcMonitor)
-           && height(area) >= height(told.rcMonitor) && GetWindowRect(frame, &area)
-           && IntersectRect(&both, &area, &told.rcMonitor);
+           && height(area) >= height(told.rcMonitor);
 }
 
 }
@@ -126,7 +133,9 @@ LRESULT Win32Window::hear(UINT message, WPARAM first, LPARAM second) {
         case WM_SETTINGCHANGE: follow_theme(); break;
         case WM_TIMER: look_whether_in_sight(); return 0;
         case WM_ACTIVATE: look_whether_in_sight(); break;
-        case WM_SETFOCUS: web_page_->focus(); return 0;
+        case WM_SETFOCUS:
+            if (web_page_) web_page_->focus();
+            return 0;
         case WM_MOUSEACTIVATE:
             if (is_overlay()) return MA_NOACTIVATE;
             break;
