@@ -473,6 +473,25 @@ TEST_F(Calls, the_result_once_even_if_the_game_is_lost_behind_it) {
     EXPECT_EQ(count("race_finish"), 1);
 }
 
+// F1 adds the penalties when everybody is home.
+TEST_F(Calls, the_winner_whom_the_games_own_result_names) {
+    start_race();
+    run_until(20);
+    said.clear();
+    race.frame.session.session_phase = phases::over;
+    car(0).has_finished = true;
+    run_until(30);
+    EXPECT_THAT(lead_line(0).text, HasSubstr(driver_of(0)));
+    for (std::int32_t id = 0; id < 6; ++id) car(id).has_finished = true;
+    std::swap(car(0).race_position, car(1).race_position);
+    race.frame.opponents.is_result = true;
+    race.frame.session.session_phase = phases::results;
+    run_until(50);
+    ASSERT_EQ(count("race_finish"), 1);
+    EXPECT_TRUE(is_from("race_finish", lead_line(1))) << lead_line(1).text;
+    EXPECT_THAT(lead_line(1).text, testing::ContainsRegex(driver_of(1) + ".*" + driver_of(0)));
+}
+
 TEST_F(Calls, no_winner_who_may_have_been_the_second) {
     report_like_acc(false);
     set_order({0, 1, 2});
