@@ -96,6 +96,6 @@ def close_windows(program):
 if __name__ == "__main__":
     binary = pathlib.Path(sys.argv[1]).resolve()
     pages = Browser(tempfile.mkdtemp())
-    done = subprocess.run([RUN, binary, *sys.argv[2:]], env=os.environ | environment(binary.parent, pages))
+    done = subprocess.run([RUN, binary, *sys.argv[2:]], env=environment(binary.parent, pages) | os.environ)
     pages.end()
     sys.exit(done.returncode)

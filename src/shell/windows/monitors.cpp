@@ -11,44 +11,21 @@
 namespace shell {
 namespace {
 
-struct Screen {
-    RECT pixels, free;
-    bool primary;
-    double scale;
-    std::string name;
-
-    [[nodiscard]] Monitor in_points() const {
-        return {.name = name,
-                .position = {double(pixels.left), double(pixels.top)},
-                .size = {(pixels.right - pixels.left) / scale, (pixels.bottom - pixels.top) / scale},
-                .scale_factor = scale};
-    }
-};
-
-Screen read_screen(HMONITOR monitor) {
+BOOL CALLBACK add_monitor(HMONITOR handle, HDC, RECT*, LPARAM list) {
+    auto& all = *reinterpret_cast<std::vector<Monitor>*>(list);
     MONITORINFOEXW told{};
     told.cbSize = sizeof told;
-    GetMonitorInfoW(monitor, &told);
+    GetMonitorInfoW(handle, &told);
     UINT dots = USER_DEFAULT_SCREEN_DPI, same = 0;
-    GetDpiForMonitor(monitor, MDT_EFFECTIVE_DPI, &dots, &same);
-    return {.pixels = told.rcMonitor,
-            .free = told.rcWork,
-            .primary = (told.dwFlags & MONITORINFOF_PRIMARY) != 0,
-            .scale = double(dots) / USER_DEFAULT_SCREEN_DPI,
-            .name = platform::narrow(told.szDevice)};  // "\\.\DISPLAY1"
-}
-
-std::vector<Screen> screens() {
-    std::vector<Screen> all;
-    EnumDisplayMonitors(
-        nullptr, nullptr,
-        [](HMONITOR monitor, HDC, RECT*, LPARAM list) -> BOOL {
-            reinterpret_cast<std::vector<Screen>*>(list)->push_back(read_screen(monitor));
-            return TRUE;
-        },
-        reinterpret_cast<LPARAM>(&all));
-    std::ranges::stable_partition(all, &Screen::primary);
-    return all;
+    GetDpiForMonitor(handle, MDT_EFFECTIVE_DPI, &dots, &same);
+    const double scale = double(dots) / USER_DEFAULT_SCREEN_DPI;
+    const RECT& pixels = told.rcMonitor;
+    all.insert(told.dwFlags & MONITORINFOF_PRIMARY ? all.begin() : all.end(),
+               {.name = platform::narrow(told.szDevice),
+                .position = {double(pixels.left), double(pixels.top)},
+                .size = {(pixels.right - pixels.left) / scale, (pixels.bottom - pixels.top) / scale},
+                .scale_factor = scale});
+    return TRUE;
 }
 
 // That holds the place, or lies next to it. `wide` is how wide each of its points is there.
@@ -69,7 +46,7 @@ const Monitor* monitor_near(double x, double y, std::span<const Monitor> monitor
 
 std::vector<Monitor> monitors() {
     std::vector<Monitor> all;
-    for (const Screen& screen : screens()) all.push_back(screen.in_points());
+    EnumDisplayMonitors(nullptr, nullptr, add_monitor, reinterpret_cast<LPARAM>(&all));
     return all;
 }
 
@@ -89,10 +66,11 @@ Point point_at(POINT pixel, std::span<const Monitor> monitors) {
     return {x + (pixel.x - x) / monitor->scale_factor, y + (pixel.y - y) / monitor->scale_factor};
 }
 
-Size room_at(POINT pixel) {
-    const Screen screen = read_screen(MonitorFromPoint(pixel, MONITOR_DEFAULTTONEAREST));
-    return {(screen.free.right - screen.free.left) / screen.scale,
-            (screen.free.bottom - screen.free.top) / screen.scale};
+RECT room_at(POINT pixel) {
+    MONITORINFO told{};
+    told.cbSize = sizeof told;
+    GetMonitorInfoW(MonitorFromPoint(pixel, MONITOR_DEFAULTTONEAREST), &told);
+    return told.rcWork;
 }
 
 Point pointer_position() {

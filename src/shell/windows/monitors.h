@@ -14,7 +14,7 @@ namespace shell {
 [[nodiscard]] Point point_at(POINT pixel, std::span<const Monitor> monitors);
 [[nodiscard]] inline POINT pixel_at(Point point) { return pixel_at(point, monitors()); }
 [[nodiscard]] inline Point point_at(POINT pixel) { return point_at(pixel, monitors()); }
-// What the taskbar leaves free of the monitor, in points
-[[nodiscard]] Size room_at(POINT pixel);
+// What the taskbar leaves free of the monitor, in pixels
+[[nodiscard]] RECT room_at(POINT pixel);
 
 }

@@ -37,9 +37,12 @@ void only_transparent(HWND frame, bool through) { change_style(frame, WS_EX_TRAN
 struct Way {
     std::string_view name;
     void (*let_clicks_through)(HWND frame, bool through);
+    bool draws_page_itself = false;
 };
-constexpr std::array<Way, 3> ways{
-    {{"layered", layered}, {"opaque", layered_and_opaque}, {"transparent", only_transparent}}};
+constexpr std::array<Way, 4> ways{{{"layered", layered},
+                                   {"opaque", layered_and_opaque},
+                                   {"transparent", only_transparent},
+                                   {"composed", layered, true}}};
 
 // The first one, unless somebody tries another.
 const Way& chosen_way() {
@@ -69,6 +72,8 @@ void make_see_through(HWND frame) {
 }
 
 void let_clicks_through(HWND frame, bool through) { chosen_way().let_clicks_through(frame, through); }
+
+bool draws_page_itself() { return chosen_way().draws_page_itself; }
 
 HWINEVENTHOOK keep_overlays_above() {
     const auto raise = [](HWINEVENTHOOK, DWORD, HWND, LONG, LONG, DWORD, DWORD) {

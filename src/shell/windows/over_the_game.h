@@ -13,6 +13,7 @@ struct FrameStyle {
 [[nodiscard]] FrameStyle overlay_style();
 void make_see_through(HWND frame);
 void let_clicks_through(HWND frame, bool through);
+[[nodiscard]] bool draws_page_itself();  // see composition.h
 
 // A game that comes to the front may bring itself above them.
 [[nodiscard]] HWINEVENTHOOK keep_overlays_above();

@@ -56,6 +56,7 @@ void WebPage::create() {
     desktop_.with_web_view([this, life = std::weak_ptr(life_)](ICoreWebView2Environment& web_view_program) {
         if (life.expired()) return;
         web_view_ = &web_view_program;
+        if (settings_.composed) return create_composed(life);
         web_view_->CreateCoreWebView2Controller(
             window_, callback<ICoreWebView2CreateCoreWebView2ControllerCompletedHandler>(
                          [this, life](HRESULT outcome, ICoreWebView2Controller* made) {
@@ -67,6 +68,25 @@ void WebPage::create() {
                          })
                          .Get());
     });
+}
+
+void WebPage::create_composed(const std::weak_ptr<void>& life) {
+    const auto take = [this, life](HRESULT, ICoreWebView2CompositionController* made) {
+        if (life.expired()) return;
+        composition_ = std::make_unique<Composition>(window_);
+        if (const auto controller = made ? composition_->take(made) : nullptr) return use(controller.Get());
+        log_warning("[WINDOW] {} cannot be composed", settings_.name);
+        settings_.composed = false;
+        create();
+    };
+    ComPtr<ICoreWebView2Environment3> newer;
+    if (FAILED(web_view_.As(&newer))) return take(E_NOINTERFACE, nullptr);
+    newer->CreateCoreWebView2CompositionController(
+        window_, callback<ICoreWebView2CreateCoreWebView2CompositionControllerCompletedHandler>(take).Get());
+}
+
+bool WebPage::pass_on(UINT message, WPARAM first, LPARAM second) const {
+    return composition_ && composition_->pass_on(message, first, second);
 }
 
 // A little later, so that one that always fails does not keep the machine busy.

@@ -1,6 +1,7 @@
 #pragma once
 #include "shell/window.h"
 #include "shell/windows/com_object.h"
+#include "shell/windows/composition.h"
 
 #include <WebView2.h>
 
@@ -16,6 +17,7 @@ struct PageSettings {
     std::string name;                           // for the log
     std::string path;                           // among the program's pages
     bool clear;                                 // see-through where it draws nothing
+    bool composed;                              // its window draws it, see composition.h
     std::function<void()> left;                 // its page goes, and another one may come
     std::function<bool(unsigned key)> pressed;  // one that might mean something in a menu; true: it did
     std::function<void()> crashed;              // null: it is loaded again
@@ -29,6 +31,7 @@ public:
     WebPage(const WebPage&) = delete;
     WebPage& operator=(const WebPage&) = delete;
 
+    bool pass_on(UINT message, WPARAM first, LPARAM second) const;  // true: it was for the page
     void fit();  // into its window, as large as that is now
     void window_moved();
     void show(bool in_sight);  // otherwise it sleeps
@@ -41,6 +44,7 @@ public:
 
 private:
     void create();
+    void create_composed(const std::weak_ptr<void>& life);
     void use(ICoreWebView2Controller* made);
     void choose_settings();
     void serve();
@@ -57,6 +61,7 @@ private:
     PageBridge& bridge_;
     PageSettings settings_;
     ComPtr<ICoreWebView2Environment> web_view_;
+    std::unique_ptr<Composition> composition_;
     ComPtr<ICoreWebView2Controller> controller_;
     ComPtr<ICoreWebView2> view_;
     bool loading_ = true, in_sight_ = false;

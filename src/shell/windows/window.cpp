@@ -71,13 +71,17 @@ Win32Window::Win32Window(const WindowSettings& settings, Win32Desktop& desktop, 
     : Window(settings, std::move(hear)), desktop_(desktop), settings_(settings), size_(settings.size) {
     create_frame();
     resize(settings.size);
-    ground_ = CreateWindowExW(0, ground_class, L"", WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0,
-                              frame_, nullptr, nullptr, nullptr);
+    if (!settings.position) pull_into_sight();
+    const bool composed = is_overlay() && draws_page_itself();
+    if (!composed)
+        ground_ = CreateWindowExW(0, ground_class, L"", WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0,
+                                  frame_, nullptr, nullptr, nullptr);
     web_page_ = std::make_unique<WebPage>(
-        desktop, ground_, page(),
+        desktop, composed ? frame_ : ground_, page(),
         PageSettings{.name = settings.label,
                      .path = settings.page,
                      .clear = is_overlay(),
+                     .composed = composed,
                      .left = [this] { page_left(); },
                      .pressed = [this](unsigned key) { return menu_bar_ && menu_bar_->press(key); },
                      .crashed = settings.crashed});
@@ -96,9 +100,8 @@ void Win32Window::create_frame() {
         platform::wide(settings_.class_name.empty() ? is_overlay() ? "CorvexOverlay" : "CorvexWindow"
                                                     : settings_.class_name);
     // Black is what see-through windows are cleared with; the others show this until their page is painted.
-    register_class(
-        name, handle,
-        is_overlay() ? static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)) : CreateSolidBrush(RGB(5, 5, 5)));
+    static const HBRUSH black = CreateSolidBrush(RGB(0, 0, 0)), near_black = CreateSolidBrush(RGB(5, 5, 5));
+    register_class(name, handle, is_overlay() ? black : near_black);
     register_class(ground_class, DefWindowProcW, nullptr);
     const FrameStyle style = is_overlay()
                                  ? overlay_style()
@@ -126,6 +129,7 @@ LRESULT CALLBACK Win32Window::handle(HWND frame, UINT message, WPARAM first, LPA
 }
 
 LRESULT Win32Window::hear(UINT message, WPARAM first, LPARAM second) {
+    if (web_page_ && web_page_->pass_on(message, first, second)) return 0;
     switch (message) {
         case WM_WINDOWPOSCHANGED: place_changed(); return 0;
         case WM_GETMINMAXINFO: limit_size(*reinterpret_cast<MINMAXINFO*>(second)); return 0;
@@ -169,6 +173,14 @@ void Win32Window::fit_page() {
     web_page_->window_moved();
 }
 
+// Windows chooses a corner without regard to the size.
+void Win32Window::pull_into_sight() {
+    const RECT room = room_at({place_.left, place_.top});
+    const LONG left = std::max(std::min(place_.left, room.right - width(place_)), room.left);
+    const LONG top = std::max(std::min(place_.top, room.bottom - height(place_)), room.top);
+    SetWindowPos(frame_, nullptr, left, top, 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
 // Before it is shown for the first time, the main page draws what will be seen then.
 void Win32Window::look_whether_in_sight() {
     if (!web_page_) return;
@@ -178,10 +190,10 @@ void Win32Window::look_whether_in_sight() {
 }
 
 void Win32Window::limit_size(MINMAXINFO& limits) const {
-    const Size room = room_at({place_.left, place_.top});
-    const SIZE least = frame_size({std::min(settings_.least_size.width, room.width),
-                                   std::min(settings_.least_size.height, room.height)});
-    if (!is_overlay()) limits.ptMinTrackSize = {least.cx, least.cy};
+    if (is_overlay()) return;
+    const RECT room = room_at({place_.left, place_.top});
+    const SIZE least = frame_size(settings_.least_size);
+    limits.ptMinTrackSize = {std::min(least.cx, width(room)), std::min(least.cy, height(room))};
 }
 
 // On a monitor of another scale a page has as many points as before.
@@ -245,12 +257,10 @@ void Win32Window::move_to(Point position) {
 
 void Win32Window::resize(Size size) {
     size_ = size;
-    const Size room = room_at({place_.left, place_.top});
     SIZE wanted = frame_size(size);
     if (!is_overlay()) {
-        const double scale = scale_factor();
-        wanted.cx = std::min(wanted.cx, std::lround(room.width * scale));
-        wanted.cy = std::min(wanted.cy, std::lround(room.height * scale));
+        const RECT room = room_at({place_.left, place_.top});
+        wanted = {std::min(wanted.cx, width(room)), std::min(wanted.cy, height(room))};
     }
     SetWindowPos(frame_, nullptr, 0, 0, wanted.cx, wanted.cy, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
 }

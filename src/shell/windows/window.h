@@ -48,6 +48,7 @@ private:
     void create_frame();
     void place_changed();
     void fit_page();
+    void pull_into_sight();
     void limit_size(MINMAXINFO& limits) const;
     void follow_scale(const RECT& proposed);
     void follow_theme() const;
