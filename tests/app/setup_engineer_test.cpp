@@ -540,4 +540,39 @@ TEST_F(SetupEngineer, counts_a_change_in_the_car_from_what_the_car_has) {
     EXPECT_EQ(row_says(row, "applied_before || ' to ' || applied_after"), "4.0 to 6.0");
 }
 
+// "More TC", at level 4
+class Asked : public SetupEngineer {
+protected:
+    Asked() {
+        join();
+        frame.tc_level = 4;
+        leave_pits();
+        run(3s);
+        must(file_driver_request(db, {.session_id = *live,
+                                      .issue_type = "driver_tc_level_increase",
+                                      .severity = "low",
+                                      .category = "electronics",
+                                      .confidence = 100,
+                                      .source = "driver",
+                                      .action_json = setup_action_to_json(increase(TcLevel))}));
+    }
+    void drive_next_session() {
+        join();
+        leave_pits();
+        run(200s);
+    }
+};
+
+TEST_F(Asked, he_hears_of_one_step) {
+    drive_next_session();
+    EXPECT_EQ(times_heard("traction control to 5"), 1) << testing::PrintToString(heard);
+}
+
+TEST_F(Asked, and_of_none_when_he_has_turned_the_knob_himself) {
+    frame.tc_level = 5;
+    run(3s);
+    drive_next_session();
+    EXPECT_EQ(times_heard("traction control"), 0) << testing::PrintToString(heard);
+}
+
 }
