@@ -44,6 +44,26 @@ TEST_F(LapsInStore, every_lap_gets_its_row) {
     EXPECT_EQ(laps(), expected);
 }
 
+TEST_F(LapsInStore, an_oval_of_850_m_has_laps_of_21_s) {
+    frame.track = "Local Oval";
+    frame.distance = 550;  // in the last sector
+    for (const std::int32_t last_sector_ms : {7'000, 6'900, 6'950}) {
+        drive_sector(0, 7'000);
+        drive_sector(1, 7'000);
+        frame.fuel = *frame.fuel.if_told() - 0.6F;
+        drive_sector(2, last_sector_ms);
+        cross_finish_line();
+        drive(0.1);
+    }
+    const std::vector<LapRow> expected{{2, 21.0, true, std::nullopt},
+                                       {3, 20.9, true, std::nullopt},
+                                       {4, 20.95, true, std::nullopt},
+                                       {5, std::nullopt, true, std::nullopt}};
+    EXPECT_EQ(laps(), expected);
+    EXPECT_NEAR(coaching_state.fuel.get()->shown_per_lap().value(), 0.6, 0.01);
+    EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{20.9});
+}
+
 // Three laps of 2.6 l each, then the driver fills up in the garage, and his way out ends with 7.4 l.
 TEST_F(LapsInStore, a_stop_for_fuel_says_nothing_of_the_cars_thirst) {
     const auto drive_lap_using = [&](float litres) {
