@@ -40,4 +40,8 @@ endif()
 if(WIN32 AND EXISTS ${ENGINES}/onnxruntime-windows)  # beside the program, where platform/engine_library.h looks
   configure_file(${ENGINES}/onnxruntime-windows/Plugins/Windows/x64/onnxruntime.dll ${CMAKE_BINARY_DIR}/onnxruntime.dll
     COPYONLY)
+  file(GLOB runtime ${ENGINES}/cpp-runtime/*.data/data/Scripts/msvcp140.dll
+    ${ENGINES}/cpp-runtime/*.data/data/Scripts/msvcp140_1.dll ${ENGINES}/cpp-runtime/*.data/data/Scripts/vcruntime140.dll
+    ${ENGINES}/cpp-runtime/*.data/data/Scripts/vcruntime140_1.dll)
+  file(COPY ${runtime} DESTINATION ${CMAKE_BINARY_DIR})
 endif()

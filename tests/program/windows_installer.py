@@ -43,6 +43,8 @@ class Installer(unittest.TestCase):
         self.assertIn(r'corvex_lumora.exe" "%1"', registry(r"HKCR\corvex"))
         self.assertEqual(sorted(file.stem for file in DRIVE.rglob("*.lnk")), ["Corvex Castora", "Corvex Lumora"])
         self.assertEqual(wine(INSTALLED / "corvex_lumora.exe", "--list-graphics-adapters").returncode, 0)
+        libraries = {file.name for file in INSTALLED.glob("*.dll")}
+        self.assertLessEqual({"WebView2Loader.dll", "onnxruntime.dll", "corvex_llama.dll", "msvcp140.dll"}, libraries)
 
         self.assertEqual(wine("msiexec.exe", "/x", new, "/qn").returncode, 0)
         self.assertFalse(INSTALLED.exists())

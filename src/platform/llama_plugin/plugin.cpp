@@ -1,7 +1,7 @@
 // The only code that is linked with llama.cpp: a shared library of its own, see cmake/llama_plugin.cmake.
 #include "platform/llama.h"
+#include "platform/llama_plugin/backends.h"
 
-#include <dlfcn.h>
 #include <llama-cpp.h>
 
 #include <mutex>
@@ -32,20 +32,15 @@ auto guarded(Work work) -> decltype(work()) {
     }
 }
 
-// The engine's backends lie beside it. That of the graphics card has a name that the engine does not look
-// for.
 void load_backends(bool use_gpu) {
     static std::once_flag processor, gpu;
-    Dl_info engine{};
-    dladdr(reinterpret_cast<void*>(&llama_backend_init), &engine);
-    const auto folder = std::filesystem::path(engine.dli_fname).parent_path();
+    const Backends backends = find_backends();
     std::call_once(processor, [&] {
         llama_log_set(hear, nullptr);
-        ggml_backend_load_all_from_path(folder.c_str());
+        ggml_backend_load_all_from_path(backends.folder.string().c_str());
         llama_backend_init();
     });
-    if (use_gpu)
-        std::call_once(gpu, [&] { ggml_backend_load((folder / "libllama-gpu-backend.so").c_str()); });
+    if (use_gpu) std::call_once(gpu, [&] { ggml_backend_load(backends.gpu.string().c_str()); });
     first_complaint.clear();  // without a graphics card the processor does the work
 }
 

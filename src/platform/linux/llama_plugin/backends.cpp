@@ -1,0 +1,15 @@
+#include "platform/llama_plugin/backends.h"
+
+#include <dlfcn.h>
+#include <llama.h>
+
+namespace platform {
+
+Backends find_backends() {
+    Dl_info engine{};
+    dladdr(reinterpret_cast<void*>(&llama_backend_init), &engine);
+    const auto folder = std::filesystem::path(engine.dli_fname).parent_path();
+    return {folder, folder / "libllama-gpu-backend.so"};
+}
+
+}
