@@ -230,6 +230,8 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
     } else if (frame.before_race_start()) {
         forget_gaps(field);
     } else {
+        if (field.is_result)  // the cars in front were others on the road
+            for (Car& car : field.cars) car.gap_to_front_ms.reset();
         count_laps_down(field, finished);
         if (spectator && own_id) forget_estimate(field, *own_id);
         add_up_gaps(field, field.is_result ? std::vector<Car>() : finished);
