@@ -511,6 +511,15 @@ TEST_F(Loop, a_driver_whose_voice_is_still_being_downloaded_is_greeted_once_it_i
     EXPECT_THAT(spoken, testing::Contains(texts.translate("tevintro.first_ever", {{"name", "Tev"}})));
 }
 
+TEST_F(Loop, a_driver_who_has_switched_the_voice_off_reads_his_greeting) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    has_voice = config->audio.enabled = false;
+    coaching_state.session_context.set(driving::DriverSessionContext{.intro = driving::IntroType::FirstEver});
+    run(1900);
+    EXPECT_EQ(log.count("[TEV_INTRO] Generated: FirstEver"), 1U);
+}
+
 TEST_F(Loop, the_next_session_has_a_greeting_of_its_own) {
     using driving::IntroType;
     connection.reader.lock()->emplace(reader());

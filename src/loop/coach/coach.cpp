@@ -260,7 +260,8 @@ void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
     }
     if (plan_is_due_ && !in_pits) say_training_plan(tick);
     if (tick.spectator || intro_.done_at) return;
-    if (parts_.can_speak && !parts_.can_speak()) return;  // he is greeted when he can hear it
+    const bool wants_to_hear = tick.settings->audio.enabled;  // else he reads it
+    if (wants_to_hear && parts_.can_speak && !parts_.can_speak()) return;
     const bool is_late = intro_timer_.step(*tick.frame, now_);
     if (is_late || (knows_driver() && (intro_is_due_ || has_something_to_say()))) offer_intro(tick);
 }

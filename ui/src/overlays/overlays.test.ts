@@ -137,5 +137,6 @@ test("the outline is what two cars agree on, and is kept", () => {
 test.each([
   ["0.6 Sekunden in La Source", "0,6 Sekunden in La Source"],
   ["Deine beste Runde war 1:05.432.", "Deine beste Runde war 1:05.432."],
-  ["Noch 13.1 Runden, dann 2.5 Liter.", "Noch 13,1 Runden, dann 2,5 Liter."],
+  ["Noch 13.1 Runden. Es fehlen 2.5.", "Noch 13,1 Runden. Es fehlen 2,5."],
+  ["Version 1.10.3", "Version 1.10.3"],
 ])("the coach's words are shown as the page writes figures: %s", (said, shown) => expect(kit.prose(said)).toBe(shown));

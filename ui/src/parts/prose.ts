@@ -2,5 +2,5 @@
 // it write "0,6". Lap times keep theirs.
 export function prose(words: string, language: string): string {
   const comma = new Intl.NumberFormat(language, { minimumFractionDigits: 1 }).format(0)[1]!;
-  return comma === "." ? words : words.replace(/(?<![\d:.])(\d+)\.(?=\d+(?![\d.:]))/g, `$1${comma}`);
+  return comma === "." ? words : words.replace(/(?<![\d:.])(\d+)\.(?=\d+(?![\d:]|\.\d))/g, `$1${comma}`);
 }

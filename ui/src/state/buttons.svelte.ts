@@ -10,7 +10,8 @@ class Capture {
   #running: Promise<unknown> | undefined;
   #cancelled = false;
 
-  // Nothing when it was cancelled, as by Esc, which no key of ours can be: games pause with it. Throws the key of a text when no button came.
+  // Nothing when it was cancelled, as by Esc, which no key of ours can be: games pause with it. Throws the key of a text
+  // when no button came.
   async start(purpose: string): Promise<Button | undefined> {
     await this.cancel();
     [this.purpose, this.secondsLeft, this.#cancelled] = [purpose, 10, false];

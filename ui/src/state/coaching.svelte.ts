@@ -2,7 +2,7 @@ import { type Answer, type Events, listen, program } from "../bridge/program";
 
 const kept = 30;
 
-// What the coach has spoken since the session began, newest first, and how much it holds back.
+// What the coach has said since the session began, newest first, and how much it holds back.
 class Coaching {
   lines = $state.raw<Answer<"get_session_coaching_tips">>([]);
   throttle = $state.raw<Events["coaching-throttle-changed"]>();
@@ -27,8 +27,9 @@ class Coaching {
   async look() {
     const sessionId = await this.runningSession();
     const all = sessionId ? await program.get_session_coaching_tips({ sessionId }) : [];
-    const spoken = all.filter((line) => line.status === "played").reverse();
-    this.lines = spoken.sort((a, b) => (b.played_time ?? 0) - (a.played_time ?? 0)).slice(0, kept);
+    // Who has no voice, or has switched it off, reads his lines.
+    const said = all.filter((line) => line.status === "played" || line.skip_reason === "voice_failed").reverse();
+    this.lines = said.sort((a, b) => (b.played_time ?? 0) - (a.played_time ?? 0)).slice(0, kept);
   }
 }
 export const coaching = new Coaching();
