@@ -2,7 +2,8 @@
 """Builds and runs tests, several at a time, and ends with the line "212 passed, 0 failed".
 
 Without arguments: the checks of form, every room of src/ that has tests, the pages, the real program under a virtual
-display, and the one for Windows under Wine. With arguments: only these rooms; "ui", "program" and "windows" are some, too."""
+display, and the one for Windows under Wine. With arguments: only these rooms; "ui", "program" and "windows" are some, too.
+"windows" before others: only these, and only under Wine."""
 import collections
 import concurrent.futures
 import json
@@ -22,8 +23,9 @@ THREADED = ("base", "settings", "telemetry", "database", "coaching", "driving", 
 WORKERS = os.cpu_count() or 4
 SHARDS = 4  # of one room's tests: a long room must not run alone at the end
 ON_A_SCREEN = ("shell", "app")  # their tests open windows
-# What runs under Wine, too: the tests of these rooms, and these of the real program
-ON_WINDOWS = ("shell",)
+# What runs under Wine, too: the tests of all rooms but those that this file lists, and these of the real program
+NOT_UNDER_WINE = ROOT / "tests/not_under_wine.txt"
+SHARDS_UNDER_WINE = {"driving": 4, "telemetry": 4, "database": 3, "setups": 3}  # each has to start a Windows of its own
 PROGRAM_ON_WINDOWS = ("test_start", "test_settings", "test_game", "test_overlays", "test_pages",
                       "test_driving.Driving.test_the_laps_of_a_practice_reach_the_pages", "windows_installer")
 
@@ -54,6 +56,11 @@ def check_format():
     return (0, 1, "clang-format -i " + " ".join(wrong)) if wrong else (1, 0, "")
 
 
+def left_out_under_wine():
+    """Tests as "Suite.name", and rooms none of whose tests can run there. Each has its reason beside it."""
+    return [line.split(":")[0] for line in NOT_UNDER_WINE.read_text().splitlines() if line and line[0] != "#"]
+
+
 def run_google_test(binary, shard, shards):
     on_a_screen = binary.stem.removeprefix("test_") in ON_A_SCREEN
     screen = [ROOT / "tools/with_display"] if on_a_screen else []
@@ -66,7 +73,8 @@ def run_google_test(binary, shard, shards):
             if binary.parent.name == "thread":  # the sanitizer cannot follow what happens between windows
                 environment["GTEST_FILTER"] = "*Together*"
         if binary.suffix == ".exe":
-            screen += ["python3", ROOT / "tests/program/under_wine.py"]
+            screen += ["python3", ROOT / "tests/program/under_wine.py"] if on_a_screen else [ROOT / "tools/under_wine"]
+            environment["GTEST_FILTER"] = "-" + ":".join(left_out_under_wine())
             environment["GTEST_OUTPUT"] = f"json:Z:{report}"
         done = subprocess.run([ROOT / "tools/isolated", *screen, binary], cwd=ROOT, env=environment, text=True, errors="replace",
                               stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
@@ -116,14 +124,19 @@ def main(rooms):
     unknown = set(rooms) - set(order) - {"ui", "program", "windows"}
     if unknown:
         sys.exit(f"no such room: {', '.join(sorted(unknown))}")
+    on_windows = everything or "windows" in rooms
+    under_wine = [room for room in (with_tests if rooms == ["windows"] else chosen)
+                  if on_windows and room not in left_out_under_wine()]
+    whole_program_on_windows = everything or rooms == ["windows"]
+    if on_windows and not everything:
+        chosen = []
     program_tests = sorted((ROOT / "tests/program").glob("test_*.py")) if everything or "program" in rooms else []
 
     if not (ROOT / "build/locale/de_DE.UTF-8").exists():
         (ROOT / "build/locale").mkdir(parents=True, exist_ok=True)
         shell("localedef", "-i", "de_DE", "-f", "UTF-8", ROOT / "build/locale/de_DE.UTF-8", check=True)
     start = time.monotonic()
-    on_windows = everything or "windows" in rooms
-    if on_windows or "ui" in rooms or program_tests or "app" in rooms:
+    if whole_program_on_windows or "ui" in rooms or program_tests or "app" in rooms:
         shell("tools/build_pages", check=True)
     targets = [f"test_{room}" for room in chosen] + (["all"] if everything or program_tests else [])
     if targets and shell("tools/build", "address", *targets).returncode != 0:
@@ -132,7 +145,8 @@ def main(rooms):
     if threaded and shell("tools/build", "thread", *(f"test_{room}" for room in threaded)).returncode != 0:
         sys.exit("0 passed, 1 failed")
     programs = ("corvex_lumora", "simulator", "write-voice", "stand-in-web-view")
-    if on_windows and shell("tools/build", "windows", *programs, *(f"test_{room}" for room in ON_WINDOWS)).returncode != 0:
+    targets = [f"test_{room}" for room in under_wine] + (list(programs) if whole_program_on_windows else [])
+    if targets and shell("tools/build", "windows", *targets).returncode != 0:
         sys.exit("0 passed, 1 failed")
     built = time.monotonic()
 
@@ -143,11 +157,13 @@ def main(rooms):
         jobs = {pool.submit(check_format): "format", pool.submit(quietly, "tools/check_rooms.py"): "rooms"}
         for file in program_tests:
             jobs[pool.submit(run_program_tests, "address", file.stem)] = f"program: {file.stem}"
-        if on_windows:
-            for name in PROGRAM_ON_WINDOWS:
-                jobs[pool.submit(run_program_tests, "windows", name)] = f"program on Windows: {name}"
-            for room in ON_WINDOWS:
-                jobs[pool.submit(run_google_test, ROOT / f"build/windows/test_{room}.exe", 0, 1)] = f"{room} on Windows"
+        for name in PROGRAM_ON_WINDOWS if whole_program_on_windows else ():
+            jobs[pool.submit(run_program_tests, "windows", name)] = f"program on Windows: {name}"
+        for room in under_wine:
+            shards = SHARDS_UNDER_WINE.get(room, 1)
+            for shard in range(shards):
+                binary = ROOT / f"build/windows/test_{room}.exe"
+                jobs[pool.submit(run_google_test, binary, shard, shards)] = f"{room} on Windows"
         for preset, names in (("thread", threaded), ("address", chosen)):
             for room in names:
                 for shard in range(SHARDS):

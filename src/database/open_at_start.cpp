@@ -34,7 +34,7 @@ Result<> refuse_full_disk(const StartOfStore& start, const Error& error) {
     return fail_with(code::full, fmt::format("Fatal: the disk that holds '{}' is full. Free some space on it "
                                              "and start Corvex Lumora again. Your "
                                              "database has been left as it was: {}",
-                                             start.folder, error.text));
+                                             start.folder.string(), error.text));
 }
 
 Result<std::string> set_aside_and_tell(const StartOfStore& start, const std::string& file,
@@ -162,10 +162,9 @@ Result<std::unique_ptr<Store>> open_at_start(const StartOfStore& start) {
     const auto milliseconds = [&] {
         return std::llround(seconds_between(start.program_started, start.program.clock->now()) * 1000);
     };
-    if (!is_utf8(start.folder)) return fail("Invalid path");
-    const std::filesystem::path folder = start.folder;
-    const Files files{.main = (folder / "corvex_lumora.db").string(),
-                      .samples = (folder / "telemetry.db").string()};
+    if (!is_utf8(start.folder.string())) return fail("Invalid path");
+    const Files files{.main = (start.folder / "corvex_lumora.db").string(),
+                      .samples = (start.folder / "telemetry.db").string()};
     program_log.info("Database location: {}", files.main);
     program_log.info("Polling rate: {}Hz fixed ({}ms)", start.program.polling_rate_hz,
                      std::lround(1000 / start.program.polling_rate_hz));

@@ -2,6 +2,7 @@
 #include "base/guarded.h"
 #include "database/database.h"
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 
@@ -18,8 +19,8 @@ struct Store {
 };
 
 struct StartOfStore {
-    std::string folder;         // of the program's data
-    std::string selected_game;  // from the settings
+    std::filesystem::path folder;  // of the program's data
+    std::string selected_game;     // from the settings
     Program program;
     Instant program_started;
     // Hears the new name of each file that is set aside, and why

@@ -26,7 +26,7 @@ struct CoachingLogTest : testing::Test {
     LogCapture main_log;
     ManualClock clock;
     fs::path folder = fs::temp_directory_path() / "coaching_log";
-    std::string path = folder / "coaching_debug_20260314_093005.log";
+    std::string path = (folder / "coaching_debug_20260314_093005.log").string();
 };
 
 TEST_F(CoachingLogTest, has_one_line_for_each_event) {

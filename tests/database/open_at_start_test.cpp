@@ -33,7 +33,8 @@ protected:
     std::map<std::string, std::string> set_aside() {
         std::map<std::string, std::string> files;
         for (const auto& entry : fs::directory_iterator(folder.path))
-            if (const std::string name = entry.path().filename(); name.find(".corrupt.") != std::string::npos)
+            if (const std::string name = entry.path().filename().string();
+                name.find(".corrupt.") != std::string::npos)
                 files[name] = contents(entry);
         return files;
     }

@@ -1,13 +1,12 @@
 #pragma once
 #include "database/database.h"
-
-#include <cstdlib>
-#include <filesystem>
+#include "new_folder.h"
 
 // A place for the files of a program that has just been installed, and a clock that a test moves.
 struct StoreFolder {
-    std::filesystem::path path = make_folder();
-    database::Files files{.main = path / "corvex_lumora.db", .samples = path / "telemetry.db"};
+    std::filesystem::path path = new_folder("store");
+    database::Files files{.main = (path / "corvex_lumora.db").string(),
+                          .samples = (path / "telemetry.db").string()};
     ManualClock clock;
     database::Program program{.clock = &clock, .version = "1.7.0", .polling_rate_hz = 30.30303F};
 
@@ -15,10 +14,4 @@ struct StoreFolder {
     StoreFolder(const StoreFolder&) = delete;
     StoreFolder& operator=(const StoreFolder&) = delete;
     ~StoreFolder() { std::filesystem::remove_all(path); }
-
-private:
-    static std::filesystem::path make_folder() {
-        std::string name = std::filesystem::temp_directory_path() / "store-XXXXXX";
-        return mkdtemp(name.data());
-    }
 };

@@ -156,12 +156,6 @@ TEST_F(Processor, unplugging_the_wheel_ends_push_to_talk_and_plugged_in_again_it
     EXPECT_TRUE(log.has("[INPUT] Action PushToTalk -> false"));
 }
 
-TEST_F(Processor, without_a_display_the_keyboard_monitor_says_so_and_ends) {
-    unsetenv("DISPLAY");
-    start_keyboard_monitor(processor).join();
-    EXPECT_TRUE(log.has("[INPUT] Keys cannot be watched: no connection to the display"));
-}
-
 TEST_F(Processor, a_saved_button_moves_from_its_old_action) {
     const auto saved = [&] { return to_json(start()->get()->ai_coach.action_bindings); };
     bind("PushToTalk", KeyboardButton{0, "F9"});

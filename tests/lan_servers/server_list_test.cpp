@@ -31,7 +31,7 @@ struct List : account::AccountFolder {
     std::unique_ptr<settings::SettingsStore> store = folder.start();
     account::LinkedAccount linked = start();
     platform::GameBlocks games;
-    ServerBlock block{games, home};
+    ServerBlock block{games, home.string()};
     ServerList list{*store, service, linked, block, folder.clock};
 
     void SetUp() override {
@@ -48,7 +48,8 @@ struct List : account::AccountFolder {
     }
     // What the game sees
     [[nodiscard]] Names shown() const {
-        const std::string bytes = settings::TemporarySettings::content(home / "CorvexLumoraServers");
+        const std::string bytes =
+            settings::TemporarySettings::content((home / "CorvexLumoraServers").string());
         Names names;
         for (std::size_t i = 0; i < static_cast<std::size_t>(bytes.at(8)); ++i)
             names.emplace_back(&bytes.at(16 + 1040 * i));

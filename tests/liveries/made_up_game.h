@@ -18,7 +18,7 @@ protected:
     [[nodiscard]] static Names names_in(const Path& place) {
         Names names;
         for (const auto& entry : std::filesystem::directory_iterator(place))
-            names.insert(entry.path().filename());
+            names.insert(entry.path().filename().string());
         return names;
     }
     [[nodiscard]] static std::string content(const Path& file) {

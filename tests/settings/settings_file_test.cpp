@@ -41,7 +41,8 @@ struct SettingsFile : testing::Test, TemporarySettings {
     std::vector<std::string> backups() const {
         std::vector<std::string> found;
         for (const auto& entry : fs::directory_iterator(folder))
-            if (entry.path().string().find(".backup.") != std::string::npos) found.push_back(entry.path());
+            if (entry.path().string().find(".backup.") != std::string::npos)
+                found.push_back(entry.path().string());
         return found;
     }
 };

@@ -6,11 +6,6 @@
 
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <csignal>
-#include <random>
 
 namespace settings {
 namespace {
@@ -142,28 +137,6 @@ TEST_F(Store, two_writers_lose_nothing_and_readers_see_whole_records) {
     EXPECT_EQ(settings->get()->audio.volume, 0.25F);
     EXPECT_FALSE(settings->get()->coaching.explain_the_why);
     EXPECT_TRUE(same_record(*start()->get(), *settings->get()));
-}
-
-TEST_F(Store, a_start_reads_the_file_whenever_the_last_run_was_killed) {
-    std::mt19937 random(1);
-    float last = 0;
-    for (int round = 0; round < 10; ++round) {
-        const pid_t child = fork();
-        if (child == 0) {
-            for (int i = 1; i <= 200; ++i)
-                (void)settings->change(
-                    [&](Config& config) { config.audio.volume = last + static_cast<float>(i); });
-            _exit(0);
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(20 + random() % 80));
-        kill(child, SIGKILL);
-        waitpid(child, nullptr, 0);
-        settings = start();
-        EXPECT_GE(settings->get()->audio.volume, last);
-        last = settings->get()->audio.volume;
-    }
-    EXPECT_GT(last, 0);
-    EXPECT_FALSE(log.has("[BACKUP]")) << log.text();
 }
 
 }

@@ -33,7 +33,7 @@ struct MemorySecrets final : platform::SecretStore {
 
 // Settings in a folder of their own, for tests.
 struct TemporarySettings {
-    std::string folder = std::filesystem::temp_directory_path() / "settings";
+    std::string folder = (std::filesystem::temp_directory_path() / "settings").string();
     std::string path = folder + "/settings.toml";
     MemorySecrets secrets;
     ManualClock clock;

@@ -58,7 +58,7 @@ protected:
         std::set<std::string> names;
         std::error_code none;
         for (const auto& entry : std::filesystem::directory_iterator(folder, none))
-            names.insert(entry.path().filename());
+            names.insert(entry.path().filename().string());
         return names;
     }
 

@@ -45,7 +45,7 @@ protected:
     [[nodiscard]] std::set<std::string> files() const {
         std::set<std::string> names;
         for (const auto& entry : fs::directory_iterator(setups_folder()))
-            names.insert(entry.path().filename());
+            names.insert(entry.path().filename().string());
         return names;
     }
     std::vector<SetupSnapshot> snapshots() {

@@ -3,7 +3,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/threads.h"
-#include "platform/close_on_exec.h"
+#include "platform/opened_socket.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -49,12 +49,12 @@ struct HttpServer::Door {
 
     Door(std::uint16_t port, HttpServer& of)
         : acceptor(io, tcp::endpoint(asio::ip::address_v4::loopback(), port)), server(of) {
-        platform::close_on_exec(static_cast<int>(acceptor.native_handle()));
+        platform::close_on_exec(acceptor.native_handle());
     }
     void open(const std::stop_token& stop) {
         acceptor.async_accept([this, &stop](const boost::system::error_code& error, tcp::socket peer) {
             if (error) return;
-            platform::close_on_exec(static_cast<int>(peer.native_handle()));
+            platform::close_on_exec(peer.native_handle());
             serve(peer, stop);
             open(stop);
         });

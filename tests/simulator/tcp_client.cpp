@@ -1,6 +1,6 @@
 #include "tcp_client.h"
 
-#include "platform/close_on_exec.h"
+#include "platform/opened_socket.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -37,7 +37,7 @@ TcpClient::TcpClient(std::uint16_t port) : socket_(std::make_unique<Socket>()) {
     boost::system::error_code error;
     socket_->socket.connect({asio::ip::address_v4::loopback(), port}, error);
     is_connected_ = !error;
-    if (is_connected_) platform::close_on_exec(static_cast<int>(socket_->socket.native_handle()));
+    if (is_connected_) platform::close_on_exec(socket_->socket.native_handle());
 }
 
 TcpClient::~TcpClient() = default;

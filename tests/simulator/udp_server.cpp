@@ -1,6 +1,6 @@
 #include "udp_server.h"
 
-#include "platform/close_on_exec.h"
+#include "platform/opened_socket.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/udp.hpp>
@@ -25,7 +25,7 @@ struct UdpServer::Socket {
 
 UdpServer::UdpServer(std::uint16_t port, std::uint32_t host)
     : socket_(std::make_unique<Socket>(UdpAddress{.port = port, .host = host})) {
-    platform::close_on_exec(static_cast<int>(socket_->socket.native_handle()));
+    platform::close_on_exec(socket_->socket.native_handle());
     socket_->socket.non_blocking(true);
 }
 

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "new_folder.h"
 #include "tracks/ac_line_file.h"
 #include "tracks/ac_track_folder.h"
 
@@ -52,10 +53,7 @@ TEST(AiLine, a_line_that_stands_still_has_no_corners) {
 
 class AcTrackFolder : public testing::Test {
 protected:
-    AcTrackFolder() {
-        std::string name = std::filesystem::temp_directory_path() / "ac-XXXXXX";
-        install = mkdtemp(name.data());
-    }
+    AcTrackFolder() { install = new_folder("ac"); }
     ~AcTrackFolder() override { std::filesystem::remove_all(install); }
     std::optional<AcTrack> read(std::string_view track, std::optional<std::string_view> layout = {}) {
         return read_ac_track(std::array{Path("/nowhere"), install}, track, layout);

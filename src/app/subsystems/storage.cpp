@@ -8,7 +8,7 @@ namespace app {
 Result<std::unique_ptr<database::Store>> open_store(AppState& state,
                                                     const settings::SettingsStore& settings) {
     return database::open_at_start(
-        {.folder = state.folders.data.string(),
+        {.folder = state.folders.data,
          .selected_game = settings.get()->telemetry.selected_game,
          .program = {.clock = &state.clock,
                      .version = std::string(product_version),

@@ -5,7 +5,7 @@
 #include "base/threads.h"
 #include "broadcast/server/guests.h"
 #include "broadcast/server/web_socket.h"
-#include "platform/close_on_exec.h"
+#include "platform/opened_socket.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -166,7 +166,7 @@ public:
         if (!error) door_.open(place.protocol(), error);
         // Or the program that restarts itself would find its own port taken.
         if (!error) platform::close_on_exec(door_.native_handle());
-        if (!error) door_.set_option(tcp::acceptor::reuse_address(true), error);
+        if (!error) platform::share_no_port(door_.native_handle());
         if (!error) door_.bind(place, error);
         if (!error) door_.listen(tcp::acceptor::max_listen_connections, error);
         if (!error) place = door_.local_endpoint(error);

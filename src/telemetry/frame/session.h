@@ -226,7 +226,8 @@ struct SessionOpponents {
     // road. It turns together with his place on the lap, also at a race's first crossing, which ends no lap.
     // None: the frame's.
     std::optional<std::int32_t> player_lap;
-    bool is_result = false;  // the game's own, of a race: penalties may have turned the order of the line round
+    bool is_result =
+        false;  // the game's own, of a race: penalties may have turned the order of the line round
 
     // The position to tell the driver, and among how many: of the class where there is one.
     [[nodiscard]] SpokenPosition spoken_position_and_field() const;

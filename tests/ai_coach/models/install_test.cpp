@@ -112,13 +112,14 @@ struct Installing : testing::Test {
         std::vector<std::string> files;
         for (const std::string& request : std::exchange(*hub.requests.lock(), {}))
             if (!request.starts_with("GET /store"))
-                files.push_back(fs::path(split(request, ' ')[1]).filename());
+                files.push_back(fs::path(split(request, ' ')[1]).filename().string());
         return files;
     }
     std::vector<std::string> files_below(const fs::path& folder) const {
         std::vector<std::string> names;
         for (const auto& entry : fs::recursive_directory_iterator(folder))
-            if (!entry.is_directory()) names.push_back(entry.path().lexically_relative(folder));
+            if (!entry.is_directory())
+                names.push_back(entry.path().lexically_relative(folder).generic_string());
         std::ranges::sort(names);
         return names;
     }
@@ -232,10 +233,11 @@ TEST_F(Installing, speech_and_language_come_from_the_hub) {
 
 TEST_F(Installing, an_archive_of_the_server_stays_inside_its_folder) {
     auto files = files_of(catalogue.speech, "whisper-small/");
-    files.insert(files.begin(),
-                 {{"../evil", "x"}, {data / "absolute", "x"}, {"whisper-small/tokenizer.json", "older"}});
+    files.insert(
+        files.begin(),
+        {{"../evil", "x"}, {(data / "absolute").string(), "x"}, {"whisper-small/tokenizer.json", "older"}});
     HttpServer::Answer& archive = serve(catalogue.speech, files);
-    for (const auto& [status, missing] : {std::pair{404, 0UL}, {200, archive.body.size() / 2}}) {
+    for (const auto& [status, missing] : {std::pair{404, std::size_t{0}}, {200, archive.body.size() / 2}}) {
         offered.with([&, status = status, missing = missing](auto&) {
             archive.status = status, archive.missing = missing;
         });

@@ -42,7 +42,7 @@ struct Coach {
     }
 
     double now = 100;
-    std::string log_path = std::filesystem::temp_directory_path() / "coaching.log";
+    std::string log_path = (std::filesystem::temp_directory_path() / "coaching.log").string();
     ManualClock clock;
     Texts texts{1};
     CoachingLog log{(std::filesystem::remove(log_path), log_path), clock};

@@ -18,7 +18,7 @@ std::string zeros(std::size_t count) { return std::string(count, '\0'); }
 std::string header(char count) { return std::string("SLXC\1\0\0\0", 8) + count + zeros(7); }
 
 struct Block : testing::Test {
-    std::string folder = fs::temp_directory_path() / "lan-servers";
+    std::string folder = (fs::temp_directory_path() / "lan-servers").string();
     std::string file = folder + "/CorvexLumoraServers";
     LogCapture log;
     platform::GameBlocks games;

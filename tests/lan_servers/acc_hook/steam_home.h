@@ -1,5 +1,6 @@
 #pragma once
-#include <filesystem>
+#include "new_folder.h"
+
 #include <fstream>
 #include <iterator>
 #include <string>
@@ -10,7 +11,7 @@ namespace lan_servers {
 struct SteamHome {
     using Path = std::filesystem::path;
 
-    Path home = new_folder(), steam = home / ".local/share/Steam", library = home / "games/steam";
+    Path home = new_folder("home"), steam = home / ".local/share/Steam", library = home / "games/steam";
     Path game = library / "steamapps/common/Assetto Corsa Competizione";
 
     SteamHome() {
@@ -18,7 +19,7 @@ struct SteamHome {
         write(steam / "steamapps/libraryfolders.vdf",
               R"("libraryfolders" { "contentstatsid" "1" "0" { "path" ")" + steam.string()
                   + R"(" } "1" { "path" ")" + library.string() + R"(" } })");
-        write_manifest(game.filename());
+        write_manifest(game.filename().string());
     }
     ~SteamHome() { std::filesystem::remove_all(home); }
     SteamHome(const SteamHome&) = delete;
@@ -35,12 +36,6 @@ struct SteamHome {
     static std::string read(const Path& file) {
         std::ifstream text(file, std::ios::binary);
         return {std::istreambuf_iterator(text), {}};
-    }
-
-private:
-    static Path new_folder() {
-        std::string name = std::filesystem::temp_directory_path() / "home-XXXXXX";
-        return mkdtemp(name.data());
     }
 };
 

@@ -16,7 +16,7 @@ using simulator::Screen;
 namespace {
 
 struct AcFrame : testing::Test {
-    std::string folder = std::filesystem::temp_directory_path() / "ac";
+    std::string folder = (std::filesystem::temp_directory_path() / "ac").string();
     simulator::PublishedBlock graphics{folder, "acpmf_graphics", 296}, physics{folder, "acpmf_physics", 800},
         statics{folder, "acpmf_static", 688};
 
@@ -132,7 +132,7 @@ TEST(AcReader, knows_the_drivers_own_finish) {
     ASSERT_TRUE(told_at);
     EXPECT_NEAR(*told_at, finish, 0.15);
 
-    const std::string folder = std::filesystem::temp_directory_path() / "ac";
+    const std::string folder = (std::filesystem::temp_directory_path() / "ac").string();
     simulator::PublishedBlock graphics(folder, "acpmf_graphics", 296);
     Page page("acpmf_graphics", folder, 296);
     ManualClock clock;

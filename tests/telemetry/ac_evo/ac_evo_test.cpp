@@ -25,7 +25,7 @@ using Whole = Field<std::int32_t>;
 using Byte = Field<std::uint8_t>;
 
 struct AcEvoPages : testing::Test {
-    std::string folder = std::filesystem::temp_directory_path() / "evo";
+    std::string folder = (std::filesystem::temp_directory_path() / "evo").string();
     simulator::PublishedBlock graphics{folder, "acevo_pmf_graphics", 4000},
         physics{folder, "acevo_pmf_physics", 800}, statics{folder, "acevo_pmf_static", 208};
 

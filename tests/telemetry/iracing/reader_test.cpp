@@ -75,7 +75,7 @@ TEST(IracingReader, says_now_and_then_that_a_block_stands_still) {
 
 // Whatever stands in the header, nothing outside the block is read.
 TEST(IracingReader, survives_anything_in_the_header) {
-    const std::string folder = std::filesystem::temp_directory_path() / "wild";
+    const std::string folder = (std::filesystem::temp_directory_path() / "wild").string();
     simulator::PublishedBlock block(folder, "IRSDKMemMapFileName", iracing::smallest_block);
     const ReaderOptions options{.shared_memory_folder = folder};
     const ManualClock clock;

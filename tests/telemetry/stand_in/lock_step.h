@@ -86,7 +86,7 @@ struct LockStep {
     names::GameKind kind;
     simulator::Drive drive;
     std::function<simulator::Moment(double)> moment_at = [this](double at) { return drive.at(at); };
-    std::string folder = std::filesystem::temp_directory_path() / "lock_step";
+    std::string folder = (std::filesystem::temp_directory_path() / "lock_step").string();
     std::unique_ptr<simulator::Game> game;
     ManualClock clock;
     telemetry::ReaderOptions options;

@@ -22,9 +22,9 @@ TEST(KerbSensor, feels_a_chassis_that_twists_or_jumps_in_any_unit) {
             frame.ride_height[1] += higher * unit;
             return std::pair(sensor.feel(frame).has_value(), sensor.wheel_on_kerb(frame).value_or(9));
         };
-        EXPECT_EQ(feel({}, 4), std::pair(false, 9UL));
-        EXPECT_EQ(feel({}, 6), std::pair(true, 9UL));
-        EXPECT_EQ(feel({0, 9, 0, 0}, 0), std::pair(true, 1UL));
+        EXPECT_EQ(feel({}, 4), std::pair(false, std::size_t{9}));
+        EXPECT_EQ(feel({}, 6), std::pair(true, std::size_t{9}));
+        EXPECT_EQ(feel({0, 9, 0, 0}, 0), std::pair(true, std::size_t{1}));
         EXPECT_FALSE(feel({15, -15, 15, -15}, 0).first) << "the car rolls";
     }
 }

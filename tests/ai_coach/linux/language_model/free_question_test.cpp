@@ -1,5 +1,5 @@
 #include "ai_coach/answers/answer_question.h"
-#include "ai_coach/language_model/stand_in_model.h"
+#include "ai_coach/linux/language_model/stand_in_model.h"
 #include "database/store_folder.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"

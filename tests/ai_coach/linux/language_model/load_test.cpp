@@ -1,5 +1,5 @@
 #include "ai_coach/language_model/management.h"
-#include "ai_coach/language_model/stand_in_model.h"
+#include "ai_coach/linux/language_model/stand_in_model.h"
 #include "base/reports.h"
 #include "base/text.h"
 

@@ -1,4 +1,4 @@
-#include "ai_coach/language_model/stand_in_model.h"
+#include "ai_coach/linux/language_model/stand_in_model.h"
 
 #include <sys/resource.h>
 
