@@ -24,7 +24,7 @@ TEST_F(SteamLibraries, are_steam_s_own_folder_and_those_it_lists) {
     write(".steam/steam/steamapps/libraryfolders.vdf",
           "\"libraryfolders\"\n{\n\t\"contentstatsid\"\t\"7\"\n\t\"0\"\n\t{\n"
           "\t\t\"path\"\t\t\""
-              + steam.string() + "\"\n\t}\n\t\"1\" { \"path\" \"" + (home / "games").string()
+              + steam.generic_string() + "\"\n\t}\n\t\"1\" { \"path\" \"" + (home / "games").generic_string()
               + "\" \"apps\" { \"805550\" \"1\" } }\n}\n");
     EXPECT_THAT(steam_libraries(home), ElementsAre(steam, home / "games"));
     EXPECT_THAT(

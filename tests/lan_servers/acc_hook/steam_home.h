@@ -17,8 +17,8 @@ struct SteamHome {
     SteamHome() {
         std::filesystem::create_directories(game);
         write(steam / "steamapps/libraryfolders.vdf",
-              R"("libraryfolders" { "contentstatsid" "1" "0" { "path" ")" + steam.string()
-                  + R"(" } "1" { "path" ")" + library.string() + R"(" } })");
+              R"("libraryfolders" { "contentstatsid" "1" "0" { "path" ")" + steam.generic_string()
+                  + R"(" } "1" { "path" ")" + library.generic_string() + R"(" } })");
         write_manifest(game.filename().string());
     }
     ~SteamHome() { std::filesystem::remove_all(home); }
